@@ -1,0 +1,42 @@
+/** What crosses the bridge of a failure: never a stack. */
+export interface ErrorRecord {
+  readonly code: string;
+  readonly message: string;
+  readonly status?: number;
+  readonly detail?: unknown;
+}
+
+/** An error with an upper-case machine code and a message for the user. */
+export class CodedError extends Error {
+  constructor(
+    readonly code: string,
+    message: string,
+    readonly status?: number,
+    readonly detail?: unknown,
+  ) {
+    super(message);
+    this.name = 'CodedError';
+  }
+}
+
+/** The code that a thrown value carries (ours or the system's), or null. */
+export function codeOf(error: unknown): string | null {
+  const code = (error as { code?: unknown } | null | undefined)?.code;
+  return typeof code === 'string' ? code : null;
+}
+
+export function messageOf(error: unknown): string {
+  const message = (error as { message?: unknown } | null | undefined)?.message;
+  return typeof message === 'string' ? message : String(error);
+}
+
+/** The record that stands for a thrown value on the other side of a process border. */
+export function toErrorRecord(error: unknown): ErrorRecord {
+  const { status, detail } = (error ?? {}) as { status?: unknown; detail?: unknown };
+  return {
+    code: codeOf(error) ?? 'INTERNAL',
+    message: messageOf(error),
+    ...(typeof status === 'number' ? { status } : {}),
+    ...(detail === undefined ? {} : { detail }),
+  };
+}
