@@ -1,0 +1,54 @@
+import { ipcMain, type IpcMainInvokeEvent } from 'electron';
+import type { Requests } from '../../common/channels';
+import { CodedError, toErrorRecord, type ErrorRecord } from '../../common/errors';
+
+export type Channel = keyof Requests;
+
+/** A request's argument as it arrives: nothing about it is known until it was coerced. */
+export type RawArg = Readonly<Record<string, unknown>>;
+
+/** One handler for each channel of a domain. The compiler holds each result to the table. */
+export type Handlers<K extends Channel> = {
+  readonly [C in K]: (arg: RawArg) => Requests[C]['result'] | Promise<Requests[C]['result']>;
+};
+
+/** The reply that stands for a failure. */
+export function ser(error: unknown): { __nimbraError: ErrorRecord } {
+  return { __nimbraError: toErrorRecord(error) };
+}
+
+export type AskedByOurPage = (event: IpcMainInvokeEvent) => boolean;
+
+/** Registers the one handler of a channel; whatever it throws becomes the reply that `ser` builds. */
+export function handle<C extends Channel>(
+  channel: C,
+  handler: (arg: RawArg, event: IpcMainInvokeEvent) => Requests[C]['result'] | Promise<Requests[C]['result']>,
+  askedByOurPage: AskedByOurPage,
+): void {
+  ipcMain.handle(channel, async (event, arg: unknown) => {
+    try {
+      if (!askedByOurPage(event)) throw new CodedError('FORBIDDEN', '请求来自未知页面');
+      return await handler((arg ?? {}) as RawArg, event);
+    } catch (error) {
+      return ser(error);
+    }
+  });
+}
+
+/** A number as it is; anything else converted, with the fallback for 0 and not-a-number. */
+export function num(value: unknown, fallback = 0): number {
+  if (typeof value === 'number') return value;
+  return Number(value ?? fallback) || fallback;
+}
+
+/** A string as it is, else the empty text. */
+export function str(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+/** A text that the request cannot do without. */
+export function required(arg: RawArg, field: string): string {
+  const value = str(arg[field]);
+  if (value === '') throw new CodedError('INVALID_ARGUMENT', `${field} 必填`);
+  return value;
+}
