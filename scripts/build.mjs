@@ -22,10 +22,7 @@ const node = {
 
 async function core() {
   mkdirSync(join(root, 'dist/core'), { recursive: true });
-  cpSync(
-    join(dirname(require.resolve('sql.js')), 'sql-wasm.wasm'),
-    join(root, 'dist/core/sql-wasm.wasm'),
-  );
+  cpSync(join(dirname(require.resolve('sql.js')), 'sql-wasm.wasm'), join(root, 'dist/core/sql-wasm.wasm'));
   await Promise.all([
     esbuild({ ...node, entryPoints: ['core/app/main.ts'], outfile: 'dist/core/main.cjs' }),
     esbuild({ ...node, entryPoints: ['core/app/bridge/preload.ts'], outfile: 'dist/core/preload.cjs' }),
@@ -43,7 +40,8 @@ const standIns = () =>
     esbuild({ ...node, entryPoints: ['stand-ins/service/main.ts'], outfile: 'dist/service/main.cjs' }),
   ]);
 
-const windows = () => vite({ configFile: join(root, 'ui/vite.config.ts'), root: join(root, 'ui'), logLevel: 'warn' });
+const windows = () =>
+  vite({ configFile: join(root, 'ui/vite.config.ts'), root: join(root, 'ui'), logLevel: 'warn' });
 
 async function runtime() {
   const { buildRuntime } = await import('../runtime/build.mjs');
@@ -62,4 +60,6 @@ if (!existsSync(join(root, 'node_modules'))) {
   console.error('The packages are not installed: run npm install, or npm start, which does it.');
   process.exit(2);
 }
-await Promise.all(Object.entries(steps).map(([name, run]) => (wanted.length === 0 || wanted.includes(name) ? run() : null)));
+await Promise.all(
+  Object.entries(steps).map(([name, run]) => (wanted.length === 0 || wanted.includes(name) ? run() : null)),
+);

@@ -1,0 +1,99 @@
+// What a machine must have before anything of ours runs on it. Uses nothing but Node.js.
+import { spawnSync } from 'node:child_process';
+import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+
+export function run(command, args, options = {}) {
+  const done = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options });
+  if (done.error) throw done.error;
+  return done.status ?? 1;
+}
+
+export function ensurePackages() {
+  const stamp = join(root, 'node_modules/.package-lock.json');
+  const fresh =
+    existsSync(stamp) && statSync(stamp).mtimeMs >= statSync(join(root, 'package-lock.json')).mtimeMs;
+  if (fresh) return;
+  console.log('Installing the packages…');
+  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
+  const status = run(npm, ['ci', '--no-audit', '--no-fund'], { shell: process.platform === 'win32' });
+  if (status !== 0) throw new Error('npm ci failed: see its messages above.');
+}
+
+/** The desktop shell of the product, where its binary was fetched (`npx install-electron`). */
+export function findElectron() {
+  const home = join(root, 'node_modules/electron');
+  const name = existsSync(join(home, 'path.txt')) ? readFileSync(join(home, 'path.txt'), 'utf8') : '';
+  const binary = join(home, 'dist', name);
+  return name !== '' && existsSync(binary) ? binary : null;
+}
+
+const BROWSERS = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'chrome',
+];
+const INSTALLED = {
+  darwin: [
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+  ],
+  win32: ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].flatMap((base) =>
+    ['Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe'].map((path) =>
+      join(process.env[base] ?? '', path),
+    ),
+  ),
+};
+
+function runnable(path) {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function findBrowser() {
+  const onPath = (process.env.PATH ?? '')
+    .split(delimiter)
+    .flatMap((dir) => BROWSERS.map((name) => join(dir, name)));
+  const known = [process.env.VELLICOR_BROWSER ?? '', ...onPath, ...(INSTALLED[process.platform] ?? [])];
+  return known.find((path) => path !== '' && runnable(path)) ?? null;
+}
+
+/** Chromium and a Chinese font: installed here on Debian as root, asked for elsewhere. */
+export function ensureBrowser() {
+  const debianRoot = existsSync('/etc/debian_version') && process.getuid?.() === 0;
+  const missing = [
+    findBrowser() === null ? 'chromium' : '',
+    debianRoot && !existsSync('/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc')
+      ? 'fonts-noto-cjk'
+      : '',
+  ].filter((name) => name !== '');
+  if (debianRoot && missing.length > 0) {
+    console.log(`Installing ${missing.join(' and ')}…`);
+    const quiet = {
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+      stdio: ['ignore', 'ignore', 'inherit'],
+    };
+    run('apt-get', ['update', '-qq'], quiet);
+    if (run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing], quiet) !== 0) {
+      throw new Error(`apt-get could not install ${missing.join(' and ')}.`);
+    }
+  }
+  const browser = findBrowser();
+  if (browser === null) {
+    throw new Error(
+      'Install Google Chrome, Microsoft Edge or Chromium, or set VELLICOR_BROWSER to the path of one.',
+    );
+  }
+  return browser;
+}

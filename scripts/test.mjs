@@ -1,0 +1,52 @@
+// Everything that CI checks, in the order in which a mistake shows soonest. `npm test -- NAME …` runs single steps.
+
+import { spawn } from 'node:child_process';
+import { ensureBrowser, ensurePackages, root, run } from './prepare.mjs';
+
+const PROJECTS = ['common', 'core', 'runtime', 'ui', 'stand-ins', '.'];
+const bin = (name) => `node_modules/${name}`;
+
+/** Runs commands side by side and prints the output of those that failed. */
+async function together(commands) {
+  const results = await Promise.all(
+    commands.map(
+      (args) =>
+        new Promise((done) => {
+          const child = spawn(process.execPath, args, { cwd: root });
+          let text = '';
+          child.stdout.on('data', (part) => (text += part));
+          child.stderr.on('data', (part) => (text += part));
+          child.on('close', (status) => done({ args, status, text }));
+        }),
+    ),
+  );
+  const failed = results.filter((result) => result.status !== 0);
+  for (const { args, text } of failed) console.error(`node ${args.join(' ')}\n${text}`);
+  return failed.length === 0 ? 0 : 1;
+}
+
+const steps = {
+  format: () => run(process.execPath, [bin('@biomejs/biome/bin/biome'), 'ci', '.']),
+  types: () => together(PROJECTS.map((project) => [bin('typescript/bin/tsc'), '-p', project])),
+  build: () => run(process.execPath, ['scripts/build.mjs']),
+  unit: () => run(process.execPath, [bin('vitest/vitest.mjs'), 'run']),
+  journeys: () =>
+    run(process.execPath, [bin('vitest/vitest.mjs'), 'run', '--config', 'vitest.e2e.config.ts']),
+};
+
+ensurePackages();
+process.env.VELLICOR_BROWSER = ensureBrowser();
+const wanted = process.argv.slice(2);
+const chosen = wanted.length > 0 ? wanted : Object.keys(steps);
+for (const name of chosen) {
+  if (!(name in steps)) {
+    console.error(`There is no step "${name}". The steps: ${Object.keys(steps).join(', ')}.`);
+    process.exit(2);
+  }
+  const started = Date.now();
+  const status = await steps[name]();
+  console.log(
+    `${name}: ${status === 0 ? 'passed' : 'FAILED'} in ${((Date.now() - started) / 1000).toFixed(1)} s`,
+  );
+  if (status !== 0) process.exit(status);
+}
