@@ -1,0 +1,79 @@
+import type { ChangeEntry, TodoItem } from './changes';
+import type { TokenUsage } from './events';
+import type { AgentFailure } from './failure';
+import type { LiveTool } from './live';
+import type { RewindState } from './rewind';
+
+/** The workspace id of the general chat, which belongs to no book. */
+export const COMMON_WS_ID = '__common__';
+
+export const DEFAULT_CHAT_TITLE = '新对话';
+
+/** A row of the local store; the keys are its columns. */
+export interface AgentChat {
+  readonly id: string;
+  readonly workspace_id: string;
+  readonly title: string;
+  readonly provider_id: string;
+  readonly model_id: string;
+  readonly model_label: string;
+  /** null until the first turn, and after a change of model. */
+  readonly orvik_session_id: string | null;
+  readonly created_at: number;
+  readonly updated_at: number;
+}
+
+export type AgentChatRole = 'user' | 'assistant' | 'error';
+
+/** A row of the local store; the keys are its columns. */
+export interface AgentChatMessage {
+  readonly id: number;
+  readonly chat_id: string;
+  readonly role: AgentChatRole;
+  readonly content: string;
+  /** A `ChatMessageMeta` as JSON, or null. */
+  readonly meta_json: string | null;
+  readonly created_at: number;
+}
+
+export interface ChatAttachment {
+  readonly path: string;
+  readonly name: string;
+  readonly size: number;
+}
+
+export interface ChatMessageMeta {
+  readonly attachments?: readonly ChatAttachment[];
+  /** A user message that was handed to a running turn. */
+  readonly steered?: true;
+  readonly tools?: readonly LiveTool[];
+  readonly changedFiles?: readonly string[];
+  readonly usage?: TokenUsage;
+  readonly model?: string;
+  readonly reasoning?: string;
+  readonly reasoningMs?: number;
+  readonly todos?: readonly TodoItem[];
+  readonly changes?: readonly ChangeEntry[];
+  readonly rewind?: { readonly id: string; readonly state: RewindState };
+  /** The answer of a turn that did not succeed. */
+  readonly partial?: true;
+  readonly cancelled?: true;
+  readonly failure?: AgentFailure;
+  readonly retries?: number;
+}
+
+export interface AgentQueueItem {
+  readonly id: number;
+  readonly text: string;
+  /** Both null when the message takes the chat's model. */
+  readonly providerId: string | null;
+  readonly modelId: string | null;
+  readonly createdAt: number;
+}
+
+export type QueuePause = 'error' | 'stopped' | 'restart';
+
+export interface AgentQueueSnapshot {
+  readonly items: readonly AgentQueueItem[];
+  readonly paused: QueuePause | null;
+}
