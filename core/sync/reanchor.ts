@@ -1,0 +1,259 @@
+import { createHash } from 'node:crypto';
+import { pacer } from './pace';
+
+const CONTEXT_LINES = 3;
+const CONTEXT_REACH = 50;
+const FUZZY_LINES = 1000;
+
+export interface Anchor {
+  readonly quote: string;
+  /** SHA-256 of the three lines before the range; empty or absent when the service knows none. */
+  readonly prefixHash?: string | null;
+  readonly suffixHash?: string | null;
+  /** 1-based and inclusive, in the old text. */
+  readonly startLine: number;
+  readonly endLine: number;
+}
+
+export interface AnchorMatch {
+  readonly anchorStatus: 'anchored' | 'shifted';
+  readonly newStartLine: number;
+  readonly newEndLine: number;
+  /** The lines found, when they differ from the quote. */
+  readonly updatedQuote: string | null;
+}
+
+/** Where an annotation stands in the new lines of its file, or null when it is orphaned. */
+export async function relocate(anchor: Anchor, lines: readonly string[]): Promise<AnchorMatch | null> {
+  const { quote, startLine, endLine } = anchor;
+  const span = endLine - startLine;
+  const found = (
+    line: number,
+    anchorStatus: AnchorMatch['anchorStatus'],
+    updatedQuote: string | null = null,
+  ) => ({
+    anchorStatus,
+    newStartLine: line,
+    newEndLine: line + span,
+    updatedQuote,
+  });
+
+  const inside = startLine >= 1 && startLine <= lines.length;
+  if (inside && normalize(extractQuote(lines, startLine, endLine)) === normalize(quote)) {
+    return found(startLine, 'anchored');
+  }
+
+  const matches = findAll(lines, quote, span);
+  if (matches.length === 1) return found(matches[0]!, 'shifted');
+  const inContext = matches.find((line) => contextMatches(anchor, lines, line));
+  if (inContext !== undefined) return found(inContext, 'shifted');
+
+  if (anchor.prefixHash || anchor.suffixHash) {
+    const last = Math.min(lines.length, startLine + CONTEXT_REACH);
+    for (let line = Math.max(1, startLine - CONTEXT_REACH); line <= last; line++) {
+      if (contextMatches(anchor, lines, line)) return found(line, 'shifted');
+    }
+  }
+
+  const similar = await findSimilar(lines, quote, span);
+  return similar === null ? null : found(similar, 'shifted', extractQuote(lines, similar, similar + span));
+}
+
+export const normalize = (text: string | null | undefined): string =>
+  (text ?? '').trim().replace(/\s+/g, ' ');
+
+export function extractQuote(lines: readonly string[], startLine: number, endLine: number): string {
+  if (startLine < 1 || startLine > lines.length || endLine < startLine) return '';
+  return lines.slice(startLine - 1, endLine).join('\n');
+}
+
+export function getContextLines(lines: readonly string[], startLine: number, count: number): string {
+  return extractQuote(lines, startLine, startLine + count - 1);
+}
+
+export const computeHash = (text: string): string =>
+  text === '' ? '' : createHash('sha256').update(text, 'utf8').digest('hex');
+
+function contextMatches(anchor: Anchor, lines: readonly string[], line: number): boolean {
+  const { prefixHash, suffixHash, startLine, endLine } = anchor;
+  const holds = (hash: string | null | undefined, from: number) =>
+    !hash || hash === computeHash(getContextLines(lines, from, CONTEXT_LINES));
+  return holds(prefixHash, line - CONTEXT_LINES) && holds(suffixHash, line + endLine - startLine + 1);
+}
+
+/** Every start line from which `span` + 1 lines read like the quote, white space aside. */
+export function findAll(lines: readonly string[], quote: string, span: number): number[] {
+  const wanted = normalize(quote);
+  if (wanted === '' || span < 0) return [];
+  const text = new NormalizedLines(lines);
+  const starts: number[] = [];
+  for (let line = 1; line <= lines.length && line + span <= lines.length + 1; line++) {
+    const { from, to } = text.window(line, span);
+    if (to - from === wanted.length && text.text.startsWith(wanted, from)) starts.push(line);
+  }
+  return starts;
+}
+
+/**
+ * The start line whose lines are closest to the quote, the first one of equals, when they differ by less than 30 %.
+ * The distance of a window costs the more the longer the quote is, so the windows are tried in the order of a cheap
+ * lower bound, and each only as far as it could still win.
+ */
+async function findSimilar(lines: readonly string[], quote: string, span: number): Promise<number | null> {
+  const wanted = codeUnits(normalize(quote));
+  const threshold = Math.floor((wanted.length * 3) / 10);
+  if (threshold === 0) return null;
+  const pace = pacer();
+
+  const text = new NormalizedLines(lines.slice(0, FUZZY_LINES + Math.max(0, span)));
+  const units = codeUnits(text.text);
+  const shared = new SharedPairs(wanted, units);
+  const candidates: { line: number; from: number; to: number; bound: number }[] = [];
+  for (let line = 1; line <= Math.min(lines.length, FUZZY_LINES); line++) {
+    const { from, to } = text.window(line, span);
+    const bound = Math.max(Math.abs(to - from - wanted.length), shared.lowerBound(from, to));
+    if (bound < threshold) candidates.push({ line, from, to, bound });
+  }
+  candidates.sort((a, b) => a.bound - b.bound || a.line - b.line);
+
+  let best = threshold;
+  let bestLine: number | null = null;
+  for (const { line, from, to, bound } of candidates) {
+    if (bound > best) break;
+    // An equal distance wins only on an earlier line.
+    const limit = bestLine !== null && line < bestLine ? best : best - 1;
+    const distance = boundedDistance(wanted, units.subarray(from, to), limit);
+    if (distance <= limit) {
+      best = distance;
+      bestLine = line;
+    }
+    await pace();
+  }
+  return bestLine;
+}
+
+/** The lines as one normalised text, in which every run of lines is one stretch. */
+class NormalizedLines {
+  readonly text: string;
+  private readonly starts: number[] = [];
+  private readonly ends: number[] = [];
+
+  constructor(lines: readonly string[]) {
+    const parts: string[] = [];
+    let length = 0;
+    for (const line of lines) {
+      const part = normalize(line);
+      if (part === '') {
+        // An empty line begins where the next text will and ends where the last one did.
+        this.starts.push(length === 0 ? 0 : length + 1);
+        this.ends.push(length);
+        continue;
+      }
+      const start = length === 0 ? 0 : length + 1;
+      length = start + part.length;
+      parts.push(part);
+      this.starts.push(start);
+      this.ends.push(length);
+    }
+    this.text = parts.join(' ');
+  }
+
+  window(line: number, span: number): { from: number; to: number } {
+    const last = Math.min(line + span, this.ends.length);
+    const from = this.starts[line - 1] ?? this.text.length;
+    return { from, to: Math.max(from, last < line ? from : this.ends[last - 1]!) };
+  }
+}
+
+/**
+ * Counts the pairs of neighbouring characters that a sliding window has in common with the quote. One edit changes
+ * two pairs at most, so what is missing gives a lower bound of the edit distance.
+ */
+class SharedPairs {
+  private readonly ids = new Map<number, number>();
+  private readonly wantedCounts: number[] = [];
+  private readonly counts: number[];
+  private shared = 0;
+  private from = 0;
+  private to = 0;
+
+  constructor(
+    private readonly wanted: Uint16Array,
+    private readonly units: Uint16Array,
+  ) {
+    for (let i = 0; i + 1 < wanted.length; i++) {
+      const pair = pairAt(wanted, i);
+      const id = this.ids.get(pair) ?? this.ids.size;
+      this.ids.set(pair, id);
+      this.wantedCounts[id] = (this.wantedCounts[id] ?? 0) + 1;
+    }
+    this.counts = this.wantedCounts.map(() => 0);
+  }
+
+  /** Both ends only ever move forward from call to call. */
+  lowerBound(from: number, to: number): number {
+    const end = Math.max(from, to - 1);
+    for (; this.to < end; this.to++) this.add(this.to);
+    for (; this.from < from; this.from++) this.remove(this.from);
+    const longest = Math.max(this.wanted.length, to - from) - 1;
+    return Math.ceil((longest - this.shared) / 2);
+  }
+
+  private add(at: number): void {
+    const id = this.ids.get(pairAt(this.units, at));
+    if (id === undefined) return;
+    this.counts[id]!++;
+    if (this.counts[id]! <= this.wantedCounts[id]!) this.shared++;
+  }
+
+  private remove(at: number): void {
+    const id = this.ids.get(pairAt(this.units, at));
+    if (id === undefined) return;
+    if (this.counts[id]! <= this.wantedCounts[id]!) this.shared--;
+    this.counts[id]!--;
+  }
+}
+
+const pairAt = (units: Uint16Array, at: number): number => units[at]! * 65_536 + (units[at + 1] ?? 0);
+
+function codeUnits(text: string): Uint16Array {
+  const units = new Uint16Array(text.length);
+  for (let i = 0; i < text.length; i++) units[i] = text.charCodeAt(i);
+  return units;
+}
+
+/** The edit distance of two texts, each insertion, deletion or substitution of one UTF-16 unit counting 1. */
+export const levenshtein = (a: string, b: string): number =>
+  boundedDistance(codeUnits(a), codeUnits(b), Math.max(a.length, b.length));
+
+/**
+ * The edit distance when it is at most `limit`, else Infinity. For each number of edits it keeps how far each diagonal
+ * of the comparison gets, so that the work grows with the difference of the texts and not with their length.
+ */
+function boundedDistance(a: Uint16Array, b: Uint16Array, limit: number): number {
+  const goal = b.length - a.length;
+  if (Math.abs(goal) > limit) return Number.POSITIVE_INFINITY;
+  const centre = limit + 1;
+  const unreached = -2;
+  let previous = new Int32Array(2 * limit + 3).fill(unreached);
+  let current = new Int32Array(2 * limit + 3).fill(unreached);
+  for (let edits = 0; edits <= limit; edits++) {
+    // A diagonal that cannot come back to the goal within the edits left need not be followed.
+    const lowest = Math.max(-edits, goal - (limit - edits));
+    const highest = Math.min(edits, goal + (limit - edits));
+    for (let diagonal = lowest; diagonal <= highest; diagonal++) {
+      const at = centre + diagonal;
+      let i = edits === 0 ? 0 : Math.max(previous[at]! + 1, previous[at - 1]!, previous[at + 1]! + 1);
+      i = Math.min(i, a.length, b.length - diagonal);
+      if (i < 0 || i + diagonal < 0) {
+        current[at] = unreached;
+        continue;
+      }
+      while (i < a.length && i + diagonal < b.length && a[i] === b[i + diagonal]) i++;
+      if (diagonal === goal && i === a.length) return edits;
+      current[at] = i;
+    }
+    [previous, current] = [current, previous];
+  }
+  return Number.POSITIVE_INFINITY;
+}
