@@ -1,0 +1,245 @@
+import { randomUUID } from 'node:crypto';
+import type { Context } from './context';
+import type { Row, Table } from './database';
+import { fail, notFound } from './refusals';
+
+export interface FileFacts {
+  readonly size: number;
+  readonly sha256: string;
+  readonly encoding: string | null;
+  readonly hasBom: boolean;
+  readonly lineEnding: string | null;
+  readonly lineCount: number | null;
+}
+
+/** A file or folder of a workspace. A deleted one stays, so that the same path gets its annotations back. */
+export interface Node extends Row, FileFacts {
+  readonly workspaceId: string;
+  readonly type: 'file' | 'dir';
+  readonly path: string;
+  readonly revisionId: string | null;
+  readonly revNo: number;
+  readonly reviewStatus: string;
+  readonly reviewable: boolean;
+  readonly agentConfig: Readonly<Record<string, unknown>>;
+  readonly updatedAt: string;
+  readonly deleted: boolean;
+}
+
+export interface Revision extends Row, FileFacts {
+  readonly nodeId: string;
+  readonly revNo: number;
+  readonly authorKind: 'human' | 'agent';
+  readonly commitMessage: string | null;
+  readonly createdAt: string;
+}
+
+export interface Author {
+  readonly kind: 'human' | 'agent';
+  readonly message: string | null;
+}
+
+const FOLDER: FileFacts = {
+  size: 0,
+  sha256: '',
+  encoding: null,
+  hasBom: false,
+  lineEnding: null,
+  lineCount: null,
+};
+
+export const parentOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
+export const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
+export const isUnder = (path: string, folder: string): boolean =>
+  folder === '' || path === folder || path.startsWith(`${folder}/`);
+
+/** What the service knows of every workspace's files and folders. */
+export class Catalogue {
+  readonly nodes: Table<Node>;
+  readonly revisions: Table<Revision>;
+  private readonly paths = new Map<string, Map<string, Node>>();
+  /** the spelling that each path has, by its lower-case form */
+  private readonly spellings = new Map<string, Map<string, string>>();
+
+  constructor(private readonly ctx: Context) {
+    this.nodes = ctx.db.table('nodes');
+    this.revisions = ctx.db.table('revisions');
+    for (const node of this.nodes.all()) this.index(node);
+  }
+
+  /** The living entries of a workspace, in the order of their paths. */
+  list(workspaceId: string): Node[] {
+    return [...(this.paths.get(workspaceId)?.values() ?? [])]
+      .filter((node) => !node.deleted)
+      .sort((one, other) => (one.path < other.path ? -1 : 1));
+  }
+
+  at(workspaceId: string, path: string): Node | undefined {
+    const node = this.paths.get(workspaceId)?.get(path);
+    return node?.deleted ? undefined : node;
+  }
+
+  own(accountId: string, id: string): Node {
+    const node = this.nodes.get(id);
+    if (!node || node.deleted) return notFound('文件');
+    this.ctx.workspaces.own(accountId, node.workspaceId);
+    return node;
+  }
+
+  sizeOf(workspaceId: string): { nodes: number; bytes: number } {
+    let nodes = 0;
+    let bytes = 0;
+    for (const node of this.paths.get(workspaceId)?.values() ?? []) {
+      if (node.deleted) continue;
+      nodes += 1;
+      bytes += node.size;
+    }
+    return { nodes, bytes };
+  }
+
+  putFolder(workspaceId: string, path: string): Node {
+    const known = this.at(workspaceId, path);
+    if (known?.type === 'dir') return known;
+    if (known) this.remove(workspaceId, path);
+    this.claimPath(workspaceId, path);
+    return this.store(workspaceId, path, { type: 'dir', ...FOLDER });
+  }
+
+  /** Records a file as it is now; a new digest is a new revision. */
+  putFile(
+    workspaceId: string,
+    path: string,
+    facts: FileFacts,
+    author: Author,
+  ): { node: Node; changed: boolean } {
+    const known = this.at(workspaceId, path);
+    if (known?.type === 'file' && known.sha256 === facts.sha256) {
+      const same = known.lineCount === facts.lineCount && known.encoding === facts.encoding;
+      return { node: same ? known : this.put({ ...known, ...facts }), changed: false };
+    }
+    if (known?.type === 'dir') this.remove(workspaceId, path);
+    this.claimPath(workspaceId, path);
+    const node = this.store(workspaceId, path, { type: 'file', ...facts });
+    const revision = this.revisions.put({
+      id: randomUUID(),
+      nodeId: node.id,
+      revNo: node.revNo + 1,
+      ...facts,
+      authorKind: author.kind,
+      commitMessage: author.message,
+      createdAt: this.ctx.iso(),
+    });
+    return { node: this.put({ ...node, revisionId: revision.id, revNo: revision.revNo }), changed: true };
+  }
+
+  move(workspaceId: string, from: string, to: string): Node {
+    const node = this.at(workspaceId, from) ?? fail(404, 'NOT_FOUND', `服务端没有这个路径：${from}`);
+    if (from === to) return node;
+    if (isUnder(to, from)) fail(409, 'PATH_CONFLICT', '不能把文件夹移到它自己里面');
+    const moving = this.list(workspaceId).filter((one) => isUnder(one.path, from));
+    const target = this.at(workspaceId, to);
+    if (target) fail(409, 'PATH_CONFLICT', `目标已存在：${to}`);
+    for (const one of moving) this.unindex(one);
+    try {
+      this.claimPath(workspaceId, to);
+    } catch (error) {
+      for (const one of moving) this.index(one);
+      throw error;
+    }
+    const updatedAt = this.ctx.iso();
+    for (const one of moving) {
+      const path = to + one.path.slice(from.length);
+      this.dropTombstone(workspaceId, path);
+      this.put({ ...one, path, updatedAt });
+    }
+    return this.nodes.get(node.id)!;
+  }
+
+  /** Removes the path and everything under it; tells how many entries there were. */
+  remove(workspaceId: string, path: string): number {
+    const gone = this.list(workspaceId).filter((one) => isUnder(one.path, path));
+    const updatedAt = this.ctx.iso();
+    for (const node of gone) {
+      this.unindex(node);
+      this.put({ ...node, deleted: true, updatedAt });
+    }
+    return gone.length;
+  }
+
+  put(node: Node): Node {
+    this.nodes.put(node);
+    this.index(node);
+    return node;
+  }
+
+  forget(workspaceId: string): void {
+    for (const node of this.paths.get(workspaceId)?.values() ?? []) {
+      for (const revision of this.revisionsOf(node.id)) this.revisions.delete(revision.id);
+      this.nodes.delete(node.id);
+    }
+    this.paths.delete(workspaceId);
+    this.spellings.delete(workspaceId);
+  }
+
+  revisionsOf(nodeId: string): Revision[] {
+    return this.revisions
+      .filter((one) => one.nodeId === nodeId)
+      .sort((one, other) => other.revNo - one.revNo);
+  }
+
+  /** Makes room for a path: its folders exist and no other spelling of it does. */
+  private claimPath(workspaceId: string, path: string): void {
+    const spelling = this.spellings.get(workspaceId)?.get(path.toLowerCase());
+    if (spelling !== undefined && spelling !== path) {
+      fail(409, 'PATH_CASE_CONFLICT', `与已有的「${spelling}」只有大小写不同`);
+    }
+    const parent = parentOf(path);
+    if (parent) this.putFolder(workspaceId, parent);
+  }
+
+  private store(workspaceId: string, path: string, facts: FileFacts & { type: Node['type'] }): Node {
+    const earlier = this.paths.get(workspaceId)?.get(path);
+    const kept = earlier?.type === facts.type ? earlier : undefined;
+    if (earlier && !kept) this.dropTombstone(workspaceId, path);
+    return this.put({
+      id: kept?.id ?? randomUUID(),
+      workspaceId,
+      path,
+      revisionId: kept?.revisionId ?? null,
+      revNo: kept?.revNo ?? 0,
+      reviewStatus: kept?.reviewStatus ?? 'draft',
+      reviewable: kept?.reviewable ?? true,
+      agentConfig: kept?.agentConfig ?? {},
+      ...facts,
+      updatedAt: this.ctx.iso(),
+      deleted: false,
+    });
+  }
+
+  private dropTombstone(workspaceId: string, path: string): void {
+    const paths = this.paths.get(workspaceId);
+    const earlier = paths?.get(path);
+    if (!earlier?.deleted) return;
+    paths?.delete(path);
+    this.nodes.delete(earlier.id);
+  }
+
+  private index(node: Node): void {
+    mapOf(this.paths, node.workspaceId).set(node.path, node);
+    if (!node.deleted) mapOf(this.spellings, node.workspaceId).set(node.path.toLowerCase(), node.path);
+  }
+
+  private unindex(node: Node): void {
+    this.paths.get(node.workspaceId)?.delete(node.path);
+    this.spellings.get(node.workspaceId)?.delete(node.path.toLowerCase());
+  }
+}
+
+function mapOf<V>(maps: Map<string, Map<string, V>>, key: string): Map<string, V> {
+  let map = maps.get(key);
+  if (!map) {
+    map = new Map();
+    maps.set(key, map);
+  }
+  return map;
+}
