@@ -19,6 +19,14 @@ export class CodedError extends Error {
   }
 }
 
+/** A failure of an operation on a hosted folder; its code travels to the device that asked for it. */
+export class HostError extends CodedError {
+  constructor(code: string, message: string, detail?: unknown) {
+    super(code, message, undefined, detail);
+    this.name = 'HostError';
+  }
+}
+
 /** The code that a thrown value carries (ours or the system's), or null. */
 export function codeOf(error: unknown): string | null {
   const code = (error as { code?: unknown } | null | undefined)?.code;

@@ -1,0 +1,140 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { type FileHandle, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { codeOf, HostError, messageOf } from '../../common/errors';
+
+/** Virus scanners and indexers hold a file for a moment after it changed. */
+const RETRY_DELAYS = [100, 300, 900];
+const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES'];
+
+export interface AtomicWriteResult {
+  /** Lower-case hexadecimal digest of the bytes written. */
+  readonly sha256: string;
+  readonly size: number;
+  /** Name of the temporary file, kept as evidence of a relayed save. */
+  readonly tmpName: string;
+}
+
+const randomHex = () => randomBytes(4).toString('hex');
+
+/** The absolute path of a fresh temporary file beside a target. */
+export const tempNameFor = (target: string): string =>
+  join(dirname(target), `.${basename(target)}.nimbra-${randomHex()}.tmp`);
+
+/** Whether something can be examined at an absolute path. */
+export const exists = (path: string): Promise<boolean> =>
+  stat(path).then(
+    () => true,
+    () => false,
+  );
+
+/** Whether two absolute paths exist and name one file, as two spellings do where letter case does not count. */
+export async function sameFile(a: string, b: string): Promise<boolean> {
+  try {
+    const [one, two] = await Promise.all([stat(a, { bigint: true }), stat(b, { bigint: true })]);
+    return one.dev === two.dev && one.ino === two.ino && one.ino !== 0n;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Replaces a file as a whole: the bytes reach the disk under another name first, so that a crash, a full disk or a
+ * program that holds the file leaves the old text untouched.
+ */
+export async function atomicWrite(
+  target: string,
+  bytes: Uint8Array,
+  options: { readonly createOnly?: boolean } = {},
+): Promise<AtomicWriteResult> {
+  const folder = dirname(target);
+  await mkdir(folder, { recursive: true }).catch(failWith('写临时文件失败：'));
+  if (options.createOnly && (await exists(target))) {
+    throw new HostError('FILE_EXISTS', `已存在同名文件：${basename(target)}`);
+  }
+  const sha256 = createHash('sha256').update(bytes).digest('hex');
+  const tmp = tempNameFor(target);
+  await writeNew(tmp, bytes);
+  try {
+    await replace(tmp, target);
+  } catch (error) {
+    await remove(tmp);
+    throw error;
+  }
+  await syncFolder(folder);
+  return { sha256, size: bytes.byteLength, tmpName: basename(tmp) };
+}
+
+const remove = (path: string) => rm(path, { force: true }).catch(() => {});
+
+const failWith = (what: string) => (error: unknown) => {
+  throw new HostError('IO_ERROR', what + messageOf(error));
+};
+
+async function writeNew(path: string, bytes: Uint8Array): Promise<void> {
+  // Exclusive: a file of that name would be another writer's, and not ours to delete.
+  const file = await open(path, 'wx', 0o644).catch(failWith('写临时文件失败：'));
+  try {
+    await writeAndClose(file, bytes);
+    const size = await stat(path).then((found) => found.size);
+    if (size !== bytes.byteLength) throw new HostError('IO_ERROR', '临时文件长度校验失败');
+  } catch (error) {
+    await remove(path);
+    if (error instanceof HostError) throw error;
+    failWith('写临时文件失败：')(error);
+  }
+}
+
+async function writeAndClose(file: FileHandle, bytes: Uint8Array): Promise<void> {
+  try {
+    await file.writeFile(bytes);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+async function replace(tmp: string, target: string): Promise<void> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      return await rename(tmp, target);
+    } catch (error) {
+      const code = codeOf(error) ?? '';
+      const delay = BUSY_CODES.includes(code) ? RETRY_DELAYS[attempt] : undefined;
+      if (delay !== undefined) {
+        await wait(delay);
+        continue;
+      }
+      throw new HostError(
+        'IO_ERROR',
+        code === 'EBUSY' || code === 'EPERM'
+          ? '文件正被其他程序占用，未写入（原文件未改动）'
+          : `替换文件失败：${messageOf(error)}`,
+      );
+    }
+  }
+}
+
+/** Makes the new name last through a power cut; Windows does not open folders, some file systems refuse it. */
+async function syncFolder(folder: string): Promise<void> {
+  if (process.platform === 'win32') return;
+  const handle = await open(folder, 'r').catch(() => null);
+  await handle?.sync().catch(() => {});
+  await handle?.close().catch(() => {});
+}
+
+/** Renames a file whose new name differs only by case, also where the file system keeps the old spelling. */
+export async function caseOnlyRename(from: string, to: string): Promise<void> {
+  await rename(from, to);
+  const names = await readdir(dirname(to)).catch(() => [] as string[]);
+  if (names.includes(basename(to))) return;
+  const between = `${to}.nimbra-case-${randomHex()}.tmp`;
+  await rename(to, between);
+  try {
+    await rename(between, to);
+  } catch (error) {
+    await rename(between, from).catch(() => {});
+    throw error;
+  }
+}

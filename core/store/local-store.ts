@@ -1,0 +1,702 @@
+import { createHash, randomUUID } from 'node:crypto';
+import type {
+  AgentChat,
+  AgentChatMessage,
+  AgentChatRole,
+  AgentQueueItem,
+  BindingOwner,
+  BindingRecord,
+  DeviceIdentity,
+  HostOpRow,
+  HostProposalRow,
+  HostProposalState,
+  LocalIndexRow,
+  NewPendingOp,
+  PendingOp,
+  SkippedFile,
+  TrustedDeviceKey,
+} from './rows';
+import { Sqlite, type SqlParams } from './sqlite';
+
+export * from './rows';
+
+/** Every write within this time of the first one reaches the file together with it. */
+const FLUSH_DEBOUNCE_MS = 150;
+const MAX_ERROR_LENGTH = 500;
+
+/**
+ * An INSERT that, when the row exists, replaces all columns but the key and the `kept` ones. All names are constants
+ * of this file.
+ */
+function upsertOf<Row>(table: string, key: string[], columns: (keyof Row & string)[], kept: string[] = []) {
+  const replaced = columns.filter((column) => !key.includes(column) && !kept.includes(column));
+  const sql =
+    `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')}) ` +
+    `ON CONFLICT (${key.join(', ')}) DO UPDATE SET ` +
+    replaced.map((column) => `${column} = excluded.${column}`).join(', ');
+  const paramsOf = (row: Row) => columns.map((column) => (row[column] ?? null) as string | number | null);
+  return { sql, paramsOf };
+}
+
+const INDEX = upsertOf<LocalIndexRow>(
+  'local_index',
+  ['workspace_id', 'path'],
+  [
+    'workspace_id',
+    'path',
+    'type',
+    'size',
+    'mtime_ms',
+    'inode',
+    'sha256',
+    'node_id',
+    'revision_id',
+    'rev_no',
+    'line_ending',
+    'line_count',
+    'synced_at',
+  ],
+);
+const SKIPPED = upsertOf<SkippedFile>(
+  'skipped_files',
+  ['workspace_id', 'path'],
+  ['workspace_id', 'path', 'reason', 'size', 'ext', 'detected_at'],
+);
+const HOST_OP = upsertOf<HostOpRow>(
+  'host_ops',
+  ['request_id'],
+  ['request_id', 'kind', 'state', 'applied_sha256', 'result_json', 'evidence', 'finished_at'],
+  ['kind'],
+);
+const PROPOSAL = upsertOf<HostProposalRow>(
+  'host_proposals',
+  ['proposal_id'],
+  [
+    'proposal_id',
+    'workspace_id',
+    'rel_path',
+    'base_sha256',
+    'target_sha256',
+    'state',
+    'payload_path',
+    'added_lines',
+    'removed_lines',
+    'created_at',
+    'updated_at',
+  ],
+  ['workspace_id', 'rel_path', 'base_sha256', 'created_at'],
+);
+const TRUSTED_KEY = upsertOf<TrustedDeviceKey>(
+  'trusted_device_keys',
+  ['device_id'],
+  ['device_id', 'public_key', 'fingerprint', 'label', 'trusted_at'],
+);
+const CHAT = upsertOf<AgentChat>(
+  'agent_chats',
+  ['id'],
+  [
+    'id',
+    'workspace_id',
+    'title',
+    'provider_id',
+    'model_id',
+    'model_label',
+    'orvik_session_id',
+    'created_at',
+    'updated_at',
+  ],
+  ['workspace_id', 'created_at'],
+);
+
+/**
+ * A path and everything below it, compared exactly: LIKE would take "_" and "%" for wildcards and ignore letter case.
+ * "0" is the character after "/".
+ */
+const UNDER = "workspace_id = ? AND (path = ? OR (path >= ? || '/' AND path < ? || '0'))";
+const under = (workspaceId: string, path: string) => [workspaceId, path, path, path];
+
+const BINDING = 'binding:';
+
+/** All that the core remembers between runs, except credentials and window preferences. */
+export class LocalStore {
+  /** A write has not reached the file yet. */
+  private dirty = false;
+  private flushTimer: NodeJS.Timeout | null = null;
+  /** Counts the writes, so that one made during a write-back is not taken for saved. */
+  private writes = 0;
+  private saving = false;
+
+  constructor(readonly db: Sqlite) {}
+
+  static async open(dir: string): Promise<LocalStore> {
+    const db = await Sqlite.open(dir);
+    // Reasons of earlier releases; these files are reported today.
+    db.run("DELETE FROM skipped_files WHERE reason IN ('whitelist', 'too_large', 'quota')");
+    return new LocalStore(db);
+  }
+
+  /** The one way for statements that change data. */
+  write(sql: string, params: SqlParams = []): void {
+    this.db.run(sql, params);
+    this.writes++;
+    this.scheduleFlush();
+  }
+
+  scheduleFlush(): void {
+    this.dirty = true;
+    if (this.flushTimer || this.saving) return;
+    this.flushTimer = setTimeout(() => {
+      this.flushTimer = null;
+      // A failure goes to the process's handler for uncaught errors; the next write tries again.
+      if (this.dirty) void this.save();
+    }, FLUSH_DEBOUNCE_MS);
+    this.flushTimer.unref();
+  }
+
+  private async save(): Promise<void> {
+    const { writes } = this;
+    this.saving = true;
+    try {
+      await this.db.save();
+      if (writes === this.writes) this.dirty = false;
+    } finally {
+      this.saving = false;
+      if (this.dirty && writes !== this.writes) this.scheduleFlush();
+    }
+  }
+
+  /** Writes back before it returns: for shut-down, when nothing later may run. */
+  flushNow(): void {
+    this.cancelFlush();
+    if (!this.dirty) return;
+    this.db.flush();
+    this.dirty = false;
+  }
+
+  close(): void {
+    this.cancelFlush();
+    this.db.close();
+    this.dirty = false;
+  }
+
+  private cancelFlush(): void {
+    if (this.flushTimer) clearTimeout(this.flushTimer);
+    this.flushTimer = null;
+  }
+
+  private count(sql: string, params: SqlParams): number {
+    return this.db.get<{ n: number }>(sql, params)?.n ?? 0;
+  }
+
+  // Catalogue baseline
+
+  upsertIndex(row: Omit<LocalIndexRow, 'inode' | 'synced_at'> & Partial<LocalIndexRow>): void {
+    const full = { ...row, inode: row.inode ?? null, synced_at: row.synced_at ?? Date.now() };
+    this.write(INDEX.sql, INDEX.paramsOf(full));
+  }
+
+  getIndex(workspaceId: string, path: string): LocalIndexRow | undefined {
+    return this.db.get('SELECT * FROM local_index WHERE workspace_id = ? AND path = ?', [workspaceId, path]);
+  }
+
+  allIndex(workspaceId: string): LocalIndexRow[] {
+    return this.db.all('SELECT * FROM local_index WHERE workspace_id = ? ORDER BY path', [workspaceId]);
+  }
+
+  indexUnder(workspaceId: string, path: string): LocalIndexRow[] {
+    return this.db.all(`SELECT * FROM local_index WHERE ${UNDER} ORDER BY path`, under(workspaceId, path));
+  }
+
+  deleteIndexPrefix(workspaceId: string, path: string): void {
+    this.write(`DELETE FROM local_index WHERE ${UNDER}`, under(workspaceId, path));
+  }
+
+  renameIndexPrefix(workspaceId: string, fromPrefix: string, toPrefix: string): void {
+    const rows = this.indexUnder(workspaceId, fromPrefix);
+    // All old rows go first: a folder moved into itself may take the name of a row that still has to move.
+    this.deleteIndexPrefix(workspaceId, fromPrefix);
+    for (const row of rows) this.upsertIndex({ ...row, path: toPrefix + row.path.slice(fromPrefix.length) });
+  }
+
+  indexByNodeId(nodeId: string): LocalIndexRow | undefined {
+    return this.db.get('SELECT * FROM local_index WHERE node_id = ? LIMIT 1', [nodeId]);
+  }
+
+  deleteIndex(workspaceId: string, path: string): void {
+    this.write('DELETE FROM local_index WHERE workspace_id = ? AND path = ?', [workspaceId, path]);
+  }
+
+  clearIndex(workspaceId: string): void {
+    this.write('DELETE FROM local_index WHERE workspace_id = ?', [workspaceId]);
+  }
+
+  findPathsBySha(workspaceId: string, sha256: string): LocalIndexRow[] {
+    return this.db.all('SELECT * FROM local_index WHERE workspace_id = ? AND sha256 = ?', [
+      workspaceId,
+      sha256,
+    ]);
+  }
+
+  // Operation queue
+
+  /** Only the newest request for a path waits; one that is being sent is left alone. */
+  enqueue(op: NewPendingOp): void {
+    this.write(
+      "DELETE FROM pending_ops WHERE workspace_id = ? AND path = ? AND state IN ('queued', 'failed')",
+      [op.workspace_id, op.path],
+    );
+    this.write(
+      'INSERT INTO pending_ops (workspace_id, op, path, new_path, enqueued_at) VALUES (?, ?, ?, ?, ?)',
+      [op.workspace_id, op.op, op.path, op.new_path ?? null, op.enqueued_at],
+    );
+  }
+
+  nextOps(workspaceId: string, limit = 8): PendingOp[] {
+    return this.db.all(
+      `SELECT * FROM pending_ops WHERE workspace_id = ? AND state IN ('queued', 'failed')
+       AND (next_retry_at IS NULL OR next_retry_at <= ?) ORDER BY id LIMIT ?`,
+      [workspaceId, Date.now(), limit],
+    );
+  }
+
+  markOpRunning(id: number): void {
+    this.write("UPDATE pending_ops SET state = 'running' WHERE id = ?", [id]);
+  }
+
+  markOpDone(id: number): void {
+    this.write('DELETE FROM pending_ops WHERE id = ?', [id]);
+  }
+
+  markOpFailed(id: number, error: string, retryDelayMs: number): void {
+    this.write(
+      `UPDATE pending_ops SET state = 'failed', last_error = ?, attempts = attempts + 1, next_retry_at = ?
+       WHERE id = ?`,
+      [error.slice(0, MAX_ERROR_LENGTH), Date.now() + retryDelayMs, id],
+    );
+  }
+
+  countOps(workspaceId: string): { queued: number; failed: number } {
+    const { queued, running, failed } = this.unfinishedOps(workspaceId);
+    return { queued: queued + running, failed };
+  }
+
+  unfinishedOps(workspaceId?: string): { queued: number; running: number; failed: number } {
+    const counts = { queued: 0, running: 0, failed: 0 };
+    const rows = this.db.all<{ state: PendingOp['state']; n: number }>(
+      `SELECT state, COUNT(*) AS n FROM pending_ops ${workspaceId ? 'WHERE workspace_id = ?' : ''} GROUP BY state`,
+      workspaceId ? [workspaceId] : [],
+    );
+    for (const { state, n } of rows) counts[state] = n;
+    return counts;
+  }
+
+  retryAll(workspaceId: string): void {
+    this.write(
+      "UPDATE pending_ops SET state = 'queued', next_retry_at = NULL WHERE workspace_id = ? AND state = 'failed'",
+      [workspaceId],
+    );
+  }
+
+  retryPath(workspaceId: string, path: string): void {
+    this.write(
+      `UPDATE pending_ops SET state = 'queued', next_retry_at = NULL
+       WHERE workspace_id = ? AND path = ? AND state = 'failed'`,
+      [workspaceId, path],
+    );
+  }
+
+  /** Frees the operations that a crash left "running"; nothing else would ever finish them. */
+  resetRunningOps(workspaceId?: string): number {
+    const { running } = this.unfinishedOps(workspaceId);
+    if (running > 0) {
+      this.write(
+        `UPDATE pending_ops SET state = 'queued', next_retry_at = NULL
+         WHERE state = 'running' ${workspaceId ? 'AND workspace_id = ?' : ''}`,
+        workspaceId ? [workspaceId] : [],
+      );
+    }
+    return running;
+  }
+
+  listFailures(workspaceId: string): PendingOp[] {
+    return this.db.all("SELECT * FROM pending_ops WHERE workspace_id = ? AND state = 'failed' ORDER BY id", [
+      workspaceId,
+    ]);
+  }
+
+  // Skipped files
+
+  recordSkipped(row: SkippedFile): void {
+    this.write(SKIPPED.sql, SKIPPED.paramsOf(row));
+  }
+
+  clearSkipped(workspaceId: string, path: string): void {
+    this.write('DELETE FROM skipped_files WHERE workspace_id = ? AND path = ?', [workspaceId, path]);
+  }
+
+  listSkipped(workspaceId: string): SkippedFile[] {
+    return this.db.all('SELECT * FROM skipped_files WHERE workspace_id = ? ORDER BY reason, path', [
+      workspaceId,
+    ]);
+  }
+
+  countSkipped(workspaceId: string): number {
+    return this.count('SELECT COUNT(*) AS n FROM skipped_files WHERE workspace_id = ?', [workspaceId]);
+  }
+
+  // Sync cursor
+
+  getCursor(workspaceId: string): number {
+    return this.count('SELECT cursor AS n FROM sync_cursor WHERE workspace_id = ?', [workspaceId]);
+  }
+
+  lastSyncAt(workspaceId: string): number | null {
+    const row = this.db.get<{ last_sync_at: number | null }>(
+      'SELECT last_sync_at FROM sync_cursor WHERE workspace_id = ?',
+      [workspaceId],
+    );
+    return row?.last_sync_at ?? null;
+  }
+
+  setCursor(workspaceId: string, cursor: number): void {
+    this.write('INSERT OR REPLACE INTO sync_cursor (workspace_id, cursor, last_sync_at) VALUES (?, ?, ?)', [
+      workspaceId,
+      cursor,
+      Date.now(),
+    ]);
+  }
+
+  // Settings
+
+  setSetting(key: string, value: unknown): void {
+    // A value without a JSON form has no text, which the engine refuses.
+    this.write('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', [key, JSON.stringify(value)]);
+  }
+
+  /** The stored value, null included; the fallback stands in for a missing row and for a text that is not JSON. */
+  getSetting<T>(key: string, fallback: T): T {
+    const row = this.db.get<{ value: string }>('SELECT value FROM settings WHERE key = ?', [key]);
+    return row ? parseJson(row.value, fallback) : fallback;
+  }
+
+  private deleteSetting(key: string): void {
+    this.write('DELETE FROM settings WHERE key = ?', [key]);
+  }
+
+  // Device identity
+
+  ensureDeviceId(): DeviceIdentity {
+    const known = this.db.get<{ device_id: string; fingerprint: string; created_at: number }>(
+      'SELECT * FROM device_registry WHERE id = 1',
+    );
+    if (known)
+      return { deviceId: known.device_id, fingerprint: known.fingerprint, createdAt: known.created_at };
+    const createdAt = Date.now();
+    const deviceId = randomUUID();
+    const fingerprint = createHash('sha256')
+      .update([deviceId, createdAt, process.platform, process.getuid?.() ?? 0].join(':'))
+      .digest('hex');
+    this.write('INSERT INTO device_registry (id, device_id, fingerprint, created_at) VALUES (1, ?, ?, ?)', [
+      deviceId,
+      fingerprint,
+      createdAt,
+    ]);
+    return { deviceId, fingerprint, createdAt };
+  }
+
+  adoptServerDeviceId(serverDeviceId: string): void {
+    this.write('UPDATE device_registry SET device_id = ? WHERE id = 1', [serverDeviceId]);
+  }
+
+  // Folder bindings
+
+  setBinding(workspaceId: string, localPath: string, owner?: BindingOwner | null): void {
+    const binding: BindingRecord = {
+      localPath,
+      boundAt: Date.now(),
+      ...(owner ? { userId: owner.userId, apiBase: owner.apiBase } : {}),
+    };
+    this.setSetting(BINDING + workspaceId, binding);
+  }
+
+  getBinding(workspaceId: string): BindingRecord | null {
+    const value = this.getSetting<unknown>(BINDING + workspaceId, null);
+    return isBinding(value) ? value : null;
+  }
+
+  allBindings(): Map<string, BindingRecord> {
+    const rows = this.db.all<{ key: string; value: string }>(
+      'SELECT key, value FROM settings WHERE substr(key, 1, ?) = ? ORDER BY key',
+      [BINDING.length, BINDING],
+    );
+    const bindings = new Map<string, BindingRecord>();
+    for (const row of rows) {
+      const value = parseJson<unknown>(row.value, null);
+      if (isBinding(value)) bindings.set(row.key.slice(BINDING.length), value);
+    }
+    return bindings;
+  }
+
+  /** Forgets what the folder's synchronisation left here; the folder itself and its host records stay. */
+  forgetWorkspace(workspaceId: string): void {
+    for (const table of ['local_index', 'pending_ops', 'skipped_files', 'sync_cursor']) {
+      this.write(`DELETE FROM ${table} WHERE workspace_id = ?`, [workspaceId]);
+    }
+    this.deleteSetting(BINDING + workspaceId);
+    this.deleteSetting(`remote-deletes:${workspaceId}`);
+  }
+
+  // Host journal
+
+  getHostOp(requestId: string): HostOpRow | undefined {
+    return this.db.get('SELECT * FROM host_ops WHERE request_id = ?', [requestId]);
+  }
+
+  putHostOp(row: HostOpRow): void {
+    this.write(HOST_OP.sql, HOST_OP.paramsOf(row));
+  }
+
+  pruneHostOps(olderThanMs: number): void {
+    this.write('DELETE FROM host_ops WHERE finished_at < ?', [olderThanMs]);
+  }
+
+  // Host proposals
+
+  getHostProposal(id: string): HostProposalRow | undefined {
+    return this.db.get('SELECT * FROM host_proposals WHERE proposal_id = ?', [id]);
+  }
+
+  putHostProposal(row: HostProposalRow): void {
+    this.write(PROPOSAL.sql, PROPOSAL.paramsOf(row));
+  }
+
+  setHostProposalState(id: string, state: HostProposalState): void {
+    this.write('UPDATE host_proposals SET state = ?, updated_at = ? WHERE proposal_id = ?', [
+      state,
+      Date.now(),
+      id,
+    ]);
+  }
+
+  listHostProposals(workspaceId?: string): HostProposalRow[] {
+    return this.db.all(
+      `SELECT * FROM host_proposals ${workspaceId ? 'WHERE workspace_id = ?' : ''} ORDER BY created_at DESC`,
+      workspaceId ? [workspaceId] : [],
+    );
+  }
+
+  deleteHostProposal(id: string): void {
+    this.write('DELETE FROM host_proposals WHERE proposal_id = ?', [id]);
+  }
+
+  // Trusted approval keys
+
+  trustedKey(deviceId: string): TrustedDeviceKey | undefined {
+    return this.db.get('SELECT * FROM trusted_device_keys WHERE device_id = ?', [deviceId]);
+  }
+
+  trustedKeys(): TrustedDeviceKey[] {
+    return this.db.all('SELECT * FROM trusted_device_keys ORDER BY trusted_at DESC');
+  }
+
+  trustKey(row: TrustedDeviceKey): void {
+    this.write(TRUSTED_KEY.sql, TRUSTED_KEY.paramsOf(row));
+  }
+
+  untrustKey(deviceId: string): void {
+    this.write('DELETE FROM trusted_device_keys WHERE device_id = ?', [deviceId]);
+  }
+
+  // Assistant chats
+
+  listAgentChats(workspaceId?: string): AgentChat[] {
+    return this.db.all(
+      `SELECT * FROM agent_chats ${workspaceId ? 'WHERE workspace_id = ?' : ''} ORDER BY updated_at DESC`,
+      workspaceId ? [workspaceId] : [],
+    );
+  }
+
+  getAgentChat(id: string): AgentChat | undefined {
+    return this.db.get('SELECT * FROM agent_chats WHERE id = ?', [id]);
+  }
+
+  putAgentChat(row: AgentChat): void {
+    this.write(CHAT.sql, CHAT.paramsOf(row));
+  }
+
+  deleteAgentChat(id: string): void {
+    this.write('DELETE FROM agent_chat_messages WHERE chat_id = ?', [id]);
+    this.write('DELETE FROM agent_chat_queue WHERE chat_id = ?', [id]);
+    this.write('DELETE FROM agent_chats WHERE id = ?', [id]);
+  }
+
+  addAgentChatMessage(chatId: string, role: AgentChatRole, content: string, meta?: unknown): void {
+    this.write(
+      'INSERT INTO agent_chat_messages (chat_id, role, content, meta_json, created_at) VALUES (?, ?, ?, ?, ?)',
+      [chatId, role, content, metaText(meta), Date.now()],
+    );
+  }
+
+  setAgentChatMessageMeta(id: number, meta: unknown): void {
+    this.write('UPDATE agent_chat_messages SET meta_json = ? WHERE id = ?', [metaText(meta), id]);
+  }
+
+  /** The newest messages, oldest first. */
+  agentChatMessages(chatId: string, limit = 500): AgentChatMessage[] {
+    return this.db
+      .all<AgentChatMessage>('SELECT * FROM agent_chat_messages WHERE chat_id = ? ORDER BY id DESC LIMIT ?', [
+        chatId,
+        limit,
+      ])
+      .reverse();
+  }
+
+  /** Chats whose last message is the user's: a crash cut the answer off. True only while no turn runs. */
+  interruptedAgentChatIds(): string[] {
+    return this.db
+      .all<{ chat_id: string }>(
+        `SELECT chat_id FROM agent_chat_messages
+         WHERE role = 'user' AND id IN (SELECT MAX(id) FROM agent_chat_messages GROUP BY chat_id)`,
+      )
+      .map((row) => row.chat_id);
+  }
+
+  /** Removes the errors after the last real message, so that a retried answer follows the user's message. */
+  dropTrailingAgentChatErrors(chatId: string): void {
+    this.write(
+      `DELETE FROM agent_chat_messages WHERE chat_id = ? AND role = 'error' AND id >
+       (SELECT COALESCE(MAX(id), 0) FROM agent_chat_messages WHERE chat_id = ? AND role <> 'error')`,
+      [chatId, chatId],
+    );
+  }
+
+  // Send queue
+
+  agentQueue(chatId: string): AgentQueueItem[] {
+    return this.db.all('SELECT * FROM agent_chat_queue WHERE chat_id = ? ORDER BY position, id', [chatId]);
+  }
+
+  agentQueueAdd(chatId: string, text: string, providerId: string | null, modelId: string | null): number {
+    this.write(
+      `INSERT INTO agent_chat_queue (chat_id, text, provider_id, model_id, position, created_at)
+       SELECT ?, ?, ?, ?, COALESCE(MAX(position), 0) + 1, ? FROM agent_chat_queue WHERE chat_id = ?`,
+      [chatId, text, providerId, modelId, Date.now(), chatId],
+    );
+    return this.count('SELECT last_insert_rowid() AS n', []);
+  }
+
+  agentQueueRemove(chatId: string, id: number): void {
+    this.write('DELETE FROM agent_chat_queue WHERE chat_id = ? AND id = ?', [chatId, id]);
+  }
+
+  agentQueueClear(chatId: string): void {
+    this.write('DELETE FROM agent_chat_queue WHERE chat_id = ?', [chatId]);
+  }
+
+  /** The named items come first, in the given order; the others follow as they were. */
+  agentQueueReorder(chatId: string, ids: readonly number[]): void {
+    const old = this.agentQueue(chatId).map((item) => item.id);
+    const named = ids.filter((id) => old.includes(id));
+    // A set keeps the first place of each id.
+    [...new Set([...named, ...old])].forEach((id, at) => {
+      this.write('UPDATE agent_chat_queue SET position = ? WHERE id = ?', [at + 1, id]);
+    });
+  }
+
+  agentQueueFront(chatId: string, id: number): void {
+    this.write(
+      `UPDATE agent_chat_queue SET position = (SELECT MIN(position) - 1 FROM agent_chat_queue WHERE chat_id = ?)
+       WHERE chat_id = ? AND id = ?`,
+      [chatId, chatId, id],
+    );
+  }
+
+  agentQueueChatIds(): string[] {
+    return this.db
+      .all<{ chat_id: string }>('SELECT DISTINCT chat_id FROM agent_chat_queue')
+      .map((row) => row.chat_id);
+  }
+
+  // Knowledge cache
+
+  readKnowledgeCache(cacheKey: string): string | null {
+    const row = this.db.get<{ payload: string }>('SELECT payload FROM knowledge_cache WHERE cache_key = ?', [
+      cacheKey,
+    ]);
+    if (!row) return null;
+    this.write('UPDATE knowledge_cache SET accessed_at = ? WHERE cache_key = ?', [Date.now(), cacheKey]);
+    return row.payload;
+  }
+
+  writeKnowledgeCache(cacheKey: string, baseId: string, entryId: string, payload: string): void {
+    const now = Date.now();
+    this.write(
+      `INSERT OR REPLACE INTO knowledge_cache (cache_key, base_id, entry_id, payload, bytes, cached_at, accessed_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      [cacheKey, baseId, entryId, payload, Buffer.byteLength(payload), now, now],
+    );
+  }
+
+  deleteKnowledgeCacheForEntry(entryId: string): void {
+    this.write('DELETE FROM knowledge_cache WHERE entry_id = ?', [entryId]);
+  }
+
+  deleteKnowledgeCacheForBase(baseId: string): void {
+    this.write('DELETE FROM knowledge_cache WHERE base_id = ?', [baseId]);
+  }
+
+  clearKnowledgeCache(): void {
+    this.write('DELETE FROM knowledge_cache');
+  }
+
+  /** Drops what belongs to no listed base. */
+  pruneKnowledgeCache(allowedBaseIds: readonly string[]): void {
+    const marks = allowedBaseIds.map(() => '?').join(', ');
+    this.write(`DELETE FROM knowledge_cache WHERE base_id NOT IN (${marks})`, allowedBaseIds);
+  }
+
+  /** Drops the entries read longest ago until the rest fits. */
+  trimKnowledgeCache(maxBytes: number): void {
+    const limit = Math.max(0, Math.floor(maxBytes));
+    let total = this.count('SELECT SUM(bytes) AS n FROM knowledge_cache', []);
+    if (total <= limit) return;
+    const oldest = this.db.all<{ cache_key: string; bytes: number }>(
+      'SELECT cache_key, bytes FROM knowledge_cache ORDER BY accessed_at',
+    );
+    for (const row of oldest) {
+      if (total <= limit) return;
+      this.write('DELETE FROM knowledge_cache WHERE cache_key = ?', [row.cache_key]);
+      total -= row.bytes;
+    }
+  }
+
+  // Annotation cache
+
+  cacheAnnotations(fileId: string, payload: unknown): void {
+    this.write(
+      'INSERT OR REPLACE INTO annotation_cache (id, node_id, payload, updated_at) VALUES (?, ?, ?, ?)',
+      [`file:${fileId}`, fileId, JSON.stringify(payload), Date.now()],
+    );
+  }
+
+  readCachedAnnotations<T>(fileId: string): T | null {
+    const row = this.db.get<{ payload: string }>('SELECT payload FROM annotation_cache WHERE node_id = ?', [
+      fileId,
+    ]);
+    return row ? parseJson<T | null>(row.payload, null) : null;
+  }
+}
+
+const metaText = (meta: unknown): string | null =>
+  meta === undefined || meta === null ? null : JSON.stringify(meta);
+
+const isBinding = (value: unknown): value is BindingRecord =>
+  typeof (value as Partial<BindingRecord> | null)?.localPath === 'string';
+
+function parseJson<T>(text: string, fallback: T): T {
+  try {
+    return JSON.parse(text) as T;
+  } catch {
+    return fallback;
+  }
+}

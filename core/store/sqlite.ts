@@ -1,0 +1,111 @@
+import { mkdirSync, renameSync } from 'node:fs';
+import { open, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import initSqlJs, { type Database, type SqlJsStatic, type SqlValue } from 'sql.js';
+import { SCHEMA } from './schema';
+import { readIfThereSync, replaceFileSync } from './whole-file';
+
+const DATABASE_FILE = 'nimbra-index.sqlite3';
+
+export type SqlParams = readonly (string | number | null)[];
+
+export class LocalStoreUnavailableError extends Error {
+  constructor(message: string, cause: unknown) {
+    super(message, { cause });
+    this.name = 'LocalStoreUnavailableError';
+  }
+}
+
+/** The database in memory, and the one file that holds its last complete image. */
+export class Sqlite {
+  /** Counts the images taken, so that an older one never replaces a newer one. */
+  private images = 0;
+  private saving = false;
+
+  private constructor(
+    private readonly database: Database,
+    private file: string | null,
+  ) {}
+
+  static async open(dir: string): Promise<Sqlite> {
+    mkdirSync(dir, { recursive: true });
+    const engine = await loadEngine();
+    const file = join(dir, DATABASE_FILE);
+    const sqlite = new Sqlite(new engine.Database(readIfThereSync(file)), file);
+    sqlite.exec(SCHEMA);
+    return sqlite;
+  }
+
+  run(sql: string, params: SqlParams = []): void {
+    this.database.run(sql, [...params]);
+  }
+
+  all<Row = Record<string, SqlValue>>(sql: string, params: SqlParams = []): Row[] {
+    const statement = this.database.prepare(sql);
+    try {
+      statement.bind([...params]);
+      const rows: Row[] = [];
+      while (statement.step()) rows.push(statement.getAsObject() as Row);
+      return rows;
+    } finally {
+      statement.free();
+    }
+  }
+
+  get<Row = Record<string, SqlValue>>(sql: string, params: SqlParams = []): Row | undefined {
+    return this.all<Row>(sql, params)[0];
+  }
+
+  exec(script: string): void {
+    this.database.exec(script);
+  }
+
+  /** Writes the database back at once, for the moments after which the process may be gone. */
+  flush(): void {
+    if (!this.file) return;
+    // A write in the background still holds the usual temporary file.
+    replaceFileSync(this.file, this.database.export(), `${this.file}${this.saving ? '.last' : ''}.tmp`);
+    this.images++;
+  }
+
+  /** Writes the database back while the event loop goes on; only taking the image and the rename hold it. */
+  async save(): Promise<void> {
+    if (!this.file || this.saving) return;
+    const { file } = this;
+    const tmp = `${file}.tmp`;
+    const image = ++this.images;
+    const bytes = this.database.export();
+    this.saving = true;
+    try {
+      const handle = await open(tmp, 'w');
+      try {
+        await handle.writeFile(bytes);
+        await handle.sync();
+      } finally {
+        await handle.close();
+      }
+      if (image === this.images) renameSync(tmp, file);
+      else await rm(tmp, { force: true });
+    } finally {
+      this.saving = false;
+    }
+  }
+
+  close(): void {
+    this.flush();
+    this.database.close();
+    this.file = null;
+  }
+}
+
+async function loadEngine(): Promise<SqlJsStatic> {
+  try {
+    // The engine looks for its sql-wasm.wasm beside its own script: in the package, or beside the bundled core.
+    return await initSqlJs();
+  } catch (error) {
+    throw new LocalStoreUnavailableError(
+      '无法加载 SQLite 引擎（sql-wasm）：本地同步清单无法建立，同步功能不可用。请重新安装客户端。',
+      error,
+    );
+  }
+}

@@ -1,0 +1,34 @@
+import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { codeOf } from '../../common/errors';
+
+/** A file's bytes, or null when there is none; a file that is there but cannot be read fails. */
+export function readIfThereSync(file: string): Buffer | null {
+  try {
+    return readFileSync(file);
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+/**
+ * Replaces one of the application's own files as a whole and waits for the disk: whatever happens meanwhile, the
+ * file holds the old bytes or the new ones.
+ */
+export function replaceFileSync(file: string, bytes: Uint8Array, tmp = `${file}.tmp`, mode = 0o666): void {
+  // A temporary file left by a crash would keep its own mode.
+  rmSync(tmp, { force: true });
+  try {
+    const handle = openSync(tmp, 'wx', mode);
+    try {
+      writeFileSync(handle, bytes);
+      fsyncSync(handle);
+    } finally {
+      closeSync(handle);
+    }
+    renameSync(tmp, file);
+  } catch (error) {
+    rmSync(tmp, { force: true });
+    throw error;
+  }
+}
