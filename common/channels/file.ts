@@ -1,0 +1,88 @@
+import type {
+  FileLocation,
+  FileText,
+  FileWritten,
+  NodeDto,
+  NodeEntry,
+  NodeReview,
+  RevisionEntry,
+  SearchKind,
+  TextPage,
+  TreeNode,
+  WorkspaceSearchPage,
+} from '../records/node';
+import type { Ok, SavedFile, ServiceReply } from '../records/shared';
+import type { ById, InWorkspace } from './table';
+
+type AtPath = InWorkspace & { readonly path: string };
+
+interface OfNode {
+  readonly nodeId: string;
+}
+
+type Move = OfNode & { readonly newPath: string };
+
+/** `via` is set when the bound folder answered; the service's own reply is passed on as it came. */
+interface LocalMove {
+  readonly message?: string;
+  readonly via?: 'local';
+}
+
+export interface FileRequests {
+  'file:abs-path': { arg: AtPath; result: FileLocation };
+  /** `readOnly`: the text is not the base of a later save. */
+  'file:read': {
+    arg: AtPath & { readonly nodeId?: string; readonly readOnly?: boolean };
+    result: FileText;
+  };
+  'file:write': {
+    arg: AtPath & {
+      readonly text: string;
+      /** Hash of the text that was shown; without it the last one read or written through the core counts. */
+      readonly baseSha?: string;
+      readonly createOnly?: boolean;
+      readonly toUtf8?: boolean;
+    };
+    result: FileWritten;
+  };
+  'file:reveal': { arg: AtPath; result: Ok };
+  'file:download': { arg: OfNode & { readonly name?: string }; result: SavedFile };
+  'file:preview': { arg: OfNode & { readonly name: string }; result: { readonly dataUrl: string } };
+}
+
+export interface NodeRequests {
+  /** An empty or absent path is the root. */
+  'node:children': { arg: InWorkspace & { readonly path?: string }; result: readonly NodeEntry[] };
+  'node:get': { arg: ById; result: NodeEntry };
+  'node:tree': { arg: InWorkspace & { readonly depth?: number }; result: readonly TreeNode[] };
+  'node:mkdir': { arg: AtPath; result: { readonly path?: string; readonly via?: 'local' } };
+  /** `toLine` 0 or absent: to the end. */
+  'node:text': {
+    arg: OfNode & { readonly fromLine?: number; readonly toLine?: number; readonly revisionId?: string };
+    result: TextPage;
+  };
+  'node:rename': { arg: Move; result: LocalMove };
+  'node:move': { arg: Move; result: LocalMove };
+  'node:delete': {
+    arg: { readonly nodeIds: readonly string[] } | AtPath;
+    result: { readonly deleted: number };
+  };
+  'node:review': { arg: OfNode & { readonly body: NodeReview }; result: NodeDto };
+  'node:agent-config': {
+    arg: OfNode & { readonly body: Readonly<Record<string, unknown>> };
+    result: ServiceReply;
+  };
+  'node:lock': { arg: OfNode; result: ServiceReply };
+  'node:unlock': { arg: OfNode; result: ServiceReply };
+  'node:lock-renew': { arg: OfNode; result: ServiceReply };
+  'revision:list': { arg: OfNode; result: readonly RevisionEntry[] };
+  'workspace:search': {
+    arg: ById & {
+      readonly q: string;
+      readonly kind?: SearchKind;
+      readonly cursor?: string | null;
+      readonly limit?: number;
+    };
+    result: WorkspaceSearchPage;
+  };
+}

@@ -1,0 +1,25 @@
+export type Theme = 'system' | 'light' | 'dark' | 'green' | 'sepia';
+
+/** Keys that a window saves and that are not listed here are kept too. */
+export interface ClientSettings {
+  readonly apiBase: string;
+  readonly minimizeToTray: boolean;
+  readonly launchAtLogin: boolean;
+  readonly explorerContextMenu: boolean;
+  readonly uploadLimitKBps: number;
+  readonly downloadLimitKBps: number;
+  readonly wifiOnly: boolean;
+  readonly theme: Theme;
+  /** File name in the folder of backgrounds; empty for none. */
+  readonly bgImage: string;
+  /** How strongly the background picture is covered, in percent. */
+  readonly bgDim: number;
+  readonly locale: string;
+  readonly uiZoom: number;
+  readonly editorFontSize: number;
+  readonly editorLineWrapping: boolean;
+  readonly cacheLimitMB: number;
+  readonly showDotFiles: boolean;
+  /** Absolute path of the wallpaper video; missing or empty for none. */
+  readonly kroWallpaperVideo?: string;
+}
