@@ -1,0 +1,15 @@
+const FENCED = /```(?:json)?\s*([\s\S]*?)```/i;
+
+/** The JSON value in an agent's text: in a fenced block, as the whole text, or between its outer braces. */
+export function extractJson(raw: string): unknown {
+  const text = raw.trim();
+  const body = FENCED.exec(text)?.[1]?.trim() ?? text;
+  try {
+    return JSON.parse(body);
+  } catch {
+    const from = body.indexOf('{');
+    const to = body.lastIndexOf('}');
+    if (from < 0 || to <= from) throw new Error('不是合法 JSON');
+    return JSON.parse(body.slice(from, to + 1));
+  }
+}

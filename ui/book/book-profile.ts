@@ -1,0 +1,190 @@
+import { type ModelRoutes, sanitizeRoutes } from '../shell/model-routes';
+import { readStored, writeStored } from '../shell/storage';
+
+/** The settings of one book, kept in the window's storage; an absent field is unset. */
+export interface BookProfile {
+  /** When a field that travels between computers last changed, in ms. */
+  readonly updatedAt?: number;
+  readonly title?: string;
+  readonly genre?: string;
+  readonly targetChapters?: number;
+  /** Said outright whether the workspace stands on the shelf. */
+  readonly isBook?: boolean;
+  readonly manuscriptDir?: string;
+  readonly writeDir?: string;
+  readonly targetWords?: number;
+  readonly styleIds?: readonly string[];
+  readonly personaIds?: readonly string[];
+  readonly skillIds?: readonly string[];
+  readonly referenceEntryIds?: readonly string[];
+  readonly modelRoutes?: ModelRoutes;
+  readonly autoSkillsOff?: true;
+  readonly genreRulesOff?: true;
+  readonly short?: string;
+  readonly proseSkill?: string;
+  readonly deslop?: 'on';
+  readonly promptVariants?: Readonly<Record<string, string>>;
+}
+
+/** The fields that the service keeps too; the others stay on this computer. */
+export const SYNCED_KEYS = [
+  'title',
+  'genre',
+  'targetChapters',
+  'isBook',
+  'manuscriptDir',
+  'writeDir',
+  'targetWords',
+  'styleIds',
+  'personaIds',
+  'skillIds',
+  'referenceEntryIds',
+  'short',
+  'proseSkill',
+  'promptVariants',
+  'deslop',
+] as const satisfies readonly (keyof BookProfile)[];
+
+const PROFILE_PREFIX = 'nimbra.bookProfile.';
+const WS_KEY = 'nimbra.writeWsId';
+const DIRTY_KEY = 'nimbra.bookProfileSync.dirty';
+
+type Fields = Readonly<Record<string, unknown>>;
+
+const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+const isFilled = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+const line = (value: unknown, length: number) =>
+  (typeof value === 'string' && [...value.trim()].slice(0, length).join('')) || undefined;
+
+const anyText = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+function count(value: unknown, most = Number.MAX_SAFE_INTEGER) {
+  const positive = typeof value === 'number' && Number.isFinite(value) && value > 0;
+  return positive ? Math.min(Math.round(value), most) : undefined;
+}
+
+const texts = (value: unknown, most: number) =>
+  Array.isArray(value) ? value.filter(isFilled).slice(0, most) : undefined;
+
+function variants(value: unknown) {
+  const short = (text: unknown) => isFilled(text) && text.length <= 40;
+  const kept = Object.entries(isRecord(value) ? value : {}).filter(([key, id]) => short(key) && short(id));
+  return kept.length > 0 ? (Object.fromEntries(kept) as Record<string, string>) : undefined;
+}
+
+function routes(value: unknown) {
+  const kept = sanitizeRoutes(value);
+  return Object.keys(kept).length > 0 ? kept : undefined;
+}
+
+/** Takes what is sound and leaves out the rest; never fails. */
+export function sanitizeBookProfile(value: unknown): BookProfile {
+  const raw = isRecord(value) ? value : {};
+  const { updatedAt, short, proseSkill } = raw;
+  const profile: BookProfile = {
+    updatedAt:
+      typeof updatedAt === 'number' && Number.isFinite(updatedAt) && updatedAt >= 0 ? updatedAt : undefined,
+    title: line(raw.title, 60),
+    genre: line(raw.genre, 12),
+    targetChapters: count(raw.targetChapters, 9999),
+    isBook: typeof raw.isBook === 'boolean' ? raw.isBook : undefined,
+    manuscriptDir: anyText(raw.manuscriptDir),
+    writeDir: anyText(raw.writeDir),
+    targetWords: count(raw.targetWords),
+    styleIds: texts(raw.styleIds, 6),
+    personaIds: texts(raw.personaIds, 12),
+    skillIds: texts(raw.skillIds, 10),
+    referenceEntryIds: texts(raw.referenceEntryIds, 6),
+    modelRoutes: routes(raw.modelRoutes),
+    autoSkillsOff: raw.autoSkillsOff === true || undefined,
+    genreRulesOff: raw.genreRulesOff === true || undefined,
+    short: isFilled(short) && short.trim().length <= 4000 ? short : undefined,
+    proseSkill: isFilled(proseSkill) && proseSkill.length <= 64 ? proseSkill : undefined,
+    deslop: raw.deslop === 'on' ? 'on' : undefined,
+    promptVariants: variants(raw.promptVariants),
+  };
+  return Object.fromEntries(Object.entries(profile).filter(([, field]) => field !== undefined));
+}
+
+const parse = (json: string | null): unknown => {
+  try {
+    return JSON.parse(json ?? 'null');
+  } catch {
+    return null;
+  }
+};
+
+export const loadBookProfile = (workspaceId: string): BookProfile =>
+  sanitizeBookProfile(parse(readStored(PROFILE_PREFIX + workspaceId)));
+
+const listeners = new Set<() => void>();
+const localListeners = new Set<() => void>();
+
+const subscribe = (to: Set<() => void>) => (listener: () => void) => {
+  to.add(listener);
+  return () => {
+    to.delete(listener);
+  };
+};
+
+/** Called after every save and every change of the current writing book. */
+export const subscribeBookProfile = subscribe(listeners);
+
+/** Called only when a field that travels changed on this computer. */
+export const subscribeLocalProfileChange = subscribe(localListeners);
+
+const notify = (whom: Set<() => void>) => {
+  for (const listener of [...whom]) listener();
+};
+
+interface SaveOptions {
+  /** The change came from the service: nothing is to be sent back. */
+  readonly fromRemote?: boolean;
+  /** False: the change does not make the profile newer. */
+  readonly stamp?: boolean;
+}
+
+/** Saves some fields of a book's profile; a field given as undefined is removed. */
+export function saveBookProfile(
+  workspaceId: string,
+  patch: Partial<BookProfile>,
+  { fromRemote = false, stamp = true }: SaveOptions = {},
+): BookProfile {
+  const isLocal = !fromRemote && SYNCED_KEYS.some((key) => Object.hasOwn(patch, key));
+  const profile = sanitizeBookProfile({
+    ...loadBookProfile(workspaceId),
+    ...patch,
+    ...(isLocal && stamp ? { updatedAt: Date.now() } : {}),
+  });
+  writeStored(PROFILE_PREFIX + workspaceId, JSON.stringify(profile));
+  if (isLocal) markDirty(workspaceId);
+  notify(listeners);
+  if (isLocal) notify(localListeners);
+  return profile;
+}
+
+/** Remembers that the service does not have this profile yet, also over a restart. */
+function markDirty(workspaceId: string) {
+  const dirty = texts(parse(readStored(DIRTY_KEY)), Number.MAX_SAFE_INTEGER) ?? [];
+  if (!dirty.includes(workspaceId)) writeStored(DIRTY_KEY, JSON.stringify([...dirty, workspaceId]));
+}
+
+/** The book that the writing screens work on where no tab says another. */
+export const getWriteWorkspaceId = (): string | null => readStored(WS_KEY) || null;
+
+export function setWriteWorkspaceId(workspaceId: string | null): void {
+  writeStored(WS_KEY, workspaceId);
+  notify(listeners);
+}
+
+/** Whether a workspace stands on the shelf; `isBound`: it was chosen as the book to write. */
+export function isOnShelf(profile: BookProfile, isBound: boolean): boolean {
+  const { updatedAt: _, isBook, ...settings } = profile;
+  return isBook ?? (isBound || Object.keys(settings).length > 0);
+}
+
+export const bookTitleOf = (profile: BookProfile, workspaceName: string, planTitle?: string | null): string =>
+  profile.title?.trim() || planTitle?.trim() || workspaceName;

@@ -1,0 +1,65 @@
+import { CodedError, codeOf } from '../../common/errors';
+import type { TreeNode } from '../../common/records/node';
+import { type Invoke, invoke as request } from '../shell/request';
+
+const BACKGROUND = { background: true };
+
+/** The text of a book's file wherever the book is hosted; null only when there is no such file. */
+export async function readWritingFile(
+  invoke: Invoke,
+  workspaceId: string,
+  path: string,
+): Promise<string | null> {
+  try {
+    return (await invoke('file:read', { workspaceId, path }, BACKGROUND)).text ?? null;
+  } catch (error) {
+    const code = codeOf(error);
+    if (code === 'NOT_FOUND' || code === 'ENOENT') return null;
+    const fallback = code === 'FILE_NOT_AVAILABLE' ? readUnhostedFile(invoke, workspaceId, path) : null;
+    const text = await fallback?.catch(() => undefined);
+    if (text !== undefined) return text;
+    throw new CodedError('READ_FAILED', `读取「${path}」失败，请检查文件或连接后重试`);
+  }
+}
+
+/** Reads through the service's catalogue what this computer does not host. */
+export async function readUnhostedFile(
+  invoke: Invoke,
+  workspaceId: string,
+  path: string,
+): Promise<string | null> {
+  const place = await invoke('file:abs-path', { workspaceId, path }, BACKGROUND);
+  if (place.bound) {
+    if (!place.exists) return null;
+    throw new CodedError('FILE_NOT_AVAILABLE', '本机文件暂不可读');
+  }
+  const depth = Math.min(path.split('/').length, 10);
+  const tree = await invoke('node:tree', { workspaceId, depth }, BACKGROUND);
+  const node = fileAt(tree, path);
+  if (!node) return null;
+  return (await invoke('file:read', { workspaceId, path, nodeId: node.id }, BACKGROUND)).text ?? null;
+}
+
+function fileAt(tree: readonly TreeNode[], path: string): TreeNode | null {
+  const left = [...tree];
+  for (let node = left.pop(); node; node = left.pop()) {
+    if (node.type === 'file' && node.path === path) return node;
+    left.push(...(node.children ?? []));
+  }
+  return null;
+}
+
+/** Reads an optional file: a failure counts as no file, unless `strict` lets it through. */
+export async function probeFile(
+  workspaceId: string,
+  path: string,
+  strict = false,
+  readFile = (id: string, at: string) => readWritingFile(request, id, at),
+): Promise<string | null> {
+  try {
+    return await readFile(workspaceId, path);
+  } catch (error) {
+    if (strict) throw error;
+    return null;
+  }
+}

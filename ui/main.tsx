@@ -1,0 +1,11 @@
+import './shell/theme.css';
+import './shell/base.css';
+import { createRoot } from 'react-dom/client';
+import { App } from './shell/App';
+import { ErrorBoundary } from './shell/ErrorBoundary';
+
+createRoot(document.getElementById('root')!).render(
+  <ErrorBoundary>
+    <App />
+  </ErrorBoundary>,
+);

@@ -1,0 +1,3 @@
+import { PageToCome } from './PageToCome';
+
+export const MainWindow = () => <PageToCome label="栖墨" />;

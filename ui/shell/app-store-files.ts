@@ -1,0 +1,240 @@
+import type { StateCreator } from 'zustand';
+import type { Annotation } from '../../common/records/annotation';
+import type { NodeEntry, TreeNode } from '../../common/records/node';
+import type { HubState } from '../../common/records/server-event';
+import type { WorkspaceListItem } from '../../common/records/workspace';
+import type { AppState } from './app-store';
+import { sessionNumber } from './app-store-session';
+import { fetchPages, invoke, type RequestOptions } from './request';
+import { byCreatedDesc } from './sorting';
+import type { SyncReport } from './sync-state';
+import { HOLDS_ONE_FILE } from './window-kind';
+
+const ANNOTATION_PAGE = 50;
+const EDITING_MS = 8_000;
+const EDITING_SWEEP_MS = 8_200;
+
+export interface FileSlice {
+  workspaces: readonly WorkspaceListItem[];
+  currentWorkspaceId: string | null;
+  /** The file browser shows all workspaces rather than the current one. */
+  wsHome: boolean;
+  /** A search asked for from the top bar; `ts` makes a repeated text a new request. */
+  globalSearch: { readonly q: string; readonly ts: number } | null;
+  currentPath: string;
+  nodes: readonly NodeEntry[];
+  nodesLoading: boolean;
+  fileCategory: string;
+  tree: readonly TreeNode[] | null;
+  treeLoading: boolean;
+  openNodeId: string | null;
+  openNodePath: string;
+  openNode: NodeEntry | null;
+  /** Of the open file, newest first. */
+  annotations: readonly Annotation[];
+  annotationsHasMore: boolean;
+  annotationsTotal: number;
+  selLines: { readonly start: number; readonly end: number } | null;
+  /** Annotation id → when its mark runs out, for annotations that someone else is editing. */
+  editingAnnotations: Readonly<Record<string, number>>;
+  /** What each sync engine pushed last. */
+  statusByWs: Readonly<Record<string, SyncReport>>;
+  /** The core's connection to the service's hub. */
+  wsState: HubState;
+  /** The workspace of this window's file is not in the account's list any more. */
+  openFileUnlisted: boolean;
+
+  refreshWorkspaces(): Promise<void>;
+  openWorkspace(workspaceId: string): void;
+  setWsHome(home: boolean): void;
+  requestGlobalSearch(query: string): void;
+  setFileCategory(category: string): void;
+  loadTree(): Promise<void>;
+  refreshCurrentView(): Promise<void>;
+  browse(path: string): Promise<void>;
+  openFile(node: NodeEntry): Promise<void>;
+  refreshAnnotations(options?: { readonly silent?: boolean }): Promise<void>;
+  loadMoreAnnotations(): Promise<void>;
+  markAnnotationEditing(annotationId: string, editing: boolean): void;
+  isAnnotationBeingEdited(annotationId: string): boolean;
+}
+
+export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) => {
+  let browseSeq = 0;
+  let treeSeq = 0;
+
+  async function readAnnotations(fileId: string, want: number, options?: RequestOptions) {
+    const page = await fetchPages('annotation:list', { fileId }, ANNOTATION_PAGE, want, options);
+    if (get().openNodeId !== fileId) return;
+    set({
+      annotations: byCreatedDesc(page.items),
+      annotationsHasMore: page.hasMore,
+      annotationsTotal: page.total,
+    });
+  }
+
+  function dropEditingMark(annotationId: string) {
+    const { [annotationId]: _, ...others } = get().editingAnnotations;
+    set({ editingAnnotations: others });
+  }
+
+  return {
+    workspaces: [],
+    currentWorkspaceId: null,
+    wsHome: true,
+    globalSearch: null,
+    currentPath: '',
+    nodes: [],
+    nodesLoading: false,
+    fileCategory: 'all',
+    tree: null,
+    treeLoading: false,
+    openNodeId: null,
+    openNodePath: '',
+    openNode: null,
+    annotations: [],
+    annotationsHasMore: false,
+    annotationsTotal: 0,
+    selLines: null,
+    editingAnnotations: {},
+    statusByWs: {},
+    wsState: 'idle',
+    openFileUnlisted: false,
+
+    async refreshWorkspaces() {
+      const asked = sessionNumber();
+      const workspaces = await invoke('workspace:list');
+      if (asked !== sessionNumber()) return;
+      set({ workspaces });
+      const current = get().currentWorkspaceId;
+      const listed = workspaces.some(({ id }) => id === current);
+      if (HOLDS_ONE_FILE) {
+        set({ openFileUnlisted: current !== null && !listed });
+        return;
+      }
+      if (listed) return;
+      if (workspaces[0]) get().openWorkspace(workspaces[0].id);
+      else set({ currentWorkspaceId: null, openNodeId: null, openNode: null, nodes: [], annotations: [] });
+    },
+
+    openWorkspace(workspaceId) {
+      treeSeq += 1;
+      set({
+        currentWorkspaceId: workspaceId,
+        currentPath: '',
+        nodes: [],
+        annotations: [],
+        openNodeId: null,
+        openNode: null,
+        selLines: null,
+        tree: null,
+        treeLoading: false,
+        wsHome: false,
+        fileCategory: 'all',
+      });
+      void get().browse('');
+    },
+
+    setWsHome: (wsHome) => set({ wsHome }),
+
+    requestGlobalSearch(query) {
+      const q = query.trim();
+      if (!q) return;
+      set({ globalSearch: { q, ts: Date.now() }, wsHome: false });
+      get().setRoute('workspaces');
+    },
+
+    setFileCategory(fileCategory) {
+      set({ fileCategory });
+      if (fileCategory !== 'all' && !get().tree && !get().treeLoading) void get().loadTree();
+    },
+
+    async loadTree() {
+      const workspaceId = get().currentWorkspaceId;
+      if (!workspaceId) return;
+      treeSeq += 1;
+      const asked = treeSeq;
+      const isCurrent = () => asked === treeSeq && get().currentWorkspaceId === workspaceId;
+      set({ treeLoading: true });
+      try {
+        const tree = await invoke('node:tree', { workspaceId, depth: 12 });
+        if (isCurrent()) set({ tree });
+      } catch (error) {
+        if (isCurrent()) get().handleError(error);
+      } finally {
+        if (asked === treeSeq) set({ treeLoading: false });
+      }
+    },
+
+    async refreshCurrentView() {
+      const { currentWorkspaceId, wsHome, currentPath } = get();
+      if (currentWorkspaceId && !wsHome) await get().browse(currentPath);
+      if (get().tree) await get().loadTree();
+    },
+
+    async browse(path) {
+      const workspaceId = get().currentWorkspaceId;
+      if (!workspaceId) return;
+      browseSeq += 1;
+      const asked = browseSeq;
+      const isCurrent = () => asked === browseSeq && get().currentWorkspaceId === workspaceId;
+      set({ nodesLoading: true, currentPath: path });
+      try {
+        const nodes = await invoke('node:children', { workspaceId, path });
+        if (isCurrent()) set({ nodes });
+      } catch (error) {
+        if (isCurrent()) get().handleError(error);
+      } finally {
+        if (asked === browseSeq) set({ nodesLoading: false });
+      }
+    },
+
+    async openFile(node) {
+      const workspaceId = get().currentWorkspaceId ?? node.workspaceId;
+      try {
+        await invoke('window:open-doc', { nodeId: node.id, workspaceId, path: node.path });
+      } catch (error) {
+        get().handleError(error);
+      }
+    },
+
+    async refreshAnnotations({ silent = false } = {}) {
+      const { openNodeId, annotations } = get();
+      if (!openNodeId) {
+        set({ annotations: [], annotationsHasMore: false, annotationsTotal: 0 });
+        return;
+      }
+      try {
+        const want = Math.max(ANNOTATION_PAGE, annotations.length);
+        await readAnnotations(openNodeId, want, { background: silent });
+      } catch (error) {
+        if (!silent) get().handleError(error);
+      }
+    },
+
+    async loadMoreAnnotations() {
+      const { openNodeId, annotations, annotationsHasMore } = get();
+      if (!openNodeId || !annotationsHasMore) return;
+      try {
+        await readAnnotations(openNodeId, annotations.length + ANNOTATION_PAGE);
+      } catch (error) {
+        get().handleError(error);
+      }
+    },
+
+    markAnnotationEditing(annotationId, editing) {
+      if (!editing) {
+        dropEditingMark(annotationId);
+        return;
+      }
+      const until = Date.now() + EDITING_MS;
+      set({ editingAnnotations: { ...get().editingAnnotations, [annotationId]: until } });
+      setTimeout(() => {
+        const mark = get().editingAnnotations[annotationId];
+        if (mark !== undefined && mark <= Date.now()) dropEditingMark(annotationId);
+      }, EDITING_SWEEP_MS);
+    },
+
+    isAnnotationBeingEdited: (annotationId) => (get().editingAnnotations[annotationId] ?? 0) > Date.now(),
+  };
+};

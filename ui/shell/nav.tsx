@@ -1,0 +1,180 @@
+import { type ComponentType, lazy } from 'react';
+import {
+  type Icon,
+  IconBook,
+  IconChat,
+  IconFileText,
+  IconFolder,
+  IconGrid,
+  IconPen,
+  IconRobot,
+  IconScan,
+  IconSettings,
+  IconSparkles,
+  IconSync,
+  IconTag,
+  IconZap,
+} from './icons';
+import { setPinnableRoutes, setTabRoutes } from './tabs';
+
+export type NavGroup = 'book' | 'tools' | 'more' | 'hidden';
+export type Tint = 'violet' | 'emerald' | 'pink' | 'amber' | 'cyan';
+
+export interface NavEntry {
+  readonly route: string;
+  /** The page's name, on its tab and in the side bar. */
+  readonly label: string;
+  readonly sidebarLabel?: string;
+  /** The mode in which the side bar opens the page. */
+  readonly mode?: string;
+  readonly group: NavGroup;
+  readonly ico: Tint;
+  /** The page works on one book, and its tabs can belong to one. */
+  readonly bookScoped?: true;
+  readonly icon: Icon;
+  readonly page: ComponentType;
+}
+
+/** Stands where a page is still to be built. */
+const toCome = (label: string) =>
+  lazy(async () => {
+    const { PageToCome } = await import('./PageToCome');
+    return { default: () => <PageToCome label={label} /> };
+  });
+
+/**
+ * The pages of the main window, in the order of the side bar. Each is loaded when it is first opened:
+ * `page: lazy(() => import('../bookpage/BookPage'))`, with the page as the module's default export.
+ */
+export const NAV: readonly NavEntry[] = [
+  {
+    route: 'dashboard',
+    label: '概览',
+    group: 'book',
+    ico: 'violet',
+    icon: IconGrid,
+    page: toCome('概览'),
+  },
+  {
+    route: 'chapter',
+    label: '逐章写作',
+    group: 'book',
+    ico: 'emerald',
+    bookScoped: true,
+    icon: IconPen,
+    page: toCome('逐章写作'),
+  },
+  {
+    route: 'book',
+    label: '资料',
+    group: 'book',
+    ico: 'pink',
+    bookScoped: true,
+    icon: IconFileText,
+    page: toCome('资料'),
+  },
+  {
+    route: 'write',
+    label: '我的书',
+    sidebarLabel: '书架与短篇',
+    mode: 'short',
+    group: 'book',
+    ico: 'amber',
+    icon: IconSparkles,
+    page: toCome('我的书'),
+  },
+  {
+    route: 'agent',
+    label: '云端助手',
+    group: 'tools',
+    ico: 'cyan',
+    icon: IconRobot,
+    page: toCome('云端助手'),
+  },
+  {
+    route: 'workshop',
+    label: '素材工坊',
+    group: 'tools',
+    ico: 'violet',
+    icon: IconTag,
+    page: toCome('素材工坊'),
+  },
+  {
+    route: 'knowledge',
+    label: '知识库',
+    group: 'tools',
+    ico: 'amber',
+    icon: IconBook,
+    page: toCome('知识库'),
+  },
+  {
+    route: 'workspaces',
+    label: '全部文件',
+    group: 'more',
+    ico: 'violet',
+    icon: IconFolder,
+    page: toCome('全部文件'),
+  },
+  {
+    route: 'sync',
+    label: '目录与托管',
+    group: 'more',
+    ico: 'emerald',
+    icon: IconSync,
+    page: toCome('目录与托管'),
+  },
+  {
+    route: 'reviews',
+    label: '批注与审阅',
+    group: 'more',
+    ico: 'pink',
+    icon: IconChat,
+    page: toCome('批注与审阅'),
+  },
+  {
+    route: 'ocr',
+    label: 'OCR 识别',
+    group: 'more',
+    ico: 'cyan',
+    icon: IconScan,
+    page: toCome('OCR 识别'),
+  },
+  {
+    route: 'settings',
+    label: '设置',
+    group: 'more',
+    ico: 'violet',
+    icon: IconSettings,
+    page: toCome('设置'),
+  },
+  {
+    route: 'settle',
+    label: '章节结算',
+    group: 'hidden',
+    ico: 'cyan',
+    bookScoped: true,
+    icon: IconZap,
+    page: toCome('章节结算'),
+  },
+];
+
+/** Pages that fill a window, or its content area, without a place in the side bar. */
+export const WINDOW_PAGES = {
+  editor: toCome('文件编辑器'),
+  document: toCome('文件'),
+  composer: toCome('新批注'),
+  agentLive: toCome('任务进度'),
+  agentCenter: toCome('云端助手'),
+} as const;
+
+const BY_ROUTE = new Map(NAV.map((entry) => [entry.route, entry]));
+
+export const tabBaseTitle = (route: string): string => BY_ROUTE.get(route)?.label ?? route;
+
+export const pageOf = (route: string): ComponentType => (BY_ROUTE.get(route) ?? NAV[0]!).page;
+
+export const navGroup = (group: NavGroup): readonly NavEntry[] =>
+  NAV.filter((entry) => entry.group === group);
+
+setTabRoutes(NAV.map(({ route }) => route));
+setPinnableRoutes(NAV.filter(({ bookScoped }) => bookScoped).map(({ route }) => route));

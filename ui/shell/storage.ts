@@ -1,0 +1,48 @@
+/** What the window remembers under a key; nothing when the storage cannot be read. */
+export function readStored(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** Remembers a text for the next start, or forgets it. A storage that refuses loses only the memory. */
+export function writeStored(key: string, value: string | null): void {
+  try {
+    if (value === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, value);
+  } catch {
+    // Full or closed off: what is on screen goes on working.
+  }
+}
+
+/**
+ * Caches that are fetched again and habits that are set again in a moment. Every other key may hold what
+ * the author typed, a run or a book's profile, so a key that is not named here is never cleared.
+ */
+const DISPOSABLE = [
+  'nimbra.sidebar.',
+  'nimbra.bookbar.status',
+  'nimbra.writeWsId',
+  'nimbra.cw.lastChapter.',
+  'nimbra.batchCount.',
+  'nimbra.promptLibrary.',
+  'nimbra.planPresetLib.',
+  'nimbra.short.taxonomy.',
+  'nimbra.bookProfileSync.state',
+  'nimbra:dismissed-announcements',
+  'nimbra:splash-skin',
+  'nimbra:kro-',
+] as const;
+
+/** Clears what the window can do without; text, runs and profiles stay. */
+export function clearDisposable(): void {
+  try {
+    const gone = Object.keys(localStorage).filter((key) => DISPOSABLE.some((start) => key.startsWith(start)));
+    for (const key of gone) localStorage.removeItem(key);
+    sessionStorage.clear();
+  } catch {
+    // The page is loaded anew in any case.
+  }
+}
