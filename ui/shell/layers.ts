@@ -39,22 +39,3 @@ export function closeLayer(layer: OpenLayer): void {
 }
 
 export const isTopLayer = (layer: OpenLayer | null): boolean => layer !== null && layers.at(-1) === layer;
-
-export const FOCUSABLE = [
-  'a[href]',
-  'button:not(:disabled)',
-  'input:not(:disabled):not([type="hidden"])',
-  'textarea:not(:disabled)',
-  'select:not(:disabled)',
-  'summary',
-  '[tabindex]:not([tabindex="-1"])',
-].join(',');
-
-/** What Tab can reach inside `root`, in document order. */
-export const focusablesIn = (root: HTMLElement): HTMLElement[] =>
-  [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (element) =>
-      element.tabIndex >= 0 &&
-      !element.closest('[aria-hidden="true"]') &&
-      element.getClientRects().length > 0,
-  );

@@ -1,10 +1,5 @@
+import type { ModelRef } from '../../common/records/shared';
 import { invoke } from './request';
-
-/** One model of one provider. */
-export interface ModelRef {
-  readonly providerId: string;
-  readonly modelId: string;
-}
 
 export const ROUTE_STAGES = [
   { key: 'write', label: '写正文', hint: '最吃文笔的一步', group: '创作' },
@@ -128,20 +123,18 @@ export function acceptServerRecommended(
 
 async function fetchRecommended(asked: number): Promise<void> {
   const background = { background: true };
-  try {
-    const [preset, view] = await Promise.all([
-      // A blank name matches no model, and the answer still carries the recommendations.
-      invoke('agent:preset-query', { model: ' ' }, background),
-      invoke('local-agent:providers', undefined, background),
-    ]);
-    if (asked !== generation) return;
-    const managed = view.providers
-      .filter((provider) => provider.managed === 'nimbra' && provider.enabled && provider.hasKey)
-      .flatMap(({ id, models }) => models.map((model) => ({ providerId: id, modelId: model.id })));
-    acceptServerRecommended(preset.stageRecommended, managed);
-  } catch {
-    // The last recommendations stay: they only spare the author a choice.
-  }
+  const answers = await Promise.all([
+    // A blank name matches no model, and the answer still carries the recommendations.
+    invoke('agent:preset-query', { model: ' ' }, background),
+    invoke('local-agent:providers', undefined, background),
+  ]).catch(() => null);
+  // Without an answer the last recommendations stay: they only spare the author a choice.
+  if (!answers || asked !== generation) return;
+  const [preset, view] = answers;
+  const managed = view.providers
+    .filter((provider) => provider.managed === 'nimbra' && provider.enabled && provider.hasKey)
+    .flatMap(({ id, models }) => models.map((model) => ({ providerId: id, modelId: model.id })));
+  acceptServerRecommended(preset.stageRecommended, managed);
 }
 
 /** Never fails. Only the newest refresh counts. */

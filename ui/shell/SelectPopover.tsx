@@ -1,0 +1,100 @@
+import { type CSSProperties, useRef, useState } from 'react';
+import { AnchoredPopover } from './AnchoredPopover';
+import { IconChevronDown } from './icons';
+import { Option, OptionList, PopoverHead, PopoverNote } from './PopoverParts';
+import styles from './SelectPopover.module.css';
+
+export interface SelectOption<V extends string | number> {
+  readonly value: V;
+  readonly label: string;
+  readonly sub?: string;
+  readonly disabled?: boolean;
+}
+
+interface SelectPopoverProps<V extends string | number> {
+  /** What is being chosen. */
+  label: string;
+  value: V | null | undefined;
+  options: readonly SelectOption<V>[];
+  onChange: (value: V) => void;
+  placeholder?: string;
+  heading?: { title: string; hint?: string };
+  /** Shown in an empty list. */
+  emptyHint?: string;
+  prefer?: 'down' | 'up';
+  width?: number;
+  className?: string;
+  style?: CSSProperties;
+  disabled?: boolean;
+}
+
+export function SelectPopover<V extends string | number>({
+  label,
+  value,
+  options,
+  onChange,
+  placeholder,
+  heading = { title: label },
+  emptyHint = '没有可选项',
+  prefer,
+  width = 280,
+  className = '',
+  style,
+  disabled = false,
+}: SelectPopoverProps<V>) {
+  const [open, setOpen] = useState(false);
+  const trigger = useRef<HTMLButtonElement>(null);
+  const current = options.find((option) => option.value === value);
+
+  const close = (restoreFocus: boolean) => {
+    setOpen(false);
+    if (restoreFocus) trigger.current?.focus();
+  };
+  return (
+    <>
+      <button
+        ref={trigger}
+        type="button"
+        className={`${styles.trigger} ${className}`}
+        style={style}
+        disabled={disabled || options.length === 0}
+        aria-label={`${label}：${current?.label ?? placeholder ?? '未选择'}`}
+        aria-haspopup="dialog"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        <span className={current ? styles.text : styles.placeholder}>
+          {current?.label ?? placeholder ?? '请选择'}
+        </span>
+        <IconChevronDown size={14} />
+      </button>
+      <AnchoredPopover
+        anchorRef={trigger}
+        open={open}
+        onClose={close}
+        prefer={prefer}
+        width={width}
+        ariaLabel={label}
+      >
+        <PopoverHead {...heading} />
+        <OptionList label={label}>
+          {options.length === 0 && <PopoverNote>{emptyHint}</PopoverNote>}
+          {options.map((option) => (
+            <Option
+              key={option.value}
+              selected={option.value === value}
+              disabled={option.disabled}
+              sub={option.sub}
+              onPick={() => {
+                if (option.value !== value) onChange(option.value);
+                close(true);
+              }}
+            >
+              {option.label}
+            </Option>
+          ))}
+        </OptionList>
+      </AnchoredPopover>
+    </>
+  );
+}

@@ -1,0 +1,55 @@
+import { type ReactNode, useState } from 'react';
+
+export interface InlineConfirmOptions {
+  title?: string;
+  /** The question; plain text keeps its line breaks. */
+  message: ReactNode;
+  /** "确定" when absent. */
+  okText?: string;
+  /** "取消" when absent. */
+  cancelText?: string;
+  /** The step destroys something. */
+  danger?: boolean;
+}
+
+/** One open question and the way its answer takes to whoever asked. */
+export interface ConfirmRequest extends InlineConfirmOptions {
+  readonly deliver: (yes: boolean) => void;
+}
+
+export type Ask = (options: InlineConfirmOptions) => Promise<boolean>;
+
+export interface ConfirmState {
+  readonly req: ConfirmRequest | null;
+  readonly ask: Ask;
+  readonly answer: (yes: boolean) => void;
+}
+
+/** Holds at most one question; each asker gets exactly one answer, a superseded one "no". */
+export function confirmHolder(
+  show: (req: ConfirmRequest | null) => void,
+): Pick<ConfirmState, 'ask' | 'answer'> {
+  let open: ConfirmRequest | null = null;
+  const answer = (yes: boolean) => {
+    if (!open) return;
+    const { deliver } = open;
+    open = null;
+    show(null);
+    deliver(yes);
+  };
+  const ask: Ask = (options) => {
+    answer(false);
+    return new Promise((deliver) => {
+      open = { ...options, deliver };
+      show(open);
+    });
+  };
+  return { ask, answer };
+}
+
+/** The state of a drawer's own questions; the drawer shows them and ends them with itself. */
+export function useDrawerConfirmState(): ConfirmState {
+  const [req, setReq] = useState<ConfirmRequest | null>(null);
+  const [holder] = useState(() => confirmHolder(setReq));
+  return { req, ...holder };
+}

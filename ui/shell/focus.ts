@@ -1,0 +1,83 @@
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useState } from 'react';
+
+export const FOCUSABLE = [
+  'a[href]',
+  'button:not(:disabled)',
+  'input:not(:disabled):not([type="hidden"])',
+  'textarea:not(:disabled)',
+  'select:not(:disabled)',
+  'summary',
+  '[tabindex]:not([tabindex="-1"])',
+].join(',');
+
+/** What Tab can reach inside `root`, in document order. */
+export const focusablesIn = (root: HTMLElement): HTMLElement[] =>
+  [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (element) =>
+      element.tabIndex >= 0 &&
+      !element.closest('[aria-hidden="true"]') &&
+      element.getClientRects().length > 0,
+  );
+
+/** Lets Tab go round inside `root`; without anything to reach, the focus stays on `root` itself. */
+export function keepTabInside(event: KeyboardEvent, root: HTMLElement | null): void {
+  if (event.key !== 'Tab' || !root?.contains(event.target as Node)) return;
+  const stops = focusablesIn(root);
+  const first = stops[0] ?? root;
+  const last = stops.at(-1) ?? root;
+  const at = document.activeElement;
+  const wraps = event.shiftKey ? at === first || at === root : at === last;
+  if (stops.length > 0 && !wraps) return;
+  event.preventDefault();
+  (event.shiftKey ? last : first).focus();
+}
+
+/** Where a key leads in a row of `count` items; `at` is -1 while none has the focus. None for other keys. */
+export function stepTo(key: string, at: number, count: number): number | null {
+  if (count === 0) return null;
+  switch (key) {
+    case 'Home':
+      return 0;
+    case 'End':
+      return count - 1;
+    case 'ArrowDown':
+    case 'ArrowRight':
+      return Math.min(at + 1, count - 1);
+    case 'ArrowUp':
+    case 'ArrowLeft':
+      return at < 0 ? count - 1 : Math.max(at - 1, 0);
+    default:
+      return null;
+  }
+}
+
+/** Moves the focus among the items by arrow keys, Home and End; answers the item that has it then. */
+export function moveFocus(event: KeyboardEvent, selector: string): HTMLElement | null {
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)];
+  const to = stepTo(event.key, items.indexOf(document.activeElement as HTMLElement), items.length);
+  const item = to === null ? null : items[to]!;
+  if (!item) return null;
+  event.preventDefault();
+  item.focus();
+  item.scrollIntoView({ block: 'nearest' });
+  return item;
+}
+
+/**
+ * When what appeared goes away, the focus returns to whoever had it before, else to the panel around it;
+ * unless by then it is where somebody wanted it.
+ */
+export function useFocusReturn(inside: RefObject<HTMLElement | null>): void {
+  // Read while rendering: a field inside that focuses itself does so before any effect runs.
+  const [opener] = useState(() => document.activeElement);
+  useLayoutEffect(() => {
+    const home = inside.current?.parentElement?.closest('[aria-modal="true"]');
+    return () =>
+      queueMicrotask(() => {
+        for (const target of [opener, home]) {
+          if (document.activeElement !== document.body) return;
+          if (target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true });
+        }
+      });
+  }, [inside, opener]);
+}

@@ -1,0 +1,39 @@
+export interface PopoverPlacement {
+  readonly placement: 'down' | 'up';
+  readonly left: number;
+  /** From the window's top, when it opens downwards. */
+  readonly top?: number;
+  /** From the window's bottom, when it opens upwards. */
+  readonly bottom?: number;
+  /** The room on the chosen side. */
+  readonly maxHeight: number;
+}
+
+interface PopoverWish {
+  readonly width: number;
+  readonly height: number;
+  readonly prefer: 'down' | 'up';
+  readonly gap?: number;
+  readonly margin?: number;
+}
+
+/** Beside the trigger on the preferred side, or on the other one where only that has the room. */
+export function placePopover(
+  trigger: { readonly left: number; readonly top: number; readonly bottom: number },
+  view: { readonly width: number; readonly height: number },
+  { width, height, prefer, gap = 6, margin = 8 }: PopoverWish,
+): PopoverPlacement {
+  const room = {
+    down: Math.max(0, view.height - trigger.bottom - gap - margin),
+    up: Math.max(0, trigger.top - gap - margin),
+  };
+  const other = prefer === 'down' ? 'up' : 'down';
+  const moves = room[prefer] < height && (room[other] >= height || room[other] > room[prefer]);
+  const placement = moves ? other : prefer;
+  return {
+    placement,
+    left: Math.max(margin, Math.min(trigger.left, view.width - margin - width)),
+    ...(placement === 'down' ? { top: trigger.bottom + gap } : { bottom: view.height - trigger.top + gap }),
+    maxHeight: room[placement],
+  };
+}

@@ -1,0 +1,19 @@
+export const DAY = 86_400_000;
+
+/** The local midnight that begins the day of `time`. */
+export const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
+
+/** How long ago something happened, in a few words; nothing for a time that is missing. */
+export function relativeTime(ts: number | null | undefined, now = Date.now()): string {
+  if (!ts || !Number.isFinite(ts) || ts < 0) return '';
+  const minutes = Math.floor((now - ts) / 60_000);
+  if (minutes < 1) return '刚刚';
+  if (minutes < 60) return `${minutes} 分钟前`;
+  const days = Math.round((startOfDay(now) - startOfDay(ts)) / DAY);
+  if (days <= 0) return `${Math.floor(minutes / 60)} 小时前`;
+  if (days === 1) return '昨天';
+  if (days < 7) return `${days} 天前`;
+  const then = new Date(ts);
+  const date = `${then.getMonth() + 1}月${then.getDate()}日`;
+  return then.getFullYear() === new Date(now).getFullYear() ? date : `${then.getFullYear()}年${date}`;
+}
