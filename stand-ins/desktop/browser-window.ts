@@ -1,0 +1,414 @@
+import { EventEmitter } from 'node:events';
+import { readFileSync } from 'node:fs';
+import type {
+  BrowserWindowConstructorOptions,
+  BrowserWindow as ElectronBrowserWindow,
+  LoadFileOptions,
+  Rectangle,
+} from 'electron';
+import type { Page, Route } from 'playwright-core';
+import { chromium, navigation, pages } from './desktop';
+import { callHandler } from './ipc-main';
+import { PageLink } from './page-link';
+import type { FromPage, ToPage } from './page-shell';
+import { screen } from './screen';
+import { switches } from './switches';
+import { WebContents } from './web-contents';
+
+type Known = Pick<
+  ElectronBrowserWindow,
+  | 'id'
+  | 'loadFile'
+  | 'loadURL'
+  | 'show'
+  | 'showInactive'
+  | 'hide'
+  | 'focus'
+  | 'close'
+  | 'destroy'
+  | 'minimize'
+  | 'maximize'
+  | 'unmaximize'
+  | 'restore'
+  | 'isDestroyed'
+  | 'isVisible'
+  | 'isMinimized'
+  | 'isMaximized'
+  | 'isFocused'
+  | 'getBounds'
+  | 'getNormalBounds'
+  | 'setBounds'
+  | 'getTitle'
+>;
+
+interface Event {
+  defaultPrevented: boolean;
+  preventDefault(): void;
+}
+
+export function event(): Event {
+  return {
+    defaultPrevented: false,
+    preventDefault() {
+      this.defaultPrevented = true;
+    },
+  };
+}
+
+type Placed = 'normal' | 'minimized' | 'maximized';
+
+const all = new Map<number, BrowserWindow>();
+let lastId = 0;
+let focused: BrowserWindow | null = null;
+
+const withoutHash = (url: string) => url.split('#')[0];
+
+/** Hears that a window is gone; the application decides what follows. */
+export const windowClosed = new EventEmitter();
+
+export class BrowserWindow extends EventEmitter implements Known {
+  static getAllWindows = (): BrowserWindow[] => [...all.values()];
+  static getFocusedWindow = (): BrowserWindow | null => focused;
+  static fromId = (id: number): BrowserWindow | null => all.get(id) ?? null;
+  static fromWebContents = (contents: unknown): BrowserWindow | null =>
+    [...all.values()].find((window) => window.webContents === contents) ?? null;
+
+  readonly id = ++lastId;
+  readonly webContents = new WebContents(this.id);
+  #normal: Rectangle;
+  #placed: Placed = 'normal';
+  #visible: boolean;
+  #destroyed = false;
+  #closing: Promise<boolean> | null = null;
+  #zoom = 1;
+  #title: string;
+  #loaded = '';
+  #page: Page | null = null;
+  readonly #minimum: { width: number; height: number };
+  readonly #link: Promise<PageLink>;
+  /** Steps on the real window, one after another. */
+  #steps: Promise<unknown>;
+
+  constructor(options: BrowserWindowConstructorOptions = {}) {
+    super();
+    const { width = 800, height = 600, minWidth = 0, minHeight = 0 } = options;
+    const area = screen.getPrimaryDisplay().workArea;
+    this.#minimum = { width: minWidth, height: minHeight };
+    this.#normal = {
+      x: options.x ?? area.x + Math.floor((area.width - width) / 2),
+      y: options.y ?? area.y + Math.floor((area.height - height) / 2),
+      width: Math.max(width, minWidth),
+      height: Math.max(height, minHeight),
+    };
+    this.#title = options.title ?? '';
+    this.#visible = options.show !== false;
+    if (this.#visible) focused = this;
+    const preload = options.webPreferences?.preload;
+    this.#link = this.#open(preload ? readFileSync(preload, 'utf8') : '');
+    this.#steps = this.#link.catch((error) => {
+      console.error('[desktop] no window:', error);
+      this.#gone();
+    });
+    all.set(this.id, this);
+  }
+
+  async #open(preload: string): Promise<PageLink> {
+    const page = await chromium().openPage(this.#normal);
+    this.#page = page;
+    page.on('close', () => this.#gone());
+    page.on('load', () => this.webContents.emit('did-finish-load'));
+    page.on('crash', () =>
+      this.webContents.emit('render-process-gone', event(), { reason: 'crashed', exitCode: 1 }),
+    );
+    page.on('dialog', (dialog) => {
+      if (dialog.type() !== 'beforeunload') return;
+      // The page does not want to go. Unless the core overrules it, the window stays.
+      const asked = event();
+      this.webContents.emit('will-prevent-unload', asked);
+      if (!asked.defaultPrevented) this.#refused?.();
+      void (asked.defaultPrevented ? dialog.accept() : dialog.dismiss()).catch(() => {});
+    });
+    const link = await PageLink.open(page, preload, (message) => void this.#hear(message));
+    this.webContents.attach(link);
+    return link;
+  }
+
+  async #hear(message: FromPage): Promise<void> {
+    const link = await this.#link;
+    switch (message.t) {
+      case 'hello':
+        return this.#tellState();
+      case 'painted':
+        this.emit('ready-to-show');
+        return;
+      case 'zoom':
+        this.#zoom = message.factor;
+        return this.#fit();
+      case 'open':
+        return this.webContents.askToOpen(message.url);
+      case 'files':
+        return link.answerFiles(message.id);
+      case 'invoke':
+        return link.send(await this.#reply(message));
+    }
+  }
+
+  async #reply({ id, channel, args }: FromPage & { t: 'invoke' }): Promise<ToPage> {
+    try {
+      const value = structuredClone(await callHandler(this.webContents, channel, args));
+      return { t: 'reply', id, value };
+    } catch (error) {
+      return { t: 'reply', id, error: `Error invoking remote method '${channel}': ${error}` };
+    }
+  }
+
+  async #tellState(): Promise<void> {
+    const link = await this.#link;
+    await link.send({ t: 'state', visible: this.isVisible(), focused: this.isFocused() });
+  }
+
+  #step(step: (link: PageLink) => Promise<unknown>): void {
+    this.#steps = this.#steps.then(async () => {
+      if (this.#destroyed) return;
+      await step(await this.#link).catch((error) => {
+        if (!this.#destroyed) console.warn('[desktop]', error);
+      });
+    });
+  }
+
+  #load(address: string): Promise<void> {
+    this.#loaded = withoutHash(address)!;
+    return new Promise((done, fail) => {
+      this.#step(async ({ page }) => {
+        try {
+          await page.goto(address, { waitUntil: 'load', timeout: 0 });
+          done();
+        } catch (error) {
+          const description = error instanceof Error ? (error.message.split('\n')[0] ?? '') : String(error);
+          this.webContents.emit('did-fail-load', event(), -2, description, pages.fileUrlOf(address), true);
+          fail(error);
+        }
+      });
+    });
+  }
+
+  loadFile(path: string, { hash = '' }: LoadFileOptions = {}): Promise<void> {
+    return this.#load(pages.addressOf(path, hash));
+  }
+
+  loadURL(url: string): Promise<void> {
+    pages.allow(url);
+    return this.#load(url);
+  }
+
+  /** Whether the page may load this document: its own again always, another one if the core lets it. */
+  mayNavigate(url: string): boolean {
+    if (withoutHash(url) === this.#loaded) return true;
+    const asked = { ...event(), url: pages.fileUrlOf(url) };
+    this.webContents.emit('will-navigate', asked, asked.url);
+    return !asked.defaultPrevented;
+  }
+
+  owns(page: Page): boolean {
+    return this.#page === page;
+  }
+
+  get page(): Page | null {
+    return this.#page;
+  }
+
+  #setWindow(
+    bounds: { windowState?: Placed } | { left: number; top: number; width: number; height: number },
+  ): void {
+    this.#step(async ({ session }) => {
+      const { windowId } = await session.send('Browser.getWindowForTarget');
+      await session.send('Browser.setWindowBounds', { windowId, bounds });
+      await this.#fit();
+    });
+  }
+
+  /** The page's zoom: fewer of its pixels on the same surface. */
+  async #fit(): Promise<void> {
+    const { session } = await this.#link;
+    await session.send('Emulation.clearDeviceMetricsOverride');
+    if (this.#zoom === 1) return;
+    const { cssVisualViewport: view } = await session.send('Page.getLayoutMetrics');
+    const scale = this.#zoom;
+    await session.send('Emulation.setDeviceMetricsOverride', {
+      width: Math.round(view.clientWidth / scale),
+      height: Math.round(view.clientHeight / scale),
+      deviceScaleFactor: scale,
+      scale,
+      mobile: false,
+    });
+  }
+
+  #place(placed: Placed): void {
+    if (this.#placed === placed) return;
+    const before = this.#placed;
+    this.#placed = placed;
+    this.#setWindow({ windowState: 'normal' });
+    if (placed !== 'normal') this.#setWindow({ windowState: placed });
+    if (before === 'minimized') this.emit('restore');
+    if (before === 'maximized' && placed === 'normal') this.emit('unmaximize');
+    if (placed === 'minimized') this.emit('minimize');
+    if (placed === 'maximized') this.emit('maximize');
+    void this.#tellState();
+  }
+
+  maximize(): void {
+    this.#place('maximized');
+  }
+
+  unmaximize(): void {
+    if (this.#placed === 'maximized') this.#place('normal');
+  }
+
+  minimize(): void {
+    if (focused === this) focused = null;
+    this.#place('minimized');
+  }
+
+  restore(): void {
+    this.#place('normal');
+  }
+
+  show(): void {
+    const before = this.#visible;
+    this.#visible = true;
+    if (!before && !switches.headless) this.#setWindow({ windowState: 'normal' });
+    if (!before) this.emit('show');
+    this.focus();
+  }
+
+  showInactive(): void {
+    if (!this.#visible) this.emit('show');
+    this.#visible = true;
+    void this.#tellState();
+  }
+
+  hide(): void {
+    if (!this.#visible) return;
+    this.#visible = false;
+    if (focused === this) focused = null;
+    // A browser cannot hide a window; out of sight it is at least out of the way.
+    if (!switches.headless) this.#setWindow({ windowState: 'minimized' });
+    this.emit('hide');
+    void this.#tellState();
+  }
+
+  focus(): void {
+    const before = focused;
+    if (before === this) return void this.#tellState();
+    focused = this;
+    this.#step(({ page }) => page.bringToFront());
+    if (before) {
+      before.emit('blur');
+      void before.#tellState();
+    }
+    this.emit('focus');
+    void this.#tellState();
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed;
+  }
+
+  isVisible(): boolean {
+    return this.#visible && this.#placed !== 'minimized' && !this.#destroyed;
+  }
+
+  isMinimized(): boolean {
+    return this.#placed === 'minimized';
+  }
+
+  isMaximized(): boolean {
+    return this.#placed === 'maximized';
+  }
+
+  isFocused(): boolean {
+    return focused === this;
+  }
+
+  getTitle(): string {
+    return this.#title;
+  }
+
+  getBounds(): Rectangle {
+    if (this.#placed === 'maximized') return { ...screen.getDisplayMatching(this.#normal).workArea };
+    return { ...this.#normal };
+  }
+
+  getNormalBounds(): Rectangle {
+    return { ...this.#normal };
+  }
+
+  setBounds(wanted: Partial<Rectangle>): void {
+    const before = this.#normal;
+    const next = { ...before, ...wanted };
+    next.width = Math.max(next.width, this.#minimum.width);
+    next.height = Math.max(next.height, this.#minimum.height);
+    this.#normal = next;
+    this.#setWindow({ left: next.x, top: next.y, width: next.width, height: next.height });
+    if (before.x !== next.x || before.y !== next.y) this.emit('move');
+    if (before.width !== next.width || before.height !== next.height) this.emit('resize');
+  }
+
+  /** Tells a waiting `leave` that the page refused. */
+  #refused: (() => void) | null = null;
+
+  close(): void {
+    void this.leave();
+  }
+
+  /** Closes as the user would: core and page may refuse. Answers whether the window is gone. */
+  leave(): Promise<boolean> {
+    this.#closing ??= this.#leave().finally(() => {
+      this.#closing = null;
+    });
+    return this.#closing;
+  }
+
+  async #leave(): Promise<boolean> {
+    if (this.#destroyed) return true;
+    const asked = event();
+    this.emit('close', asked);
+    if (asked.defaultPrevented) return false;
+    const { page } = await this.#link;
+    return new Promise((answer) => {
+      this.#refused = () => answer(false);
+      if (page.isClosed()) return answer(true);
+      page.once('close', () => answer(true));
+      page.close({ runBeforeUnload: true }).catch(() => answer(true));
+    });
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.#gone();
+    void this.#link.then(({ page }) => page.close()).catch(() => {});
+  }
+
+  #gone(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    all.delete(this.id);
+    if (focused === this) focused = null;
+    this.webContents.gone();
+    this.emit('closed');
+    windowClosed.emit('closed', all.size);
+  }
+}
+
+navigation.allows = (route: Route) => {
+  const request = route.request();
+  if (!request.isNavigationRequest()) return true;
+  try {
+    const frame = request.frame();
+    if (frame.parentFrame()) return true;
+    const window = BrowserWindow.getAllWindows().find((known) => known.owns(frame.page()));
+    return window?.mayNavigate(request.url()) ?? false;
+  } catch {
+    return false; // a window that a page opened past the shell
+  }
+};

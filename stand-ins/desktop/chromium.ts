@@ -1,0 +1,163 @@
+import { mkdirSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type BrowserContext, chromium, type Page, type Route } from 'playwright-core';
+import { findBrowser } from './find-browser';
+
+export interface ScreenInfo {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  availLeft: number;
+  availTop: number;
+  availWidth: number;
+  availHeight: number;
+  devicePixelRatio: number;
+  isPrimary: boolean;
+  id: string;
+}
+
+export interface ChromiumOptions {
+  /** Where the pages' storage lives. */
+  profile: string;
+  headless: boolean;
+  /** Lets a second driver, a test, connect on a loopback port that the browser chooses. */
+  remote: boolean;
+  serve(route: Route): Promise<void>;
+}
+
+const BLANK = 'data:text/html,';
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+/** The installed browser, started when the first window needs it and again after it ended. */
+export class Chromium {
+  readonly #options: ChromiumOptions;
+  #context: Promise<BrowserContext> | null = null;
+  #opening: Promise<unknown> = Promise.resolve();
+  readonly #own = new WeakSet<Page>();
+
+  constructor(options: ChromiumOptions) {
+    this.#options = options;
+  }
+
+  context(): Promise<BrowserContext> {
+    this.#context ??= this.#launch().catch((error) => {
+      this.#context = null;
+      throw error;
+    });
+    return this.#context;
+  }
+
+  async #launch(): Promise<BrowserContext> {
+    const { profile, headless, remote, serve } = this.#options;
+    mkdirSync(profile, { recursive: true });
+    const root = process.getuid?.() === 0;
+    const context = await this.#start(() =>
+      chromium.launchPersistentContext(profile, {
+        executablePath: findBrowser(),
+        headless,
+        viewport: null,
+        chromiumSandbox: !root,
+        ignoreDefaultArgs: ['--enable-automation'],
+        handleSIGINT: false,
+        handleSIGTERM: false,
+        handleSIGHUP: false,
+        args: [
+          // An application window has neither tabs nor an address, and what it opens has none either.
+          `--app=${BLANK}`,
+          // Everything that a page needs is served below: it has no business with any network.
+          '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1',
+          ...(headless ? ['--screen-info={1920x1080}'] : []),
+          ...(root && !headless ? ['--test-type'] : []),
+          ...(remote ? ['--remote-debugging-port=0'] : []),
+        ],
+      }),
+    );
+    context.on('close', () => {
+      this.#context = null;
+    });
+    context.on('page', (page) => {
+      // Whatever a page opens past the shell never shows.
+      setImmediate(() => {
+        if (!this.#own.has(page) && page.url() !== BLANK) void page.close().catch(() => {});
+      });
+    });
+    await context.grantPermissions(['clipboard-read', 'clipboard-write', 'notifications']);
+    await context.route('**/*', serve);
+    return context;
+  }
+
+  /** A browser that lost its core a moment ago may still hold the profile. */
+  async #start(launch: () => Promise<BrowserContext>): Promise<BrowserContext> {
+    for (let attempt = 0; ; attempt++) {
+      try {
+        return await launch();
+      } catch (error) {
+        if (attempt === 20 || !/existing browser session|ProcessSingleton|profile/i.test(String(error)))
+          throw error;
+        await pause(250);
+      }
+    }
+  }
+
+  async screens(): Promise<ScreenInfo[]> {
+    const context = await this.context();
+    const session = await context.newCDPSession(await this.#anyPage(context));
+    try {
+      const answer = (await session.send('Emulation.getScreenInfos' as never)) as {
+        screenInfos: ScreenInfo[];
+      };
+      return answer.screenInfos;
+    } finally {
+      await session.detach().catch(() => {});
+    }
+  }
+
+  async #anyPage(context: BrowserContext): Promise<Page> {
+    return context.pages().find((page) => !page.isClosed()) ?? (await context.newPage());
+  }
+
+  /** A new, empty window without a tie to any other. */
+  openPage(bounds: { x: number; y: number; width: number; height: number }): Promise<Page> {
+    const opened = this.#opening.then(() => this.#open(bounds));
+    this.#opening = opened.catch(() => {});
+    return opened;
+  }
+
+  async #open(bounds: { x: number; y: number; width: number; height: number }): Promise<Page> {
+    const context = await this.context();
+    const opener = await this.#anyPage(context);
+    const session = await context.newCDPSession(opener);
+    const made = context.waitForEvent('page', { timeout: 20_000 });
+    made.then((page) => this.#own.add(page)).catch(() => {});
+    const { frameTree } = await session.send('Page.getFrameTree');
+    // The page's own `window.open` leads to the user's browser; a world of its own has the real one.
+    const { executionContextId } = await session.send('Page.createIsolatedWorld', {
+      frameId: frameTree.frame.id,
+    });
+    const place = `left=${bounds.x},top=${bounds.y},width=${bounds.width},height=${bounds.height}`;
+    await session.send('Runtime.evaluate', {
+      contextId: executionContextId,
+      expression: `void window.open('about:blank', '', 'noopener,popup,${place}')`,
+      userGesture: true,
+    });
+    const page = await made;
+    await session.detach().catch(() => {});
+    // On a display the first, empty window would stay in sight.
+    if (!this.#options.headless && opener.url() === BLANK) await opener.close();
+    return page;
+  }
+
+  /** Where a second driver connects. */
+  async endpoint(): Promise<string> {
+    await this.context();
+    const text = await readFile(join(this.#options.profile, 'DevToolsActivePort'), 'utf8');
+    return `http://127.0.0.1:${text.split('\n')[0]}`;
+  }
+
+  async close(): Promise<void> {
+    const context = await this.#context?.catch(() => null);
+    if (context) await Promise.race([context.close().catch(() => {}), pause(4000)]);
+  }
+}

@@ -1,0 +1,105 @@
+import { spawn } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { cp, rename, rm } from 'node:fs/promises';
+import { basename, extname, join } from 'node:path';
+import type { Clipboard, Net, PowerSaveBlocker, Protocol, Shell } from 'electron';
+import type { Page } from 'playwright-core';
+import { BrowserWindow } from './browser-window';
+import { pages } from './desktop';
+import type { SchemeHandler } from './pages';
+import { userDataDir } from './paths';
+import { switches } from './switches';
+
+/** What went to the system outside, for a test to read. */
+export const outside = {
+  opened: [] as string[],
+  revealed: [] as string[],
+  trashed: [] as string[],
+};
+
+const openers: Partial<Record<NodeJS.Platform, string[]>> = {
+  darwin: ['open'],
+  win32: ['explorer.exe'],
+  linux: ['xdg-open'],
+};
+
+function openOutside(what: string): void {
+  const [command, ...args] = openers[process.platform] ?? [];
+  if (switches.headless || !command) {
+    console.log(`[desktop] to open: ${what}`);
+    return;
+  }
+  const child = spawn(command, [...args, what], { detached: true, stdio: 'ignore' });
+  child.on('error', (error) => console.warn('[desktop]', error.message));
+  child.unref();
+}
+
+export const shell: Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder' | 'trashItem' | 'beep'> = {
+  async openExternal(url) {
+    outside.opened.push(url);
+    openOutside(url);
+  },
+  async openPath(path) {
+    outside.opened.push(path);
+    openOutside(path);
+    return '';
+  },
+  showItemInFolder(path) {
+    outside.revealed.push(path);
+    openOutside(join(path, '..'));
+  },
+  /** The trash is a folder of the application here: nothing is deleted for good. */
+  async trashItem(path) {
+    const trash = join(userDataDir(), 'trash');
+    mkdirSync(trash, { recursive: true });
+    const name = basename(path, extname(path));
+    const target = join(trash, `${name} ${Date.now()}-${outside.trashed.length}${extname(path)}`);
+    try {
+      await rename(path, target);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+      await cp(path, target, { recursive: true });
+      await rm(path, { recursive: true });
+    }
+    outside.trashed.push(path);
+  },
+  beep() {},
+};
+
+/** The browser's own way to the system's clipboard, from whichever page is there. */
+export const clipboard: Pick<Clipboard, 'writeText' | 'readText'> = {
+  async writeText(text) {
+    await clipboardPage().evaluate((value) => navigator.clipboard.writeText(value), text);
+  },
+  readText: () => clipboardPage().evaluate(() => navigator.clipboard.readText()),
+};
+
+function clipboardPage(): Page {
+  const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
+  if (!window?.page) throw new Error('The clipboard needs an open window');
+  return window.page;
+}
+
+const blockers = new Set<number>();
+let lastBlocker = 0;
+
+export const powerSaveBlocker: Pick<PowerSaveBlocker, 'start' | 'stop' | 'isStarted'> = {
+  start() {
+    blockers.add(++lastBlocker);
+    return lastBlocker;
+  },
+  stop: (id) => blockers.delete(id),
+  isStarted: (id) => blockers.has(id),
+};
+
+export const protocol: Pick<Protocol, 'registerSchemesAsPrivileged' | 'handle'> = {
+  registerSchemesAsPrivileged() {},
+  handle(scheme, handler) {
+    pages.schemes.set(scheme, handler as unknown as SchemeHandler);
+  },
+};
+
+export const net: Pick<Net, 'fetch' | 'isOnline'> = {
+  fetch: (input, init) => fetch(input as string, init as RequestInit) as never,
+  isOnline: () => true,
+};

@@ -1,0 +1,82 @@
+import { EventEmitter } from 'node:events';
+import type { WebContents as ElectronWebContents, HandlerDetails, WindowOpenHandlerResponse } from 'electron';
+import { pages } from './desktop';
+import type { PageLink } from './page-link';
+
+type Known = Pick<
+  ElectronWebContents,
+  'id' | 'send' | 'getURL' | 'isDestroyed' | 'executeJavaScript' | 'setWindowOpenHandler' | 'reload'
+>;
+
+export interface MainFrame {
+  readonly url: string;
+  readonly parent: null;
+}
+
+export class WebContents extends EventEmitter implements Known {
+  readonly id: number;
+  readonly mainFrame: MainFrame;
+  #link: PageLink | null = null;
+  #destroyed = false;
+  #openHandler: (details: HandlerDetails) => WindowOpenHandlerResponse = () => ({ action: 'allow' });
+  /** What waits for the page's window. */
+  readonly #attached: Promise<PageLink>;
+  #attach!: (link: PageLink) => void;
+
+  constructor(id: number) {
+    super();
+    this.id = id;
+    this.#attached = new Promise((attach) => {
+      this.#attach = attach;
+    });
+    const urlNow = () => this.getURL();
+    this.mainFrame = {
+      get url() {
+        return urlNow();
+      },
+      parent: null,
+    };
+  }
+
+  attach(link: PageLink): void {
+    this.#link = link;
+    this.#attach(link);
+  }
+
+  gone(): void {
+    this.#destroyed = true;
+    this.#link = null;
+    this.emit('destroyed');
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed;
+  }
+
+  getURL(): string {
+    return this.#link ? pages.fileUrlOf(this.#link.page.url()) : '';
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (this.#destroyed) throw new TypeError('Object has been destroyed');
+    void this.#link?.send({ t: 'push', channel, args });
+  }
+
+  reload(): void {
+    void this.#link?.page.reload().catch(() => {});
+  }
+
+  async executeJavaScript(code: string): Promise<unknown> {
+    const { page } = await this.#attached;
+    return page.evaluate(code);
+  }
+
+  setWindowOpenHandler(handler: (details: HandlerDetails) => WindowOpenHandlerResponse): void {
+    this.#openHandler = handler;
+  }
+
+  /** A page asked for a window; none of ours may have one, so only the handler hears of it. */
+  askToOpen(url: string): void {
+    this.#openHandler({ url, frameName: '', features: '', disposition: 'foreground-tab' } as HandlerDetails);
+  }
+}
