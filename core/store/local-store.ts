@@ -115,6 +115,8 @@ const CHAT = upsertOf<AgentChat>(
 const UNDER = "workspace_id = ? AND (path = ? OR (path >= ? || '/' AND path < ? || '0'))";
 const under = (workspaceId: string, path: string) => [workspaceId, path, path, path];
 
+const opKey = (op: Pick<PendingOp, 'workspace_id' | 'path'>) => `${op.workspace_id}\n${op.path}`;
+
 const BINDING = 'binding:';
 
 /** All that the core remembers between runs, except credentials and window preferences. */
@@ -126,7 +128,18 @@ export class LocalStore {
   private writes = 0;
   private saving = false;
 
-  constructor(readonly db: Sqlite) {}
+  /**
+   * Ids of the queued operations by path, for which the table has no index: a scan queues thousands. Ids of rows that
+   * are gone do no harm, the table never gives one out again.
+   */
+  private readonly opIds = new Map<string, number[]>();
+
+  constructor(readonly db: Sqlite) {
+    const ops = db.all<Pick<PendingOp, 'id' | 'workspace_id' | 'path'>>(
+      'SELECT id, workspace_id, path FROM pending_ops',
+    );
+    for (const op of ops) this.opIds.set(opKey(op), [...(this.opIds.get(opKey(op)) ?? []), op.id]);
+  }
 
   static async open(dir: string): Promise<LocalStore> {
     const db = await Sqlite.open(dir);
@@ -188,6 +201,10 @@ export class LocalStore {
     return this.db.get<{ n: number }>(sql, params)?.n ?? 0;
   }
 
+  private lastId(): number {
+    return this.count('SELECT last_insert_rowid() AS n', []);
+  }
+
   // Catalogue baseline
 
   upsertIndex(row: Omit<LocalIndexRow, 'inode' | 'synced_at'> & Partial<LocalIndexRow>): void {
@@ -241,14 +258,16 @@ export class LocalStore {
 
   /** Only the newest request for a path waits; one that is being sent is left alone. */
   enqueue(op: NewPendingOp): void {
-    this.write(
-      "DELETE FROM pending_ops WHERE workspace_id = ? AND path = ? AND state IN ('queued', 'failed')",
-      [op.workspace_id, op.path],
-    );
+    const running = (this.opIds.get(opKey(op)) ?? []).filter((id) => {
+      const old = this.db.get<Pick<PendingOp, 'state'>>('SELECT state FROM pending_ops WHERE id = ?', [id]);
+      if (old && old.state !== 'running') this.markOpDone(id);
+      return old?.state === 'running';
+    });
     this.write(
       'INSERT INTO pending_ops (workspace_id, op, path, new_path, enqueued_at) VALUES (?, ?, ?, ?, ?)',
       [op.workspace_id, op.op, op.path, op.new_path ?? null, op.enqueued_at],
     );
+    this.opIds.set(opKey(op), [...running, this.lastId()]);
   }
 
   nextOps(workspaceId: string, limit = 8): PendingOp[] {
@@ -582,7 +601,7 @@ export class LocalStore {
        SELECT ?, ?, ?, ?, COALESCE(MAX(position), 0) + 1, ? FROM agent_chat_queue WHERE chat_id = ?`,
       [chatId, text, providerId, modelId, Date.now(), chatId],
     );
-    return this.count('SELECT last_insert_rowid() AS n', []);
+    return this.lastId();
   }
 
   agentQueueRemove(chatId: string, id: number): void {

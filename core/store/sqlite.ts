@@ -1,7 +1,7 @@
 import { mkdirSync, renameSync } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import initSqlJs, { type Database, type SqlJsStatic, type SqlValue } from 'sql.js';
+import initSqlJs, { type Database, type SqlJsStatic, type SqlValue, type Statement } from 'sql.js';
 import { SCHEMA } from './schema';
 import { readIfThereSync, replaceFileSync } from './whole-file';
 
@@ -16,8 +16,13 @@ export class LocalStoreUnavailableError extends Error {
   }
 }
 
+/** The database lives in memory: its own care for crashes would cost most of each statement and protect nothing. */
+const IN_MEMORY = 'PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA locking_mode = EXCLUSIVE;';
+
 /** The database in memory, and the one file that holds its last complete image. */
 export class Sqlite {
+  /** Prepared once for each text, until the next image. */
+  private readonly statements = new Map<string, Statement>();
   /** Counts the images taken, so that an older one never replaces a newer one. */
   private images = 0;
   private saving = false;
@@ -32,23 +37,24 @@ export class Sqlite {
     const engine = await loadEngine();
     const file = join(dir, DATABASE_FILE);
     const sqlite = new Sqlite(new engine.Database(readIfThereSync(file)), file);
-    sqlite.exec(SCHEMA);
+    sqlite.exec(IN_MEMORY + SCHEMA);
     return sqlite;
   }
 
   run(sql: string, params: SqlParams = []): void {
-    this.database.run(sql, [...params]);
+    this.all(sql, params);
   }
 
   all<Row = Record<string, SqlValue>>(sql: string, params: SqlParams = []): Row[] {
-    const statement = this.database.prepare(sql);
+    const statement = this.statements.get(sql) ?? this.database.prepare(sql);
+    this.statements.set(sql, statement);
     try {
       statement.bind([...params]);
       const rows: Row[] = [];
       while (statement.step()) rows.push(statement.getAsObject() as Row);
       return rows;
     } finally {
-      statement.free();
+      statement.reset();
     }
   }
 
@@ -60,11 +66,19 @@ export class Sqlite {
     this.database.exec(script);
   }
 
+  private image(): Uint8Array {
+    // Taking the image reopens the database: its statements and settings end there.
+    this.statements.clear();
+    const bytes = this.database.export();
+    this.exec(IN_MEMORY);
+    return bytes;
+  }
+
   /** Writes the database back at once, for the moments after which the process may be gone. */
   flush(): void {
     if (!this.file) return;
     // A write in the background still holds the usual temporary file.
-    replaceFileSync(this.file, this.database.export(), `${this.file}${this.saving ? '.last' : ''}.tmp`);
+    replaceFileSync(this.file, this.image(), `${this.file}${this.saving ? '.last' : ''}.tmp`);
     this.images++;
   }
 
@@ -74,7 +88,7 @@ export class Sqlite {
     const { file } = this;
     const tmp = `${file}.tmp`;
     const image = ++this.images;
-    const bytes = this.database.export();
+    const bytes = this.image();
     this.saving = true;
     try {
       const handle = await open(tmp, 'w');

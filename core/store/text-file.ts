@@ -10,6 +10,7 @@ import {
   terminatorOf,
   toLf,
 } from '../../common/text';
+import { commonLines } from './common-lines';
 
 export interface DecodedText {
   readonly text: string;
@@ -170,6 +171,15 @@ export function mergeIntoOriginal(currentText: string, newText: string, lineEndi
   let tail = 0;
   for (; tail < shorter - head && same(old.at(-1 - tail)!, merged.at(-1 - tail)!); tail++) {
     merged[merged.length - 1 - tail] = old.at(-1 - tail)!;
+  }
+  const oldMiddle = old.slice(head, old.length - tail);
+  if (oldMiddle.some((line) => line.end !== '' && line.end !== end)) {
+    const textOf = (line: Line) => line.text;
+    const newMiddle = merged.slice(head, merged.length - tail);
+    for (const [from, to] of commonLines(oldMiddle.map(textOf), newMiddle.map(textOf))) {
+      const bothEnd = oldMiddle[from]!.end !== '' && newMiddle[to]!.end !== '';
+      if (bothEnd) merged[head + to] = oldMiddle[from]!;
+    }
   }
   return joinLines(merged);
 }

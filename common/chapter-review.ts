@@ -1,0 +1,82 @@
+/** Marks that a chapter's audit and settlement no longer describe its text. Both layers write and read them. */
+
+export const AUDIT_REVIEW_NOTICE = '本章正文已修改，原审稿结果需要重新核对。请重新审稿。';
+export const SETTLEMENT_REVIEW_NOTICE = '本章正文已修改，原结算资料需要重新核对。请重新结算。';
+export const OUTDATED_SUMMARY_NOTICE = '> 本章正文已修改，原结算摘要和台账需要重新核对。请重新结算本章。';
+export const OUTDATED_PENDING_MESSAGE = '正文已修改，这份待确认结算结果已过期，请重新生成结算结果。';
+
+/** A chapter number as file names carry it: at least three digits. */
+export const pad3 = (number: number): string => String(Math.max(0, Math.trunc(number))).padStart(3, '0');
+
+export const chapterAuditPath = (chapter: number): string => `写作任务/第${pad3(chapter)}章-审稿.json`;
+export const auditReviewPath = (chapter: number): string => `写作任务/第${pad3(chapter)}章-审稿待复核.md`;
+export const chapterSummaryPath = (chapter: number): string => `章节结算/第${pad3(chapter)}章-摘要.md`;
+export const settlePendingPath = (chapter: number): string => `章节结算/第${pad3(chapter)}章-待确认.json`;
+export const settlementReviewPath = (chapter: number): string =>
+  `章节结算/第${pad3(chapter)}章-结算待复核.md`;
+
+export const isOutdatedSummary = (text: string | null | undefined): boolean =>
+  text?.startsWith(OUTDATED_SUMMARY_NOTICE) ?? false;
+
+export const markOutdatedSummary = (text: string): string =>
+  isOutdatedSummary(text) ? text : `${OUTDATED_SUMMARY_NOTICE}\n\n${text}`;
+
+export function isOutdatedPending(text: string | null | undefined): boolean {
+  try {
+    const parsed = JSON.parse(text ?? '') as { _nimbraOutdatedChapterResult?: unknown } | null;
+    return parsed?._nimbraOutdatedChapterResult === true;
+  } catch {
+    return false;
+  }
+}
+
+export const markOutdatedPending = (text: string): string =>
+  isOutdatedPending(text)
+    ? text
+    : JSON.stringify({ _nimbraOutdatedChapterResult: true, 说明: OUTDATED_PENDING_MESSAGE, 原结果: text });
+
+/** The texts of a chapter's side files, null where there is no file. */
+export interface ChapterReviewSnapshot {
+  readonly audit: string | null;
+  readonly auditReview: string | null;
+  readonly summary: string | null;
+  readonly pending: string | null;
+  readonly settlementReview: string | null;
+}
+
+/** One mark to write: the side file, its text before (null: no file) and with the mark. */
+export interface ChapterReviewChange {
+  readonly path: string;
+  readonly previous: string | null;
+  readonly marked: string;
+}
+
+/** The marks that a chapter gets when its text changes, in the order in which they are written. */
+export function chapterReviewChanges(
+  chapter: number,
+  snapshot: ChapterReviewSnapshot,
+): ChapterReviewChange[] {
+  const { audit, auditReview, summary, pending, settlementReview } = snapshot;
+  const changes: ChapterReviewChange[] = [];
+  if (audit !== null && auditReview === null) {
+    changes.push({ path: auditReviewPath(chapter), previous: null, marked: AUDIT_REVIEW_NOTICE });
+  }
+  if ((summary || pending) && settlementReview === null) {
+    changes.push({ path: settlementReviewPath(chapter), previous: null, marked: SETTLEMENT_REVIEW_NOTICE });
+  }
+  if (summary && !isOutdatedSummary(summary)) {
+    changes.push({
+      path: chapterSummaryPath(chapter),
+      previous: summary,
+      marked: markOutdatedSummary(summary),
+    });
+  }
+  if (pending && !isOutdatedPending(pending)) {
+    changes.push({
+      path: settlePendingPath(chapter),
+      previous: pending,
+      marked: markOutdatedPending(pending),
+    });
+  }
+  return changes;
+}
