@@ -63,7 +63,7 @@ export function SelectPopover<V extends string | number>({
         aria-expanded={open}
         onClick={() => setOpen(!open)}
       >
-        <span className={current ? styles.text : styles.placeholder}>
+        <span className={current ? styles.text : styles.placeholder} aria-hidden>
           {current?.label ?? placeholder ?? '请选择'}
         </span>
         <IconChevronDown size={14} />

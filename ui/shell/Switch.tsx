@@ -24,7 +24,6 @@ export function Switch({ label, hint, checked, onChange, disabled }: SwitchProps
           </span>
         )}
       </span>
-      {/* biome-ignore lint/a11y/useAriaPropsForRole: a check box says by itself whether it is on. */}
       <input
         id={id}
         type="checkbox"
@@ -33,6 +32,7 @@ export function Switch({ label, hint, checked, onChange, disabled }: SwitchProps
         aria-label={label}
         aria-describedby={hint ? `${id}-hint` : undefined}
         checked={checked}
+        aria-checked={checked}
         disabled={disabled}
         onChange={(event) => onChange(event.target.checked)}
       />

@@ -1,0 +1,42 @@
+import { useEffect, useState } from 'react';
+import { PromptHost } from '../shell/PromptHost';
+import { Seg } from '../shell/Seg';
+import { ToastHost } from '../shell/ToastHost';
+import { Basics } from './Basics';
+import styles from './Gallery.module.css';
+import { Layers } from './Layers';
+import { Look } from './Look';
+import { States } from './States';
+
+const THEMES = [
+  { value: 'light', label: '浅色' },
+  { value: 'dark', label: '深色' },
+  { value: 'green', label: '豆沙绿' },
+  { value: 'sepia', label: '羊皮纸' },
+];
+
+/** Every shared widget in all its states, for whoever builds a page. `#dark` opens it in the dark theme. */
+export function Gallery() {
+  const [theme, setTheme] = useState(() => window.location.hash.slice(1) || 'light');
+  useEffect(() => {
+    document.documentElement.dataset.theme = theme;
+  }, [theme]);
+
+  return (
+    <main className={styles.page}>
+      <header className={styles.head}>
+        <div>
+          <h1>组件</h1>
+          <p>页面只用这里的组件和 theme.css 的变量，不另造按钮、颜色和间距。</p>
+        </div>
+        <Seg label="色彩主题" value={theme} options={THEMES} onChange={setTheme} />
+      </header>
+      <Look />
+      <Basics />
+      <States />
+      <Layers />
+      <ToastHost />
+      <PromptHost />
+    </main>
+  );
+}

@@ -1,0 +1,40 @@
+import { Button } from '../shell/Button';
+import { EmptyState } from '../shell/EmptyState';
+import { IconFileText } from '../shell/icons';
+import { Progress } from '../shell/Progress';
+import { Spinner } from '../shell/Spinner';
+import { Sample, Section } from './Sample';
+
+export const States = () => (
+  <Section title="状态">
+    <Sample title="EmptyState：空">
+      <EmptyState
+        icon={<IconFileText size={22} />}
+        title="这本书还没有正文"
+        action={<Button variant="primary">写第一章</Button>}
+      >
+        从第一章开始写，或者导入已有的稿子。
+      </EmptyState>
+    </Sample>
+    <Sample title="EmptyState：加载">
+      <EmptyState kind="loading" title="正在读取章节…" />
+    </Sample>
+    <Sample title="EmptyState：失败">
+      <EmptyState kind="failed" title="没能读取这个文件夹" action={<Button>重试</Button>}>
+        文件夹可能被移走了。检查它还在不在，或者重新绑定。
+      </EmptyState>
+    </Sample>
+    <Sample title="EmptyState：离线">
+      <EmptyState kind="offline" title="现在连不上服务" action={<Button>再试一次</Button>}>
+        写作不受影响，稿子都在这台电脑上；联网后自动继续。
+      </EmptyState>
+    </Sample>
+    <Sample title="Progress、Spinner" stack>
+      <Progress label="导入" value={0.42} />
+      <Progress label="扫描" />
+      <span>
+        <Spinner /> 正在结算第 12 章
+      </span>
+    </Sample>
+  </Section>
+);

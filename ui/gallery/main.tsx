@@ -1,0 +1,6 @@
+import '../shell/theme.css';
+import '../shell/base.css';
+import { createRoot } from 'react-dom/client';
+import { Gallery } from './Gallery';
+
+createRoot(document.getElementById('root')!).render(<Gallery />);
