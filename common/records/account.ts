@@ -30,7 +30,8 @@ export interface SignedIn {
 
 export type RestoredSession =
   | { readonly authenticated: false }
-  | { readonly authenticated: true; readonly profile: AccountProfile; readonly keychain: KeychainBackend };
+  /** No profile: the service could not be reached. */
+  | { readonly authenticated: true; readonly profile?: AccountProfile; readonly keychain: KeychainBackend };
 
 /** The tokens of a one-time-code sign-in. */
 export interface TokenReply {

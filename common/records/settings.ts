@@ -1,3 +1,6 @@
+/** The service on this computer: nothing leaves it until the writer names another one. */
+export const DEFAULT_API_BASE = 'http://127.0.0.1:18640';
+
 export type Theme = 'system' | 'light' | 'dark' | 'green' | 'sepia';
 
 /** Keys that a window saves and that are not listed here are kept too. */

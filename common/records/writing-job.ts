@@ -192,8 +192,9 @@ export type WritingJobMessage =
   | {
       readonly type: 'stop';
       readonly taskId: string;
-      readonly workspaceId: string;
-      readonly job: WritingJob;
+      /** Absent, like the job, when the job was no longer running. */
+      readonly workspaceId?: string;
+      readonly job?: WritingJob;
     }
   | {
       readonly type: 'finished';

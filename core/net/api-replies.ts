@@ -1,0 +1,57 @@
+import { normalizePath } from '../../common/paths';
+import type { NodeDto, NodeEntry, TextPage } from '../../common/records/node';
+import type { AgentToken } from '../../common/records/task';
+import { platformLineEnding } from '../store/text-file';
+
+/** An address whose values are encoded, so that an id can never name another resource. */
+export function at(parts: TemplateStringsArray, ...values: readonly (string | number)[]): string {
+  return String.raw({ raw: parts }, ...values.map(encodeURIComponent));
+}
+
+export function toEntry(node: NodeDto): NodeEntry {
+  const path = normalizePath(node.path);
+  return {
+    id: node.id,
+    workspaceId: node.workspaceId,
+    parentId: node.parentId ?? null,
+    type: node.type,
+    path: path.ok ? path.value : node.path,
+    name: node.name,
+    ext: node.ext,
+    size: node.size ?? null,
+    sha256: node.sha256 ?? null,
+    currentRevisionId: node.currentRevisionId ?? null,
+    reviewStatus: node.reviewStatus ?? 'draft',
+    reviewable: node.reviewable !== false,
+    openAnnotationCount: node.openAnnotationCount ?? 0,
+    syncState: 'synced',
+    updatedAt: node.updatedAt ?? new Date().toISOString(),
+  };
+}
+
+/** The service does not know this computer's line ending. */
+export const ofThisPlatform = (page: TextPage): TextPage => ({
+  ...page,
+  lineEnding: platformLineEnding() === 'crlf' ? 'crlf' : 'lf',
+});
+
+export function joinPages(pages: readonly TextPage[]): string {
+  const text = pages
+    .flatMap(({ lines }) => lines.map((line) => line.text))
+    .join('\n')
+    .replaceAll('\r\n', '\n');
+  return pages[0]?.lineEnding === 'crlf' ? text.replaceAll('\n', '\r\n') : text;
+}
+
+/** The items of a reply that holds them all, else null. */
+export function wholeList<T>(reply: unknown): readonly T[] | null {
+  if (Array.isArray(reply)) return reply;
+  const { items, total, hasMore } = (reply ?? {}) as Readonly<Record<string, unknown>>;
+  if (!Array.isArray(items) || hasMore === true) return null;
+  return typeof total === 'number' && total > items.length ? null : items;
+}
+
+/** Some records carry the token's first characters as `prefix`. */
+export function withPrefix<T extends AgentToken>(token: T & { readonly prefix?: string }): T {
+  return { ...token, tokenPrefix: token.tokenPrefix || token.prefix || '' };
+}

@@ -1,0 +1,306 @@
+import { CodedError, messageOf } from '../../common/errors';
+import type { DeviceInfo, SignInProfile, TokenReply } from '../../common/records/account';
+import { DEFAULT_API_BASE } from '../../common/records/settings';
+import type { ServiceReply } from '../../common/records/shared';
+import type { AuthTokens } from '../store/keychain';
+
+/** Time-out of interactive sign-in calls and of the refresh. */
+export const AUTH_TIMEOUT_MS = 20_000;
+/** A restored sign-in is refreshed first when less than this is left of it. */
+export const REFRESH_SKEW_MS = 60_000;
+const DEFAULT_LIFETIME_S = 7200;
+
+/** A failed call: the service's refusal, or code TIMEOUT (status 408) or NETWORK (status 0) when it gave no answer. */
+export class ApiError extends CodedError {
+  constructor(code: string, message: string, status: number, detail?: unknown) {
+    super(code, message, status, detail);
+    this.name = 'ApiError';
+  }
+}
+
+export type Method = 'GET' | 'POST' | 'PATCH' | 'PUT' | 'DELETE';
+
+/** Absent, null and empty values are left out of the address. */
+export type Query = Readonly<Record<string, string | number | boolean | null | undefined>>;
+
+export interface RequestOptions {
+  readonly query?: Query;
+  readonly timeoutMs?: number;
+  /** The body goes out unchanged and the reply is read as bytes. */
+  readonly raw?: boolean;
+  /** The body goes out unchanged; the reply is the JSON envelope. */
+  readonly rawBody?: boolean;
+  readonly idempotencyKey?: string;
+  readonly headers?: Readonly<Record<string, string>>;
+  /** false: a 401 is final. */
+  readonly retryAuth?: boolean;
+}
+
+export interface SessionDeps {
+  loadTokens(): AuthTokens | null | Promise<AuthTokens | null>;
+  /** null deletes the stored sign-in. */
+  saveTokens(tokens: AuthTokens | null): void | Promise<void>;
+  /** The service refused to renew the sign-in. */
+  onUnauthorized?(): void;
+}
+
+export type RefreshOutcome = 'ok' | 'invalid' | 'unreachable';
+
+interface Reply {
+  readonly status: number;
+  readonly ok: boolean;
+  readonly bytes: Buffer;
+}
+
+/** What every JSON operation answers. A failure in front of the service may send anything. */
+interface Envelope {
+  readonly ok?: boolean;
+  readonly data?: unknown;
+  readonly error?: { readonly code?: string; readonly message?: string; readonly detail?: unknown };
+}
+
+/** Calls to the service with the account's tokens, and the life of these tokens. */
+export class ApiSession {
+  /** Origin of the service; every path is appended to it unchanged. Read anew by every request. */
+  apiBase = DEFAULT_API_BASE;
+  private refreshing: Promise<RefreshOutcome> | null = null;
+
+  constructor(protected readonly deps: SessionDeps) {}
+
+  /** The envelope's data, or the reply's bytes in raw mode. Every failure is an `ApiError`. */
+  async request<T>(method: Method, path: string, body?: unknown, options: RequestOptions = {}): Promise<T> {
+    const { apiBase } = this;
+    try {
+      const tokens = await this.deps.loadTokens();
+      const url = addressOf(apiBase + path, options.query);
+      const reply = await exchange(url, {
+        method,
+        headers: headersOf(tokens, options),
+        body: bodyOf(body, options),
+        timeoutMs: options.timeoutMs,
+      });
+      if (reply.status === 401 && options.retryAuth !== false && tokens?.refreshToken) {
+        const outcome = await this.refreshDetailed();
+        if (outcome === 'ok') return await this.request(method, path, body, { ...options, retryAuth: false });
+        if (outcome === 'invalid') this.deps.onUnauthorized?.();
+      }
+      return (options.raw ? bytesOf(reply) : dataOf(reply, { method, path: url.pathname })) as T;
+    } catch (error) {
+      throw error instanceof ApiError ? error : noAnswer(error, path, apiBase);
+    }
+  }
+
+  get<T>(path: string, query?: Query, timeoutMs?: number): Promise<T> {
+    return this.request('GET', path, undefined, { query, timeoutMs });
+  }
+
+  post<T>(path: string, body: unknown = {}, idempotencyKey?: string, timeoutMs?: number): Promise<T> {
+    return this.request('POST', path, body, { idempotencyKey, timeoutMs });
+  }
+
+  patch<T>(path: string, body: unknown = {}): Promise<T> {
+    return this.request('PATCH', path, body);
+  }
+
+  put<T>(path: string, body: unknown = {}): Promise<T> {
+    return this.request('PUT', path, body);
+  }
+
+  del<T>(path: string): Promise<T> {
+    return this.request('DELETE', path);
+  }
+
+  login(account: string, password: string, device: DeviceInfo): Promise<SignInProfile> {
+    return this.signIn('/api/v1/auth/login', { account, password, device });
+  }
+
+  register(email: string, password: string, nickname: string, device: DeviceInfo): Promise<SignInProfile> {
+    return this.signIn('/api/v1/auth/register', { email, password, nickname, device });
+  }
+
+  sendOtp(target: string, purpose: string): Promise<ServiceReply> {
+    return this.post('/api/v1/auth/otp/send', { target, purpose }, undefined, AUTH_TIMEOUT_MS);
+  }
+
+  verifyOtp(target: string, code: string, purpose = 'login'): Promise<TokenReply> {
+    return this.post('/api/v1/auth/otp/verify', { target, code, purpose }, undefined, AUTH_TIMEOUT_MS);
+  }
+
+  async adoptTokens(reply: TokenReply): Promise<void> {
+    await this.deps.saveTokens(this.tokensOf(reply));
+  }
+
+  /** Forgets the sign-in whether or not the service could be told. */
+  async logout(): Promise<void> {
+    try {
+      await this.post('/api/v1/auth/logout');
+    } finally {
+      await this.deps.saveTokens(null);
+    }
+  }
+
+  resetPassword(target: string, code: string, newPassword: string): Promise<ServiceReply> {
+    return this.post(
+      '/api/v1/auth/password/reset',
+      { target, code, newPassword },
+      undefined,
+      AUTH_TIMEOUT_MS,
+    );
+  }
+
+  /**
+   * Renews the tokens. All callers share one refresh: the service takes a refresh token only once, so a second one
+   * would sign the user out.
+   */
+  refreshDetailed(): Promise<RefreshOutcome> {
+    this.refreshing ??= this.refresh().finally(() => {
+      this.refreshing = null;
+    });
+    return this.refreshing;
+  }
+
+  /** For the hub, whose connection takes no part in the refresh and retry of requests. */
+  async ensureFreshToken(): Promise<void> {
+    const tokens = await this.deps.loadTokens();
+    if (tokens?.accessToken && (tokens.expiresAt || 0) - Date.now() > REFRESH_SKEW_MS) return;
+    await this.refreshDetailed();
+  }
+
+  /** Whether the stored sign-in is usable; without a network it is. */
+  async checkAuthState(): Promise<boolean> {
+    const tokens = await this.deps.loadTokens();
+    if (!tokens) return false;
+    if (tokens.expiresAt - Date.now() >= REFRESH_SKEW_MS) return true;
+    return (await this.refreshDetailed()) !== 'invalid';
+  }
+
+  private async signIn(path: string, body: unknown): Promise<SignInProfile> {
+    const reply = await this.post<TokenReply & SignInProfile>(path, body, undefined, AUTH_TIMEOUT_MS);
+    await this.adoptTokens(reply);
+    const { accessToken: _access, refreshToken: _refresh, ...profile } = reply;
+    return profile;
+  }
+
+  private tokensOf(reply: TokenReply | null | undefined): AuthTokens {
+    if (!reply?.accessToken || !reply.refreshToken) {
+      throw noAnswer('reply without tokens', '/api/v1/auth', this.apiBase);
+    }
+    const { accessToken, refreshToken, expiresIn } = reply;
+    return { accessToken, refreshToken, expiresAt: Date.now() + (expiresIn || DEFAULT_LIFETIME_S) * 1000 };
+  }
+
+  private async refresh(): Promise<RefreshOutcome> {
+    try {
+      const spent = (await this.deps.loadTokens())?.refreshToken;
+      if (!spent) return 'invalid';
+      const answer = await this.askForTokens(spent);
+      // Who signed out or in meanwhile keeps that: the answer belongs to the sign-in that was asked about.
+      if ((await this.deps.loadTokens())?.refreshToken !== spent) return 'unreachable';
+      await this.deps.saveTokens(answer);
+      return answer ? 'ok' : 'invalid';
+    } catch {
+      return 'unreachable';
+    }
+  }
+
+  /** New tokens, or null when the service refuses the old one. */
+  private async askForTokens(refreshToken: string): Promise<AuthTokens | null> {
+    try {
+      const reply = await this.request<TokenReply>(
+        'POST',
+        '/api/v1/auth/refresh',
+        { refreshToken },
+        { retryAuth: false, timeoutMs: AUTH_TIMEOUT_MS },
+      );
+      return this.tokensOf(reply);
+    } catch (error) {
+      const status = error instanceof ApiError && error.code !== 'TIMEOUT' ? error.status! : 0;
+      if (status >= 400 && status < 500) return null;
+      throw error;
+    }
+  }
+}
+
+function addressOf(address: string, query: Query = {}): URL {
+  const url = new URL(address);
+  for (const [name, value] of Object.entries(query)) {
+    if (value !== undefined && value !== null && value !== '') url.searchParams.set(name, String(value));
+  }
+  return url;
+}
+
+function headersOf(tokens: AuthTokens | null, options: RequestOptions): Headers {
+  const headers = new Headers();
+  if (!options.raw && !options.rawBody) headers.set('Content-Type', 'application/json');
+  if (tokens?.accessToken) headers.set('Authorization', `Bearer ${tokens.accessToken}`);
+  if (options.idempotencyKey) headers.set('Idempotency-Key', options.idempotencyKey);
+  for (const [name, value] of Object.entries(options.headers ?? {})) headers.set(name, value);
+  return headers;
+}
+
+function bodyOf(body: unknown, options: RequestOptions): RequestInit['body'] {
+  if (options.raw || options.rawBody) return body as RequestInit['body'];
+  return body === undefined ? undefined : JSON.stringify(body);
+}
+
+interface Sending {
+  readonly method: Method;
+  readonly headers: Headers;
+  readonly body: RequestInit['body'];
+  readonly timeoutMs: number | undefined;
+}
+
+/** Sends and reads the whole reply within the time-out. */
+async function exchange(url: URL, { timeoutMs, ...sending }: Sending): Promise<Reply> {
+  const abort = new AbortController();
+  const timer = timeoutMs ? setTimeout(() => abort.abort(), timeoutMs) : undefined;
+  try {
+    const response = await fetch(url, { ...sending, signal: abort.signal });
+    return {
+      status: response.status,
+      ok: response.ok,
+      bytes: Buffer.from(await response.arrayBuffer()),
+    };
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function envelopeOf({ bytes }: Reply): Envelope {
+  try {
+    return (JSON.parse(bytes.toString('utf8')) as Envelope | null) ?? {};
+  } catch {
+    return {};
+  }
+}
+
+function bytesOf(reply: Reply): Buffer {
+  if (reply.ok) return reply.bytes;
+  const { error } = envelopeOf(reply);
+  const message = error?.message || `请求失败（HTTP ${reply.status}）`;
+  throw new ApiError(error?.code || 'HTTP_ERROR', message, reply.status);
+}
+
+function dataOf(reply: Reply, asked: { readonly method: Method; readonly path: string }): unknown {
+  if (reply.ok && reply.bytes.length === 0) return undefined;
+  const { ok, data, error } = envelopeOf(reply);
+  if (reply.ok && ok === true) return data;
+  // The login page of a network answers everything with 200: that is not the service.
+  if (reply.ok && ok !== false) throw new Error('the reply is not the service’s');
+  const plain = reply.status >= 500 ? '服务暂时不可用，请稍后重试' : `请求失败（HTTP ${reply.status}）`;
+  throw new ApiError(
+    error?.code || `HTTP_${reply.status}`,
+    error?.message || plain,
+    reply.status,
+    error?.detail ?? asked,
+  );
+}
+
+/** The failure of a call that the service did not answer. */
+export function noAnswer(error: unknown, path: string, apiBase: string): ApiError {
+  const reason = (error as { cause?: unknown } | null)?.cause ?? error;
+  const detail = { path, apiBase, cause: messageOf(reason) || messageOf(error) };
+  return (error as { name?: unknown } | null)?.name === 'AbortError'
+    ? new ApiError('TIMEOUT', '服务器响应超时，请稍后重试', 408, detail)
+    : new ApiError('NETWORK', '网络连接失败，请检查网络后重试', 0, detail);
+}
