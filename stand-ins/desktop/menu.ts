@@ -43,7 +43,10 @@ export function click(items: readonly MenuItemConstructorOptions[], path: readon
   const [label, ...rest] = path;
   const item = items.find((one) => one.label === label && one.visible !== false);
   if (!item) throw new Error(`No menu item "${label}" among: ${items.map((one) => one.label).join(', ')}`);
-  if (rest.length > 0) return click(itemsOf(item), rest);
+  if (rest.length > 0) {
+    click(itemsOf(item), rest);
+    return;
+  }
   if (item.enabled === false) throw new Error(`The menu item "${label}" is disabled`);
   item.click?.(item as never, undefined, {} as never);
 }

@@ -11,19 +11,19 @@ export interface Switches {
   picture: string | null;
 }
 
-const valueOf = (args: readonly string[], name: string) =>
+const switchValue = (args: readonly string[], name: string) =>
   args.find((arg) => arg.startsWith(`--${name}=`))?.slice(name.length + 3) || null;
 
 export function readSwitches(argv: readonly string[], env: NodeJS.ProcessEnv): Switches {
   const args = argv.slice(2);
   const display = process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
-  const userDataDir = valueOf(args, 'user-data-dir');
+  const userDataDir = switchValue(args, 'user-data-dir');
   return {
     main: resolve(args.find((arg) => !arg.startsWith('--')) ?? 'dist/core/main.cjs'),
     userDataDir: userDataDir === null ? null : resolve(userDataDir),
     headless: args.includes('--headless') || !display,
     control: args.includes('--control') && process.send !== undefined,
-    picture: valueOf(args, 'picture'),
+    picture: switchValue(args, 'picture'),
   };
 }
 

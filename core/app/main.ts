@@ -1,0 +1,151 @@
+import { app, BrowserWindow, dialog } from 'electron';
+import { messageOf } from '../../common/errors';
+import { parseBindArgv } from './bind-args';
+import { AppContext, type PushFn } from './context';
+import { installContextMenu } from './context-menu';
+import { registerIpc } from './handlers';
+import { buildMenu } from './menu';
+import { runSmokeTest } from './self-check';
+import { createTray, updateTray } from './tray';
+import { checkForUpdate } from './update';
+import { registerKroWallpaperProtocol, registerWallpaperScheme } from './wallpaper';
+import {
+  createWindow,
+  ensureMainWindowInBackground,
+  getMainWindow,
+  mayLeave,
+  saveBounds,
+  showMainWindow,
+  useSettings,
+} from './windows';
+
+const UPDATE_CHECK_DELAY = 5000;
+
+const isBrokenPipe = (error: unknown) =>
+  (error as { code?: unknown } | null)?.code === 'EPIPE' || messageOf(error).includes('EPIPE');
+
+/** Whoever read our output may be gone: that is no reason to stop, nor to complain. */
+function installErrorHandlers(): void {
+  const ignoreBrokenPipe = (error: Error) => {
+    if (!isBrokenPipe(error)) throw error;
+  };
+  process.stdout.on('error', ignoreBrokenPipe);
+  process.stderr.on('error', ignoreBrokenPipe);
+  const tell = (log: (...parts: unknown[]) => void, title: string) => (error: unknown) => {
+    if (isBrokenPipe(error)) return;
+    try {
+      log(title, error);
+    } catch {
+      // There is nowhere left to tell it.
+    }
+  };
+  process.on('uncaughtException', tell(console.error, '[Uncaught Exception]'));
+  process.on('unhandledRejection', tell(console.warn, '[Unhandled Rejection]'));
+}
+
+const broadcast: PushFn = (channel, payload) => {
+  for (const window of BrowserWindow.getAllWindows()) {
+    if (window.isDestroyed()) continue;
+    try {
+      window.webContents.send(channel, payload);
+    } catch {
+      // One window's failure is not the others'.
+    }
+  }
+  if (channel === 'sync:status-changed') updateTray();
+};
+
+function run(): void {
+  const core = new AppContext();
+  let started = false;
+
+  async function start(): Promise<void> {
+    try {
+      await core.init(broadcast);
+    } catch (error) {
+      dialog.showErrorBox('栖墨启动失败', messageOf(error));
+      app.quit();
+      return;
+    }
+    core.pendingBindPath = parseBindArgv(process.argv) || core.pendingBindPath;
+    if (process.platform === 'win32' && app.isPackaged && core.settings.explorerContextMenu !== false) {
+      installContextMenu(app.getPath('exe')).catch((error) =>
+        console.warn('[main] 右键菜单注册失败:', messageOf(error)),
+      );
+    }
+    registerKroWallpaperProtocol(() => core.settings.kroWallpaperVideo);
+    useSettings(() => core.settings);
+    registerIpc(core, getMainWindow);
+    core.writingJobs.setOpener(ensureMainWindowInBackground);
+    buildMenu(core.api);
+    createWindow();
+    createTray(core);
+    setTimeout(() => void checkForUpdate(core.api, false), UPDATE_CHECK_DELAY);
+    app.on('activate', () => showMainWindow('activate'));
+    started = true;
+  }
+
+  app.on('second-instance', (_event, argv, _cwd, data) => {
+    // The shell may reorder the arguments, which parts `--bind` from its folder: we send our own copy.
+    const folder = parseBindArgv((data as { argv?: string[] } | null)?.argv ?? argv);
+    if (folder) {
+      core.pendingBindPath = folder;
+      broadcast('bind-request', { path: folder });
+    }
+    // Before that, no request of a window could be answered; start-up opens one anyway.
+    if (started) showMainWindow('再次启动');
+  });
+
+  app.on('window-all-closed', () => {
+    if (process.platform !== 'darwin') app.quit();
+  });
+
+  let leaving: 'no' | 'asking' | 'agreed' = 'no';
+  app.on('before-quit', (event) => {
+    if (leaving === 'agreed') return;
+    event.preventDefault();
+    if (leaving === 'asking') return;
+    leaving = 'asking';
+    // Nothing is stopped before everybody agreed: a cancelled quit leaves the application as it was.
+    void mayLeave().then((agreed) => {
+      leaving = agreed ? 'agreed' : 'no';
+      if (!agreed) return;
+      core.markCleanExit();
+      void core.shutdown();
+      app.quit();
+    });
+  });
+  app.on('quit', () => {
+    try {
+      core.store?.flushNow();
+    } finally {
+      saveBounds();
+    }
+  });
+
+  void app.whenReady().then(start);
+}
+
+registerWallpaperScheme();
+installErrorHandlers();
+console.log('[main] Process started, pid:', process.pid, 'argv:', process.argv);
+
+if (process.argv.includes('--smoke-test')) {
+  runSmokeTest(process.argv).then(
+    (code) => app.exit(code),
+    (error) => {
+      console.error(error);
+      app.exit(1);
+    },
+  );
+} else {
+  const gotLock = app.requestSingleInstanceLock({ argv: process.argv });
+  console.log('[main] requestSingleInstanceLock result:', gotLock);
+  if (gotLock) {
+    console.log('[main] Single instance lock acquired.');
+    run();
+  } else {
+    console.log('[main] Another instance is already running or holding lock, quitting...');
+    app.quit();
+  }
+}

@@ -1,0 +1,387 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import {
+  app,
+  BrowserWindow,
+  type BrowserWindowConstructorOptions,
+  dialog,
+  type IpcMainInvokeEvent,
+  screen,
+  shell,
+} from 'electron';
+import type { TaskLiveBuffer } from '../../common/agent/live';
+import type { ClientSettings } from '../../common/records/settings';
+import type { AgentHandoff, ComposerTarget, DocTarget } from '../../common/records/window';
+import { DEFAULT_SETTINGS } from './settings';
+import { centred, mainSize, readBounds, type SavedBounds, savedPosition } from './window-size';
+
+const APP_TITLE = '栖墨 Vellicor';
+const LIGHT = '#f5f6fb';
+const DARK = '#0c0b16';
+
+const PAGE = join(__dirname, '../ui/index.html');
+/** The address of a development server that serves the pages in place of the built ones. */
+const DEV_URL = process.env.VELLICOR_UI_URL ?? '';
+
+let settings: () => ClientSettings = () => DEFAULT_SETTINGS;
+let quitting = false;
+let mainWindow: BrowserWindow | null = null;
+/** Maximising shows a window, so a hidden one waits with it. */
+let maximizeWhenShown = false;
+let liveWin: BrowserWindow | null = null;
+const docWins = new Map<string, BrowserWindow>();
+let composerWin: BrowserWindow | null = null;
+let agentCenterWin: BrowserWindow | null = null;
+let pendingAgentHandoff: AgentHandoff | null = null;
+let handoffSeq = 0;
+
+/** Gives the windows the client settings, which they read anew whenever they need one. */
+export function useSettings(read: () => ClientSettings): void {
+  settings = read;
+}
+
+export const getMainWindow = (): BrowserWindow | null => mainWindow;
+
+// ── what every window has in common ─────────────────────────────────────────────────────────────
+
+function isOurPage(address: string): boolean {
+  if (!URL.canParse(address)) return false;
+  const url = new URL(address);
+  if (DEV_URL !== '') return url.origin === new URL(DEV_URL).origin;
+  return url.protocol === 'file:' && fileURLToPath(url) === PAGE;
+}
+
+/** Requests are answered for the main frame of our own page only. */
+export const askedByOurPage = ({ senderFrame }: IpcMainInvokeEvent): boolean =>
+  senderFrame !== null && senderFrame.parent === null && isOurPage(senderFrame.url);
+
+/** Links lead to the user's browser, and nothing but web pages does. */
+export function openInBrowser(address: string): boolean {
+  const web = URL.canParse(address) && /^https?:$/.test(new URL(address).protocol);
+  if (web) void shell.openExternal(address);
+  return web;
+}
+
+function openWindow(options: BrowserWindowConstructorOptions): BrowserWindow {
+  const window = new BrowserWindow({
+    show: false,
+    autoHideMenuBar: true,
+    backgroundColor: LIGHT,
+    ...options,
+    webPreferences: {
+      preload: join(__dirname, 'preload.cjs'),
+      contextIsolation: true,
+      nodeIntegration: false,
+      sandbox: true,
+      spellcheck: false,
+    },
+  });
+  const { webContents } = window;
+  webContents.setWindowOpenHandler(({ url }) => {
+    openInBrowser(url);
+    return { action: 'deny' };
+  });
+  // A link, or a file dropped beside its target, would replace the page and the text in it.
+  webContents.on('will-navigate', (event, url) => {
+    if (isOurPage(url)) return; // the page loads itself again
+    event.preventDefault();
+    openInBrowser(url);
+  });
+  // Once the user agreed to leave, unsaved text holds no window back.
+  webContents.on('will-prevent-unload', (event) => {
+    if (quitting) event.preventDefault();
+  });
+  return window;
+}
+
+function load(window: BrowserWindow, hash = ''): void {
+  const loaded =
+    DEV_URL !== ''
+      ? window.loadURL(hash === '' ? DEV_URL : `${DEV_URL}#${hash}`)
+      : window.loadFile(PAGE, hash === '' ? {} : { hash });
+  loaded.catch(() => {}); // "did-fail-load" tells of it
+}
+
+function bringBack(window: BrowserWindow): void {
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
+}
+
+// ── main window ─────────────────────────────────────────────────────────────────────────────────
+
+const boundsFile = () => join(app.getPath('userData'), 'window-bounds.json');
+
+function loadBounds(): SavedBounds {
+  try {
+    return readBounds(readFileSync(boundsFile(), 'utf8'));
+  } catch {
+    return readBounds('{}');
+  }
+}
+
+export function saveBounds(): void {
+  if (!mainWindow || mainWindow.isDestroyed() || mainWindow.isMinimized()) return;
+  const maximized = mainWindow.isMaximized() || maximizeWhenShown;
+  try {
+    writeFileSync(boundsFile(), JSON.stringify({ ...mainWindow.getBounds(), maximized }));
+  } catch {
+    // The window then opens where it stood before.
+  }
+}
+
+export function createWindow({ background = false } = {}): void {
+  const saved = loadBounds();
+  const position = savedPosition(
+    saved,
+    screen.getAllDisplays().map((display) => display.bounds),
+  );
+  const display = position
+    ? screen.getDisplayMatching({ ...position, width: 1, height: 1 })
+    : screen.getPrimaryDisplay();
+  const { workArea } = display;
+  const { size, minimum } = mainSize(saved, workArea);
+  console.log(
+    '[main] createWindow starting',
+    background ? '(后台，不显示)' : '(显示)',
+    'visible on display:',
+    position !== null,
+    'bounds:',
+    saved,
+    '-> size',
+    `${size.width}x${size.height}`,
+    'workArea',
+    `${workArea.width}x${workArea.height}`,
+  );
+  const window = openWindow({
+    title: APP_TITLE,
+    ...size,
+    ...(position ?? { center: true }),
+    minWidth: minimum.width,
+    minHeight: minimum.height,
+    backgroundColor: settings().theme === 'dark' ? DARK : LIGHT,
+  });
+  mainWindow = window;
+  maximizeWhenShown = saved.maximized;
+  window.once('show', () => {
+    if (maximizeWhenShown) window.maximize();
+    maximizeWhenShown = false;
+  });
+
+  const reveal = () => {
+    if (background || window.isDestroyed() || window.isVisible()) return;
+    console.log('[main] Displaying and focusing mainWindow!');
+    window.show();
+    window.focus();
+  };
+  window.once('ready-to-show', () => {
+    if (background) return;
+    console.log('[main] Event ready-to-show fired');
+    reveal();
+  });
+  const fallback = background
+    ? undefined
+    : setTimeout(() => {
+        console.log('[main] Fallback timeout 1000ms fired, calling showWindow');
+        reveal();
+      }, 1000);
+  window.webContents.on('did-fail-load', (_event, code, description) => {
+    console.error('[main] did-fail-load:', code, description);
+    reveal();
+  });
+
+  window.on('close', (event) => {
+    if (quitting || !settings().minimizeToTray) return;
+    event.preventDefault();
+    window.hide();
+  });
+  window.on('closed', () => {
+    clearTimeout(fallback);
+    if (mainWindow === window) mainWindow = null;
+  });
+  window.on('move', saveBounds);
+  window.on('resize', saveBounds);
+  window.on('maximize', saveBounds);
+  window.on('unmaximize', saveBounds);
+
+  if (DEV_URL !== '') console.log('[main] Loading dev URL:', DEV_URL);
+  else console.log('[main] Loading static file:', PAGE, 'exists:', existsSync(PAGE));
+  load(window);
+}
+
+export function showMainWindow(from: string): void {
+  const open = mainWindow !== null && !mainWindow.isDestroyed();
+  console.log('[main] showMainWindow', from, open ? '（已有窗口）' : '（没有窗口，新开一个）');
+  if (open) bringBack(mainWindow!);
+  else createWindow();
+}
+
+/** Jobs from the phone are written by the main window's page: it must be there, not be seen. */
+export function ensureMainWindowInBackground(): void {
+  if (mainWindow && !mainWindow.isDestroyed()) return;
+  console.log('[main] 界面层不在：手机下发的任务要用它，后台打开主窗口');
+  createWindow({ background: true });
+}
+
+// ── auxiliary windows ───────────────────────────────────────────────────────────────────────────
+
+function openAuxiliary(options: BrowserWindowConstructorOptions, hash: string): BrowserWindow {
+  const window = openWindow(options);
+  window.once('ready-to-show', () => {
+    if (!window.isDestroyed()) window.show();
+  });
+  // The built page carries the application's name; this window keeps its own until the page names it.
+  window.on('page-title-updated', (event, title) => {
+    if (title === APP_TITLE) event.preventDefault();
+  });
+  load(window, hash);
+  return window;
+}
+
+const route = (name: string, parameters: Readonly<Record<string, string>>) =>
+  `${name}?${Object.entries(parameters)
+    .map(([key, value]) => `${key}=${encodeURIComponent(value)}`)
+    .join('&')}`;
+
+const fileName = (path: string) => path.slice(path.lastIndexOf('/') + 1) || path;
+
+/** The work area where the user is at work. */
+function currentWorkArea() {
+  const focused = BrowserWindow.getFocusedWindow();
+  const display = focused
+    ? screen.getDisplayMatching(focused.getBounds())
+    : screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
+  return display.workArea;
+}
+
+function sendLiveSnapshot(taskId: string, snapshot: TaskLiveBuffer | null): void {
+  if (!snapshot || !liveWin || liveWin.isDestroyed()) return;
+  liveWin.webContents.send('agent:local-task', { taskId, workspaceId: snapshot.workspaceId, snapshot });
+}
+
+export function openAgentLiveWindow(taskId: string, snapshot: TaskLiveBuffer | null): void {
+  if (liveWin && !liveWin.isDestroyed()) {
+    liveWin.show();
+    liveWin.focus();
+    sendLiveSnapshot(taskId, snapshot);
+    return;
+  }
+  const window = openAuxiliary(
+    { title: '云端助手实时执行', width: 840, height: 720, minWidth: 560, minHeight: 420 },
+    route('agent-live', { taskId }),
+  );
+  liveWin = window;
+  window.webContents.on('did-finish-load', () => sendLiveSnapshot(taskId, snapshot));
+  window.on('closed', () => {
+    if (liveWin === window) liveWin = null;
+  });
+}
+
+export function openDocWindow({ nodeId, workspaceId, path }: DocTarget): void {
+  const known = docWins.get(nodeId);
+  if (known && !known.isDestroyed()) {
+    bringBack(known);
+    return;
+  }
+  const place = centred(currentWorkArea(), { width: 1600, height: 1040 }, { width: 48, height: 48 });
+  const window = openAuxiliary(
+    {
+      title: `${fileName(path)} · 栖墨批注`,
+      ...place,
+      minWidth: Math.min(940, place.width),
+      minHeight: Math.min(600, place.height),
+    },
+    route('doc', { nodeId, workspaceId, path }),
+  );
+  docWins.set(nodeId, window);
+  window.on('closed', () => {
+    if (docWins.get(nodeId) === window) docWins.delete(nodeId);
+  });
+}
+
+export function openComposerWindow(target: ComposerTarget): void {
+  const { nodeId, workspaceId, path, start, end, whole } = target;
+  if (composerWin && !composerWin.isDestroyed()) composerWin.destroy();
+  const range = whole ? '整文件批注' : `批注 L${start}-${end}`;
+  const window = openAuxiliary(
+    { title: `${range} · ${fileName(path)}`, width: 620, height: 840, minWidth: 480, minHeight: 640 },
+    route('compose', {
+      nodeId,
+      workspaceId,
+      path,
+      start: String(start),
+      end: String(end),
+      whole: whole ? '1' : '0',
+    }),
+  );
+  composerWin = window;
+  window.on('closed', () => {
+    if (composerWin === window) composerWin = null;
+  });
+}
+
+function pushHandoff(): void {
+  if (!pendingAgentHandoff || !agentCenterWin || agentCenterWin.isDestroyed()) return;
+  agentCenterWin.webContents.send('agent-center:handoff', pendingAgentHandoff);
+}
+
+export function openAgentCenterWindow(handoff: Omit<AgentHandoff, 'id'> | null): void {
+  if (handoff) pendingAgentHandoff = { ...handoff, id: ++handoffSeq };
+  if (agentCenterWin && !agentCenterWin.isDestroyed()) {
+    bringBack(agentCenterWin);
+    pushHandoff();
+    return;
+  }
+  const place = centred(currentWorkArea(), { width: 1200, height: 900 }, { width: 120, height: 96 });
+  const window = openAuxiliary(
+    { title: '云端协助 · 栖墨', ...place, minWidth: 720, minHeight: 520 },
+    'agent-center',
+  );
+  agentCenterWin = window;
+  window.webContents.on('did-finish-load', pushHandoff);
+  window.on('closed', () => {
+    if (agentCenterWin === window) agentCenterWin = null;
+  });
+}
+
+export function takeAgentCenterHandoff(): AgentHandoff | null {
+  const handoff = pendingAgentHandoff;
+  pendingAgentHandoff = null;
+  return handoff;
+}
+
+// ── leaving ─────────────────────────────────────────────────────────────────────────────────────
+
+/** Asks the page what it would answer to being closed, without closing it. */
+const HOLDS_TEXT = `!window.dispatchEvent(new Event('beforeunload', { cancelable: true }))`;
+
+async function holdsUnsavedText(window: BrowserWindow): Promise<boolean> {
+  const answer = window.webContents.executeJavaScript(HOLDS_TEXT).catch(() => false);
+  // A page that does not answer may hold text all the same.
+  const silence = new Promise<boolean>((done) => setTimeout(done, 2000, true).unref());
+  return Promise.race([answer, silence]) as Promise<boolean>;
+}
+
+/** Whether the application may end: asks the user when a window holds unsaved text. From then on windows close for good. */
+export async function mayLeave(): Promise<boolean> {
+  const windows = BrowserWindow.getAllWindows();
+  const held = await Promise.all(windows.map(holdsUnsavedText));
+  const unsaved = windows.filter((window, at) => held[at] && !window.isDestroyed());
+  const [first] = unsaved;
+  if (first) {
+    bringBack(first);
+    const { response } = await dialog.showMessageBox(first, {
+      type: 'warning',
+      title: '退出栖墨',
+      message: '有未保存的修改，退出后将丢失。确定退出吗？',
+      detail: unsaved.map((window) => window.getTitle()).join('\n'),
+      buttons: ['退出', '取消'],
+      defaultId: 1,
+      cancelId: 1,
+    });
+    if (response !== 0) return false;
+  }
+  quitting = true;
+  return true;
+}
