@@ -37,7 +37,10 @@ export class DiskReader {
   private readonly worker = new Worker(`(${answerQuestions})()`, { eval: true });
   private queue: Promise<unknown> = Promise.resolve();
 
-  ask<Name extends keyof Questions>(name: Name, arg: Questions[Name]['arg']): Promise<Questions[Name]['result']> {
+  ask<Name extends keyof Questions>(
+    name: Name,
+    arg: Questions[Name]['arg'],
+  ): Promise<Questions[Name]['result']> {
     const answer = this.queue.then(() => this.send(name, arg)) as Promise<Questions[Name]['result']>;
     this.queue = answer.catch(() => {});
     return answer;
@@ -60,7 +63,10 @@ export class DiskReader {
         })(),
       );
       this.worker.once('error', (error) => settle(() => reject(error))());
-      this.worker.once('exit', settle(() => reject(new Error('读取文件夹的线程已结束'))));
+      this.worker.once(
+        'exit',
+        settle(() => reject(new Error('读取文件夹的线程已结束'))),
+      );
       this.worker.postMessage({ name, arg });
     });
   }

@@ -50,6 +50,14 @@ export class ExcludeMatcher {
     }
     return excluded;
   }
+
+  /** Whether a rule excludes the path or a folder above it, in which no walk would ever find it. */
+  hides(relPath: string, isDir = false): boolean {
+    for (let slash = relPath.indexOf('/'); slash >= 0; slash = relPath.indexOf('/', slash + 1)) {
+      if (this.isExcluded(relPath.slice(0, slash), true)) return true;
+    }
+    return this.isExcluded(relPath, isDir);
+  }
 }
 
 function parseRule(line: string): ExcludeRule | null {

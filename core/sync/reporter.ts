@@ -1,14 +1,9 @@
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { CodedError, codeOf } from '../../common/errors';
-import type {
-  IndexItem,
-  IndexResult,
-  RelocateRequest,
-  RelocationReport,
-  RelocationResult,
-} from '../../common/records/sync';
+import { codeOf } from '../../common/errors';
+import type { IndexItem, IndexResult, RelocateRequest, RelocationResult } from '../../common/records/sync';
 import { countLines, extOfPath, isTextExt, splitLines } from '../../common/text';
+import { type ApiClient, ApiError } from '../net/api-client';
 import type { LocalStore } from '../store/local-store';
 import { decodeText } from '../store/text-file';
 import { sha256File } from './disk-reader';
@@ -19,18 +14,8 @@ const BATCH = 200;
 /** Larger texts are reported by size and digest alone. */
 const DESCRIBE_TEXT_MAX = 8 * 1024 * 1024;
 
-/** The service's side of the catalogue, as the REST client offers it. */
-export interface CatalogueApi {
-  reportIndex(
-    workspaceId: string,
-    bindingEpoch: number,
-    items: readonly IndexItem[],
-  ): Promise<{ readonly items?: readonly IndexResult[] } | null | undefined>;
-  reportRelocations(
-    workspaceId: string,
-    report: RelocationReport,
-  ): Promise<{ readonly applied?: number } | null | undefined>;
-}
+/** The service's side of the catalogue. */
+export type CatalogueApi = Pick<ApiClient, 'reportIndex' | 'reportRelocations'>;
 
 type UpsertItem = Extract<IndexItem, { op: 'upsert' }>;
 type FileItem = Extract<UpsertItem, { type: 'file' }>;
@@ -106,7 +91,7 @@ export class IndexReporter {
     const { item, lineEnding } = await this.describe(path);
     const merged = { ...item, ...extra } as UpsertItem;
     const [result] = await this.send([merged]);
-    if (!result) throw new CodedError('INDEX_FAILED', `索引上报无返回：${path}`, 500);
+    if (!result) throw new ApiError('INDEX_FAILED', `索引上报无返回：${path}`, 500);
     if (result.error) throw refusal(result, `索引上报失败：${path}（${result.error}）`);
 
     const accepted = {
@@ -221,4 +206,4 @@ function readable(bytes: Uint8Array) {
 }
 
 const refusal = (result: IndexResult, fallback: string) =>
-  new CodedError(result.error!, result.message || fallback, 422);
+  new ApiError(result.error!, result.message || fallback, 422);

@@ -57,9 +57,15 @@ export async function walkFolder(root: string, options: WalkOptions): Promise<Sc
     const digests = new Map<string, string | null>();
     if (knownDigest) {
       const files = kept.filter((entry) => !entry.isDir);
-      for (const { relPath, size, mtimeMs } of files) digests.set(relPath, knownDigest(relPath, size, mtimeMs));
+      for (const { relPath, size, mtimeMs } of files)
+        digests.set(relPath, knownDigest(relPath, size, mtimeMs));
       const unknown = files.filter((entry) => !digests.get(entry.relPath));
-      const hashed = unknown.length ? await reader.ask('hash', unknown.map((entry) => join(dir, entry.name))) : [];
+      const hashed = unknown.length
+        ? await reader.ask(
+            'hash',
+            unknown.map((entry) => join(dir, entry.name)),
+          )
+        : [];
       unknown.forEach((entry, at) => {
         digests.set(entry.relPath, hashed[at]!);
       });

@@ -51,7 +51,9 @@ export class WorkspaceWatcher {
       ignored: (path, stats) => {
         const relPath = this.rel(path);
         if (relPath === '' || relPath === '.') return false;
-        const isDir = stats ? stats.isDirectory() : !relPath.slice(relPath.lastIndexOf('/') + 1).includes('.');
+        const isDir = stats
+          ? stats.isDirectory()
+          : !relPath.slice(relPath.lastIndexOf('/') + 1).includes('.');
         return isExcluded(relPath, isDir);
       },
     });
@@ -60,7 +62,8 @@ export class WorkspaceWatcher {
       watcher.once('ready', resolve);
       this.release = resolve;
     });
-    for (const kind of KINDS) watcher.on(kind, (path: string) => this.collect({ kind, relPath: this.rel(path) }));
+    for (const kind of KINDS)
+      watcher.on(kind, (path: string) => this.collect({ kind, relPath: this.rel(path) }));
     watcher.on('error', (error) => {
       this.options.onEvents([{ kind: 'change', relPath: WATCHER_ERROR + messageOf(error) }]);
     });

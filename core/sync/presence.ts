@@ -1,0 +1,37 @@
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { CodedError, codeOf } from '../../common/errors';
+import { toNfc } from '../../common/paths';
+
+const isMissing = (error: unknown): boolean => ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '');
+
+/** Whether something is at the path. Only "does not exist" means no; any other failure is passed on. */
+export async function isThere(path: string): Promise<boolean> {
+  try {
+    await stat(path);
+    return true;
+  } catch (error) {
+    if (isMissing(error)) return false;
+    throw error;
+  }
+}
+
+/** An unplugged disk takes the whole folder away, which says nothing about its files. */
+export async function requireRoot(root: string): Promise<void> {
+  if (!(await isThere(root))) throw new CodedError('NOT_FOUND', missingRoot(root));
+}
+
+export const missingRoot = (root: string): string => `本地文件夹不存在：${root}`;
+
+/** Whether the folder holds a path in exactly this spelling: a disk that ignores letter case also answers to others. */
+export async function holdsPath(root: string, path: string): Promise<boolean> {
+  const segments = path.split('/');
+  if (!(await isThere(join(root, ...segments)))) return false;
+  let dir = root;
+  for (const segment of segments) {
+    const name = (await readdir(dir)).find((one) => toNfc(one) === toNfc(segment));
+    if (name === undefined) return false;
+    dir = join(dir, name);
+  }
+  return true;
+}
