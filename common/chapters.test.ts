@@ -1,11 +1,6 @@
 import { expect, it } from 'vitest';
-import {
-  type ChapterCand,
-  chapterOfPath,
-  pickManuscriptDir,
-  scanChapterCands,
-  type TreeNode,
-} from './chapters';
+import { type ChapterCand, chapterOfPath, pickManuscriptDir, scanChapterCands } from './chapters';
+import type { TreeNode } from './records/node';
 
 const file = (path: string, id = path): TreeNode => ({
   id,

@@ -113,6 +113,8 @@ function bestReading(bytes: Buffer): Reading | null {
   });
   const japanese = readings.find(({ encoding }) => encoding === 'shift_jis');
   if (japanese?.oddity === 0 && kanaRatio(japanese.text) >= 0.1) return japanese;
+  const korean = readings.find(({ encoding }) => encoding === 'euc-kr');
+  if (korean && isKoreanProse(korean.text)) return korean;
   return readings.reduce<Reading | null>(
     (best, next) => (best && best.oddity <= next.oddity ? best : next),
     null,
@@ -137,6 +139,16 @@ function kanaRatio(text: string): number {
   const beyondAscii = text.match(/[^\0-\x7f]/g)?.length ?? 0;
   const kana = text.match(/[\u3040-\u30ff]/g)?.length ?? 0;
   return beyondAscii === 0 ? 0 : kana / beyondAscii;
+}
+
+/**
+ * Korean bytes also read as rare Chinese characters, none of them odd. But Chinese prose read as Korean is half Chinese
+ * characters still, and never has fifty different syllables with hardly one between them.
+ */
+function isKoreanProse(text: string): boolean {
+  const syllables = text.match(/[\uac00-\ud7a3]/g) ?? [];
+  const chinese = text.match(/[\u4e00-\u9fff\uf900-\ufaff]/g)?.length ?? 0;
+  return chinese < syllables.length * 0.1 && new Set(syllables).size >= 50;
 }
 
 export function encodeText(text: string, encoding: TextEncoding, hasBom: boolean): Buffer {
