@@ -3,7 +3,7 @@ export interface HostInfo {
   readonly isMe?: boolean;
   readonly hostDeviceId?: string | null;
   readonly hostDeviceName?: string | null;
-  readonly online?: boolean;
+  readonly hostOnline?: boolean;
   readonly bindingEpoch?: number;
 }
 
