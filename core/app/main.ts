@@ -14,9 +14,9 @@ import {
   ensureMainWindowInBackground,
   getMainWindow,
   mayLeave,
+  readSettingsWith,
   saveBounds,
   showMainWindow,
-  useSettings,
 } from './windows';
 
 const UPDATE_CHECK_DELAY = 5000;
@@ -74,7 +74,7 @@ function run(): void {
       );
     }
     registerKroWallpaperProtocol(() => core.settings.kroWallpaperVideo);
-    useSettings(() => core.settings);
+    readSettingsWith(() => core.settings);
     registerIpc(core, getMainWindow);
     core.writingJobs.setOpener(ensureMainWindowInBackground);
     buildMenu(core.api);

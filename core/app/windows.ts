@@ -37,7 +37,7 @@ let pendingAgentHandoff: AgentHandoff | null = null;
 let handoffSeq = 0;
 
 /** Gives the windows the client settings, which they read anew whenever they need one. */
-export function useSettings(read: () => ClientSettings): void {
+export function readSettingsWith(read: () => ClientSettings): void {
   settings = read;
 }
 

@@ -141,6 +141,12 @@ export class BrowserWindow extends EventEmitter implements Known {
       case 'painted':
         this.emit('ready-to-show');
         return;
+      case 'title': {
+        const named = event();
+        this.emit('page-title-updated', named, message.title, true);
+        if (!named.defaultPrevented) this.#title = message.title;
+        return;
+      }
       case 'zoom':
         this.#zoom = message.factor;
         return this.#fit();

@@ -74,6 +74,8 @@ export class Chromium {
         ],
       }),
     );
+    const version = context.browser()?.version();
+    Object.defineProperty(process, 'versions', { value: { ...process.versions, chrome: version } });
     context.on('close', () => {
       this.#context = null;
     });

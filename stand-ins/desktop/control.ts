@@ -30,19 +30,17 @@ const plain = ({ id, kind, options }: OpenQuestion) => ({ id, kind, options });
 /** What a test may do in place of the user, and read in place of a screen. */
 export const controls = {
   endpoint: () => chromium().endpoint(),
-  windows: (): Promise<WindowState[]> =>
-    Promise.all(
-      BrowserWindow.getAllWindows().map(async (window) => ({
-        id: window.id,
-        url: window.webContents.getURL(),
-        title: (await window.page?.title().catch(() => null)) || window.getTitle(),
-        bounds: window.getBounds(),
-        visible: window.isVisible(),
-        minimized: window.isMinimized(),
-        maximized: window.isMaximized(),
-        focused: window.isFocused(),
-      })),
-    ),
+  windows: (): WindowState[] =>
+    BrowserWindow.getAllWindows().map((window) => ({
+      id: window.id,
+      url: window.webContents.getURL(),
+      title: window.getTitle(),
+      bounds: window.getBounds(),
+      visible: window.isVisible(),
+      minimized: window.isMinimized(),
+      maximized: window.isMaximized(),
+      focused: window.isFocused(),
+    })),
   /** Moves and sizes a window as by its frame. */
   place: (id: number, bounds: Partial<Rectangle>) => windowOf(id).setBounds(bounds),
   minimize: (id: number) => windowOf(id).minimize(),

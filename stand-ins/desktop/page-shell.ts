@@ -4,6 +4,7 @@ import type { Wire } from './wire';
 export type FromPage =
   | { t: 'hello' }
   | { t: 'painted' }
+  | { t: 'title'; title: string }
   | { t: 'invoke'; id: number; channel: string; args: unknown[] }
   | { t: 'zoom'; factor: number }
   | { t: 'open'; url: string }
@@ -105,9 +106,14 @@ export function installShell(binding: string, receiver: string, wire: Wire, prel
     lookups.set(id, { files, done });
     say({ t: 'files', id });
   };
+  const repeated = new WeakSet<Event>();
+  const repeat = (target: EventTarget, event: Event) => {
+    repeated.add(event);
+    target.dispatchEvent(event);
+  };
   const holdTransfer = (event: DragEvent | ClipboardEvent) => {
     const transfer = event instanceof DragEvent ? event.dataTransfer : event.clipboardData;
-    if (!event.isTrusted || !transfer || transfer.files.length === 0) return;
+    if (repeated.has(event) || !transfer || transfer.files.length === 0) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     const copy = new DataTransfer();
@@ -127,20 +133,10 @@ export function installShell(binding: string, receiver: string, wire: Wire, prel
             altKey: event.altKey,
           })
         : new ClipboardEvent('paste', { ...init, clipboardData: copy });
-    ask([...copy.files], () => target.dispatchEvent(again));
+    ask([...copy.files], () => repeat(target, again));
   };
   window.addEventListener('drop', holdTransfer, true);
   window.addEventListener('paste', holdTransfer, true);
-  window.addEventListener(
-    'change',
-    (event) => {
-      const input = event.target;
-      if (!event.isTrusted || !(input instanceof HTMLInputElement) || !input.files?.length) return;
-      event.stopImmediatePropagation();
-      ask([...input.files], () => input.dispatchEvent(new Event('change', { bubbles: true })));
-    },
-    true,
-  );
 
   const freeze = <T>(value: T): T => {
     if (typeof value === 'object' && value !== null) {
@@ -189,7 +185,18 @@ export function installShell(binding: string, receiver: string, wire: Wire, prel
     if (!painted) say({ t: 'painted' });
     painted = true;
   };
+  let title = '';
+  const tellTitle = () => {
+    if (document.title !== title) say({ t: 'title', title: document.title });
+    title = document.title;
+  };
   document.addEventListener('DOMContentLoaded', () => {
+    tellTitle();
+    new MutationObserver(tellTitle).observe(document.head, {
+      childList: true,
+      subtree: true,
+      characterData: true,
+    });
     requestAnimationFrame(() => requestAnimationFrame(paint));
     setTimeout(paint, 300); // a window that is out of sight may draw no frame
   });

@@ -59,7 +59,7 @@ export class WebContents extends EventEmitter implements Known {
 
   send(channel: string, ...args: unknown[]): void {
     if (this.#destroyed) throw new TypeError('Object has been destroyed');
-    void this.#link?.send({ t: 'push', channel, args });
+    void this.#link?.send({ t: 'push', channel, args: structuredClone(args) });
   }
 
   reload(): void {

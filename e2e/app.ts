@@ -1,0 +1,166 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import type { EventEmitter } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Controls } from '../stand-ins/desktop/control';
+
+const ROOT = join(import.meta.dirname, '..');
+
+const HASHES = {
+  main: '',
+  live: 'agent-live',
+  doc: 'doc',
+  composer: 'compose',
+  'agent-center': 'agent-center',
+} as const;
+
+export type WindowKind = keyof typeof HASHES;
+
+/** The controls of the shell, called from the other process. */
+export type RemoteControls = {
+  [Name in keyof Controls]: (
+    ...args: Parameters<Controls[Name]>
+  ) => Promise<Awaited<ReturnType<Controls[Name]>>>;
+};
+
+export interface LaunchOptions {
+  /** Kept when given; otherwise a new folder that goes with the application. */
+  userDataDir?: string;
+  args?: readonly string[];
+  env?: Readonly<Record<string, string>>;
+  /** The core's bundle. */
+  main?: string;
+}
+
+export interface RunningApp {
+  readonly userDataDir: string;
+  readonly control: RemoteControls;
+  /** The page of the window of this kind, once it is there. */
+  window(kind: WindowKind): Promise<Page>;
+  /** What the core has printed so far. */
+  output(): string;
+  /** Resolves with the exit code. */
+  readonly ended: Promise<number | null>;
+  /** Quits as the user does. */
+  close(): Promise<void>;
+  /** Ends the core at once, as a power cut does. */
+  kill(): Promise<void>;
+}
+
+function remoteControls(child: ChildProcess): RemoteControls {
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  let lastId = 0;
+  child.on('message', ({ id, value, error }: { id: number; value?: unknown; error?: string }) => {
+    const call = waiting.get(id);
+    waiting.delete(id);
+    if (error === undefined) call?.resolve(value);
+    else call?.reject(new Error(error));
+  });
+  child.on('exit', () => {
+    for (const call of waiting.values()) call.reject(new Error('The application has ended'));
+    waiting.clear();
+  });
+  return new Proxy({} as RemoteControls, {
+    get:
+      (_target, name) =>
+      (...args: unknown[]) =>
+        new Promise((resolve, reject) => {
+          const id = ++lastId;
+          waiting.set(id, { resolve, reject });
+          child.send({ id, name, args }, (error) => error && reject(error));
+        }),
+  });
+}
+
+/** A second start over the same user data; resolves when it has handed over and ended. */
+export function startAgain(options: LaunchOptions & { userDataDir: string }): Promise<number | null> {
+  const child = start(options, 'ignore');
+  return new Promise((done) => child.on('exit', done));
+}
+
+function start(
+  { userDataDir, args = [], env = {}, main = 'dist/core/main.cjs' }: LaunchOptions,
+  out: 'pipe' | 'ignore',
+) {
+  return fork(
+    join(ROOT, 'dist/desktop/launch.cjs'),
+    [resolve(ROOT, main), `--user-data-dir=${userDataDir}`, '--headless', '--control', ...args],
+    { cwd: ROOT, env: { ...process.env, ...env }, execArgv: [], stdio: ['ignore', out, out, 'ipc'] },
+  );
+}
+
+/** Starts the built application without a display, with the test in the user's place. */
+export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp> {
+  const userDataDir = options.userDataDir ?? mkdtempSync(join(tmpdir(), 'vellicor-e2e-'));
+  const child = start({ ...options, userDataDir }, 'pipe');
+  let output = '';
+  for (const stream of [child.stdout!, child.stderr!]) {
+    stream.setEncoding('utf8').on('data', (part) => {
+      output += part;
+    });
+  }
+  const ended = new Promise<number | null>((done) => child.on('exit', done));
+  const control = remoteControls(child);
+
+  let driver: Browser | null = null;
+  const connect = async () => {
+    driver = await chromium.connectOverCDP(await control.endpoint());
+    // Without a listener the driver would answer the dialogs that the shell decides.
+    driver.contexts()[0]!.on('dialog', (dialog) => {
+      const page = dialog.page() as unknown as EventEmitter | null;
+      const asked = page?.listenerCount('dialog') ?? 0;
+      if (dialog.type() !== 'beforeunload' && asked === 0) void dialog.dismiss().catch(() => {});
+    });
+    return driver;
+  };
+  const connected = connect().catch((error) => {
+    throw new Error(`The application did not start: ${error}\n${output}`);
+  });
+  connected.catch(() => {});
+
+  const finish = async () => {
+    await ended;
+    await driver?.close().catch(() => {});
+    if (!options.userDataDir) rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5 });
+  };
+  const isOfKind = (page: Page, kind: WindowKind) => {
+    if (!page.url().startsWith('http')) return false;
+    const hash = new URL(page.url()).hash.slice(1);
+    return (
+      hash.split('?')[0] === HASHES[kind] ||
+      (kind === 'main' && !Object.values(HASHES).includes(hash as never))
+    );
+  };
+
+  return {
+    userDataDir,
+    control,
+    ended,
+    output: () => output,
+    async window(kind) {
+      const context = (await connected).contexts()[0]!;
+      const limit = Date.now() + 15_000;
+      while (Date.now() < limit) {
+        const page = context.pages().find((one) => !one.isClosed() && isOfKind(one, kind));
+        if (page) {
+          await page.waitForLoadState();
+          return page;
+        }
+        await new Promise((done) => setTimeout(done, 30));
+      }
+      throw new Error(`No window of the kind "${kind}" opened.\n${output}`);
+    },
+    async close() {
+      if (child.exitCode === null && child.connected) await control.quit().catch(() => {});
+      const late = setTimeout(() => child.kill('SIGKILL'), 15_000);
+      await finish();
+      clearTimeout(late);
+    },
+    async kill() {
+      child.kill('SIGKILL');
+      await finish();
+    },
+  };
+}
