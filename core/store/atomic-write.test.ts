@@ -1,0 +1,95 @@
+import { createHash } from 'node:crypto';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { isNimbraTempName } from '../../common/paths';
+import { atomicWrite, caseOnlyRename, sameFile } from './atomic-write';
+
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof import('node:fs/promises')>();
+  return { ...real, rename: vi.fn(real.rename) };
+});
+vi.mock('node:timers/promises', () => ({ setTimeout: vi.fn(async () => {}) }));
+
+const text = Buffer.from('新的一章');
+let dir: string;
+beforeEach(async () => {
+  dir = await mkdtemp(join(tmpdir(), 'vellicor-'));
+  vi.mocked(rename).mockClear();
+  vi.mocked(wait).mockClear();
+});
+afterEach(() => rm(dir, { recursive: true }));
+
+const failing = (code: string) => Object.assign(new Error(`${code}: rename`), { code });
+
+it('writes a file into a missing folder and says what it wrote', async () => {
+  const target = join(dir, '正文/第一卷/第1章.md');
+  const written = await atomicWrite(target, text, { createOnly: true });
+  expect(written).toMatchObject({ sha256: createHash('sha256').update(text).digest('hex'), size: 12 });
+  expect(written.tmpName).toMatch(/^\.第1章\.md\.nimbra-[0-9a-f]{8}\.tmp$/);
+  expect(isNimbraTempName(written.tmpName)).toBe(true);
+  expect(await readdir(join(dir, '正文/第一卷'))).toEqual(['第1章.md']);
+  expect(await readFile(target)).toEqual(text);
+  if (process.platform !== 'win32') expect((await stat(target)).mode & 0o777).toBe(0o644 & ~process.umask());
+});
+
+it('creates no file over another', async () => {
+  await writeFile(join(dir, 'a.md'), 'old');
+  await expect(atomicWrite(join(dir, 'a.md'), text, { createOnly: true })).rejects.toMatchObject({
+    code: 'FILE_EXISTS',
+    message: '已存在同名文件：a.md',
+  });
+  expect(await readFile(join(dir, 'a.md'), 'utf8')).toBe('old');
+});
+
+it.each([
+  ['EBUSY', [100, 300, 900], '文件正被其他程序占用，未写入（原文件未改动）'],
+  ['EPERM', [100, 300, 900], '文件正被其他程序占用，未写入（原文件未改动）'],
+  ['EACCES', [100, 300, 900], '替换文件失败：EACCES: rename'],
+  ['ENOSPC', [], '替换文件失败：ENOSPC: rename'],
+])('keeps the old file when the rename ends with %s', async (code, delays, message) => {
+  await writeFile(join(dir, 'a.md'), 'old');
+  for (let attempt = 0; attempt <= delays.length; attempt++)
+    vi.mocked(rename).mockRejectedValueOnce(failing(code));
+  await expect(atomicWrite(join(dir, 'a.md'), text)).rejects.toMatchObject({ code: 'IO_ERROR', message });
+  expect(vi.mocked(wait).mock.calls.map(([delay]) => delay)).toEqual(delays);
+  expect(await readdir(dir)).toEqual(['a.md']);
+  expect(await readFile(join(dir, 'a.md'), 'utf8')).toBe('old');
+});
+
+it('writes in the end when the file is free again', async () => {
+  vi.mocked(rename).mockRejectedValueOnce(failing('EBUSY')).mockRejectedValueOnce(failing('EACCES'));
+  await atomicWrite(join(dir, 'a.md'), text);
+  expect(await readFile(join(dir, 'a.md'))).toEqual(text);
+});
+
+it('says why the temporary file could not be written', async () => {
+  await writeFile(join(dir, 'a.md'), 'a file, no folder');
+  const failure = { code: 'IO_ERROR', message: expect.stringMatching(/^写临时文件失败：E/) };
+  await expect(atomicWrite(join(dir, 'a.md', 'b.md'), text)).rejects.toMatchObject(failure);
+  await expect(atomicWrite(join(dir, 'n'.repeat(250)), text)).rejects.toMatchObject(failure);
+});
+
+it('renames where only the case changes, also when the old spelling sticks', async () => {
+  const [from, to] = [join(dir, 'readme.md'), join(dir, 'README.md')];
+  await writeFile(from, 'text');
+  await caseOnlyRename(from, to);
+  expect(await readdir(dir)).toEqual(['README.md']);
+
+  // A file system that ignores case takes the first rename for done, and finds the file under either name.
+  const real = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
+  vi.mocked(rename).mockResolvedValueOnce();
+  vi.mocked(rename).mockImplementationOnce((_, between) => real.rename(to, between));
+  await caseOnlyRename(to, from);
+  expect(await readdir(dir)).toEqual(['readme.md']);
+});
+
+it('knows one file under two names', async () => {
+  await mkdir(join(dir, 'a'));
+  await mkdir(join(dir, 'b'));
+  expect(await sameFile(join(dir, 'a'), join(dir, 'b/../a'))).toBe(true);
+  expect(await sameFile(join(dir, 'a'), join(dir, 'b'))).toBe(false);
+  expect(await sameFile(join(dir, 'c'), join(dir, 'c'))).toBe(false);
+});
