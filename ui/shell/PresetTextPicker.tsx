@@ -1,0 +1,117 @@
+import { useRef, useState } from 'react';
+import { AnchoredPopover } from './AnchoredPopover';
+import { Badge } from './Badge';
+import { Chip, ChipGroup } from './Chip';
+import { IconSparkles } from './icons';
+import { Option, OptionList } from './PopoverParts';
+import styles from './PresetTextPicker.module.css';
+
+export interface PresetTextItem {
+  readonly id: string;
+  readonly title?: string;
+  readonly text: string;
+  readonly group?: string;
+  readonly tag?: string;
+}
+
+interface PresetTextPickerProps<Item extends PresetTextItem> {
+  items: readonly Item[];
+  /** What the items are, such as "伏笔点子". */
+  label: string;
+  /** An explanation at the top of the panel. */
+  header: string;
+  disabled?: boolean;
+  onPick: (item: Item) => void;
+}
+
+/** So many items can be read through; more are offered by group. */
+const READABLE = 12;
+
+/** The groups to filter by; none while filtering would not help. */
+export function presetGroups(items: readonly PresetTextItem[]): readonly string[] {
+  const groups = [...new Set(items.flatMap(({ group }) => group || []))];
+  return groups.length > 1 && items.length > READABLE ? groups : [];
+}
+
+/** Ready-made texts to fill into a field. */
+export function PresetTextPicker<Item extends PresetTextItem>({
+  items,
+  label,
+  header,
+  disabled,
+  onPick,
+}: PresetTextPickerProps<Item>) {
+  const [open, setOpen] = useState(false);
+  const [chosen, setChosen] = useState<string | null>(null);
+  const trigger = useRef<HTMLButtonElement>(null);
+  if (items.length === 0) return null;
+
+  const groups = presetGroups(items);
+  const group = groups.find((each) => each === chosen);
+  const close = (restoreFocus: boolean) => {
+    setOpen(false);
+    if (restoreFocus) trigger.current?.focus();
+  };
+  return (
+    <>
+      <button
+        ref={trigger}
+        type="button"
+        className={styles.trigger}
+        disabled={disabled}
+        aria-haspopup="dialog"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        <IconSparkles size={13} /> 从 {items.length} 个预置{label}里挑一个
+      </button>
+      <AnchoredPopover
+        anchorRef={trigger}
+        open={open}
+        onClose={close}
+        prefer="up"
+        width={420}
+        maxHeight={360}
+        ariaLabel={`挑选预置${label}`}
+      >
+        <div className={styles.head}>
+          <p>{header}</p>
+          {groups.length > 0 && (
+            <ChipGroup label="分组">
+              <Chip pressed={!group} onClick={() => setChosen(null)}>
+                全部
+              </Chip>
+              {groups.map((each) => (
+                <Chip key={each} pressed={each === group} onClick={() => setChosen(each)}>
+                  {each}
+                </Chip>
+              ))}
+            </ChipGroup>
+          )}
+        </div>
+        <OptionList label={label}>
+          {items
+            .filter((item) => !group || item.group === group)
+            .map((item) => {
+              const pill = item.tag || item.group;
+              const titled = item.title && item.title !== item.text;
+              return (
+                <Option
+                  key={item.id}
+                  sub={titled && <span className={styles.text}>{item.text}</span>}
+                  onPick={() => {
+                    close(true);
+                    onPick(item);
+                  }}
+                >
+                  {titled && <b className={styles.title}>{item.title}</b>}
+                  {pill && <Badge>{pill}</Badge>}
+                  {!titled && <span className={styles.text}>{item.text}</span>}
+                </Option>
+              );
+            })}
+        </OptionList>
+      </AnchoredPopover>
+    </>
+  );
+}
