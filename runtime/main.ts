@@ -1,0 +1,91 @@
+import { randomUUID } from 'node:crypto';
+import { messageOf } from '../common/errors';
+import { parseCommandLine } from './command-line';
+import { faultOf, ModelFault } from './fault';
+import { readHooks } from './hooks';
+import { openModel } from './model';
+import { createFetch, observed } from './network';
+import { type Emit, type OutputRecord, redactor } from './output';
+import type { Pulse } from './request';
+import { Session } from './session';
+import { readSettings, type Settings } from './settings';
+import { runTurn } from './turn';
+import { webSearchOf } from './web-search';
+
+/** Somebody waits for an answer in this mode, and a wrong address should show soon. */
+const PLAN_RETRIES = 3;
+
+function fromEnv(name: string): string {
+  const value = process.env[name];
+  if (!value) throw new Error(`${name} is not set`);
+  return value;
+}
+
+async function main(): Promise<void> {
+  const command = parseCommandLine(process.argv.slice(2));
+  const { model: settings, limits } = readSettings(
+    fromEnv('ORVIK_PERSONAL_PROVIDER_CONFIG_FILE'),
+    fromEnv('ORVIK_BUILTIN_PROVIDER_CONFIG_FILE'),
+  );
+  const redact = redactor(settings.apiKey);
+  const dataDir = fromEnv('ORVIK_DATA_BASE_DIR');
+  const kept = command.resume ? Session.resume(dataDir, command.resume, settings) : null;
+  if (command.resume && !kept) {
+    process.stderr.write(`Orvik Built-in: session ${command.resume} is gone, a new one begins\n`);
+  }
+  const session = kept ?? Session.create(dataDir, settings);
+  const emit: Emit = (record) => {
+    process.stdout.write(`${redact(JSON.stringify({ ...record, sessionId: session.id }))}\n`);
+  };
+  emit({ type: 'turn.started' });
+  try {
+    const fetch = await createFetch(process.env);
+    const pulse: Pulse = { at: Date.now() };
+    const model = await openModel(
+      settings,
+      observed(fetch, () => {
+        pulse.at = Date.now();
+      }),
+    );
+    const { response, usage } = await runTurn({
+      command,
+      settings,
+      session,
+      requester: { model, limits: patienceOf(limits, command.mode), emit, pulse },
+      hooks: readHooks(process.env),
+      tools: { cwd: command.cwd, env: process.env, fetch, searchWeb: webSearchOf(model, settings) },
+      redact,
+    });
+    emit({ type: 'result', response, usage });
+  } catch (error) {
+    process.exitCode = 1;
+    emit(failureRecord(error, settings));
+  }
+}
+
+const patienceOf = (limits: Settings['limits'], mode: string) =>
+  mode === 'plan' ? { ...limits, requestRetries: Math.min(PLAN_RETRIES, limits.requestRetries) } : limits;
+
+function failureRecord(error: unknown, { providerId, modelId }: Settings['model']): OutputRecord {
+  if (!(error instanceof ModelFault)) {
+    return { type: 'turn.failed', payload: { error: { code: 'runtime_error', message: messageOf(error) } } };
+  }
+  const { reason, retryable, code, statusCode, traceId = randomUUID(), detail } = faultOf(error).kind;
+  const attribution = { reason, statusCode, retryable, providerId, modelId };
+  return {
+    type: 'turn.failed',
+    traceId,
+    payload: { error: { code, message: error.message, detail, attribution } },
+  };
+}
+
+/** Whoever reads the output is gone: there is nobody left to work for. */
+process.stdout.on('error', () => process.exit(1));
+
+main()
+  .catch((error) => {
+    process.exitCode = 1;
+    process.stderr.write(`error: ${messageOf(error)}\n`);
+  })
+  // Open connections would keep the process for a while; what was written goes out first.
+  .finally(() => process.stdout.write('', () => process.stderr.write('', () => process.exit())));

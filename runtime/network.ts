@@ -1,0 +1,34 @@
+type Fetch = typeof globalThis.fetch;
+
+const LOOPBACK = 'localhost,127.0.0.1,::1';
+
+/** The fetch of every request that leaves the computer; Node's own takes no notice of the proxy variables. */
+export async function createFetch(env: NodeJS.ProcessEnv): Promise<Fetch> {
+  const named = (name: string) => env[name] || env[name.toLowerCase()];
+  const everything = named('ALL_PROXY');
+  const anyScheme = everything && /^https?:/.test(everything) ? everything : undefined;
+  const httpProxy = named('HTTP_PROXY') ?? anyScheme;
+  const httpsProxy = named('HTTPS_PROXY') ?? anyScheme;
+  if (!httpProxy && !httpsProxy) return globalThis.fetch;
+  const { EnvHttpProxyAgent, fetch } = await import('undici');
+  const noProxy = [named('NO_PROXY'), LOOPBACK].filter(Boolean).join(',');
+  const dispatcher = new EnvHttpProxyAgent({ httpProxy, httpsProxy, noProxy });
+  return ((url: string, init: object) => fetch(url, { ...init, dispatcher })) as unknown as Fetch;
+}
+
+/** Tells of every piece of an answer that arrives, keep-alive comments included. */
+export const observed =
+  (fetch: Fetch, onBytes: () => void): Fetch =>
+  async (url, init) => {
+    const response = await fetch(url, init);
+    onBytes();
+    if (!response.body) return response;
+    const pieces = new TransformStream<Uint8Array, Uint8Array>({
+      transform(piece, controller) {
+        onBytes();
+        controller.enqueue(piece);
+      },
+    });
+    const { status, statusText, headers } = response;
+    return new Response(response.body.pipeThrough(pieces), { status, statusText, headers });
+  };

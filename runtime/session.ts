@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto';
+import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { LanguageModelV3Message } from '@ai-sdk/provider';
+import { codeOf } from '../common/errors';
+
+export type Message = LanguageModelV3Message;
+
+interface Owner {
+  readonly providerId: string;
+  readonly modelId: string;
+}
+
+/** A line of a session's file: whose it is, one more message, or all messages anew after older ones were condensed. */
+type Entry =
+  { readonly owner: Owner } | { readonly message: Message } | { readonly messages: readonly Message[] };
+
+/**
+ * A conversation that later turns continue. Its file only ever grows, one line for each message, so that a turn
+ * which is killed loses nothing that was said before.
+ */
+export class Session {
+  private constructor(
+    readonly id: string,
+    private readonly file: string,
+    private all: readonly Message[],
+  ) {}
+
+  get messages(): readonly Message[] {
+    return this.all;
+  }
+
+  static create(dataDir: string, owner: Owner): Session {
+    const id = randomUUID();
+    const folder = join(dataDir, 'sessions');
+    mkdirSync(folder, { recursive: true });
+    const session = new Session(id, join(folder, `${id}.jsonl`), []);
+    session.write({ owner });
+    return session;
+  }
+
+  /** The kept session, or null when there is none of that id any more. Fails for one of another model. */
+  static resume(dataDir: string, id: string, asked: Owner): Session | null {
+    if (!/^[\w-]{1,64}$/.test(id)) return null;
+    const file = join(dataDir, 'sessions', `${id}.jsonl`);
+    let text: string;
+    try {
+      text = readFileSync(file, 'utf8');
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') return null;
+      throw error;
+    }
+    // A turn that was killed may have left half a line.
+    if (!text.endsWith('\n')) appendFileSync(file, '\n');
+    let messages: Message[] = [];
+    for (const line of text.split('\n')) {
+      const entry = parseEntry(line);
+      if (!entry) continue;
+      if ('owner' in entry) {
+        const { providerId, modelId } = entry.owner;
+        if (providerId !== asked.providerId || modelId !== asked.modelId) {
+          throw new Error(`这段会话属于另一个助手（${providerId}/${modelId}），换用助手请新建对话`);
+        }
+      } else if ('messages' in entry) {
+        messages = [...entry.messages];
+      } else {
+        messages.push(entry.message);
+      }
+    }
+    return new Session(id, file, answered(messages));
+  }
+
+  add(message: Message): void {
+    this.all = [...this.all, message];
+    this.write({ message });
+  }
+
+  replace(messages: readonly Message[]): void {
+    this.all = messages;
+    this.write({ messages });
+  }
+
+  private write(entry: Entry): void {
+    appendFileSync(this.file, `${JSON.stringify(entry)}\n`, { mode: 0o600 });
+  }
+}
+
+function parseEntry(line: string): Entry | null {
+  try {
+    return line === '' ? null : (JSON.parse(line) as Entry);
+  } catch {
+    return null;
+  }
+}
+
+/** Every tool call needs its result: one that was running when the turn ended gets the word that it was cut off. */
+function answered(messages: readonly Message[]): Message[] {
+  return messages.flatMap((message, at): Message[] => {
+    if (message.role !== 'assistant') return [message];
+    const calls = message.content.filter((part) => part.type === 'tool-call');
+    if (calls.length === 0 || messages[at + 1]?.role === 'tool') return [message];
+    const output = { type: 'error-text', value: '这一轮被中断，不知道这个工具是否执行完' } as const;
+    const content = calls.map(({ toolCallId, toolName }) => {
+      return { type: 'tool-result', toolCallId, toolName, output } as const;
+    });
+    return [message, { role: 'tool', content }];
+  });
+}

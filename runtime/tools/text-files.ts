@@ -1,0 +1,97 @@
+import { lstat, readFile, realpath } from 'node:fs/promises';
+import { codeOf } from '../../common/errors';
+import { countLines, splitLines, toLf, unifiedDiff } from '../../common/text';
+import { atomicWrite } from '../../core/store/atomic-write';
+import { type DecodedText, decodeText, encodeText, mergeIntoOriginal } from '../../core/store/text-file';
+import type { WriteDisplay } from './tool';
+
+const NEW_FILE_DIFF_LINES = 40;
+
+export interface OpenText {
+  /** Where the text really lies: a link is written through, not over. */
+  readonly path: string;
+  /** With LF breaks, as models write them. */
+  readonly text: string;
+  readonly original: DecodedText;
+}
+
+/** A text file, or null when there is none of that name. Any other failure stops the tool that would write. */
+export async function openText(path: string): Promise<OpenText | null> {
+  try {
+    const real = await realpath(path);
+    const original = decodeText(await readFile(real));
+    return { path: real, text: toLf(original.text), original };
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return null;
+    if (codeOf(error) === 'EISDIR') throw new Error('这是一个文件夹');
+    throw error;
+  }
+}
+
+export async function openExisting(path: string): Promise<OpenText> {
+  const file = await openText(path);
+  if (!file) throw new Error('文件不存在');
+  return file;
+}
+
+/** Replaces a file's text as a whole; an existing file keeps its encoding, its mark and its line breaks. */
+export async function saveText(path: string, before: OpenText | null, text: string): Promise<void> {
+  if (!before) {
+    await atomicWrite(path, Buffer.from(text, 'utf8'));
+    return;
+  }
+  const { encoding, hasBom, lineEnding } = before.original;
+  await atomicWrite(before.path, encode(mergeIntoOriginal(before.original.text, text, lineEnding)));
+
+  function encode(merged: string): Uint8Array {
+    try {
+      return encodeText(merged, encoding, hasBom);
+    } catch (error) {
+      // The old encoding has no room for a new character; the text matters more than the encoding.
+      if (codeOf(error) === 'ENCODING_UNREPRESENTABLE') return encodeText(merged, 'utf-8', false);
+      throw error;
+    }
+  }
+}
+
+/** Only plain files are deleted and moved: the undo of a turn knows nothing else. */
+export async function requireFile(path: string): Promise<void> {
+  const found = await lstat(path).catch((error) => {
+    if (codeOf(error) === 'ENOENT') throw new Error('文件不存在');
+    throw error;
+  });
+  if (found.isSymbolicLink()) throw new Error('这是一个链接，不能删除或移动');
+  if (!found.isFile()) throw new Error('这不是文件：文件夹请逐个处理里面的文件');
+}
+
+/** What became of a file, for the author's list of changes; null stands for a file that is not there. */
+export function displayOf(before: string | null, after: string | null): WriteDisplay {
+  if (before === null || after === null) {
+    const text = before ?? after ?? '';
+    const sign = before === null ? '+' : '-';
+    const lines = splitLines(text).slice(0, NEW_FILE_DIFF_LINES);
+    const count = countLines(text);
+    const [oldLines, newLines] = before === null ? [0, count] : [count, 0];
+    return {
+      additions: newLines,
+      deletions: oldLines,
+      structuredPatch: text
+        ? [{ oldStart: 1, oldLines, newStart: 1, newLines, lines: lines.map((line) => sign + line) }]
+        : [],
+    };
+  }
+  const { diff, added, removed } = unifiedDiff(before, after);
+  const [header, ...lines] = diff.split('\n').slice(2, -1);
+  const [oldStart, oldLines, newStart, newLines] = (header?.match(/\d+/g) ?? []).map(Number);
+  return {
+    additions: added,
+    deletions: removed,
+    structuredPatch: header
+      ? [{ oldStart: oldStart!, oldLines: oldLines!, newStart: newStart!, newLines: newLines!, lines }]
+      : [],
+  };
+}
+
+/** The words by which a new file is told from a changed one. */
+export const resultOf = (before: string | null, { additions, deletions }: WriteDisplay): string =>
+  before === null ? `已创建（${additions} 行）` : `已更新（增 ${additions} 行，减 ${deletions} 行）`;

@@ -1,0 +1,64 @@
+import { resolve } from 'node:path';
+import type { z } from 'zod';
+
+export interface ToolContext {
+  readonly cwd: string;
+  readonly env: NodeJS.ProcessEnv;
+  readonly fetch: typeof globalThis.fetch;
+  /** Asks a model that can search the web; absent when this one cannot. */
+  readonly searchWeb?: (query: string) => Promise<string>;
+}
+
+/** What a write did to a file, for the list of changes that the author sees. */
+export interface WriteDisplay {
+  readonly additions: number;
+  readonly deletions: number;
+  readonly structuredPatch: readonly {
+    readonly oldStart: number;
+    readonly oldLines: number;
+    readonly newStart: number;
+    readonly newLines: number;
+    readonly lines: readonly string[];
+  }[];
+}
+
+/** One of several files that a call wrote; `path` as the call named it. */
+export interface FileDisplay extends WriteDisplay {
+  readonly path: string;
+  readonly result: string;
+}
+
+export interface ToolResult {
+  readonly content: string;
+  readonly display?: WriteDisplay | { readonly files: readonly FileDisplay[] };
+}
+
+export interface Tool {
+  readonly description: string;
+  readonly input: z.ZodType<Record<string, unknown>>;
+  /** Changes nothing, so that several may run at once and a turn that only plans may use it. */
+  readonly looksOnly: boolean;
+  run(input: Record<string, unknown>, context: ToolContext): Promise<ToolResult>;
+}
+
+/** A tool whose `run` knows the type that its schema promises. */
+export function tool<Schema extends z.ZodType<Record<string, unknown>>>(definition: {
+  readonly description: string;
+  readonly input: Schema;
+  readonly looksOnly?: boolean;
+  run(input: z.infer<Schema>, context: ToolContext): Promise<ToolResult | string>;
+}): Tool {
+  const { description, input, looksOnly = false, run } = definition;
+  return {
+    description,
+    input,
+    looksOnly,
+    run: async (given, context) => {
+      const result = await run(given as z.infer<Schema>, context);
+      return typeof result === 'string' ? { content: result } : result;
+    },
+  };
+}
+
+/** Absolute form of a path in a call; the guard resolves it by the same rule. */
+export const inFolder = ({ cwd }: ToolContext, path: string): string => resolve(cwd, path);
