@@ -1,0 +1,99 @@
+import { mkdir, rename } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { HostError } from '../../common/errors';
+import { caseOnlyRename, exists, sameFile } from '../store/atomic-write';
+import type { LocalStore, NewPendingOp } from '../store/local-store';
+import { isThere } from './presence';
+import type { IndexReporter } from './reporter';
+
+/** One hosted workspace, as its own windows and other devices change it. */
+export interface LocalOpsTarget {
+  readonly workspaceId: string;
+  readonly store: LocalStore;
+  readonly indexer: Pick<IndexReporter, 'mkdir' | 'move' | 'remove'>;
+  /** Moves a file or folder to the operating system's trash. */
+  readonly trash: (abs: string) => Promise<void>;
+  /** Refuses every path outside the bound folder. */
+  readonly resolve: (path: string) => Promise<{ readonly rel: string; readonly abs: string }>;
+}
+
+export async function localMkdir(target: LocalOpsTarget, path: string): Promise<string> {
+  const { rel, abs } = await target.resolve(path);
+  await mkdir(abs, { recursive: true });
+  await reportOrQueue(target, () => target.indexer.mkdir(rel), [{ op: 'mkdir', path: rel }]);
+  return rel;
+}
+
+/**
+ * The baseline moves before the disk does, so that the watcher finds nothing new in the change that it is about to
+ * see.
+ */
+export async function localMove(
+  target: LocalOpsTarget,
+  fromPath: string,
+  toPath: string,
+): Promise<{ from: string; to: string }> {
+  const { workspaceId, store, indexer } = target;
+  const source = await target.resolve(fromPath);
+  const goal = await target.resolve(toPath);
+  const [from, to] = [source.rel, goal.rel];
+  if (from === '' || to === '') throw new HostError('PATH_INVALID', '不能移动空间根目录');
+  if (source.abs === goal.abs) return { from, to };
+  if (!(await exists(source.abs))) throw new HostError('NOT_FOUND', `源文件不存在：${from}`);
+
+  const taken = await isThere(goal.abs);
+  const caseOnly = taken && from.toLowerCase() === to.toLowerCase() && (await sameFile(source.abs, goal.abs));
+  if (taken && !caseOnly) throw new HostError('PATH_CONFLICT', `目标已存在：${to}`);
+
+  await mkdir(dirname(goal.abs), { recursive: true });
+  store.renameIndexPrefix(workspaceId, from, to);
+  try {
+    await (caseOnly ? caseOnlyRename : rename)(source.abs, goal.abs);
+  } catch (error) {
+    store.renameIndexPrefix(workspaceId, to, from);
+    throw error;
+  }
+  await reportOrQueue(target, () => indexer.move(from, to), [{ op: 'move', path: from, new_path: to }]);
+  return { from, to };
+}
+
+/** Deletes in order up to the first failure; what was deleted before it is reported all the same. */
+export async function localDelete(target: LocalOpsTarget, paths: readonly string[]): Promise<string[]> {
+  const { workspaceId, store, indexer, trash } = target;
+  const deleted: string[] = [];
+  try {
+    for (const path of paths) {
+      const { rel, abs } = await target.resolve(path);
+      if (rel === '') throw new HostError('PATH_INVALID', '不能删除空间根目录');
+      const rows = store.indexUnder(workspaceId, rel);
+      store.deleteIndexPrefix(workspaceId, rel);
+      try {
+        if (await isThere(abs)) await trash(abs);
+      } catch (error) {
+        for (const row of rows) store.upsertIndex(row);
+        throw error;
+      }
+      deleted.push(rel);
+    }
+  } finally {
+    if (deleted.length > 0) {
+      const ops = deleted.map((path) => ({ op: 'delete' as const, path }));
+      await reportOrQueue(target, () => indexer.remove(deleted), ops);
+    }
+  }
+  return deleted;
+}
+
+/** The folder has changed whether or not the service can be told now; the sync engine tells it later. */
+async function reportOrQueue(
+  { workspaceId, store }: LocalOpsTarget,
+  report: () => Promise<void>,
+  ops: readonly Pick<NewPendingOp, 'op' | 'path' | 'new_path'>[],
+): Promise<void> {
+  try {
+    await report();
+  } catch {
+    const enqueued_at = Date.now();
+    for (const op of ops) store.enqueue({ workspace_id: workspaceId, ...op, enqueued_at });
+  }
+}
