@@ -1,6 +1,7 @@
-import { ipcMain, type IpcMainInvokeEvent } from 'electron';
+import { type IpcMainInvokeEvent, ipcMain } from 'electron';
 import type { Requests } from '../../common/channels';
-import { CodedError, toErrorRecord, type ErrorRecord } from '../../common/errors';
+import { CodedError, type ErrorRecord, toErrorRecord } from '../../common/errors';
+import type { ModelRef } from '../../common/records/shared';
 
 export type Channel = keyof Requests;
 
@@ -51,4 +52,10 @@ export function required(arg: RawArg, field: string): string {
   const value = str(arg[field]);
   if (value === '') throw new CodedError('INVALID_ARGUMENT', `${field} 必填`);
   return value;
+}
+
+/** A model named by both its ids, or null. */
+export function modelRef(value: unknown): ModelRef | null {
+  const { providerId, modelId } = (value ?? {}) as Record<string, unknown>;
+  return typeof providerId === 'string' && typeof modelId === 'string' ? { providerId, modelId } : null;
 }

@@ -1,0 +1,636 @@
+import { mkdirSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import { app, powerSaveBlocker, safeStorage, shell } from 'electron';
+import type { Pushes } from '../../common/channels';
+import { CodedError, codeOf, messageOf } from '../../common/errors';
+import type { DeviceInfo } from '../../common/records/account';
+import type { HostInfo, TrustRequest } from '../../common/records/host';
+import type { ClientSettings } from '../../common/records/settings';
+import type { SyncStatusSnapshot } from '../../common/records/sync';
+import type { WorkspaceDto } from '../../common/records/workspace';
+import { AgentBridge } from '../agent/bridge';
+import { locateOrvikRuntime } from '../agent/locate';
+import { AgentProviders } from '../agent/providers';
+import { OrvikRuntime } from '../agent/runtime';
+import { DeviceKeyring, fingerprintOf } from '../host/device-keys';
+import { WritingJobHost } from '../jobs/writing-job-host';
+import { ApiClient } from '../net/api-client';
+import { WsClient } from '../net/hub-client';
+import { Keychain } from '../store/keychain';
+import { LocalStore } from '../store/local-store';
+import { type EngineBinding, WorkspaceEngine } from '../sync/engine';
+import { applyPhoneAssistantSettings } from './assistant-settings';
+import type { ChapterReviewWrite } from './coming';
+import { type HostedWorkspace, HostService, LocalAgent, writeAgentTemplates } from './coming';
+import { installContextMenu, uninstallContextMenu } from './context-menu';
+import { DEFAULT_SETTINGS, SETTINGS_KEY } from './settings';
+
+export type PushFn = <C extends keyof Pushes>(channel: C, payload: Pushes[C]) => void;
+
+/** Who hosts a workspace, as far as this computer was told. */
+export type HostRole =
+  { readonly role: 'host' } | { readonly role: 'remote'; readonly info: HostInfo | null };
+
+const ACCOUNT_ID_KEY = 'knowledge-account-id';
+const REPLACED_MESSAGE = '该空间已由另一台电脑接管托管，本机已停止上报目录（本地文件保留）';
+
+/**
+ * The one central object of the core: it makes every long-lived service, gives each its collaborators,
+ * and keeps what joins them (bindings, engines, hosting roles, identity, settings).
+ */
+export class AppContext {
+  keychain!: Keychain;
+  store!: LocalStore;
+  api!: ApiClient;
+  ws!: WsClient;
+  bridge!: AgentBridge;
+  deviceId = '';
+  fingerprint = '';
+  settings: ClientSettings = { ...DEFAULT_SETTINGS };
+  host!: HostService;
+  deviceKeys!: DeviceKeyring;
+  readonly hostStates = new Map<string, HostRole>();
+  pendingTrust: TrustRequest[] = [];
+  orvik: OrvikRuntime | null = null;
+  providers!: AgentProviders;
+  localAgent!: LocalAgent;
+  readonly writingJobs = new WritingJobHost();
+  readonly engines = new Map<string, WorkspaceEngine>();
+  readonly starting = new Map<string, Promise<WorkspaceEngine>>();
+  readonly lastStatus = new Map<string, SyncStatusSnapshot>();
+  pendingBindPath: string | null = null;
+  readonly userDataDir = app.getPath('userData');
+  private push: PushFn | null = null;
+  private currentUserId: string | null = null;
+  private appNapBlockerId: number | null = null;
+  /** Counts the stops of each workspace, so that a start that was overtaken by one notices. */
+  private readonly stops = new Map<string, number>();
+
+  // ── start and stop ────────────────────────────────────────────────────────────────────────────
+
+  async init(push: PushFn): Promise<void> {
+    this.push = push;
+    this.store = await LocalStore.open(this.userDataDir);
+    this.keychain = new Keychain(this.userDataDir, safeStorage);
+    const identity = this.store.ensureDeviceId();
+    this.deviceId = identity.deviceId;
+    this.fingerprint = identity.fingerprint;
+    this.settings = {
+      ...DEFAULT_SETTINGS,
+      ...this.store.getSetting<Partial<ClientSettings>>(SETTINGS_KEY, {}),
+    };
+    this.api = new ApiClient({
+      loadTokens: () => this.keychain.tokens(),
+      saveTokens: (tokens) => this.keychain.setTokens(tokens),
+      onUnauthorized: () => this.signInExpired(),
+    });
+    this.api.apiBase = this.settings.apiBase;
+    this.store.resetRunningOps();
+    this.store.setSetting('last-exit-clean', false);
+    this.bridge = new AgentBridge({
+      userDataDir: this.userDataDir,
+      version: '1.0',
+      authenticated: () => this.keychain.tokens() !== null,
+      tasksNext: (max, wait) => this.api.agentTasksNext(max, wait),
+      completeTask: (id, body) => this.api.agentTaskComplete(id, body),
+      patchFile: (body) => this.api.agentPatchFile(body),
+      workspaces: () => this.workspacesSnapshot(),
+    });
+    await this.bridge.start();
+    this.deviceKeys = new DeviceKeyring(this.keychain);
+    this.host = this.createHostService();
+    this.initAgent();
+    this.ws = new WsClient(this);
+    void this.startBoundEngines();
+  }
+
+  private createHostService(): HostService {
+    return new HostService({
+      hub: () => this.ws?.hub() ?? null,
+      workspace: (id) => this.hostedWorkspace(id),
+      hostedWorkspaces: () => this.engineIds().map((id) => this.hostedWorkspace(id)!),
+      store: this.store,
+      ownDeviceId: () => this.deviceId,
+      ownPublicKey: () => this.deviceKeys.publicKeySpki,
+      proposalDir: join(this.userDataDir, 'proposals'),
+      manuscriptContext: async (workspaceId) => {
+        const [tree, profiles] = await Promise.all([this.api.tree(workspaceId, 6), this.api.bookProfiles()]);
+        const profile = profiles.items.find((item) => item.workspaceId === workspaceId);
+        return { tree, manuscriptDir: profile?.settings.manuscriptDir };
+      },
+      onChapterChanged: (workspaceId, chapter, path) =>
+        this.broadcast('writing:chapter-changed', { workspaceId, chapter, path }),
+      assistantSettings: (request) => applyPhoneAssistantSettings(this, request),
+      trash: (abs) => shell.trashItem(abs),
+      onUntrustedApproval: (request) => this.onUntrustedApproval(request),
+      onReplaced: (workspaceId) => void this.onHostReplaced(workspaceId),
+      onActivity: (activity) => this.broadcast('host:activity', activity),
+      log: (message) => console.warn(`[host] ${message}`),
+    });
+  }
+
+  private initAgent(): void {
+    const area = join(this.userDataDir, 'orvik');
+    const log = (message: string) => console.warn(`[orvik] ${message}`);
+    const info = locateOrvikRuntime(process.resourcesPath, app.getAppPath());
+    if (info) {
+      this.orvik = new OrvikRuntime({ info, runsDir: join(area, 'runs'), homeDir: join(area, 'home'), log });
+      void this.orvik.cleanupStaleRuns();
+    } else {
+      log('找不到内嵌的 Orvik 运行时（resources/orvik），本机 Agent 不可用');
+    }
+    this.providers = new AgentProviders({
+      getSetting: (key, fallback) => this.store.getSetting(key, fallback),
+      setSetting: (key, value) => this.store.setSetting(key, value),
+      keyGet: (key) => this.keychain.get(key),
+      keySet: (key, value) => this.keychain.set(key, value),
+      keyDelete: (key) => this.keychain.delete(key),
+      api: () => this.api,
+      accountKey: () => this.resolveUserId(),
+      appVersion: () => app.getVersion(),
+      runtimeVersion: () => this.orvik?.info.version ?? null,
+    });
+    this.localAgent = new LocalAgent({
+      runtime: () => this.orvik,
+      providers: this.providers,
+      api: () => this.api,
+      store: this.store,
+      hosted: (id) => {
+        const engine = this.engines.get(id);
+        return engine ? { workspaceId: id, root: engine.localRoot } : null;
+      },
+      dataDir: (id) => join(area, 'ws', id.replace(/[^0-9A-Za-z-]/g, '')),
+      commonWorkspaceDir: () => {
+        const dir = join(area, 'common-ws');
+        mkdirSync(dir, { recursive: true });
+        return dir;
+      },
+      afterRun: (workspaceId, changedFiles) => this.afterRun(workspaceId, changedFiles),
+      rewindBase: () => join(area, 'rewind'),
+      writingJobs: () => this.writingJobs,
+      broadcast: (channel, payload) => this.broadcast(channel, payload),
+      log: (message) => console.warn(`[agent] ${message}`),
+    });
+  }
+
+  async startAgent(): Promise<void> {
+    if (!this.keychain.tokens()) return;
+    try {
+      await this.providers.syncCloud();
+    } catch (error) {
+      console.warn(`[agent] 同步栖墨云端模型失败：${messageOf(error)}`);
+    }
+    await this.localAgent.reportCapability();
+    // A sign-out may have come while the service was answering.
+    if (!this.keychain.tokens()) return;
+    this.localAgent.start();
+    this.broadcast('agent:providers-changed', {});
+  }
+
+  /** Marks the chapters whose side files an agent's changes made outdated, and brings the catalogue up to date. */
+  private async afterRun(
+    workspaceId: string,
+    changedFiles: readonly string[],
+  ): Promise<readonly ChapterReviewWrite[]> {
+    let marks: readonly ChapterReviewWrite[] = [];
+    if (changedFiles.length > 0) {
+      try {
+        const hosted = this.hostedWorkspace(workspaceId);
+        if (!hosted) throw new Error('作品文件夹已停止同步');
+        marks = await this.host.markChangedChapters(hosted, changedFiles);
+      } catch (error) {
+        throw new Error(`文件已写入，但更新审稿和结算状态失败：${messageOf(error)}`);
+      }
+    }
+    try {
+      await this.engines.get(workspaceId)?.reconcileLocal();
+    } catch (error) {
+      console.warn(`[agent] 目录对账失败：${messageOf(error)}`);
+    }
+    return marks;
+  }
+
+  signInExpired(): void {
+    for (const id of this.knownEngineIds()) void this.stopEngine(id);
+    this.localAgent.stop();
+    this.currentUserId = null;
+    this.store.setSetting(ACCOUNT_ID_KEY, null);
+    this.broadcast('auth:expired', {});
+  }
+
+  broadcast: PushFn = (channel, payload) => {
+    this.push?.(channel, payload);
+  };
+
+  workspacesSnapshot(): { id: string; localPath: string; online: boolean; name: string }[] {
+    return [...this.store.allBindings()].map(([id, binding]) => ({
+      id,
+      localPath: binding.localPath,
+      online: this.engines.has(id),
+      name: id,
+    }));
+  }
+
+  markCleanExit(): void {
+    try {
+      this.store?.setSetting('last-exit-clean', true);
+    } catch {
+      // The next start then only takes this one for a crash.
+    }
+  }
+
+  async shutdown(): Promise<void> {
+    const quietly = async (step: () => unknown) => {
+      try {
+        await step();
+      } catch (error) {
+        console.warn(`[main] ${messageOf(error)}`);
+      }
+    };
+    await quietly(() => {
+      this.localAgent?.stop();
+      this.orvik?.killAll();
+    });
+    for (const engine of [...this.engines.values()]) await quietly(() => engine.stop());
+    this.engines.clear();
+    this.updateAppNapBlock();
+    await quietly(() => this.bridge?.stop());
+    await quietly(() => this.ws?.stop());
+    await quietly(() => this.store?.flushNow());
+  }
+
+  // ── who is signed in, on which device ─────────────────────────────────────────────────────────
+
+  deviceInfo(): DeviceInfo {
+    return {
+      fingerprint: this.fingerprint,
+      deviceId: this.deviceId,
+      name: hostname(),
+      platform: this.devicePlatform(),
+    };
+  }
+
+  devicePlatform(): DeviceInfo['platform'] {
+    if (process.platform === 'win32') return 'win_x64';
+    if (process.platform === 'darwin') return process.arch === 'arm64' ? 'mac_arm64' : 'mac_x64';
+    return 'unknown';
+  }
+
+  /** The service puts the id under which it knows this device into the access token. */
+  adoptDeviceFromAccessToken(): void {
+    try {
+      const payload = this.keychain.tokens()?.accessToken.split('.')[1];
+      if (!payload) return;
+      const claims = JSON.parse(Buffer.from(payload, 'base64url').toString('utf8')) as {
+        device_id?: unknown;
+      };
+      const id = claims.device_id;
+      if (typeof id !== 'string' || id === '' || id === this.deviceId) return;
+      this.store.adoptServerDeviceId(id);
+      this.deviceId = id;
+    } catch (error) {
+      console.warn(`[main] 访问令牌里没有可用的设备标识：${messageOf(error)}`);
+    }
+  }
+
+  async resolveUserId(): Promise<string | null> {
+    if (this.currentUserId) return this.currentUserId;
+    const stored = this.store.getSetting<string | null>(ACCOUNT_ID_KEY, null);
+    if (stored) {
+      this.currentUserId = stored;
+      return stored;
+    }
+    const tokens = this.keychain.tokens();
+    try {
+      const { userId } = await this.api.profile();
+      // An answer for a sign-in that has ended meanwhile names the wrong account.
+      if (this.keychain.tokens() === null && tokens !== null) return null;
+      this.currentUserId = userId ?? null;
+      if (userId) this.store.setSetting(ACCOUNT_ID_KEY, userId);
+    } catch {
+      this.currentUserId = null;
+    }
+    return this.currentUserId;
+  }
+
+  resetIdentity(): void {
+    this.currentUserId = null;
+  }
+
+  /** Forgets the account for good, so that the next sign-in asks the service who it is. */
+  forgetAccount(): void {
+    this.store.setSetting(ACCOUNT_ID_KEY, null);
+    this.resetIdentity();
+  }
+
+  /** Whether a binding belongs to that account on this service; null when that can't be told. */
+  bindingOwnedByCurrent(workspaceId: string, userId: string | null): boolean | null {
+    const binding = this.store.getBinding(workspaceId);
+    if (!binding?.userId || !binding.apiBase || userId === null) return null;
+    return binding.userId === userId && binding.apiBase === this.api.apiBase;
+  }
+
+  async saveSettings(patch: Partial<ClientSettings>): Promise<ClientSettings> {
+    this.settings = { ...this.settings, ...patch };
+    this.store.setSetting(SETTINGS_KEY, this.settings);
+    if (patch.apiBase && patch.apiBase !== this.api.apiBase) {
+      this.api.apiBase = patch.apiBase;
+      // Neither the account nor its tokens mean anything to another service.
+      this.resetIdentity();
+      this.keychain.setTokens(null);
+      await this.stopAllEngines();
+    }
+    if (patch.launchAtLogin !== undefined && app.isPackaged) {
+      app.setLoginItemSettings({ openAtLogin: patch.launchAtLogin === true });
+    }
+    if (patch.explorerContextMenu !== undefined && app.isPackaged) {
+      const apply = patch.explorerContextMenu
+        ? installContextMenu(app.getPath('exe'))
+        : uninstallContextMenu();
+      await apply.catch(() => undefined);
+    }
+    return this.settings;
+  }
+
+  // ── bindings and engines ──────────────────────────────────────────────────────────────────────
+
+  bindingFor(workspaceId: string): EngineBinding | null {
+    const binding = this.store.getBinding(workspaceId);
+    if (!binding) return null;
+    return {
+      workspaceId,
+      name: '',
+      localPath: binding.localPath,
+      excludePatterns: [],
+      bindingEpoch: this.store.getSetting(`host-epoch:${workspaceId}`, 0),
+      epochChanged: false,
+    };
+  }
+
+  engineFor(workspaceId: string): WorkspaceEngine | null {
+    return this.engines.get(workspaceId) ?? null;
+  }
+
+  engineIds(): string[] {
+    return [...this.engines.keys()];
+  }
+
+  /** The engines that run, and those that are about to. */
+  private knownEngineIds(): string[] {
+    return [...new Set([...this.engines.keys(), ...this.starting.keys()])];
+  }
+
+  statusOf(workspaceId: string): SyncStatusSnapshot | null {
+    return this.lastStatus.get(workspaceId) ?? null;
+  }
+
+  forgetStatus(workspaceId: string): void {
+    this.lastStatus.delete(workspaceId);
+    this.broadcast('sync:status-removed', { workspaceId });
+  }
+
+  async startBoundEngines(): Promise<void> {
+    if (!this.keychain.tokens()) return;
+    void this.ensureDeviceKeyRegistered();
+    void this.startAgent();
+    const userId = await this.resolveUserId();
+    for (const workspaceId of this.store.allBindings().keys()) {
+      if (!this.keychain.tokens()) return;
+      if (this.bindingOwnedByCurrent(workspaceId, userId) === false) continue;
+      try {
+        await this.startEngine(workspaceId);
+      } catch (error) {
+        this.broadcast('sync:status-changed', { workspaceId, phase: 'error', message: messageOf(error) });
+      }
+    }
+  }
+
+  startEngine(workspaceId: string): Promise<WorkspaceEngine> {
+    const running = this.engines.get(workspaceId);
+    const inFlight = this.starting.get(workspaceId);
+    if (inFlight) return inFlight;
+    if (running) return Promise.resolve(running);
+    const start = this.doStartEngine(workspaceId).finally(() => this.starting.delete(workspaceId));
+    this.starting.set(workspaceId, start);
+    return start;
+  }
+
+  private async doStartEngine(workspaceId: string): Promise<WorkspaceEngine> {
+    const stopsBefore = this.stops.get(workspaceId) ?? 0;
+    const refuseWhenStopped = () => {
+      if ((this.stops.get(workspaceId) ?? 0) !== stopsBefore) throw new CodedError('STOPPED', '同步已停止');
+    };
+    const binding = this.bindingFor(workspaceId);
+    if (!binding) throw new Error(`空间 ${workspaceId} 未绑定本地文件夹`);
+    const found = await this.findWorkspace(workspaceId);
+    refuseWhenStopped();
+    const { epoch, changed } = await this.ensureHost(workspaceId);
+    refuseWhenStopped();
+    const engine = new WorkspaceEngine(
+      {
+        ...binding,
+        excludePatterns: found?.excludePatterns ?? [],
+        bindingEpoch: epoch,
+        epochChanged: changed,
+      },
+      this.api,
+      this.store,
+      {
+        onStatus: (snapshot) => {
+          this.lastStatus.set(workspaceId, snapshot);
+          this.updateAppNapBlock();
+          this.broadcast('sync:status-changed', snapshot);
+        },
+        onHostReplaced: (id) => void this.onHostReplaced(id),
+        onRelocated: (id, count) => this.broadcast('sync:relocated', { workspaceId: id, count }),
+      },
+    );
+    this.engines.set(workspaceId, engine);
+    void this.ws.subscribeWorkspace(workspaceId);
+    await engine.start();
+    refuseWhenStopped();
+    void this.host.onConnected();
+    void this.localAgent.poll();
+    return engine;
+  }
+
+  /** The service's record of the workspace; null while the service can't be asked. Fails when it is not there. */
+  private async findWorkspace(workspaceId: string): Promise<WorkspaceDto | null> {
+    let list: readonly WorkspaceDto[];
+    try {
+      list = await this.api.workspaces();
+    } catch {
+      return null;
+    }
+    const userId = await this.resolveUserId();
+    const found = list.find((item) => item.id === workspaceId);
+    const stored = this.store.getBinding(workspaceId);
+    if (found) {
+      if (stored && !stored.userId && userId) {
+        this.store.setBinding(workspaceId, stored.localPath, { userId, apiBase: this.api.apiBase });
+      }
+      return found;
+    }
+    if (this.bindingOwnedByCurrent(workspaceId, userId) === true) {
+      this.store.forgetWorkspace(workspaceId);
+      throw new CodedError('WORKSPACE_GONE', '该空间已在云端删除，已解除本机绑定（本地文件夹内容保留）');
+    }
+    throw new CodedError(
+      'WORKSPACE_NOT_FOUND',
+      '当前账号下找不到该空间（可能属于其他账号或已被删除），本机绑定已保留',
+    );
+  }
+
+  async stopEngine(workspaceId: string): Promise<void> {
+    this.stops.set(workspaceId, (this.stops.get(workspaceId) ?? 0) + 1);
+    const inFlight = this.starting.get(workspaceId);
+    const engine = this.engines.get(workspaceId);
+    if (engine) {
+      this.engines.delete(workspaceId);
+      this.updateAppNapBlock();
+      await engine.stop();
+    }
+    // An overtaken start ends by itself; whoever starts next must not join it.
+    await inFlight?.catch(() => undefined);
+  }
+
+  async stopAllEngines(): Promise<void> {
+    for (const id of this.knownEngineIds()) await this.stopEngine(id);
+  }
+
+  /** macOS suspends hidden applications; while an engine reads or reports, it must not. */
+  updateAppNapBlock(): void {
+    if (process.platform !== 'darwin') return;
+    const busy = this.engineIds().some((id) => {
+      const phase = this.lastStatus.get(id)?.phase;
+      return phase === 'indexing' || phase === 'scanning';
+    });
+    if (busy && this.appNapBlockerId === null) {
+      this.appNapBlockerId = powerSaveBlocker.start('prevent-app-suspension');
+    } else if (!busy && this.appNapBlockerId !== null) {
+      if (powerSaveBlocker.isStarted(this.appNapBlockerId)) powerSaveBlocker.stop(this.appNapBlockerId);
+      this.appNapBlockerId = null;
+    }
+  }
+
+  async bindWorkspace(workspaceId: string, localPath: string): Promise<void> {
+    await this.stopEngine(workspaceId);
+    const userId = await this.resolveUserId();
+    this.store.setBinding(workspaceId, localPath, userId ? { userId, apiBase: this.api.apiBase } : null);
+    try {
+      const list = await this.api.workspaces();
+      await writeAgentTemplates({
+        root: localPath,
+        apiBase: this.api.apiBase,
+        workspaceId,
+        workspaceName: list.find((item) => item.id === workspaceId)?.name ?? workspaceId,
+        runnerName: 'nimbra-runner',
+        token: '',
+        bridgeToken: this.bridge.getToken(),
+        pollIntervalSeconds: 60,
+      });
+    } catch {
+      // The folder can do without the kit for outside agents; it is offered again in the settings.
+    }
+    if (this.keychain.tokens()) await this.startEngine(workspaceId);
+  }
+
+  // ── who hosts a workspace ─────────────────────────────────────────────────────────────────────
+
+  hostedWorkspace(id: string): HostedWorkspace | null {
+    const engine = this.engines.get(id);
+    if (!engine) return null;
+    const excludes = engine.excludeMatcher;
+    return {
+      workspaceId: id,
+      root: engine.localRoot,
+      epoch: engine.bindingEpoch,
+      indexer: engine.indexer,
+      isExcluded: (rel, isDir) => excludes.isExcluded(rel, isDir),
+    };
+  }
+
+  async ensureHost(workspaceId: string, takeover = false): Promise<{ epoch: number; changed: boolean }> {
+    const epochKey = `host-epoch:${workspaceId}`;
+    const previous = this.store.getSetting(epochKey, 0);
+    try {
+      const { bindingEpoch } = await this.api.bindHost(workspaceId, takeover);
+      this.store.setSetting(epochKey, bindingEpoch);
+      this.hostStates.set(workspaceId, { role: 'host' });
+      this.broadcast('host:state', { workspaceId, role: 'host', bindingEpoch });
+      const checked = this.store.getSetting(`host-epoch-checked:${workspaceId}`, 0);
+      return { epoch: bindingEpoch, changed: checked !== bindingEpoch };
+    } catch (error) {
+      const code = codeOf(error);
+      if (code === 'HOST_ALREADY_BOUND') {
+        const info = ((error as { detail?: unknown }).detail ?? null) as HostInfo | null;
+        this.setRemote(workspaceId, info);
+        const name = info?.hostDeviceName || '未知设备';
+        throw new CodedError(
+          code,
+          `该空间由另一台电脑「${name}」托管，文件从那台电脑按需读取。需要改由本机托管请点「接管」`,
+          undefined,
+          info,
+        );
+      }
+      if ((code === 'NETWORK' || code === 'TIMEOUT') && previous > 0)
+        return { epoch: previous, changed: false };
+      throw error;
+    }
+  }
+
+  private setRemote(workspaceId: string, info: HostInfo | null): void {
+    this.hostStates.set(workspaceId, { role: 'remote', info });
+    this.broadcast('host:state', { workspaceId, role: 'remote', info });
+  }
+
+  async takeoverHost(workspaceId: string): Promise<void> {
+    await this.stopEngine(workspaceId);
+    await this.ensureHost(workspaceId, true);
+    await this.startEngine(workspaceId);
+  }
+
+  async onHostReplaced(workspaceId: string): Promise<void> {
+    await this.stopEngine(workspaceId);
+    const info = await this.api.hostInfo(workspaceId).catch(() => null);
+    this.setRemote(workspaceId, info);
+    this.broadcast('sync:status-changed', { workspaceId, phase: 'blocked', message: REPLACED_MESSAGE });
+  }
+
+  // ── which devices may approve ─────────────────────────────────────────────────────────────────
+
+  async ensureDeviceKeyRegistered(): Promise<void> {
+    if (!this.keychain.tokens()) return;
+    const publicKey = this.deviceKeys.publicKeySpki;
+    const key = `device-key-registered:${this.api.apiBase}:${this.deviceId}`;
+    if (this.store.getSetting(key, '') === publicKey) return;
+    try {
+      await this.api.registerDeviceKey(publicKey);
+      this.store.setSetting(key, publicKey);
+    } catch {
+      // Asked again before the next approval and at the next start.
+    }
+  }
+
+  trustDevice(deviceId: string, publicKey: string, label: string): void {
+    this.store.trustKey({
+      device_id: deviceId,
+      public_key: publicKey,
+      fingerprint: fingerprintOf(publicKey),
+      label,
+      trusted_at: Date.now(),
+    });
+    this.pendingTrust = this.pendingTrust.filter((request) => request.deviceId !== deviceId);
+    this.api.notifyDeviceTrusted(deviceId).catch(() => undefined);
+  }
+
+  private onUntrustedApproval(offered: TrustRequest): void {
+    const request = { ...offered, fingerprint: fingerprintOf(offered.publicKey) };
+    const known = this.pendingTrust.some(
+      (other) => other.deviceId === request.deviceId && other.publicKey === request.publicKey,
+    );
+    if (!known) this.pendingTrust.push(request);
+    this.broadcast('host:trust-request', request);
+  }
+}

@@ -1,0 +1,47 @@
+import { type BrowserWindow, ipcMain } from 'electron';
+import { Ipc } from '../../../common/channels';
+import { CodedError } from '../../../common/errors';
+import { type Channel, type Handlers, handle, ser } from '../channels';
+import type { AppContext } from '../context';
+import { askedByOurPage } from '../windows';
+import { accountHandlers } from './account';
+import { appHandlers } from './app';
+import { shellHandlers } from './shell';
+import { workspaceHandlers } from './workspaces';
+import { writingJobHandlers } from './writing-jobs';
+
+/** Every channel's handler but that of `writing-job:ready`, which needs the asking window. */
+export function allHandlers(
+  ctx: AppContext,
+  getMainWindow: () => BrowserWindow | null,
+): Partial<Handlers<Channel>> {
+  return {
+    ...accountHandlers(ctx),
+    ...workspaceHandlers(ctx, getMainWindow),
+    ...shellHandlers(getMainWindow),
+    ...appHandlers(ctx, getMainWindow),
+    ...writingJobHandlers(ctx),
+  };
+}
+
+export function registerIpc(ctx: AppContext, getMainWindow: () => BrowserWindow | null): void {
+  const handlers = allHandlers(ctx, getMainWindow);
+  for (const channel of Object.values(Ipc)) {
+    if (channel === 'writing-job:ready') continue;
+    const handler =
+      handlers[channel] ??
+      (() => {
+        throw new CodedError('NOT_IMPLEMENTED', `${channel} 还没有实现`);
+      });
+    handle(channel, handler as never, askedByOurPage);
+  }
+  ipcMain.handle('writing-job:ready', (event) => {
+    try {
+      if (!askedByOurPage(event)) throw new CodedError('FORBIDDEN', '请求来自未知页面');
+      ctx.writingJobs.register(event.sender);
+      return { ok: true };
+    } catch (error) {
+      return ser(error);
+    }
+  });
+}

@@ -1,0 +1,82 @@
+import { type BrowserWindow, clipboard, dialog } from 'electron';
+import type { ShellRequests } from '../../../common/channels/shell';
+import { CodedError } from '../../../common/errors';
+import { type Handlers, num, required, str } from '../channels';
+import { openAgentCenterWindow, openComposerWindow, openDocWindow, openInBrowser } from '../windows';
+
+export function shellHandlers(getMainWindow: () => BrowserWindow | null): Handlers<keyof ShellRequests> {
+  return {
+    'clipboard:write': (arg) => {
+      const text = str(arg.text);
+      if (text === '') throw new CodedError('CLIPBOARD_EMPTY', '剪贴板内容不能为空');
+      clipboard.writeText(text);
+      return { ok: true };
+    },
+    'dialog:open-image': async () => {
+      const window = getMainWindow();
+      if (!window) return { canceled: true, paths: [] };
+      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+        title: '选择要识别的图片',
+        properties: ['openFile', 'multiSelections'],
+        filters: [{ name: '图片', extensions: ['png', 'jpg', 'jpeg', 'webp', 'heic', 'tif', 'tiff', 'bmp'] }],
+      });
+      return { canceled, paths: filePaths };
+    },
+    'dialog:open-kro-video': async () => {
+      const window = getMainWindow();
+      if (!window) return { canceled: true, path: '' };
+      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+        title: '选择视频壁纸',
+        properties: ['openFile'],
+        filters: [{ name: '视频', extensions: ['mp4', 'webm', 'ogv'] }],
+      });
+      return { canceled, path: filePaths[0] ?? '' };
+    },
+    'shell:open-external': (arg) => {
+      if (!openInBrowser(str(arg.url))) throw new CodedError('BAD_URL', '仅允许打开 http(s) 链接');
+      return undefined;
+    },
+    'window:open-doc': (arg) => {
+      openDocWindow({
+        nodeId: required(arg, 'nodeId'),
+        workspaceId: str(arg.workspaceId),
+        path: str(arg.path),
+      });
+      return { ok: true };
+    },
+    'window:open-composer': (arg) => {
+      openComposerWindow({
+        nodeId: required(arg, 'nodeId'),
+        workspaceId: str(arg.workspaceId),
+        path: str(arg.path),
+        start: num(arg.start),
+        end: num(arg.end),
+        whole: arg.whole === true,
+      });
+      return { ok: true };
+    },
+    'window:open-agent-center': (arg) => {
+      const draft = str(arg.draft);
+      openAgentCenterWindow(
+        draft === ''
+          ? null
+          : {
+              draft,
+              workspaceId: str(arg.workspaceId) || null,
+              stage: str(arg.stage) || null,
+              chatId: str(arg.chatId) || null,
+              autoSend: arg.autoSend === true,
+            },
+      );
+      return { ok: true };
+    },
+    'window:minimize': () => {
+      getMainWindow()?.minimize();
+      return { ok: true };
+    },
+    'window:close': () => {
+      getMainWindow()?.close();
+      return { ok: true };
+    },
+  };
+}

@@ -1,0 +1,183 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { app, type BrowserWindow, dialog } from 'electron';
+import type { BindingRequests, WorkspaceRequests } from '../../../common/channels/workspace';
+import { CodedError } from '../../../common/errors';
+import type { ScanCounts, WorkspaceDto, WorkspaceListItem } from '../../../common/records/workspace';
+import { WorkspaceEngine } from '../../sync/engine';
+import { type Handlers, str } from '../channels';
+import type { AppContext } from '../context';
+
+type Channels = Exclude<keyof WorkspaceRequests | keyof BindingRequests, 'workspace:desktop-agent'>;
+
+const NOT_SCANNED: ScanCounts = { total: 0, indexable: 0, skipped: 0 };
+
+/** A book title as the name of a folder. */
+export function safeTitle(title: string): string {
+  const safe = title
+    .replace(/[\\/:*?"<>|\r\n\t]/g, '_')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 40);
+  return safe === '' ? '未命名短篇' : safe;
+}
+
+export function workspaceHandlers(
+  ctx: AppContext,
+  getMainWindow: () => BrowserWindow | null,
+): Handlers<Channels> {
+  const listItem = (workspace: WorkspaceDto): WorkspaceListItem => ({
+    id: workspace.id,
+    name: workspace.name,
+    description: workspace.description ?? '',
+    localPath: ctx.store.getBinding(workspace.id)?.localPath ?? null,
+    nodeCount: workspace.nodeCount,
+    storageUsed: workspace.storageUsed,
+    agentEnabled: workspace.agentEnabled,
+    online: ctx.engineFor(workspace.id) !== null,
+    excludePatterns: workspace.excludePatterns ?? [],
+    pendingAnnotations: 0,
+    syncStatus: ctx.statusOf(workspace.id),
+    hostDeviceId: workspace.hostDeviceId ?? null,
+    hostDeviceName: workspace.hostDeviceName ?? null,
+    hostOnline: workspace.hostOnline ?? false,
+    hostIsMe: Boolean(workspace.hostDeviceId) && workspace.hostDeviceId === ctx.deviceId,
+    storageMode: workspace.storageMode ?? 'local',
+    cloudUsedBytes: workspace.cloudUsedBytes ?? 0,
+    cloudConsentVersion: workspace.cloudConsentVersion ?? null,
+    cloudLifecycle: workspace.cloudLifecycle ?? 'normal',
+  });
+
+  const existingFolder = (value: unknown): string => {
+    const path = str(value);
+    if (path === '' || !existsSync(path)) throw new CodedError('PATH_INVALID', '文件夹不存在');
+    return path;
+  };
+
+  const bindAndScan = async (workspaceId: string, localPath: string): Promise<ScanCounts> => {
+    await ctx.bindWorkspace(workspaceId, localPath);
+    return (await ctx.engineFor(workspaceId)?.fullScan()) ?? NOT_SCANNED;
+  };
+
+  /** Forgets a workspace on this computer; the files in its folder stay. */
+  const forget = async (workspaceId: string): Promise<void> => {
+    await ctx.stopEngine(workspaceId);
+    ctx.store.forgetWorkspace(workspaceId);
+    ctx.ws.unsubscribeWorkspace(workspaceId).catch(() => undefined);
+    ctx.forgetStatus(workspaceId);
+  };
+
+  return {
+    'workspace:list': async () => (await ctx.api.workspaces()).map(listItem),
+    'workspace:create': (arg) => {
+      const cloud = arg.storageMode === 'cloud';
+      return ctx.api.createWorkspace(
+        str(arg.name),
+        str(arg.description) || undefined,
+        cloud ? 'cloud' : 'local',
+        (cloud && str(arg.cloudConsentVersion)) || undefined,
+      );
+    },
+    'workspace:update': async (arg) => {
+      const id = str(arg.id);
+      const patch = arg.patch ?? {};
+      const updated = await ctx.api.updateWorkspace(id, patch);
+      if (typeof patch === 'object' && 'excludePatterns' in patch) {
+        await ctx.engineFor(id)?.setGateContext(updated.excludePatterns ?? []);
+      }
+      return updated;
+    },
+    'workspace:delete': async (arg) => {
+      const id = str(arg.id);
+      await ctx.api.deleteWorkspace(id);
+      await forget(id);
+      return { ok: true };
+    },
+    'workspace:stats': (arg) => ctx.api.workspaceStats(str(arg.id)),
+    'cloud:policy': () => ctx.api.cloudPolicy(),
+    'cloud:export': async (arg) => {
+      const id = str(arg.workspaceId);
+      const workspace = (await ctx.api.workspaces()).find((item) => item.id === id);
+      if (workspace?.storageMode !== 'cloud') {
+        throw new CodedError('CLOUD_SPACE_NO_HOST', '只有云空间可以导出');
+      }
+      const window = getMainWindow();
+      const options = { defaultPath: `nimbra-${safeFileName(workspace.name)}.zip` };
+      const { canceled, filePath } = window
+        ? await dialog.showSaveDialog(window, options)
+        : await dialog.showSaveDialog(options);
+      if (canceled || !filePath) return { canceled: true };
+      await writeFile(filePath, await ctx.api.cloudExport(id));
+      return { canceled: false, path: filePath };
+    },
+    'binding:pick-folder': async () => {
+      const window = getMainWindow();
+      const options = { properties: ['openDirectory' as const, 'createDirectory' as const] };
+      const { canceled, filePaths } = window
+        ? await dialog.showOpenDialog(window, options)
+        : await dialog.showOpenDialog(options);
+      return { canceled, path: canceled ? null : (filePaths[0] ?? null) };
+    },
+    'binding:prescan': async (arg) => {
+      const workspaceId = str(arg.workspaceId);
+      const localPath = existingFolder(arg.localPath);
+      const list = await ctx.api.workspaces().catch(() => []);
+      const probe = new WorkspaceEngine(
+        {
+          workspaceId,
+          name: '',
+          localPath,
+          excludePatterns: list.find((item) => item.id === workspaceId)?.excludePatterns ?? [],
+          bindingEpoch: 0,
+          epochChanged: false,
+        },
+        ctx.api,
+        ctx.store,
+        { onStatus: () => undefined },
+      );
+      const { skipped, ...counts } = await probe.prescan();
+      return {
+        localPath,
+        ...counts,
+        skipped: skipped.map(({ path, reason, ext, size }) => ({ path, reason, ext, size })),
+      };
+    },
+    'binding:create': async (arg) => {
+      const workspaceId = str(arg.workspaceId);
+      const scan = await bindAndScan(workspaceId, existingFolder(arg.localPath));
+      await ctx.ws.subscribeWorkspace(workspaceId);
+      return { ok: true, scan };
+    },
+    'binding:create-short': async (arg) => {
+      const workspaceId = str(arg.workspaceId);
+      const title = str(arg.title).trim();
+      if (workspaceId === '' || title === '') throw new CodedError('INVALID_ARGUMENT', '缺少空间或书名');
+      const bound = ctx.store.getBinding(workspaceId);
+      if (bound) return { ok: true, path: bound.localPath, already: true };
+      const shorts = join(app.getPath('documents'), 'Nimbra', '短篇');
+      const plain = join(shorts, safeTitle(title));
+      const path = existsSync(plain) ? `${plain}-${workspaceId.slice(0, 8)}` : plain;
+      mkdirSync(path, { recursive: true });
+      return { ok: true, path, already: false, ...(await bindAndScan(workspaceId, path)) };
+    },
+    'binding:list': () => ({
+      bindings: Object.fromEntries(ctx.store.allBindings()),
+      deviceId: ctx.deviceId,
+    }),
+    'binding:remove': async (arg) => {
+      const id = str(arg.workspaceId);
+      await ctx.api.deleteBinding(id, ctx.deviceId);
+      await forget(id);
+      return { ok: true };
+    },
+    'binding:consume-pending': () => {
+      const path = ctx.pendingBindPath;
+      ctx.pendingBindPath = null;
+      return { path };
+    },
+  };
+}
+
+/** A workspace may be called anything; the dialog is offered a name without folders in it. */
+const safeFileName = (name: string): string => name.replace(/[\\/:*?"<>|]/g, '_');
