@@ -1,5 +1,6 @@
 import { createHash, createHmac, randomBytes, randomUUID, scryptSync, timingSafeEqual } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
+import type { RegisteredDeviceKey } from '../../common/records/account';
 import type { Api } from './api';
 import type { Context } from './context';
 import type { Row, Table } from './database';
@@ -216,11 +217,11 @@ export class Accounts {
       return { items, activeCount: items.length };
     });
 
-    api.get('/api/v1/devices/keys', ({ accountId }) => ({
-      items: this.devices
+    api.get('/api/v1/devices/keys', ({ accountId }): RegisteredDeviceKey[] =>
+      this.devices
         .filter((one) => one.accountId === accountId && one.publicKey !== null)
-        .map((one) => ({ deviceId: one.id, deviceName: one.name, alg: 'ES256', publicKey: one.publicKey })),
-    }));
+        .map((one) => ({ deviceId: one.id, alg: 'ES256', publicKey: one.publicKey! })),
+    );
 
     api.post('/api/v1/devices/me/key', ({ caller, body }) => {
       const publicKey = text(body.publicKey);
@@ -248,6 +249,7 @@ export class Accounts {
       for (const one of this.sessions.filter((session) => session.deviceId === device.id)) {
         this.sessions.delete(one.id);
       }
+      this.ctx.workspaces.releaseDevice(device.id);
       this.ctx.hub.dropDevice(device.id);
       return { ok: true };
     });

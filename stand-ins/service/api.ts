@@ -34,17 +34,11 @@ export class Api {
     private readonly app: FastifyInstance,
     private readonly db: Database,
     private readonly identify: (request: FastifyRequest) => Caller,
-  ) {
-    app.setErrorHandler((error, request, reply) => {
-      const status = error instanceof CodedError ? (error.status ?? 500) : statusOf(error);
-      if (status >= 500) console.error(`[service] ${request.method} ${request.url}`, error);
-      const code = error instanceof CodedError ? error.code : status >= 500 ? 'INTERNAL' : 'INVALID_ARGUMENT';
-      const detail = error instanceof CodedError ? error.detail : undefined;
-      return reply.code(status).send({ ok: false, error: { code, message: messageOf(error), detail } });
-    });
-    app.setNotFoundHandler((_request, reply) =>
-      reply.code(404).send({ ok: false, error: { code: 'NOT_FOUND', message: '服务没有这个接口' } }),
-    );
+  ) {}
+
+  /** The same operations for callers that prove who they are in another way. */
+  as(identify: (request: FastifyRequest) => Caller): Api {
+    return new Api(this.app, this.db, identify);
   }
 
   get = (path: string, handler: Handler): void => this.signedIn('GET', path, handler);
@@ -105,6 +99,21 @@ export class Api {
     if (data instanceof Buffer) return reply.type('application/octet-stream').send(data);
     return reply.send({ ok: true, data: data ?? null });
   }
+}
+
+/** Failures travel in the same envelope as results. */
+export function answerErrors(app: FastifyInstance): void {
+  app.setErrorHandler((error, request, reply) => {
+    const coded = error instanceof CodedError;
+    const status = coded ? (error.status ?? 400) : statusOf(error);
+    if (status >= 500 && !coded) console.error(`[service] ${request.method} ${request.url}`, error);
+    const code = coded ? error.code : status >= 500 ? 'INTERNAL' : 'INVALID_ARGUMENT';
+    const detail = coded ? error.detail : undefined;
+    return reply.code(status).send({ ok: false, error: { code, message: messageOf(error), detail } });
+  });
+  app.setNotFoundHandler((_request, reply) =>
+    reply.code(404).send({ ok: false, error: { code: 'NOT_FOUND', message: '接口不存在' } }),
+  );
 }
 
 function parts(request: FastifyRequest, reply: FastifyReply): Omit<Call, 'caller' | 'accountId'> {

@@ -90,6 +90,10 @@ export class Database {
     return table as unknown as Table<T>;
   }
 
+  get isClosed(): boolean {
+    return this.fd < 0;
+  }
+
   close(): void {
     if (this.fd < 0) return;
     this.flush();

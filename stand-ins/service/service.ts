@@ -1,13 +1,30 @@
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import Fastify, { type FastifyInstance } from 'fastify';
 import { type Account, Accounts } from './accounts';
-import { Api } from './api';
+import { Agents } from './agents';
+import { Annotations } from './annotations';
+import { Api, answerErrors } from './api';
+import { Application } from './application';
+import { Blobs } from './blobs';
+import { Books } from './books';
 import { Catalogue } from './catalogue';
+import { CloudWriter } from './cloud-writer';
 import type { Context } from './context';
 import { Database } from './database';
 import { type FaultRule, Faults } from './faults';
+import { Files } from './files';
+import { Gateway } from './gateway/gateway';
 import { Hub } from './hub';
+import { Knowledge } from './knowledge';
+import { Library } from './library';
+import { Nodes } from './nodes';
+import { Ocr } from './ocr';
+import { Plans } from './plans';
+import { Proposals } from './proposals';
 import { Relay } from './relay';
+import { Skills } from './skills';
+import { Tasks } from './tasks';
 import { Traffic } from './traffic';
 import { Workspaces } from './workspaces';
 
@@ -21,6 +38,8 @@ export interface ServiceOptions {
   readonly port?: number;
   /** how long an access token lasts */
   readonly accessSeconds?: number;
+  /** the service's clock */
+  readonly now?: () => number;
 }
 
 export interface Service {
@@ -35,6 +54,7 @@ export interface Service {
   close(): Promise<void>;
 }
 
+const SCAN_CHECK_MS = 60_000;
 const BODY_LIMIT = 80 * 1024 * 1024;
 
 export async function startService(options: ServiceOptions): Promise<Service> {
@@ -47,11 +67,17 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   const ctx = createContext(options);
   app.addHook('onRequest', (request, reply) => ctx.faults.apply(request, reply));
   ctx.hub.attach(app);
+  ctx.gateway.attach(app);
+  answerErrors(app);
   const api = new Api(app, ctx.db, (request) => ctx.accounts.identify(request.headers));
-  for (const family of [ctx.accounts, ctx.workspaces, ctx.traffic]) family.routes(api);
+  for (const family of Object.values(ctx)) {
+    if (family && typeof family === 'object' && 'routes' in family) family.routes(api);
+  }
 
   await app.listen({ host: '127.0.0.1', port: options.port ?? 0 });
   const { port } = app.server.address() as AddressInfo;
+  const scans = setInterval(() => ctx.books.runDueScans(), SCAN_CHECK_MS);
+  scans.unref();
   return {
     url: `http://127.0.0.1:${port}`,
     ctx,
@@ -63,6 +89,7 @@ export async function startService(options: ServiceOptions): Promise<Service> {
     },
     heal: () => ctx.faults.clear(),
     close: async () => {
+      clearInterval(scans);
       ctx.relay.close();
       ctx.hub.close();
       await app.close();
@@ -71,21 +98,40 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   };
 }
 
-/** The families know each other through one object that is filled here, in the order in which they need it. */
+/** The families know each other through one object, filled here in the order in which they need it. */
 function createContext(options: ServiceOptions): Context {
+  const db = new Database(options.dataDir);
+  const now = options.now ?? Date.now;
   const ctx = {
-    db: new Database(options.dataDir),
+    db,
+    blobs: new Blobs(join(options.dataDir, 'blobs')),
     faults: new Faults(),
     accessSeconds: options.accessSeconds,
-    now: () => Date.now(),
-    iso: (at?: number) => new Date(at ?? Date.now()).toISOString(),
+    now,
+    iso: (at = now()) => new Date(at).toISOString(),
+    isClosed: () => db.isClosed,
   } as { -readonly [K in keyof Context]: Context[K] };
   ctx.accounts = new Accounts(ctx);
   ctx.workspaces = new Workspaces(ctx);
   ctx.catalogue = new Catalogue(ctx);
+  ctx.nodes = new Nodes(ctx);
+  ctx.files = new Files(ctx);
   ctx.traffic = new Traffic(ctx);
   ctx.hub = new Hub(ctx);
   ctx.relay = new Relay(ctx);
+  ctx.annotations = new Annotations(ctx);
+  ctx.tasks = new Tasks(ctx);
+  ctx.proposals = new Proposals(ctx);
+  ctx.agents = new Agents(ctx);
+  ctx.gateway = new Gateway(ctx);
+  ctx.skills = new Skills(ctx);
+  ctx.knowledge = new Knowledge(ctx);
+  ctx.plans = new Plans(ctx);
+  ctx.library = new Library(ctx);
+  ctx.books = new Books(ctx);
+  ctx.ocr = new Ocr(ctx);
+  ctx.application = new Application(ctx);
+  ctx.cloudWriter = new CloudWriter(ctx);
   return ctx;
 }
 

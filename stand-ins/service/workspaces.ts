@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import type { AgentCapability, CapableModel, DesktopAgentInfo } from '../../common/records/provider';
 import type { Api } from './api';
 import type { Context } from './context';
 import type { Row, Table } from './database';
+import { MODELS } from './gateway/gateway';
 import { fail, invalid, notFound } from './refusals';
 import { text, texts } from './values';
 
@@ -197,6 +199,7 @@ export class Workspaces {
       this.ctx.catalogue.forget(workspace.id);
       return { ok: true };
     });
+    api.get('/api/v1/workspaces/:id/desktop-agent', (call) => this.desktopAgent(own(call)));
     api.delete('/api/v1/workspaces/:id/bindings/:deviceId', (call) => {
       const workspace = own(call);
       if (workspace.host?.deviceId === call.params.deviceId) this.unbind(workspace);
@@ -212,6 +215,25 @@ export class Workspaces {
       this.unbind(own(call));
       return { ok: true };
     });
+  }
+
+  /** The assistant of the hosting computer, as that computer last described it. */
+  private desktopAgent(workspace: Workspace): DesktopAgentInfo {
+    const { hostDeviceId, hostDeviceName, hostOnline } = this.hostInfo(workspace, '');
+    const capability = (this.ctx.accounts.devices.get(hostDeviceId ?? '')?.capability ??
+      null) as AgentCapability | null;
+    const withPrice = (model: CapableModel) => {
+      const known = model.source === 'nimbra' ? MODELS.find((one) => one.id === model.modelId) : undefined;
+      return { ...model, description: known?.description ?? null, pricing: known?.pricing ?? null };
+    };
+    return {
+      hostBound: hostDeviceId !== null,
+      hostDeviceName,
+      hostOnline,
+      ready: hostOnline && capability?.ready === true,
+      defaultModel: capability?.defaultModel ? withPrice(capability.defaultModel) : null,
+      models: (capability?.models ?? []).map(withPrice),
+    };
   }
 
   cloudBytes(accountId: string): number {
