@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import type { EventEmitter } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { lstatSync, mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -48,6 +49,16 @@ export interface RunningApp {
   /** Ends the core at once, as a power cut does. */
   kill(): Promise<void>;
 }
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+/** Deletes user data in which a browser that is about to end may still write. */
+export const removeFolder = (dir: string): Promise<void> =>
+  rm(dir, { recursive: true, force: true, maxRetries: 30, retryDelay: 30 });
+
+/** A link to nowhere that the browser keeps in its profile while it runs. */
+const lockOf = (userDataDir: string) =>
+  lstatSync(join(userDataDir, 'browser/SingletonLock'), { throwIfNoEntry: false });
 
 function remoteControls(child: ChildProcess): RemoteControls {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
@@ -122,8 +133,10 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
 
   const finish = async () => {
     await ended;
+    // The browser notices a moment later that its core is gone, and writes its storage.
+    for (let wait = 0; wait < 100 && lockOf(userDataDir); wait++) await pause(30);
     await driver?.close().catch(() => {});
-    if (!options.userDataDir) rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5 });
+    if (!options.userDataDir) await removeFolder(userDataDir);
   };
   const isOfKind = (page: Page, kind: WindowKind) => {
     if (!page.url().startsWith('http')) return false;
@@ -148,7 +161,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
           await page.waitForLoadState();
           return page;
         }
-        await new Promise((done) => setTimeout(done, 30));
+        await pause(30);
       }
       throw new Error(`No window of the kind "${kind}" opened.\n${output}`);
     },

@@ -184,6 +184,7 @@ export class BrowserWindow extends EventEmitter implements Known {
 
   #load(address: string): Promise<void> {
     this.#loaded = withoutHash(address)!;
+    this.webContents.pending = address;
     return new Promise((done, fail) => {
       this.#step(async ({ page }) => {
         try {

@@ -17,6 +17,7 @@ export class WebContents extends EventEmitter implements Known {
   readonly id: number;
   readonly mainFrame: MainFrame;
   #link: PageLink | null = null;
+  pending = '';
   #destroyed = false;
   #openHandler: (details: HandlerDetails) => WindowOpenHandlerResponse = () => ({ action: 'allow' });
   /** What waits for the page's window. */
@@ -53,8 +54,10 @@ export class WebContents extends EventEmitter implements Known {
     return this.#destroyed;
   }
 
+  /** Until the page is there, the address that it was sent to. */
   getURL(): string {
-    return this.#link ? pages.fileUrlOf(this.#link.page.url()) : '';
+    const now = this.#link?.page.url() ?? 'about:blank';
+    return pages.fileUrlOf(now === 'about:blank' ? this.pending : now);
   }
 
   send(channel: string, ...args: unknown[]): void {
