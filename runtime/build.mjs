@@ -28,6 +28,9 @@ export async function buildRuntime(folder = join(root, 'resources/orvik')) {
     platform: 'node',
     target: 'node20',
     format: 'cjs',
+    // Some packages are written as modules only and ask where they lie.
+    define: { 'import.meta.url': 'moduleUrl' },
+    banner: { js: 'const moduleUrl = require("node:url").pathToFileURL(__filename).href;' },
     minify: true,
     legalComments: 'none',
     logLevel: 'warning',

@@ -49,7 +49,7 @@ export class ContextWindow {
 
   learn(prompt: LanguageModelV3Prompt, tools: readonly LanguageModelV3FunctionTool[], counted: number): void {
     const estimated = total(prompt) + estimateTokens(JSON.stringify(tools));
-    if (counted > 0 && estimated > 1000) this.correction = Math.min(2, Math.max(0.5, counted / estimated));
+    if (counted > 0 && estimated > 1000) this.correction = Math.min(2, Math.max(0.7, counted / estimated));
   }
 
   /**

@@ -55,7 +55,9 @@ export async function openModel(settings: ModelSettings, fetch: Fetch): Promise<
         hasNiceties: true,
         extras: (prompt, plain) => ({
           maxOutputTokens: maxOutputTokens ?? ANTHROPIC_OUTPUT_TOKENS,
-          ...(plain ? {} : { prompt: withCachePoints(prompt) }),
+          ...(plain
+            ? { providerOptions: { anthropic: { toolStreaming: false } } }
+            : { prompt: withCachePoints(prompt) }),
         }),
       };
     }

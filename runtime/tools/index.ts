@@ -62,6 +62,11 @@ export interface ToolSet {
   find(name: string): Tool | null;
 }
 
+/** Every whole number gets this bound, which some services refuse. */
+const withoutBound = ({ jsonSchema }: { jsonSchema: { maximum?: number } }) => {
+  if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
+};
+
 export function toolsFor(mode: 'yolo' | 'plan', disallowed: ReadonlySet<string>): ToolSet {
   const usable = ([name, one]: [string, Tool]) => !disallowed.has(name) && (mode === 'yolo' || one.looksOnly);
   const known = new Map(Object.entries(UNDERSTOOD).filter(usable));
@@ -69,7 +74,7 @@ export function toolsFor(mode: 'yolo' | 'plan', disallowed: ReadonlySet<string>)
     offered: Object.entries(OFFERED)
       .filter(usable)
       .map(([name, { description, input }]) => {
-        const { $schema: _, ...inputSchema } = z.toJSONSchema(input, { io: 'input' });
+        const { $schema: _, ...inputSchema } = z.toJSONSchema(input, { io: 'input', override: withoutBound });
         return { type: 'function', name, description, inputSchema: inputSchema as object };
       }),
     find: (name) => known.get(name) ?? null,

@@ -69,8 +69,8 @@ export function displayOf(before: string | null, after: string | null): WriteDis
   if (before === null || after === null) {
     const text = before ?? after ?? '';
     const sign = before === null ? '+' : '-';
-    const lines = splitLines(text).slice(0, NEW_FILE_DIFF_LINES);
     const count = countLines(text);
+    const lines = splitLines(text).slice(0, Math.min(count, NEW_FILE_DIFF_LINES));
     const [oldLines, newLines] = before === null ? [0, count] : [count, 0];
     return {
       additions: newLines,

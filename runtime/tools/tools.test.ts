@@ -1,0 +1,184 @@
+import { spawnSync } from 'node:child_process';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import iconv from 'iconv-lite';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { toolsFor } from './index';
+import { pageText } from './web';
+
+let book: string;
+beforeEach(() => {
+  book = mkdtempSync(join(tmpdir(), 'orvik-tools-'));
+});
+afterEach(() => rmSync(book, { recursive: true, force: true }));
+
+const tools = toolsFor('yolo', new Set());
+const run = (name: string, input: Record<string, unknown>) =>
+  tools.find(name)!.run(input, { cwd: book, env: process.env, fetch });
+const file = (name: string, text: string | Buffer) => {
+  mkdirSync(join(book, name, '..'), { recursive: true });
+  writeFileSync(join(book, name), text);
+};
+const text = (name: string) => readFileSync(join(book, name), 'utf8');
+
+describe('an old file keeps its encoding and its line breaks', () => {
+  const old = '第一行\r\n第二行\r\n第三行\r\n';
+  test.each([
+    ['Edit', { file_path: '旧.txt', old_string: '第二行\n第三', new_string: '新的行\n第三' }],
+    ['Write', { file_path: '旧.txt', content: '第一行\n新的行\n第三行\n' }],
+    [
+      'ApplyPatch',
+      { patch: '*** Begin Patch\n*** Update File: 旧.txt\n@@\n 第一行\n-第二行\n+新的行\n*** End Patch' },
+    ],
+  ])('%s', async (name, input) => {
+    file('旧.txt', iconv.encode(old, 'gb18030'));
+    await run(name, input);
+    const bytes = readFileSync(join(book, '旧.txt'));
+    expect(iconv.decode(bytes, 'gb18030')).toBe(old.replace('第二行', '新的行'));
+  });
+});
+
+test('an edit that is not clear changes nothing', async () => {
+  file('a.md', '雨。\n雨。\n');
+  const edit = (old_string: string, more = {}) =>
+    run('Edit', { file_path: 'a.md', old_string, new_string: '$&雪', ...more });
+  await expect(edit('雨')).rejects.toThrow('出现了 2 次');
+  await expect(edit('风')).rejects.toThrow('没有这段原文');
+  expect(text('a.md')).toBe('雨。\n雨。\n');
+  await edit('雨', { replace_all: true });
+  expect(text('a.md')).toBe('$&雪。\n$&雪。\n');
+});
+
+test('a patch adds, changes, moves and deletes, and tells of each file', async () => {
+  file('改.md', '一\n二\n三\n');
+  file('旧/移.md', '甲\n乙\n');
+  file('删.md', '没用\n');
+  const patch = [
+    '*** Begin Patch',
+    ...['*** Add File: 新/增.md', '+第一行', '+*** Delete File: 改.md'],
+    ...['*** Update File: 改.md', '@@ 一', '-二', '+贰', ' 三', '+四', ''],
+    ...['*** Update File: 旧/移.md', '*** Move to: 新/移.md', '-甲', '+假'],
+    ...['*** Delete File: 删.md', '*** End Patch'],
+  ].join('\n');
+  const { display } = await run('ApplyPatch', { patch });
+  expect(text('新/增.md')).toBe('第一行\n*** Delete File: 改.md\n');
+  expect(text('改.md')).toBe('一\n贰\n三\n四\n');
+  expect(text('新/移.md')).toBe('假\n乙\n');
+  expect(existsSync(join(book, '旧/移.md')) || existsSync(join(book, '删.md'))).toBe(false);
+  expect(display).toMatchObject({
+    files: [
+      { path: '新/增.md', additions: 2, deletions: 0 },
+      { path: '改.md', additions: 2, deletions: 1 },
+      { path: '旧/移.md', additions: 0, deletions: 2 },
+      { path: '新/移.md', additions: 2, deletions: 0 },
+      { path: '删.md', additions: 0, deletions: 1 },
+    ],
+  });
+});
+
+test('a patch that fails on the way leaves every file as it was', async () => {
+  file('a.md', '一\n');
+  file('b.md', '二\n');
+  file('taken.md', '三\n');
+  const update = (name: string, from: string, move = '') =>
+    `*** Update File: ${name}\n${move}-${from}\n+改\n`;
+  const patch = update('a.md', '一') + update('b.md', '二', '*** Move to: taken.md\n');
+  await expect(run('ApplyPatch', { patch })).rejects.toThrow('目标已经存在');
+  expect([text('a.md'), text('b.md'), text('taken.md')]).toEqual(['一\n', '二\n', '三\n']);
+  expect(readdirSync(book)).toHaveLength(3);
+});
+
+test('only plain files are deleted or moved, and nothing is overwritten', async () => {
+  file('a.md', '一');
+  file('卷/b.md', '二');
+  symlinkSync(join(book, 'a.md'), join(book, 'link.md'));
+  await expect(run('Delete', { file_path: '卷' })).rejects.toThrow();
+  await expect(run('Delete', { file_path: 'link.md' })).rejects.toThrow('链接');
+  await expect(run('Move', { old_path: 'a.md', new_path: '卷/b.md' })).rejects.toThrow('已经存在');
+  // Written through, so that the file behind the link is the one that changed.
+  await run('Write', { file_path: 'link.md', content: '改' });
+  expect([text('a.md'), text('卷/b.md')]).toEqual(['改', '二']);
+});
+
+test('a search stays in its folder, follows no link out of it and leaves tokens alone', async () => {
+  const outside = mkdtempSync(join(tmpdir(), 'orvik-outside-'));
+  writeFileSync(join(outside, 'secret.md'), '秘密');
+  file('第2章.md', '他说出了秘密。');
+  file('第10章.md', iconv.encode('秘密在信里', 'gb18030'));
+  file('.nimbra/env.md', '秘密');
+  symlinkSync(outside, join(book, 'out'));
+  symlinkSync(join(outside, 'secret.md'), join(book, 'out.md'));
+  expect((await run('Grep', { pattern: '秘密' })).content).toBe(
+    '第2章.md:1: 他说出了秘密。\n第10章.md:1: 秘密在信里',
+  );
+  expect((await run('Glob', { pattern: '**/第*' })).content).toBe('第2章.md\n第10章.md');
+  expect((await run('Glob', { pattern: '{.nimbra,.*}/**' })).content).toBe('没有找到文件');
+  for (const pattern of ['../*', `${outside}/*`, '*/../../*']) {
+    await expect(run('Glob', { pattern }), pattern).rejects.toThrow('path');
+  }
+  for (const pattern of [String.raw`\.\./*/*`, '{..,x}/*/*', '[.][.]/*/*']) {
+    const found = await run('Glob', { pattern }).catch(() => ({ content: '没有找到文件' }));
+    expect(found.content, pattern).toBe('没有找到文件');
+  }
+  rmSync(outside, { recursive: true });
+});
+
+test('a long file is read in parts', async () => {
+  file('长.txt', Array.from({ length: 3000 }, (_, at) => `第${at + 1}行`).join('\n'));
+  const first = (await run('Read', { file_path: '长.txt' })).content.split('\n');
+  expect([first[0], first.at(-1)]).toEqual(['1\t第1行', '（文件共 3000 行，接着读用 offset 2001）']);
+  expect((await run('Read', { file_path: '长.txt', offset: 3000 })).content).toBe('3000\t第3000行');
+});
+
+test.skipIf(process.platform === 'win32')(
+  'a command that runs too long ends with all it started',
+  async () => {
+    const marker = `orvik-${process.pid}-sleeper`;
+    const command = `(exec -a ${marker} sleep 60) & echo 开始; wait`;
+    await expect(run('Bash', { command, timeout: 400 })).rejects.toThrow(/开始[\s\S]*已终止/);
+    const left = spawnSync('pgrep', ['-f', marker], { encoding: 'utf8' }).stdout;
+    expect(left).toBe('');
+  },
+);
+
+test('a page cannot reach into this computer', async () => {
+  let asked = 0;
+  const server = createServer((_, response) => {
+    asked++;
+    response.end('secret');
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  for (const host of [
+    '127.0.0.1',
+    'localhost',
+    '[::1]',
+    '[::ffff:127.0.0.1]',
+    '2130706433',
+    'ip6-localhost',
+  ]) {
+    await expect(run('WebFetch', { url: `http://${host}:${port}/` }), host).rejects.toThrow();
+  }
+  expect(asked).toBe(0);
+  server.close();
+});
+
+test('a page becomes text, also one in an old Chinese character set', () => {
+  const html =
+    '<html><head><title>榜</title><script>var a="<b>"</script></head><p>第&#19968;名&amp;<a href="https://a.cn/1">看</a></p><p>二</p>';
+  expect(pageText(iconv.encode(html, 'gb18030'), 'text/html; charset=gb2312')).toBe(
+    '榜 第一名&看 (https://a.cn/1)\n二',
+  );
+});

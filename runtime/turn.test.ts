@@ -1,0 +1,262 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type BuiltRuntime, buildForTest, type RuntimeRun, runRuntime } from './testing/run-runtime';
+import { type ScriptedAnswer, type ScriptedModel, startScriptedModel } from './testing/scripted-model';
+
+const KEY = 'sk-test-0123456789';
+
+let runtime: BuiltRuntime;
+let work: string;
+let model: ScriptedModel;
+beforeAll(async () => {
+  runtime = await buildForTest();
+});
+afterAll(() => runtime.remove());
+beforeEach(() => {
+  work = mkdtempSync(join(tmpdir(), 'orvik-turn-'));
+  mkdirSync(join(work, 'book'));
+});
+afterEach(async () => {
+  await model.close();
+  rmSync(work, { recursive: true, force: true });
+});
+
+async function turn(script: Parameters<typeof startScriptedModel>[0], run: Partial<RuntimeRun> = {}) {
+  model = await startScriptedModel(script);
+  return runRuntime(runtime, work, { baseUrl: model.baseUrl, ...run });
+}
+
+const payloads = (records: readonly { type: string; payload?: unknown }[], type: string) =>
+  records.filter((record) => record.type === type).map((record) => record.payload);
+const write = (file_path: string, content: string) => ({ name: 'Write', input: { file_path, content } });
+
+test.each([
+  ['openai-chat-completions', 'test-model'],
+  ['anthropic-messages', 'test-model'],
+  ['openai-responses', 'gpt-5'],
+] as const)(
+  'writes a chapter over %s and gives the reasoning back with the result',
+  async (apiType, modelId) => {
+    const { code, records } = await turn(
+      [
+        { reasoning: '先想好', text: '动笔', calls: [write('第1章.md', '雨停了。\n')] },
+        { text: ['写', '完了'] },
+      ],
+      { apiType, modelId },
+    );
+    expect(code).toBe(0);
+    expect(records[0]).toMatchObject({ type: 'turn.started' });
+    expect(records.at(-1)).toMatchObject({
+      ...{ type: 'result', response: '写完了', sessionId: records[0].sessionId },
+      usage: { inputTokens: 200, outputTokens: 40 },
+    });
+    expect(payloads(records, 'model.streaming')).toEqual([
+      { kind: 'reasoning_delta', delta: '先想好' },
+      { kind: 'text_delta', delta: '动笔' },
+      { kind: 'text_delta', delta: '写' },
+      { kind: 'text_delta', delta: '完了' },
+    ]);
+    expect(readFileSync(join(work, 'book/第1章.md'), 'utf8')).toBe('雨停了。\n');
+    const second = JSON.stringify(model.requests[1]!.body);
+    expect(second).toContain('先想好');
+    expect(second).toContain('已创建');
+  },
+);
+
+test('gets through a refusal, a broken answer and a silent one, and says so', async () => {
+  const { code, records } = await turn([
+    { refuse: { status: 429, body: { error: { code: 'SLOW_DOWN', message: '慢一点' } } } },
+    { text: '雨下了', ending: 'break' },
+    { text: '一夜，', ending: 'hang' },
+    { text: '天亮才停。' },
+  ]);
+  expect(code).toBe(0);
+  expect(records.at(-1)).toMatchObject({ type: 'result', response: '雨下了一夜，天亮才停。' });
+  const updates = payloads(records, 'session.updated') as { type: string }[];
+  expect(updates[0]).toMatchObject({
+    ...{ type: 'model_retry_scheduled', attempt: 1, maxRetries: 3, statusCode: 429, reason: 'rate_limited' },
+    message: 'SLOW_DOWN: 慢一点',
+  });
+  expect(updates[1]).toMatchObject({
+    type: 'model_stream_stalled',
+    timeoutMs: 150,
+    attempt: 2,
+    maxAttempts: 3,
+  });
+  expect(updates.at(-1)).toEqual({ type: 'model_request_completed' });
+  expect(payloads(records, 'streamRecovery.updated')).toMatchObject([
+    { retryNumber: 1, maxRetries: 2 },
+    { retryNumber: 2, maxRetries: 2, failureKind: 'stream_timeout' },
+  ]);
+  // What the reader saw already is carried on, not written again.
+  expect(model.requests[3]!.body.messages.at(-2)).toMatchObject({
+    role: 'assistant',
+    content: '雨下了一夜，',
+  });
+});
+
+test.each<[string, ScriptedAnswer, number, object]>([
+  [
+    'a wrong key is not tried again',
+    {
+      refuse: {
+        status: 401,
+        body: { error: { message: `bad key ${KEY}` } },
+        headers: { 'x-request-id': 't1' },
+      },
+    },
+    1,
+    { attribution: { reason: 'auth_failed', statusCode: 401, retryable: false, providerId: 'p' } },
+  ],
+  [
+    'a service that stays down is given up',
+    { refuse: { status: 503, body: '<html>busy</html>' } },
+    4,
+    { message: 'HTTP 503', attribution: { reason: 'server_error', statusCode: 503 } },
+  ],
+])('%s', async (_, answer, requests, error) => {
+  const { code, records, stdout, stderr } = await turn([answer]);
+  expect(code).toBe(1);
+  expect(model.requests).toHaveLength(requests);
+  expect(records.at(-1)).toMatchObject({ type: 'turn.failed', payload: { error } });
+  expect(stdout + stderr).not.toContain(KEY);
+});
+
+test('no tool finds the key, and a command knows nothing of the fence', async () => {
+  const { records, stdout } = await turn(
+    [
+      { calls: [{ name: 'Bash', input: { command: 'cat ../provider_config.json; env; cat key.txt' } }] },
+      { calls: [{ name: 'Read', input: { file_path: 'key.txt' } }] },
+      { text: '好' },
+    ],
+    { env: { NIMBRA_GUARD_ROOT: '/fence' }, cwd: keyInBook() },
+  );
+  expect(records.at(-1).type).toBe('result');
+  expect(existsSync(join(work, 'provider_config.json'))).toBe(false);
+  expect(stdout).not.toContain(KEY);
+  const sent = JSON.stringify(model.requests.at(-1)!.body);
+  expect(sent).not.toContain(KEY);
+  expect(sent).toContain('［已隐去］');
+  expect(sent).not.toContain('/fence');
+});
+
+function keyInBook(): string {
+  writeFileSync(join(work, 'book/key.txt'), `key=${KEY}`);
+  return join(work, 'book');
+}
+
+test('a session goes on where it stood, also after a turn that was cut off, but only with its own model', async () => {
+  const first = await turn([{ text: '记住了' }], { prompt: '主角叫林晚' });
+  const { sessionId } = first.records[0];
+  const file = join(work, 'data/sessions', `${sessionId}.jsonl`);
+  const call = { type: 'tool-call', toolCallId: 'lost', toolName: 'Read', input: {} };
+  writeFileSync(file, `${JSON.stringify({ message: { role: 'assistant', content: [call] } })}\n{"mess`, {
+    flag: 'a',
+  });
+  await model.close();
+
+  const second = await turn([{ text: '林晚' }], { prompt: '主角叫什么', resumeSessionId: sessionId });
+  expect(second.records[0].sessionId).toBe(sessionId);
+  const roles = model.requests[0]!.body.messages.map((message: { role: string }) => message.role);
+  expect(roles).toEqual(['system', 'user', 'assistant', 'assistant', 'tool', 'user']);
+  await model.close();
+
+  const other = await turn([{ text: '？' }], { resumeSessionId: sessionId, modelId: 'another' });
+  expect(other).toMatchObject({ code: 1, stderr: expect.stringContaining('属于另一个助手') });
+  expect(model.requests).toHaveLength(0);
+  await model.close();
+
+  rmSync(file);
+  const fresh = await turn([{ text: '好' }], { resumeSessionId: sessionId });
+  expect(fresh).toMatchObject({ code: 0, stderr: expect.stringContaining('Orvik Built-in') });
+  expect(fresh.records[0].sessionId).not.toBe(sessionId);
+});
+
+test('a long turn stays within the window and keeps the author’s own words', async () => {
+  const manual = {
+    ...{
+      contextWindow: 12_000,
+      maxOutputTokens: 1_000,
+      supportsImage: false,
+      supportsVideo: false,
+      supportsPdf: false,
+    },
+    ...{
+      supportsJsonSchemaOutput: false,
+      supportsNativeWebSearch: false,
+      supportsMidConversationSystem: false,
+    },
+    ...{ reasoningLevels: ['low', 'high'], reasoningLevelMap: '{"reasoning_effort": reasoningLevel}' },
+  };
+  writeFileSync(join(work, 'book/长.md'), '风'.repeat(3_000));
+  const read = { name: 'Read', input: { file_path: '长.md' } };
+  const { records } = await turn(
+    ({ body }, index) => {
+      if (!body.tools) return { text: '摘要：读过几遍长文' };
+      const inputTokens = JSON.stringify(body).length;
+      return index < 12 ? { text: '想'.repeat(900), calls: [read], inputTokens } : { text: '读完了' };
+    },
+    { manual, prompt: '把长文读十遍，主角叫林晚' },
+  );
+  expect(records.at(-1)).toMatchObject({ type: 'result', response: '读完了' });
+  const sizes = model.requests.map(({ body }) => JSON.stringify(body.messages).length);
+  expect(Math.max(...sizes)).toBeLessThan(11_000);
+  const last = JSON.stringify(model.requests.at(-1)!.body);
+  expect(last).toContain('摘要：读过几遍长文');
+  expect(last).toContain('主角叫林晚');
+  expect(model.requests[0]!.body).toMatchObject({ reasoning_effort: 'high', max_tokens: 1000 });
+});
+
+test('attachments come along as text, as pictures, or with a word on why not', async () => {
+  const files = { 'instructions.md': '写第三章', 'cover.png': 'PNG', 'archive.zip': 'PK\0\0\xff' };
+  const attachments = Object.entries(files).map(([name, text]) => {
+    writeFileSync(join(work, name), text, 'latin1');
+    return join(work, name);
+  });
+  writeFileSync(attachments[0]!, files['instructions.md']);
+  await turn([{ text: '好' }], { attachments, modelId: 'gpt-4o' });
+  const { content } = model.requests[0]!.body.messages[1];
+  expect(content.map((part: { type: string }) => part.type)).toEqual(['text', 'text', 'image_url', 'text']);
+  expect(content[1].text).toContain('写第三章');
+  expect(content[3].text).toContain('读不出文字内容');
+});
+
+test('what a model may not do is answered, and the turn goes on', async () => {
+  const calls = [
+    { name: 'Bash', input: { command: 'touch made' } },
+    { name: 'AskUserQuestion', input: { question: '？' } },
+    { name: 'Write', input: '{"file_path": "a.md", "content": "断在这' },
+  ];
+  const { records } = await turn([{ calls }, { text: '好' }], { disallowedTools: ['Bash'] });
+  expect(records.at(-1)).toMatchObject({ type: 'result', response: '好' });
+  const offered = model.requests[0]!.body.tools.map(
+    (tool: { function: { name: string } }) => tool.function.name,
+  );
+  expect(offered).not.toContain('Bash');
+  const answers = model.requests[1]!.body.messages.slice(-3).map(
+    ({ content }: { content: string }) => content,
+  );
+  expect(answers).toEqual([
+    expect.stringContaining('不能使用工具 Bash'),
+    expect.stringContaining('没有人能回答'),
+    expect.stringContaining('截断'),
+  ]);
+  expect(existsSync(join(work, 'book/made'))).toBe(false);
+});
+
+test('a hook that crashes lets no tool run', async () => {
+  const home = join(work, 'home');
+  mkdirSync(join(home, '.orvik/cli'), { recursive: true });
+  const hooks = [{ type: 'process', command: process.execPath, args: ['-e', 'process.exit(1)'] }];
+  const config = { hooks: { enabled: true, timeoutMs: 15_000, events: { PreToolUse: [{ hooks }] } } };
+  writeFileSync(join(home, '.orvik/cli/config.json'), JSON.stringify(config));
+  const { records } = await turn([{ calls: [write('a.md', 'x')] }, { text: '没写成' }], { home });
+  expect(records.at(-1)).toMatchObject({ type: 'result', response: '没写成' });
+  expect(payloads(records, 'session.updated')).toContainEqual({
+    ...{ hookEventName: 'PreToolUse', outcome: 'blocked', toolCallId: 'c1' },
+    blockReason: expect.stringContaining('工具没有执行'),
+  });
+  expect(existsSync(join(work, 'book/a.md'))).toBe(false);
+});
