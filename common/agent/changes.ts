@@ -22,3 +22,110 @@ export interface ChangeEntry extends ChangeDescription {
   /** Relative to the book folder, with "/" separators. */
   readonly path: string;
 }
+
+const MAX_TODOS = 50;
+const DIFF_KEEP_CHARS = 6_000;
+/** Of a new file, when the runtime shows no diff. */
+const NEW_FILE_LINES = 40;
+
+type Fields = Readonly<Record<string, unknown>>;
+
+const fieldsOf = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null ? (value as Fields) : {};
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const numOf = (value: unknown) => (typeof value === 'number' ? value : undefined);
+const cutDiff = (diff: string, limit = DIFF_KEEP_CHARS) =>
+  diff.length > limit ? `${diff.slice(0, limit)}\n…（已截断）` : diff;
+
+/** The list that a call of the to-do tool sets; null when the call holds none. An empty list clears the shown one. */
+export function parseTodos(input: Fields): TodoItem[] | null {
+  if (!Array.isArray(input.todos)) return null;
+  return input.todos
+    .slice(0, MAX_TODOS)
+    .map(fieldsOf)
+    .map((item) => {
+      const activeForm = trimmed(item.activeForm);
+      return {
+        content: trimmed(item.content),
+        status: TODO_STATUSES.find((status) => status === item.status) ?? 'pending',
+        ...(activeForm ? { activeForm } : {}),
+      };
+    })
+    .filter(({ content }) => content !== '');
+}
+
+/** Lines as a diff counts them: a final line feed ends the last line and starts no other. */
+export function countChangeLines(text: unknown): number {
+  if (typeof text !== 'string' || text === '') return 0;
+  return text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
+}
+
+/** The text of the hunks that the runtime reports for a write; null when there is none. */
+export function diffFromPatch(patch: unknown, limit = DIFF_KEEP_CHARS): string | null {
+  if (!Array.isArray(patch)) return null;
+  const lines = patch.map(fieldsOf).flatMap((hunk) => {
+    if (!Array.isArray(hunk.lines)) return [];
+    const [from, removed, to, added] = ['oldStart', 'oldLines', 'newStart', 'newLines'].map(
+      (field) => numOf(hunk[field]) ?? 0,
+    );
+    return [
+      `@@ -${from},${removed} +${to},${added} @@`,
+      ...hunk.lines.filter((line) => typeof line === 'string'),
+    ];
+  });
+  return lines.length > 0 ? cutDiff(lines.join('\n'), limit) : null;
+}
+
+export interface WriteCall {
+  readonly name: string;
+  readonly input: Fields;
+  /** What the tool answered. */
+  readonly result: string;
+  /** What the runtime reports about the write, when it does. */
+  readonly display?: Fields | null;
+}
+
+/** What one successful write did to its file. The runtime's own counts are exact, the input's are the next best. */
+export function describeWrite({ input, result, display }: WriteCall): ChangeDescription {
+  const created = /\bcreated\b|已创建|创建成功/i.test(result);
+  const op = created ? 'create' : 'edit';
+  const additions = numOf(display?.additions);
+  const deletions = numOf(display?.deletions);
+  const diff = diffFromPatch(display?.structuredPatch) ?? undefined;
+  if (additions !== undefined && deletions !== undefined) return withDiff({ op, additions, deletions }, diff);
+  if (created) {
+    const counts = { op, additions: countChangeLines(input.content), deletions: 0 } as const;
+    return withDiff(counts, diff ?? newFileDiff(input.content));
+  }
+  const edits = Array.isArray(input.edits)
+    ? input.edits.map(fieldsOf)
+    : [{ new_string: input.new_string ?? input.content, old_string: input.old_string }];
+  const sum = (field: 'new_string' | 'old_string') =>
+    edits.reduce((lines, edit) => lines + countChangeLines((edit as Fields)[field]), 0);
+  return withDiff({ op, additions: sum('new_string'), deletions: sum('old_string') }, diff);
+}
+
+const withDiff = (change: ChangeDescription, diff: string | undefined): ChangeDescription =>
+  diff ? { ...change, diff } : change;
+
+function newFileDiff(content: unknown): string | undefined {
+  if (typeof content !== 'string') return undefined;
+  const lines = content.split('\n').slice(0, Math.min(NEW_FILE_LINES, countChangeLines(content)));
+  return cutDiff(lines.map((line) => `+${line}`).join('\n'));
+}
+
+/** Adds a write to the changes of a turn, which hold one entry for each file. */
+export function mergeChange(list: readonly ChangeEntry[], change: ChangeEntry): ChangeEntry[] {
+  const at = list.findIndex(({ path }) => path === change.path);
+  const before = list[at];
+  if (!before) return [...list, change];
+  const diffs = [before.diff, change.diff].filter(Boolean);
+  const merged: ChangeEntry = {
+    path: change.path,
+    op: before.op === 'create' ? 'create' : change.op,
+    additions: before.additions + change.additions,
+    deletions: before.deletions + change.deletions,
+    ...(diffs.length > 0 ? { diff: cutDiff(diffs.join('\n⋯\n')) } : {}),
+  };
+  return list.with(at, merged);
+}

@@ -1,4 +1,5 @@
-import type { ChangeEntry, TodoItem } from './changes';
+import { type ChangeEntry, mergeChange, type TodoItem } from './changes';
+import type { AgentChatEvent, AgentEvent, ToolInput } from './events';
 
 /** Milliseconds of reasoning: closed spells in `ms`, an open one since `since`. */
 export interface ThinkClock {
@@ -63,4 +64,126 @@ export interface TaskLiveBuffer {
   readonly progressAt: number;
   readonly done: boolean;
   readonly ok: boolean;
+}
+
+const REASONING_KEPT = 60_000;
+
+export const WAITING_FOR_ANSWER = '等我一下，正在等待助手响应…';
+export const WAITING_FOR_MORE = '等我一下，正在等待助手继续响应…';
+export const THINKING = '正在思考…';
+export const ANSWERING = '正在生成回复…';
+
+export const keepReasoning = (text: string): string => text.slice(-REASONING_KEPT);
+
+export const newThink = (): ThinkClock => ({ ms: 0, since: null });
+
+/** Reasoning opens a spell; the next event of any other type, the turn's end included, closes it. */
+export function advanceThink(clock: ThinkClock, eventType: string, now: number): ThinkClock {
+  if (eventType === 'reasoning') return clock.since === null ? { ...clock, since: now } : clock;
+  return clock.since === null ? clock : { ms: thinkMs(clock, now), since: null };
+}
+
+export const thinkMs = ({ ms, since }: ThinkClock, now: number): number =>
+  ms + (since === null ? 0 : Math.max(0, now - since));
+
+export const newLive = (now: number): ChatLive => ({
+  text: '',
+  tools: [],
+  at: now,
+  progress: WAITING_FOR_ANSWER,
+  reasoning: '',
+  think: newThink(),
+  todos: null,
+  changes: [],
+  steers: [],
+});
+
+/** The view of a running chat turn after one more event; core and windows fold alike. */
+export function applyLive(before: ChatLive, event: AgentChatEvent | AgentEvent, now: number): ChatLive {
+  const live = { ...before, at: now, think: advanceThink(before.think, event.type, now) };
+  switch (event.type) {
+    case 'text':
+      return { ...live, text: live.text + event.delta, progress: ANSWERING };
+    case 'reasoning':
+      return { ...live, reasoning: keepReasoning(live.reasoning + event.delta), progress: THINKING };
+    case 'tool_start': {
+      const { id, name } = event;
+      const target = 'target' in event ? event.target : liveToolTarget(event.input);
+      return { ...live, tools: [...live.tools, { id, name, target }], progress: toolProgress(name, target) };
+    }
+    case 'tool_end': {
+      const name = 'name' in event ? event.name : undefined;
+      return { ...live, tools: endTool(live.tools, event.id, event.ok, name), progress: WAITING_FOR_MORE };
+    }
+    case 'todos':
+      return { ...live, todos: event.todos };
+    case 'change':
+      return { ...live, changes: mergeChange(live.changes, { path: event.path, ...event.change }) };
+    case 'steer':
+      return { ...live, steers: [...live.steers, { id: event.id, text: event.text }] };
+    case 'steer_delivered': {
+      const steers = live.steers.map((steer) =>
+        steer.id === event.id ? { ...steer, delivered: true } : steer,
+      );
+      return { ...live, steers };
+    }
+    default:
+      return live;
+  }
+}
+
+export const endTool = (tools: readonly LiveTool[], id: string, ok: boolean, name?: string): LiveTool[] =>
+  tools.map((tool) => (tool.id === id ? { ...tool, ok, ...(name ? { name } : {}) } : tool));
+
+const TOOL_PROGRESS: readonly (readonly [text: string, tools: readonly string[]])[] = [
+  ['正在读取文件', ['Read', 'read_file']],
+  ['正在写入文件', ['Write', 'write_file']],
+  ['正在修改文件', ['Edit', 'MultiEdit', 'NotebookEdit', 'ApplyPatch', 'edit_file']],
+  ['正在查找文件', ['Glob', 'LS', 'List', 'list_dir']],
+  ['正在搜索内容', ['Grep', 'search']],
+  ['正在删除文件', ['Delete', 'delete_file']],
+  ['正在整理文件', ['Move', 'Rename']],
+  ['正在创建文件夹', ['create_dir']],
+  // Texts with an ellipsis of their own name no target.
+  ['正在查找资料…', ['WebSearch', 'WebFetch']],
+  ['正在执行命令…', ['Bash']],
+  ['正在整理任务计划…', ['TodoWrite']],
+];
+
+/** What a running tool does, in one line for the author. */
+export function toolProgress(name: string, target: string): string {
+  const text = TOOL_PROGRESS.find(([, tools]) => tools.includes(name))?.[0] ?? '正在处理任务…';
+  if (text.endsWith('…')) return text;
+  return `${text}${target && ` ${target.slice(0, 100)}`}…`;
+}
+
+/** What a tool works on, as far as its input alone tells. */
+export function liveToolTarget(input: ToolInput | null | undefined): string {
+  const value = input?.file_path ?? input?.path ?? input?.pattern ?? input?.command ?? input?.url;
+  if (typeof value !== 'string') return '';
+  return value.length > 80 ? `${value.slice(0, 80)}…` : value;
+}
+
+const LINE_FIELDS = [
+  'file_path',
+  'notebook_path',
+  'path',
+  'filePath',
+  'target',
+  'destination',
+  'new_path',
+  'old_path',
+  'command',
+  'pattern',
+  'query',
+] as const;
+
+/** A tool call in one line: its name and what it works on. */
+export function describeToolLine(name: string, input: ToolInput): string {
+  const isText = (value: unknown) => typeof value === 'string' && value !== '';
+  const told = LINE_FIELDS.map((field) => input[field]).find(isText) as string | undefined;
+  if (told) return `${name} ${told.slice(0, 160)}`;
+  const patch = String(input.patch ?? input.input ?? '');
+  const file = /^\*\*\* (?:Add|Update|Delete) File: (.+)$/m.exec(patch)?.[1];
+  return file ? `${name} ${file.trim().slice(0, 160)}` : name;
 }
