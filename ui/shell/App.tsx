@@ -1,12 +1,15 @@
-import { Suspense, useEffect } from 'react';
+import { useEffect } from 'react';
 import styles from './App.module.css';
 import { useApp } from './app-store';
 import { useAppearance } from './appearance';
-import { EmptyState } from './EmptyState';
+import { FileWindowNotice } from './FileWindowNotice';
 import { IconNimbraLogo } from './icons';
+import { LazyPage } from './LazyPage';
 import { Login } from './Login';
 import { MainWindow } from './MainWindow';
 import { WINDOW_PAGES } from './nav';
+import { listenToCore, refreshWorkspacesQuietly } from './pushes';
+import { invoke } from './request';
 import { Spinner } from './Spinner';
 import { ToastHost } from './ToastHost';
 import { TopLoadingBar } from './TopLoadingBar';
@@ -15,28 +18,64 @@ import {
   IS_AGENT_LIVE_WINDOW,
   IS_COMPOSER_WINDOW,
   IS_DOC_WINDOW,
+  IS_MAIN_WINDOW,
 } from './window-kind';
+
+const WORKSPACES_EVERY_MS = 60_000;
 
 /** The root of every window: it decides what this window shows and keeps it in step with the core. */
 export function App() {
-  useAppearance();
   useEffect(() => {
     void useApp.getState().boot();
+    return listenToCore();
   }, []);
-  return (
-    <Suspense fallback={<EmptyState kind="loading" title="正在打开…" />}>
-      <WindowContent />
-    </Suspense>
-  );
+  useHostingOfOthers();
+  useHandedInFolder();
+  useAppearance();
+  return <WindowContent />;
+}
+
+/** Another computer's hosting state reaches this one only when it asks. */
+function useHostingOfOthers() {
+  useEffect(() => {
+    const timer = setInterval(() => {
+      const { authenticated, workspaces } = useApp.getState();
+      const hostedElsewhere = workspaces.some(({ hostDeviceId, hostIsMe }) => hostDeviceId && !hostIsMe);
+      if (authenticated && hostedElsewhere && !document.hidden) refreshWorkspacesQuietly();
+    }, WORKSPACES_EVERY_MS);
+    return () => clearInterval(timer);
+  }, []);
+}
+
+/** Takes the folder that this start was given. The core answers it once, so only the window with the dialog asks. */
+function useHandedInFolder() {
+  const booted = useApp((app) => app.booted);
+  useEffect(() => {
+    if (!booted || !IS_MAIN_WINDOW) return;
+    invoke('binding:consume-pending').then(
+      ({ path }) => path && useApp.getState().setBindRequest({ path }),
+      () => {},
+    );
+  }, [booted]);
 }
 
 function WindowContent() {
   const booted = useApp((app) => app.booted);
   const authenticated = useApp((app) => app.authenticated);
-  if (IS_AGENT_LIVE_WINDOW) return <WINDOW_PAGES.agentLive />;
-  if (IS_AGENT_CENTER_WINDOW && booted) return <WINDOW_PAGES.agentCenter />;
-  if (IS_DOC_WINDOW) return <WINDOW_PAGES.document />;
-  if (IS_COMPOSER_WINDOW) return <WINDOW_PAGES.composer />;
+  if (IS_AGENT_LIVE_WINDOW) return <LazyPage load={WINDOW_PAGES.agentLive} />;
+  if (IS_AGENT_CENTER_WINDOW && booted) return <LazyPage load={WINDOW_PAGES.agentCenter} />;
+  if (IS_DOC_WINDOW || IS_COMPOSER_WINDOW) {
+    return (
+      <div className={styles.fileWindow}>
+        <FileWindowNotice />
+        {IS_DOC_WINDOW ? (
+          <LazyPage load={WINDOW_PAGES.document} />
+        ) : (
+          <LazyPage load={WINDOW_PAGES.composer} />
+        )}
+      </div>
+    );
+  }
   return (
     <>
       <TopLoadingBar />

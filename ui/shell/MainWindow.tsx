@@ -1,3 +1,118 @@
-import { PageToCome } from './PageToCome';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { startAgentLiveSync } from '../assistant/agent-live';
+import { useApp } from './app-store';
+import { BindRequestModal } from './BindRequestModal';
+import { BookScopeContext } from './book-scope';
+import { HostTrustModal } from './HostTrustModal';
+import { IconButton } from './IconButton';
+import { IconColumns, IconNimbraLogo } from './icons';
+import { LazyPage } from './LazyPage';
+import styles from './MainWindow.module.css';
+import { NoticeBanner } from './NoticeBanner';
+import { pageOf, WINDOW_PAGES } from './nav';
+import { PromptHost } from './PromptHost';
+import { invoke, on } from './request';
+import { SideNav } from './SideNav';
+import { StatusBar } from './StatusBar';
+import { readStored, writeStored } from './storage';
+import { TabBar } from './TabBar';
+import { TopBar } from './TopBar';
+import { UsageCard } from './UsageCard';
+import { UserBlock } from './UserBlock';
 
-export const MainWindow = () => <PageToCome label="栖墨" />;
+/** The signed-in main window: its pages, and around them what is always at hand. */
+export function MainWindow() {
+  useBackgroundEngines();
+  return (
+    <div className={styles.window}>
+      <SideBar />
+      <div className={styles.column}>
+        <TopBar />
+        <TabBar />
+        <div className={styles.sheet}>
+          <NoticeBanner />
+          <Pages />
+        </div>
+        <StatusBar />
+      </div>
+      <BindRequestModal />
+      <HostTrustModal />
+      <PromptHost />
+    </div>
+  );
+}
+
+/** What only the main window runs, and only while somebody is signed in. */
+function useBackgroundEngines() {
+  useEffect(() => {
+    const engines = [startAgentLiveSync({ on, invoke })];
+    return () => {
+      for (const engine of engines) engine.dispose();
+    };
+  }, []);
+}
+
+const COLLAPSED_KEY = 'nimbra.sidebar.collapsed';
+const narrow = matchMedia('(max-width: 719px)');
+
+const useIsNarrow = () =>
+  useSyncExternalStore(
+    (redraw) => {
+      narrow.addEventListener('change', redraw);
+      return () => narrow.removeEventListener('change', redraw);
+    },
+    () => narrow.matches,
+  );
+
+function SideBar() {
+  const [collapsed, setCollapsed] = useState(() => readStored(COLLAPSED_KEY) === '1');
+  useEffect(() => writeStored(COLLAPSED_KEY, collapsed ? '1' : '0'), [collapsed]);
+  const iconsOnly = useIsNarrow() || collapsed;
+  return (
+    <aside className={styles.side} data-collapsed={iconsOnly}>
+      <header className={styles.brand}>
+        <IconNimbraLogo size={24} className={styles.logo} />
+        <p className={styles.name}>
+          <b>栖墨</b>
+          <span>云端助手 · 栖墨写作</span>
+        </p>
+        <IconButton
+          label={collapsed ? '展开侧栏' : '收起侧栏'}
+          aria-expanded={!collapsed}
+          className={styles.toggle}
+          onClick={() => setCollapsed(!collapsed)}
+        >
+          <IconColumns size={15} />
+        </IconButton>
+      </header>
+      <SideNav collapsed={iconsOnly} />
+      {!iconsOnly && (
+        <>
+          <UsageCard />
+          <UserBlock />
+        </>
+      )}
+    </aside>
+  );
+}
+
+/** Every open tab keeps its page; only the active one is seen. */
+function Pages() {
+  const route = useApp((app) => app.route);
+  const tabs = useApp((app) => app.tabs);
+  const activeTab = useApp((app) => app.activeTab);
+  if (route === 'editor') {
+    return (
+      <main className={styles.page}>
+        <LazyPage load={WINDOW_PAGES.editor} />
+      </main>
+    );
+  }
+  return tabs.map(({ key, route: page, bookId }) => (
+    <main key={key} className={styles.page} hidden={key !== activeTab}>
+      <BookScopeContext value={bookId ? { tabKey: key, bookId } : null}>
+        <LazyPage load={pageOf(page)} />
+      </BookScopeContext>
+    </main>
+  ));
+}

@@ -1,6 +1,8 @@
 import type { AgentEvent } from '../../common/agent/events';
 import type { LiveActivity } from '../../common/agent/live';
+import { netEventText } from '../../common/agent/net-state';
 import type { TaskLiveEventPayload } from '../../common/agent/pushes';
+import { describeToolInput } from './agent-notices';
 
 export type AgentActivityRow = LiveActivity;
 
@@ -27,10 +29,6 @@ export interface AgentActivity {
   readonly ok: boolean;
   readonly error: string | null;
 }
-
-// TODO: the shared texts of tool calls and network events.
-const describeToolInput = (name: string, _input: unknown) => name;
-const netEventText = (event: { readonly phase: string }) => event.phase;
 
 const AGENT_ACTIVITY_MAX = 40;
 const TEXT_KEPT = 6_000;

@@ -1,4 +1,3 @@
-import { type ComponentType, lazy } from 'react';
 import {
   type Icon,
   IconBook,
@@ -15,6 +14,7 @@ import {
   IconTag,
   IconZap,
 } from './icons';
+import type { PageLoader } from './LazyPage';
 import { setPinnableRoutes, setTabRoutes } from './tabs';
 
 export type NavGroup = 'book' | 'tools' | 'more' | 'hidden';
@@ -32,19 +32,20 @@ export interface NavEntry {
   /** The page works on one book, and its tabs can belong to one. */
   readonly bookScoped?: true;
   readonly icon: Icon;
-  readonly page: ComponentType;
+  readonly page: PageLoader;
 }
 
 /** Stands where a page is still to be built. */
-const toCome = (label: string) =>
-  lazy(async () => {
+const toCome =
+  (label: string): PageLoader =>
+  async () => {
     const { PageToCome } = await import('./PageToCome');
     return { default: () => <PageToCome label={label} /> };
-  });
+  };
 
 /**
  * The pages of the main window, in the order of the side bar. Each is loaded when it is first opened:
- * `page: lazy(() => import('../bookpage/BookPage'))`, with the page as the module's default export.
+ * `page: () => import('../bookpage/BookPage')`, with the page as the module's default export.
  */
 export const NAV: readonly NavEntry[] = [
   {
@@ -171,7 +172,7 @@ const BY_ROUTE = new Map(NAV.map((entry) => [entry.route, entry]));
 
 export const tabBaseTitle = (route: string): string => BY_ROUTE.get(route)?.label ?? route;
 
-export const pageOf = (route: string): ComponentType => (BY_ROUTE.get(route) ?? NAV[0]!).page;
+export const pageOf = (route: string): PageLoader => (BY_ROUTE.get(route) ?? NAV[0]!).page;
 
 export const navGroup = (group: NavGroup): readonly NavEntry[] =>
   NAV.filter((entry) => entry.group === group);

@@ -1,0 +1,9 @@
+import styles from './Avatar.module.css';
+import { hueColor } from './hue';
+
+/** The first letter of a nickname on its colour. */
+export const Avatar = ({ nickname }: { nickname: string | undefined }) => (
+  <span className={styles.avatar} style={{ color: hueColor(nickname || 'c') }} aria-hidden>
+    {[...(nickname ?? '')][0]?.toUpperCase() ?? '？'}
+  </span>
+);

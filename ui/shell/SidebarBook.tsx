@@ -1,0 +1,104 @@
+import { type Ref, useRef, useState } from 'react';
+import { type BookStats, peekBookStats } from '../book/book-stats';
+import { BookSwitcher } from '../shelf/BookSwitcher';
+import { AnchoredPopover } from './AnchoredPopover';
+import { useApp } from './app-store';
+import { useBooks } from './book-state';
+import { hueColor } from './hue';
+import { IconBook, IconChevronDown } from './icons';
+import styles from './SidebarBook.module.css';
+
+/** The book that the writing screens work on, and the way to another one. */
+export function SidebarBook() {
+  const [open, setOpen] = useState(false);
+  const card = useRef<HTMLButtonElement>(null);
+
+  const close = (restoreFocus: boolean) => {
+    setOpen(false);
+    if (restoreFocus) card.current?.focus();
+  };
+  const pick = (workspaceId: string) => {
+    close(true);
+    const { currentWorkspaceId, openWorkspace } = useApp.getState();
+    if (currentWorkspaceId !== workspaceId) openWorkspace(workspaceId);
+  };
+  const manageShelf = () => {
+    close(false);
+    useApp.getState().setRoute('write');
+  };
+  return (
+    <>
+      <BookCard ref={card} open={open} onToggle={() => setOpen(!open)} />
+      <AnchoredPopover anchorRef={card} open={open} width={264} ariaLabel="切换书" onClose={close}>
+        <BookSwitcher onPick={pick} onShelf={manageShelf} />
+      </AnchoredPopover>
+    </>
+  );
+}
+
+interface BookCardProps {
+  ref: Ref<HTMLButtonElement>;
+  /** The switcher is showing. */
+  open: boolean;
+  onToggle: () => void;
+}
+
+function BookCard({ ref, open, onToggle }: BookCardProps) {
+  const { workspaceId, workspace, current, onShelf } = useBooks();
+  const active = useApp(({ route }) => route === 'write');
+  const button = {
+    ref,
+    type: 'button',
+    className: styles.card,
+    'data-active': active,
+    'aria-haspopup': 'listbox',
+    'aria-expanded': open,
+    onClick: onToggle,
+  } as const;
+  if (!workspaceId || !workspace) {
+    return (
+      <button {...button}>
+        <span className={styles.lines}>
+          <b>还没有选书</b>
+          <span className={styles.status}>点这里新建或选一本</span>
+        </span>
+      </button>
+    );
+  }
+  const name = current?.name ?? workspace.name;
+  const { text, warn } = bookStatus(onShelf, peekBookStats(workspaceId), workspace.name);
+  return (
+    <button {...button} title={`当前写作的书：${name}（点开书架）`}>
+      <span className={styles.cover} style={{ color: hueColor(workspace.name) }}>
+        <IconBook />
+      </span>
+      <span className={styles.lines}>
+        <b>《{name}》</b>
+        <span className={styles.status} data-warn={warn}>
+          {text}
+        </span>
+      </span>
+      <IconChevronDown size={14} className={styles.caret} />
+    </button>
+  );
+}
+
+type Progress = Pick<BookStats, 'chapters' | 'unsettled' | 'hooks'>;
+
+/** The card's second line, and whether something waits for the author. */
+export function bookStatus(
+  onShelf: boolean,
+  stats: Progress | null,
+  workspaceName: string,
+): { text: string; warn: boolean } {
+  if (!onShelf) return { text: '还没加入书架', warn: true };
+  if (!stats) return { text: workspaceName, warn: false };
+  const unsettled = stats.unsettled.length;
+  const due = stats.hooks.attention.length;
+  const parts = [
+    `已写 ${stats.chapters} 章`,
+    unsettled > 0 && `${unsettled} 章未结算`,
+    due > 0 && `${due} 条伏笔该收`,
+  ];
+  return { text: parts.filter(Boolean).join(' · '), warn: unsettled + due > 0 };
+}

@@ -1,0 +1,31 @@
+import type { WorkspaceListItem } from '../../common/records/workspace';
+
+/** Where the files of a book lie. */
+export type HostState =
+  | { readonly kind: 'cloud'; readonly usedBytes: number }
+  | { readonly kind: 'local'; readonly path: string }
+  | { readonly kind: 'remote'; readonly deviceName: string; readonly online: boolean }
+  | { readonly kind: 'unbound' };
+
+/** A folder that is bound here but hosted elsewhere counts as remote. */
+export function hostStateOf(workspace: Partial<WorkspaceListItem>): HostState {
+  const { storageMode, cloudUsedBytes, hostIsMe, localPath, hostDeviceId, hostDeviceName, hostOnline } =
+    workspace;
+  if (storageMode === 'cloud') return { kind: 'cloud', usedBytes: cloudUsedBytes || 0 };
+  if (hostIsMe ?? Boolean(localPath)) return { kind: 'local', path: localPath ?? '' };
+  if (hostDeviceId || hostDeviceName) {
+    return { kind: 'remote', deviceName: hostDeviceName || '另一台电脑', online: hostOnline !== false };
+  }
+  return { kind: 'unbound' };
+}
+
+/** A folder path that fits: its head and tail stay. */
+export function ellipsizePath(path: string, max = 52): string {
+  if (path.length <= max) return path;
+  const separator = path.includes('\\') && !path.includes('/') ? '\\' : '/';
+  const parts = path.split(separator);
+  if (parts.length <= 4) return `…${path.slice(1 - max)}`;
+  const tail = ['…', ...parts.slice(-2)].join(separator);
+  const whole = [...parts.slice(0, 2), tail].join(separator);
+  return whole.length <= max ? whole : tail.slice(-max);
+}
