@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { HttpTransportType, type HubConnection, HubConnectionBuilder, LogLevel } from '@microsoft/signalr';
+import { sha256Of } from './relay';
 import { type Service, type ServiceOptions, startService } from './service';
 
 /** A reply as it came over the network. */
@@ -147,4 +148,65 @@ export class Bench {
       },
     };
   }
+}
+
+export interface Claim {
+  readonly verb: string;
+  readonly path: string;
+  readonly argsJson: string | null;
+  readonly lease: string;
+  readonly bindingEpoch: number;
+  readonly payloadChunks: number;
+  readonly payloadBytes: number;
+}
+
+export type HostAnswer = { readonly result?: object; readonly content?: Buffer };
+
+const CHUNK = 65_536;
+
+/** The hosting computer's side of the relay, with answers that the test gives. */
+export async function serveAsHost(
+  device: TestDevice,
+  workspaceId: string,
+  // biome-ignore lint/suspicious/noExplicitAny: each test knows the arguments that it sent
+  run: (claim: Claim, args: any, payload: Buffer) => HostAnswer | Promise<HostAnswer>,
+): Promise<TestHub> {
+  const { data } = await device.call('POST', `/api/v1/private/workspaces/${workspaceId}/host/bind`, {});
+  const hub = await device.hub();
+  const { connection } = hub;
+  const handle = async (requestId: string) => {
+    const claim = await connection.invoke<Claim>('ClaimRequest', requestId);
+    const parts: Buffer[] = [];
+    for (let index = 0; index < claim.payloadChunks; index += 1) {
+      const part = await connection.invoke<string>('FetchChunk', requestId, claim.lease, index);
+      parts.push(Buffer.from(part, 'base64'));
+    }
+    try {
+      const { result, content } = await run(claim, JSON.parse(claim.argsJson || '{}'), Buffer.concat(parts));
+      if (content) {
+        const chunks = Math.ceil(content.length / CHUNK);
+        const hash = sha256Of(content);
+        await connection.invoke('BeginResponse', requestId, claim.lease, content.length, hash, chunks);
+        for (let index = 0; index < chunks; index += 1) {
+          const part = content.subarray(index * CHUNK, (index + 1) * CHUNK).toString('base64');
+          await connection.invoke('SendChunk', requestId, claim.lease, index, part);
+        }
+      }
+      await connection.invoke(
+        'FinishResponse',
+        requestId,
+        claim.lease,
+        result ? JSON.stringify(result) : null,
+      );
+    } catch (error) {
+      const { code, message } = error as { code?: string; message: string };
+      await connection.invoke('AbortRequest', requestId, claim.lease, code ?? 'IO_ERROR', message);
+    }
+  };
+  connection.on('private.request.assigned', ({ requestId }: { requestId: string }) => {
+    handle(requestId).catch(() => {});
+  });
+  await connection.invoke('RegisterHost', workspaceId, data.bindingEpoch, 1);
+  for (const { requestId } of await connection.invoke('GetPendingRequests', 50)) await handle(requestId);
+  return hub;
 }
