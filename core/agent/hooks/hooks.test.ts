@@ -1,0 +1,163 @@
+import { spawn, spawnSync } from 'node:child_process';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { GUARD_SCRIPT, STEER_SCRIPT } from './programs';
+
+let base: string;
+let root: string;
+let outside: string;
+beforeEach(() => {
+  base = realpathSync(mkdtempSync(join(tmpdir(), 'nimbra-hooks-')));
+  root = join(base, 'book');
+  outside = join(base, 'outside');
+  for (const folder of [root, outside]) mkdirSync(folder);
+  writeFileSync(join(base, 'guard.cjs'), GUARD_SCRIPT);
+  writeFileSync(join(base, 'steer.cjs'), STEER_SCRIPT);
+});
+afterEach(() => rmSync(base, { recursive: true, force: true }));
+
+type Env = Record<string, string>;
+type Input = Record<string, unknown>;
+
+const eventOf = (tool_name: string, tool_input: Input) =>
+  JSON.stringify({ tool_name, tool_input, cwd: root });
+
+function ask(tool: string, input: Input, env: Env = {}) {
+  const { status, stderr } = spawnSync(process.execPath, [join(base, 'guard.cjs')], {
+    input: eventOf(tool, input),
+    env: { NIMBRA_GUARD_ROOT: root, ...env },
+    encoding: 'utf8',
+  });
+  return status === 0 ? 'runs' : `${status} ${stderr}`;
+}
+
+const REMOTE = { NIMBRA_GUARD_READS: '1', NIMBRA_GUARD_ALLOW_WEB: '0' };
+const CHAT = { NIMBRA_GUARD_READS: '0', NIMBRA_GUARD_ALLOW_WEB: '0' };
+const write = (path: string) => `2 栖墨：只能修改当前空间文件夹里的文件（${path} 在空间之外）`;
+const read = (path: string) => `2 栖墨：只能读取当前空间文件夹里的文件（${path} 在空间之外）`;
+
+describe('the guard', () => {
+  test.each<[string, string, Input, Env, string]>([
+    ['a new file in a new folder', 'Write', { file_path: '新卷/第1章.md' }, CHAT, 'runs'],
+    ['the root itself', 'LS', { path: '.' }, REMOTE, 'runs'],
+    ['a name that only begins with dots', 'Write', { file_path: '..尾声.md' }, CHAT, 'runs'],
+    ['a way out', 'Write', { file_path: '../outside/a.md' }, CHAT, write('../outside/a.md')],
+    ['letter case', 'write', { file_path: '/etc/a' }, CHAT, write('/etc/a')],
+    ['a link to a folder outside', 'Edit', { file_path: 'link/a.md' }, CHAT, write('link/a.md')],
+    ['a link whose target is still missing', 'Write', { file_path: 'dangling' }, CHAT, write('dangling')],
+    ['a folder behind such a link', 'Write', { file_path: 'dangling/a.md' }, CHAT, write('dangling/a.md')],
+    ['a move out', 'Move', { old_path: 'a.md', new_path: '../a.md' }, CHAT, write('../a.md')],
+    [
+      'a patch that moves a file out',
+      'ApplyPatch',
+      { patch: '*** Begin Patch\n*** Update File: a.md\n*** Move to:  ../outside/a.md \n*** End Patch' },
+      CHAT,
+      write('../outside/a.md'),
+    ],
+    ['reading anywhere in a chat', 'Read', { file_path: '/etc/hostname' }, CHAT, 'runs'],
+    ['the web in a chat', 'WebFetch', { url: 'https://a.cn' }, CHAT, 'runs'],
+    ['reading outside for others', 'Read', { file_path: '../outside/a.md' }, REMOTE, read('../outside/a.md')],
+    ['the web for others', 'WebSearch', { query: 'x' }, REMOTE, '2 栖墨：远程任务不允许联网'],
+    [
+      'the web where it is allowed',
+      'WebSearch',
+      { query: 'x' },
+      { ...REMOTE, NIMBRA_GUARD_ALLOW_WEB: '1' },
+      'runs',
+    ],
+    ['a search by name', 'Glob', { pattern: '**/*.{md,txt}' }, REMOTE, 'runs'],
+    ['a pattern outside', 'Glob', { pattern: '/etc/*' }, REMOTE, read('/etc')],
+    ['a pattern that climbs', 'Glob', { pattern: '*/../../*' }, REMOTE, read('*/../../*')],
+    ['a pattern through a link', 'Glob', { pattern: 'link/**' }, REMOTE, read('link')],
+    [
+      'tokens',
+      'Read',
+      { file_path: '.nimbra/env' },
+      REMOTE,
+      '2 栖墨：远程任务不能读写 .nimbra 里的文件（.nimbra/env）',
+    ],
+    [
+      'tokens by pattern',
+      'Glob',
+      { pattern: '{a,.Nimbra}/*' },
+      REMOTE,
+      '2 栖墨：远程任务不能读写 .nimbra 里的文件（{a,.Nimbra}/*）',
+    ],
+    [
+      'scripts that run by themselves',
+      'Write',
+      { file_path: '.nimbra/run.sh' },
+      REMOTE,
+      '2 栖墨：远程任务不能读写 .nimbra 里的文件（.nimbra/run.sh）',
+    ],
+    ['no fence at all', 'Write', { file_path: '/etc/a' }, { NIMBRA_GUARD_ROOT: '' }, 'runs'],
+  ])('%s', (_, tool, input, env, answer) => {
+    symlinkSync(outside, join(root, 'link'));
+    symlinkSync(join(outside, 'missing'), join(root, 'dangling'));
+    expect(ask(tool, input, env)).toBe(answer);
+  });
+
+  test('an error of its own blocks the tool', () => {
+    symlinkSync('loop', join(root, 'loop'));
+    expect(ask('Write', { file_path: 'loop/a.md' })).toMatch(/^2 栖墨沙箱检查出错：/);
+  });
+
+  test('keeps a copy of every file as it was before its first write', () => {
+    const undo = join(base, 'undo');
+    const env = { ...CHAT, NIMBRA_REWIND_DIR: undo, NIMBRA_REWIND_MAX_BYTES: '10' };
+    const files = { 'a.md': '原文', 'big.md': '很长很长的一章' };
+    for (const [name, text] of Object.entries(files)) writeFileSync(join(root, name), text);
+    mkdirSync(join(root, '卷'));
+    expect(ask('Write', { file_path: 'a.md' }, env)).toBe('runs');
+    writeFileSync(join(root, 'a.md'), '改过');
+    for (const file_path of ['a.md', 'big.md', 'new.md', '卷']) ask('Delete', { file_path }, env);
+
+    const journal = readdirSync(join(undo, 'j')).map((name) => ({
+      key: name.replace('.json', ''),
+      ...JSON.parse(readFileSync(join(undo, 'j', name), 'utf8')),
+    }));
+    const entry = (name: string) => journal.find(({ p }) => p === join(root, name));
+    const { key } = entry('a.md');
+    expect(key).toMatch(/^[0-9a-f]{16}$/);
+    expect(entry('a.md')).toMatchObject({ existed: true, backup: key, tooBig: false, size: 6 });
+    expect(entry('big.md')).toMatchObject({ existed: true, backup: null, tooBig: true, size: 21 });
+    expect(entry('new.md')).toMatchObject({ existed: false, backup: null, tooBig: false, size: 0 });
+    expect(journal).toHaveLength(3);
+    expect(readdirSync(join(undo, 'b'))).toEqual([key]);
+    expect(readFileSync(join(undo, 'b', key), 'utf8')).toBe('原文');
+  });
+});
+
+test('steering hands each message over once, the oldest first, also to hooks that run together', async () => {
+  const folder = join(base, 'steer');
+  mkdirSync(folder);
+  ['一', '二', '  '].forEach((text, at) => {
+    writeFileSync(join(folder, `k${at}-x.json`), JSON.stringify({ text, at }));
+  });
+  const hook = () =>
+    new Promise<string>((resolve) => {
+      const child = spawn(process.execPath, [join(base, 'steer.cjs')], { env: { NIMBRA_STEER_DIR: folder } });
+      let told = '';
+      child.stderr.on('data', (text) => {
+        told += text;
+      });
+      child.on('close', (code) => resolve(`${code} ${told.split('\n')[0]}`));
+    });
+  expect(await hook()).toBe('2 栖墨 用户插话：一');
+  const together = await Promise.all([hook(), hook(), hook()]);
+  expect(together.filter((answer) => answer === '2 栖墨 用户插话：二')).toHaveLength(1);
+  await hook();
+  expect(readdirSync(folder)).toEqual([]);
+  expect(await hook()).toBe('0 ');
+});
