@@ -6,6 +6,7 @@ import { Basics } from './Basics';
 import styles from './Gallery.module.css';
 import { Layers } from './Layers';
 import { Look } from './Look';
+import { Pickers } from './Pickers';
 import { States } from './States';
 
 const THEMES = [
@@ -33,6 +34,7 @@ export function Gallery() {
       </header>
       <Look />
       <Basics />
+      <Pickers />
       <States />
       <Layers />
       <ToastHost />

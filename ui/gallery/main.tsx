@@ -1,3 +1,4 @@
+import './sample-core';
 import '../shell/theme.css';
 import '../shell/base.css';
 import { createRoot } from 'react-dom/client';

@@ -47,12 +47,12 @@ export function BookScopePicker({ rows, others, value, onChange, onManage }: Boo
         onClick={() => setOpen(!open)}
       >
         <CoverTile name={current.spaceName} />
-        <span className={styles.text} aria-hidden>
+        <span className={styles.text}>
           <b className={styles.title}>{title}</b>
           <span className={styles.place}>
-            {space && <span>{space}</span>}
+            {space && <span className="seen-only" data-text={space} />}
             <span className={styles.hosted}>
-              <IconCheck size={11} /> 本机托管
+              <IconCheck size={11} /> <span className="seen-only" data-text="本机托管" />
             </span>
           </span>
         </span>

@@ -44,7 +44,7 @@ export function Dialog({
       onEscape={dismiss}
       onBackdrop={dismiss}
     >
-      <header className={styles.head}>
+      <div className={styles.head}>
         {icon && <span className={styles.icon}>{icon}</span>}
         <h2 className={styles.title}>{title}</h2>
         {dismissible && (
@@ -52,9 +52,9 @@ export function Dialog({
             <IconClose />
           </IconButton>
         )}
-      </header>
+      </div>
       <div className={styles.body}>{children}</div>
-      {footer && <footer className={styles.foot}>{footer}</footer>}
+      {footer && <div className={styles.foot}>{footer}</div>}
     </Layer>
   );
 }

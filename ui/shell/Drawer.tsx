@@ -75,7 +75,7 @@ export function Drawer({
         onEscape={() => (req ? answer(false) : dismiss())}
         onBackdrop={dismiss}
       >
-        <header className={styles.head}>
+        <div className={styles.head}>
           {icon && <span className={styles.icon}>{icon}</span>}
           <div className={styles.titles}>
             <h2>{title}</h2>
@@ -85,7 +85,7 @@ export function Drawer({
           <IconButton label={closeLabel} tip="关闭（Esc）" disabled={!dismissible} onClick={dismiss}>
             <IconClose />
           </IconButton>
-        </header>
+        </div>
         {subhead && <div className={styles.subhead}>{subhead}</div>}
         <div ref={bodyRef} className={styles.body}>
           {children}
@@ -93,7 +93,7 @@ export function Drawer({
         {req ? (
           <InlineConfirmBar look="strip" req={req} onAnswer={answer} />
         ) : (
-          footer && <footer className={styles.foot}>{footer}</footer>
+          footer && <div className={styles.foot}>{footer}</div>
         )}
       </Layer>
     </ConfirmCtx>

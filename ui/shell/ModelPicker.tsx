@@ -116,11 +116,7 @@ export function ModelPicker({
       >
         <IconSparkles size={14} />
         <span className={styles.name}>{name}</span>
-        {prominent && (
-          <span className={styles.action} aria-hidden>
-            更换助手
-          </span>
-        )}
+        {prominent && <span className={`seen-only ${styles.action}`} data-text="更换助手" />}
         <IconChevronDown size={13} />
       </button>
       <AnchoredPopover

@@ -4,10 +4,10 @@ import styles from './PopoverParts.module.css';
 
 /** The head of a popover: what is being chosen. */
 export const PopoverHead = ({ title, hint }: { title: string; hint?: string }) => (
-  <header className={styles.head}>
+  <div className={styles.head}>
     <b>{title}</b>
     {hint && <p>{hint}</p>}
-  </header>
+  </div>
 );
 
 /** The list of a popover; it scrolls while head and foot stay. */
@@ -50,21 +50,23 @@ export const Option = ({
   >
     {icon}
     <span className={styles.text}>
-      <span className={styles.label}>{children}</span>
+      <span className={styles.label}>
+        {children}
+        {selected && <IconCheck size={15} className={styles.mark} />}
+      </span>
       {sub && <span className={styles.sub}>{sub}</span>}
     </span>
-    <span className={styles.mark}>{selected && <IconCheck size={15} />}</span>
   </button>
 );
 
 /** The foot of a popover: a remark, and a way to where the choices are managed. */
 export const PopoverFoot = ({ note, link, onLink }: { note: string; link: string; onLink: () => void }) => (
-  <footer className={styles.foot}>
+  <div className={styles.foot}>
     <span>{note}</span>
     <button type="button" className={styles.link} onClick={onLink}>
       {link}
     </button>
-  </footer>
+  </div>
 );
 
 export const PopoverNote = ({ children }: { children: ReactNode }) => (

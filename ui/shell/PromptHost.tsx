@@ -72,12 +72,12 @@ function PromptDialog({
           if (isEnterSubmit(event)) confirm();
         }}
       />
-      <footer className={styles.foot}>
+      <div className={styles.foot}>
         <Button onClick={cancel}>取消</Button>
         <Button variant="primary" onClick={confirm}>
           {request.okText ?? '确定'}
         </Button>
-      </footer>
+      </div>
     </Layer>
   );
 }

@@ -63,9 +63,11 @@ export function SelectPopover<V extends string | number>({
         aria-expanded={open}
         onClick={() => setOpen(!open)}
       >
-        <span className={current ? styles.text : styles.placeholder} aria-hidden>
-          {current?.label ?? placeholder ?? '请选择'}
-        </span>
+        {current || placeholder ? (
+          <span className={current ? styles.text : styles.placeholder}>{current?.label ?? placeholder}</span>
+        ) : (
+          <span className={`seen-only ${styles.placeholder}`} data-text="请选择" />
+        )}
         <IconChevronDown size={14} />
       </button>
       <AnchoredPopover
