@@ -85,9 +85,12 @@ export class BrowserWindow extends EventEmitter implements Known {
   #loaded = '';
   #page: Page | null = null;
   readonly #minimum: { width: number; height: number };
-  readonly #link: Promise<PageLink>;
+  readonly #preload: string;
+  #link: Promise<PageLink>;
   /** Steps on the real window, one after another. */
   #steps: Promise<unknown>;
+  /** The core agreed to a close that is under way. */
+  #leaving = false;
 
   constructor(options: BrowserWindowConstructorOptions = {}) {
     super();
@@ -104,18 +107,27 @@ export class BrowserWindow extends EventEmitter implements Known {
     this.#visible = options.show !== false;
     if (this.#visible) focused = this;
     const preload = options.webPreferences?.preload;
-    this.#link = this.#open(preload ? readFileSync(preload, 'utf8') : '');
-    this.#steps = this.#link.catch((error) => {
+    this.#preload = preload ? readFileSync(preload, 'utf8') : '';
+    this.#link = this.#open();
+    this.#steps = this.#opened();
+    all.set(this.id, this);
+    if (!switches.headless) this.#watchFrame();
+  }
+
+  #opened(): Promise<unknown> {
+    return this.#link.catch((error) => {
       console.error('[desktop] no window:', error);
       this.#gone();
     });
-    all.set(this.id, this);
   }
 
-  async #open(preload: string): Promise<PageLink> {
+  async #open(): Promise<PageLink> {
     const page = await chromium().openPage(this.#normal);
+    const since = Date.now();
     this.#page = page;
-    page.on('close', () => this.#gone());
+    page.on('close', () => {
+      if (this.#leaving || Date.now() - since < 3000 || !this.#staysAfterClose()) this.#gone();
+    });
     page.on('load', () => this.webContents.emit('did-finish-load'));
     page.on('crash', () =>
       this.webContents.emit('render-process-gone', event(), { reason: 'crashed', exitCode: 1 }),
@@ -128,9 +140,43 @@ export class BrowserWindow extends EventEmitter implements Known {
       if (!asked.defaultPrevented) this.#refused?.();
       void (asked.defaultPrevented ? dialog.accept() : dialog.dismiss()).catch(() => {});
     });
-    const link = await PageLink.open(page, preload, (message) => void this.#hear(message));
+    const link = await PageLink.open(page, this.#preload, (message) => void this.#hear(message));
     this.webContents.attach(link);
     return link;
+  }
+
+  /**
+   * The user closed a window on the screen, which a browser does not let us prevent. Where the core
+   * would have kept it, it comes back out of sight, with the same address.
+   */
+  #staysAfterClose(): boolean {
+    if (this.#destroyed) return false;
+    const asked = event();
+    this.emit('close', asked);
+    if (!asked.defaultPrevented) return false;
+    const address = this.#page?.url() ?? '';
+    this.#link = this.#open();
+    this.#steps = this.#opened();
+    this.#step(({ page }) => page.goto(address));
+    this.#setWindow({ windowState: 'minimized' });
+    return true;
+  }
+
+  /** Follows what the user does to the window on the screen. */
+  #watchFrame(): void {
+    const timer = setInterval(async () => {
+      if (this.#destroyed) return clearInterval(timer);
+      const frame = await this.#link
+        .then(({ session }) => session.send('Browser.getWindowForTarget'))
+        .catch(() => null);
+      if (!frame || this.#destroyed) return;
+      const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = frame.bounds;
+      if (windowState === 'normal') this.#moved({ x: left, y: top, width, height });
+      if (windowState === 'minimized' || windowState === 'fullscreen') return;
+      if (!this.#visible) this.show();
+      else this.#placedNow(windowState);
+    }, 1000);
+    timer.unref();
   }
 
   async #hear(message: FromPage): Promise<void> {
@@ -252,10 +298,15 @@ export class BrowserWindow extends EventEmitter implements Known {
 
   #place(placed: Placed): void {
     if (this.#placed === placed) return;
-    const before = this.#placed;
-    this.#placed = placed;
     this.#setWindow({ windowState: 'normal' });
     if (placed !== 'normal') this.#setWindow({ windowState: placed });
+    this.#placedNow(placed);
+  }
+
+  #placedNow(placed: Placed): void {
+    const before = this.#placed;
+    if (before === placed) return;
+    this.#placed = placed;
     if (before === 'minimized') this.emit('restore');
     if (before === 'maximized' && placed === 'normal') this.emit('unmaximize');
     if (placed === 'minimized') this.emit('minimize');
@@ -351,12 +402,16 @@ export class BrowserWindow extends EventEmitter implements Known {
   }
 
   setBounds(wanted: Partial<Rectangle>): void {
-    const before = this.#normal;
-    const next = { ...before, ...wanted };
+    const next = { ...this.#normal, ...wanted };
     next.width = Math.max(next.width, this.#minimum.width);
     next.height = Math.max(next.height, this.#minimum.height);
-    this.#normal = next;
     this.#setWindow({ left: next.x, top: next.y, width: next.width, height: next.height });
+    this.#moved(next);
+  }
+
+  #moved(next: Rectangle): void {
+    const before = this.#normal;
+    this.#normal = next;
     if (before.x !== next.x || before.y !== next.y) this.emit('move');
     if (before.width !== next.width || before.height !== next.height) this.emit('resize');
   }
@@ -382,8 +437,12 @@ export class BrowserWindow extends EventEmitter implements Known {
     this.emit('close', asked);
     if (asked.defaultPrevented) return false;
     const { page } = await this.#link;
+    this.#leaving = true;
     return new Promise((answer) => {
-      this.#refused = () => answer(false);
+      this.#refused = () => {
+        this.#leaving = false;
+        answer(false);
+      };
       if (page.isClosed()) return answer(true);
       page.once('close', () => answer(true));
       page.close({ runBeforeUnload: true }).catch(() => answer(true));

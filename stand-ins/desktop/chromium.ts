@@ -122,7 +122,17 @@ export class Chromium {
 
   /** A new, empty window without a tie to any other. */
   openPage(bounds: { x: number; y: number; width: number; height: number }): Promise<Page> {
-    const opened = this.#opening.then(() => this.#open(bounds));
+    const opened = this.#opening.then(async () => {
+      const before = this.#context;
+      try {
+        return await this.#open(bounds);
+      } catch (error) {
+        // A browser ends with its last window, perhaps while it is asked for the next one.
+        await pause(500);
+        if (before === null || this.#context === before) throw error;
+        return this.#open(bounds);
+      }
+    });
     this.#opening = opened.catch(() => {});
     return opened;
   }

@@ -1,4 +1,5 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import type { Rectangle } from 'electron';
 import { app } from './app';
 import { BrowserWindow } from './browser-window';
@@ -96,8 +97,10 @@ export function takePicture(file: string): void {
     if (!page || page.url() === 'about:blank') return;
     clearInterval(timer);
     await page.waitForLoadState('networkidle').catch(() => {});
+    await page.waitForTimeout(1000); // the page moves on from its first paint
     const picture = await page.screenshot().catch(() => null);
     if (!picture) return;
+    await mkdir(dirname(file), { recursive: true });
     await writeFile(file, picture);
     console.log(`[desktop] picture of the first window: ${file}`);
   }, 200);

@@ -9,6 +9,8 @@ import type {
   SaveDialogReturnValue,
 } from 'electron';
 import { BrowserWindow } from './browser-window';
+import { showDialog } from './dialog-window';
+import { isReady } from './screen';
 import { switches } from './switches';
 
 export type Question =
@@ -41,6 +43,7 @@ function ask({ kind, options }: Question): Promise<Answer> {
       kind,
       options,
       answer(answer) {
+        if (!questions.open.includes(question)) return;
         questions.open = questions.open.filter((one) => one !== question);
         done(answer);
       },
@@ -48,6 +51,13 @@ function ask({ kind, options }: Question): Promise<Answer> {
     questions.open.push(question);
     questions.emit('opened', question);
     if (switches.control) return;
+    if (!switches.headless && isReady()) {
+      showDialog(question).catch((error) => {
+        console.error('[desktop]', error);
+        question.answer({});
+      });
+      return;
+    }
     const { title = '', message = '' } = options;
     console.log(`[desktop] nobody can answer here: ${[title, message].filter(Boolean).join(': ')}`);
     question.answer({});

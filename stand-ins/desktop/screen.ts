@@ -37,6 +37,9 @@ export function setScreens(screens: readonly ScreenInfo[]): void {
     });
 }
 
+/** Windows can open once the screens are known. */
+export const isReady = () => displays.length > 0;
+
 const primary = () => {
   const [first] = displays;
   if (!first) throw new Error("The 'screen' module can't be used before the app 'ready' event");

@@ -1,0 +1,187 @@
+import { mkdirSync, readdirSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, dirname, extname, join, resolve } from 'node:path';
+import { chromium } from './desktop';
+import type { Answer, OpenQuestion } from './dialog';
+import { screen } from './screen';
+
+interface Entry {
+  name: string;
+  path: string;
+  folder: boolean;
+}
+
+interface FileOptions {
+  title?: string;
+  defaultPath?: string;
+  filters?: { name: string; extensions: string[] }[];
+  properties?: string[];
+}
+
+const STYLE = `
+  * { box-sizing: border-box; font: 14px/1.6 "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", system-ui, sans-serif; }
+  body { margin: 0; height: 100vh; display: flex; flex-direction: column; gap: 10px; padding: 18px;
+    color: #26272b; background: #f7f7f5; }
+  h1 { margin: 0; font-size: 15px; font-weight: 600; }
+  p { margin: 0; white-space: pre-wrap; overflow: auto; color: #55565c; }
+  ul { margin: 0; padding: 4px; flex: 1; overflow: auto; list-style: none; border: 1px solid #dcdcd8; border-radius: 8px; background: #fff; }
+  li { padding: 3px 10px; border-radius: 6px; cursor: default; }
+  li[aria-selected=true] { background: #2f6f62; color: #fff; }
+  input { width: 100%; padding: 5px 10px; border: 1px solid #dcdcd8; border-radius: 8px; background: #fff; }
+  footer { display: flex; gap: 8px; justify-content: flex-end; margin-top: auto; }
+  button { padding: 5px 16px; border: 1px solid #dcdcd8; border-radius: 8px; background: #fff; }
+  button.main { border-color: #2f6f62; background: #2f6f62; color: #fff; }
+  @media (prefers-color-scheme: dark) {
+    body { color: #e9e7e1; background: #202126; } p { color: #a5a39d; }
+    ul, input, button { color: inherit; background: #2a2b31; border-color: #3a3c43; }
+  }`;
+
+/** What the dialog's page can ask of its own window. */
+interface Door {
+  list(dir: string): Promise<{ dir: string; entries: Entry[] }>;
+  make(dir: string): Promise<void>;
+  done(answer: Answer): Promise<void>;
+}
+
+/** Draws the dialog; runs in its page. */
+function draw(question: { kind: string; options: object }, start: string, door: Door): void {
+  const make = <K extends keyof HTMLElementTagNameMap>(
+    tag: K,
+    text = '',
+    parent: Element = document.body,
+  ) => {
+    const element = document.createElement(tag);
+    element.textContent = text;
+    parent.append(element);
+    return element;
+  };
+  const options = question.options as FileOptions & {
+    message?: string;
+    detail?: string;
+    buttons?: string[];
+    defaultId?: number;
+  };
+  document.title = options.title ?? '栖墨';
+  const button = (text: string, main: boolean, press: () => void, parent: Element) => {
+    const element = make('button', text, parent);
+    element.className = main ? 'main' : '';
+    element.onclick = press;
+    if (main) element.focus();
+  };
+  addEventListener('keydown', (event) => event.key === 'Escape' && void door.done({}));
+
+  if (question.kind === 'message' || question.kind === 'error') {
+    make('h1', options.message ?? '');
+    make('p', options.detail ?? '');
+    const footer = make('footer');
+    const buttons = options.buttons?.length ? options.buttons : ['好'];
+    buttons.forEach((text, at) => {
+      button(text, at === (options.defaultId ?? 0), () => void door.done({ button: text }), footer);
+    });
+    return;
+  }
+
+  const has = (property: string) => options.properties?.includes(property) ?? false;
+  const save = question.kind === 'save';
+  make('h1', document.title);
+  const place = make('input');
+  place.ariaLabel = '文件夹';
+  const list = make('ul');
+  const name = make('input');
+  name.placeholder = save ? '文件名' : '新文件夹的名称';
+  name.hidden = !save && !has('createDirectory');
+  const footer = make('footer');
+  let dir = start;
+  let chosen: Entry[] = [];
+  const open = async (where: string) => {
+    const answer = await door.list(where);
+    dir = answer.dir;
+    place.value = dir;
+    chosen = [];
+    list.replaceChildren();
+    for (const entry of answer.entries) {
+      const row = make('li', entry.folder ? `${entry.name}/` : entry.name, list);
+      row.onclick = () => {
+        const several = has('multiSelections') && !entry.folder;
+        chosen = several ? [...chosen.filter((one) => one !== entry), entry] : [entry];
+        [...list.children].forEach((child, at) => {
+          child.ariaSelected = String(chosen.includes(answer.entries[at]!));
+        });
+        if (save && !entry.folder) name.value = entry.name;
+      };
+      row.ondblclick = () => void (entry.folder ? open(entry.path) : finish());
+    }
+  };
+  const finish = async () => {
+    if (save) {
+      if (name.value.trim() !== '') await door.done({ paths: [`${dir}/${name.value.trim()}`] });
+    } else if (has('openDirectory')) {
+      await door.done({ paths: [chosen.find((entry) => entry.folder)?.path ?? dir] });
+    } else if (chosen[0]?.folder) {
+      await open(chosen[0].path);
+    } else if (chosen.length > 0) {
+      await door.done({ paths: chosen.map((entry) => entry.path) });
+    }
+  };
+  place.onchange = () => void open(place.value);
+  if (!name.hidden && !save) {
+    const create = async () => {
+      if (name.value.trim() === '') return;
+      await door.make(`${dir}/${name.value.trim()}`);
+      await open(`${dir}/${name.value.trim()}`);
+      name.value = '';
+    };
+    button('新建文件夹', false, () => void create(), footer);
+  }
+  button('取消', false, () => void door.done({}), footer);
+  button(save ? '保存' : '选择', true, () => void finish(), footer);
+  void open(start);
+}
+
+function listFolder(
+  wanted: string,
+  options: FileOptions,
+  foldersOnly: boolean,
+): { dir: string; entries: Entry[] } {
+  let dir = resolve(wanted);
+  while (!statSync(dir, { throwIfNoEntry: false })?.isDirectory() && dirname(dir) !== dir) dir = dirname(dir);
+  const extensions = (options.filters ?? []).flatMap((filter) => filter.extensions);
+  const fits = (name: string) =>
+    extensions.length === 0 ||
+    extensions.includes('*') ||
+    extensions.includes(extname(name).slice(1).toLowerCase());
+  const entries = readdirSync(dir, { withFileTypes: true })
+    .filter((entry) => !entry.name.startsWith('.'))
+    .map((entry) => ({ name: entry.name, path: join(dir, entry.name), folder: entry.isDirectory() }))
+    .filter((entry) => entry.folder || (!foldersOnly && fits(entry.name)))
+    .sort((a, b) => Number(b.folder) - Number(a.folder) || a.name.localeCompare(b.name, 'zh-CN'));
+  return { dir, entries: [{ name: '..', path: dirname(dir), folder: true }, ...entries] };
+}
+
+/** Shows a dialog in a small window of its own, for a user in front of a display. */
+export async function showDialog(question: OpenQuestion): Promise<void> {
+  const options = question.options as FileOptions;
+  const files = question.kind === 'open' || question.kind === 'save';
+  const { workArea } = screen.getPrimaryDisplay();
+  const size = files ? { width: 620, height: 560 } : { width: 460, height: 230 };
+  const page = await chromium().openPage({
+    x: workArea.x + Math.floor((workArea.width - size.width) / 2),
+    y: workArea.y + Math.floor((workArea.height - size.height) / 3),
+    ...size,
+  });
+  page.on('close', () => question.answer({}));
+  const foldersOnly = options.properties?.includes('openDirectory') ?? false;
+  await page.exposeFunction('list', (dir: string) => listFolder(dir, options, foldersOnly));
+  await page.exposeFunction('make', (dir: string) => void mkdirSync(dir, { recursive: true }));
+  await page.exposeFunction('done', async (answer: Answer) => {
+    question.answer(answer);
+    await page.close();
+  });
+  const { defaultPath = '' } = options;
+  const start = resolve(homedir(), dirname(defaultPath || './x'));
+  await page.setContent(`<!doctype html><html lang="zh-CN"><style>${STYLE}</style><body></body></html>`);
+  await page.evaluate(
+    `(${draw})(${JSON.stringify({ kind: question.kind, options })}, ${JSON.stringify(start)}, window)`,
+  );
+  if (question.kind === 'save') await page.locator('input').nth(1).fill(basename(defaultPath));
+}
