@@ -62,13 +62,28 @@ export function applyLineEnding(text: string, ending: LineEnding): string {
 
 export const splitLines = (text: string): string[] => toLf(text).split('\n');
 
+/** How many line breaks of each kind a text holds. */
+export function countBreaks(text: string): {
+  readonly crlf: number;
+  readonly lf: number;
+  readonly cr: number;
+} {
+  let crlf = 0;
+  let cr = 0;
+  for (let at = text.indexOf('\r'); at >= 0; at = text.indexOf('\r', at + 1)) {
+    if (text[at + 1] === '\n') crlf++;
+    else cr++;
+  }
+  let lf = -crlf;
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) lf++;
+  return { crlf, lf, cr };
+}
+
 /** Lines as the catalogue and text pages count them: a final line break opens no further line. */
 export function countLines(text: string): number {
   if (text === '') return 0;
-  const lf = toLf(text);
-  let lines = lf.endsWith('\n') ? 0 : 1;
-  for (let at = lf.indexOf('\n'); at >= 0; at = lf.indexOf('\n', at + 1)) lines++;
-  return lines;
+  const { crlf, lf, cr } = countBreaks(text);
+  return crlf + lf + cr + (text.endsWith('\n') || text.endsWith('\r') ? 0 : 1);
 }
 
 export function splitKeepEol(text: string): Line[] {

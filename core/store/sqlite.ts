@@ -21,7 +21,7 @@ const IN_MEMORY = 'PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGM
 
 /** The database in memory, and the one file that holds its last complete image. */
 export class Sqlite {
-  /** Prepared once for each text, until the next image. */
+  /** Prepared once for each text. */
   private readonly statements = new Map<string, Statement>();
   /** Counts the images taken, so that an older one never replaces a newer one. */
   private images = 0;
@@ -66,19 +66,11 @@ export class Sqlite {
     this.database.exec(script);
   }
 
-  private image(): Uint8Array {
-    // Taking the image reopens the database: its statements and settings end there.
-    this.statements.clear();
-    const bytes = this.database.export();
-    this.exec(IN_MEMORY);
-    return bytes;
-  }
-
   /** Writes the database back at once, for the moments after which the process may be gone. */
   flush(): void {
     if (!this.file) return;
     // A write in the background still holds the usual temporary file.
-    replaceFileSync(this.file, this.image(), `${this.file}${this.saving ? '.last' : ''}.tmp`);
+    replaceFileSync(this.file, this.database.export(), `${this.file}${this.saving ? '.last' : ''}.tmp`);
     this.images++;
   }
 
@@ -88,7 +80,7 @@ export class Sqlite {
     const { file } = this;
     const tmp = `${file}.tmp`;
     const image = ++this.images;
-    const bytes = this.image();
+    const bytes = this.database.export();
     this.saving = true;
     try {
       const handle = await open(tmp, 'w');

@@ -1,7 +1,8 @@
-import { isUtf8 } from 'node:buffer';
+import { isUtf8, transcode } from 'node:buffer';
 import iconv from 'iconv-lite';
 import { HostError } from '../../common/errors';
 import {
+  countBreaks,
   joinLines,
   type Line,
   type LineEnding,
@@ -33,17 +34,10 @@ const BOMS: Partial<Record<TextEncoding, readonly number[]>> = {
 export const platformLineEnding = (): LineEnding => (process.platform === 'win32' ? 'crlf' : 'lf');
 
 export function detectLineEnding(text: string): LineEnding {
-  if (!text.includes('\r')) return text.includes('\n') ? 'lf' : platformLineEnding();
-  let crlf = 0;
-  let lf = 0;
-  let cr = 0;
-  for (const { end } of splitKeepEol(text)) {
-    if (end === '\r\n') crlf++;
-    else if (end === '\n') lf++;
-    else if (end === '\r') cr++;
-  }
-  const most = (crlf + lf + cr) * 0.9;
-  return crlf >= most ? 'crlf' : lf >= most ? 'lf' : 'mixed';
+  const { crlf, lf, cr } = countBreaks(text);
+  const all = crlf + lf + cr;
+  if (all === 0) return platformLineEnding();
+  return crlf * 10 >= all * 9 ? 'crlf' : lf * 10 >= all * 9 ? 'lf' : 'mixed';
 }
 
 const unsupported = (message: string) => new HostError('ENCODING_UNSUPPORTED', message);
@@ -51,6 +45,12 @@ const unsupported = (message: string) => new HostError('ENCODING_UNSUPPORTED', m
 // A further mark inside the text is a character of the text and must survive.
 const decodeAs = (bytes: Buffer, encoding: TextEncoding) =>
   iconv.decode(bytes, encoding, { stripBOM: false });
+
+/** The way over UTF-16 takes a fifth of the time for Chinese text; a Node without ICU does not have it. */
+const textOfUtf8 = (bytes: Buffer): string =>
+  typeof transcode === 'function'
+    ? transcode(bytes, 'utf8', 'utf16le').toString('utf16le')
+    : bytes.toString('utf8');
 
 /** The text, or null when writing it back would not give the same bytes. */
 function decodeExactly(bytes: Buffer, encoding: TextEncoding): string | null {
@@ -67,13 +67,13 @@ export function decodeText(content: Uint8Array): DecodedText {
     const rest = bytes.subarray(bom.length);
     if (encoding === 'utf-8') {
       if (!isUtf8(rest)) throw unsupported('文件带 UTF-8 BOM 但内容不是合法 UTF-8');
-      return decoded(rest.toString('utf8'), encoding, true);
+      return decoded(textOfUtf8(rest), encoding, true);
     }
     const text = decodeExactly(rest, encoding);
     if (text === null) throw unsupported(`文件无法按 ${encoding} 无损解码`);
     return decoded(text, encoding, true);
   }
-  if (isUtf8(bytes)) return decoded(bytes.toString('utf8'), 'utf-8', false);
+  if (isUtf8(bytes)) return decoded(textOfUtf8(bytes), 'utf-8', false);
   if (!looksLikeText(bytes)) throw unsupported('这是二进制文件，不能按文本读写');
   const best = bestReading(bytes);
   if (!best) {
@@ -96,7 +96,7 @@ function looksLikeText(bytes: Uint8Array): boolean {
   if (bytes.includes(0)) return false;
   let controls = 0;
   for (const byte of bytes) if (byte < 32 && !TEXT_CONTROLS.includes(byte)) controls++;
-  return controls <= bytes.length * 0.05;
+  return controls * 20 <= bytes.length;
 }
 
 interface Reading {
@@ -106,11 +106,14 @@ interface Reading {
 }
 
 function bestReading(bytes: Buffer): Reading | null {
-  const readings = MULTIBYTE_CANDIDATES.flatMap((encoding): Reading[] => {
-    const text = decodeExactly(bytes, encoding);
-    if (text === null || text.includes('\ufffd')) return [];
-    return [{ encoding, text, oddity: weirdness(text, encoding) }];
-  });
+  const readings: Reading[] = [];
+  for (const encoding of MULTIBYTE_CANDIDATES) {
+    // Big5 comes after GB18030 and has no other way to win.
+    if (encoding === 'big5' && readings[0]?.oddity === 0) continue;
+    const text = decodeAs(bytes, encoding);
+    if (text.includes('\ufffd') || !iconv.encode(text, encoding).equals(bytes)) continue;
+    readings.push({ encoding, text, oddity: weirdness(text, encoding) });
+  }
   const japanese = readings.find(({ encoding }) => encoding === 'shift_jis');
   if (japanese?.oddity === 0 && kanaRatio(japanese.text) >= 0.1) return japanese;
   const korean = readings.find(({ encoding }) => encoding === 'euc-kr');
@@ -121,34 +124,52 @@ function bestReading(bytes: Buffer): Reading | null {
   );
 }
 
-const KANA = '\u3040-\u30ff';
-const BOPOMOFO = '\u3100-\u312f';
+const BEYOND_ASCII = 1;
+const KANA = 2;
+const BOPOMOFO = 4;
+const HANGUL = 8;
+const CHINESE = 16;
 /** Half-width katakana, Greek and Cyrillic, box drawing, private use. */
-const ALWAYS_ODD = '\uff61-\uff9f\u0370-\u04ff\u2500-\u257f\ue000-\uf8ff';
-const ODD_CHARS: Record<Candidate, RegExp> = {
-  gb18030: new RegExp(`[${ALWAYS_ODD}${KANA}]`, 'g'),
-  big5: new RegExp(`[${ALWAYS_ODD}${KANA}]`, 'g'),
-  shift_jis: new RegExp(`[${ALWAYS_ODD}${BOPOMOFO}]`, 'g'),
-  'euc-kr': new RegExp(`[${ALWAYS_ODD}${KANA}${BOPOMOFO}]`, 'g'),
+const ALWAYS_ODD = 32;
+const KIND_RANGES = [
+  [BEYOND_ASCII, 0x80, 0xffff],
+  [KANA, 0x3040, 0x30ff],
+  [BOPOMOFO, 0x3100, 0x312f],
+  [HANGUL, 0xac00, 0xd7a3],
+  [CHINESE, 0x4e00, 0x9fff],
+  [ALWAYS_ODD, 0xff61, 0xff9f],
+  [ALWAYS_ODD, 0x0370, 0x04ff],
+  [ALWAYS_ODD, 0x2500, 0x257f],
+  [ALWAYS_ODD, 0xe000, 0xf8ff],
+] as const;
+/** The kinds of every character, as a table because whole books run through it. */
+const KINDS = new Uint8Array(0x10000);
+for (const [kind, from, to] of KIND_RANGES) for (let code = from; code <= to; code++) KINDS[code]! |= kind;
+
+/** What is rare in Chinese prose and typical of a wrong guess. */
+const ODD: Record<Candidate, number> = {
+  gb18030: ALWAYS_ODD | KANA,
+  big5: ALWAYS_ODD | KANA,
+  shift_jis: ALWAYS_ODD | BOPOMOFO,
+  'euc-kr': ALWAYS_ODD | KANA | BOPOMOFO,
 };
 
-/** How many characters are rare in Chinese prose and typical of a wrong guess. */
-const weirdness = (text: string, encoding: Candidate): number => text.match(ODD_CHARS[encoding])?.length ?? 0;
-
-function kanaRatio(text: string): number {
-  const beyondAscii = text.match(/[^\0-\x7f]/g)?.length ?? 0;
-  const kana = text.match(/[\u3040-\u30ff]/g)?.length ?? 0;
-  return beyondAscii === 0 ? 0 : kana / beyondAscii;
+function countOf(kinds: number, text: string): number {
+  let count = 0;
+  for (let at = 0; at < text.length; at++) if (KINDS[text.charCodeAt(at)]! & kinds) count++;
+  return count;
 }
+
+const weirdness = (text: string, encoding: Candidate): number => countOf(ODD[encoding], text);
+const kanaRatio = (text: string): number => countOf(KANA, text) / Math.max(1, countOf(BEYOND_ASCII, text));
 
 /**
  * Korean bytes also read as rare Chinese characters, none of them odd. But Chinese prose read as Korean is half Chinese
  * characters still, and never has fifty different syllables with hardly one between them.
  */
 function isKoreanProse(text: string): boolean {
-  const syllables = text.match(/[\uac00-\ud7a3]/g) ?? [];
-  const chinese = text.match(/[\u4e00-\u9fff\uf900-\ufaff]/g)?.length ?? 0;
-  return chinese < syllables.length * 0.1 && new Set(syllables).size >= 50;
+  if (countOf(CHINESE, text) >= countOf(HANGUL, text) * 0.1) return false;
+  return new Set(text.match(/[\uac00-\ud7a3]/g)).size >= 50;
 }
 
 export function encodeText(text: string, encoding: TextEncoding, hasBom: boolean): Buffer {
