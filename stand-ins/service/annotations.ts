@@ -67,6 +67,13 @@ export class Annotations {
     return row?.accountId === accountId ? row : notFound('批注');
   }
 
+  forget(workspaceId: string): void {
+    for (const row of this.table.filter((one) => one.workspaceId === workspaceId)) {
+      this.ctx.tasks.forgetAnnotation(row.id);
+      this.table.delete(row.id);
+    }
+  }
+
   openCounts(workspaceId: string): ReadonlyMap<string, number> {
     const counts = new Map<string, number>();
     for (const row of this.table.all()) {

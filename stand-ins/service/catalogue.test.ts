@@ -77,6 +77,18 @@ test('a file that is deleted and comes back keeps its id and its annotations', a
   expect(again.relocate).toMatchObject([{ quote: '一', startLine: 1 }]);
 });
 
+test('a file that takes the place of a deleted one does not take its annotations, also after a restart', async () => {
+  const [old, draft] = await report(file('第1章.md', '一'), file('草稿.md', '二'));
+  const body = { fileId: old.nodeId, startLine: 0, endLine: 0, body: '重写' };
+  const { annotation } = (await desk.call('POST', '/api/v1/annotations', body)).data;
+  await report({ op: 'delete', path: '第1章.md' }, { op: 'move', path: '草稿.md', newPath: '第1章.md' });
+  await bench.stop();
+  await bench.start();
+  const { data } = await desk.call('GET', `/api/v1/sync/nodes?workspaceId=${space}`);
+  expect(data).toMatchObject([{ id: draft.nodeId, openAnnotationCount: 0 }]);
+  expect((await desk.call('GET', `/api/v1/annotations/${annotation.id}`)).data.file.path).toBe('第1章.md');
+});
+
 test('annotations follow the places that the host finds', async () => {
   const [{ nodeId }] = await report(file('第1章.md', '一'));
   const body = { fileId: nodeId, startLine: 1, endLine: 1, body: '改', quote: '一' };

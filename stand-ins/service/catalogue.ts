@@ -148,9 +148,7 @@ export class Catalogue {
     }
     const updatedAt = this.ctx.iso();
     for (const one of moving) {
-      const path = to + one.path.slice(from.length);
-      this.dropTombstone(workspaceId, path);
-      this.put({ ...one, path, updatedAt });
+      this.put({ ...one, path: to + one.path.slice(from.length), updatedAt });
     }
     return this.nodes.get(node.id)!;
   }
@@ -173,10 +171,12 @@ export class Catalogue {
   }
 
   forget(workspaceId: string): void {
-    for (const node of this.paths.get(workspaceId)?.values() ?? []) {
-      for (const revision of this.revisionsOf(node.id)) this.revisions.delete(revision.id);
-      this.nodes.delete(node.id);
-    }
+    const gone = new Set(
+      this.nodes.filter((node) => node.workspaceId === workspaceId).map((node) => node.id),
+    );
+    for (const revision of this.revisions.filter((one) => gone.has(one.nodeId)))
+      this.revisions.delete(revision.id);
+    for (const id of gone) this.nodes.delete(id);
     this.paths.delete(workspaceId);
     this.spellings.delete(workspaceId);
   }
@@ -200,7 +200,6 @@ export class Catalogue {
   private store(workspaceId: string, path: string, facts: FileFacts & { type: Node['type'] }): Node {
     const earlier = this.paths.get(workspaceId)?.get(path);
     const kept = earlier?.type === facts.type ? earlier : undefined;
-    if (earlier && !kept) this.dropTombstone(workspaceId, path);
     return this.put({
       id: kept?.id ?? randomUUID(),
       workspaceId,
@@ -216,16 +215,11 @@ export class Catalogue {
     });
   }
 
-  private dropTombstone(workspaceId: string, path: string): void {
-    const paths = this.paths.get(workspaceId);
-    const earlier = paths?.get(path);
-    if (!earlier?.deleted) return;
-    paths?.delete(path);
-    this.nodes.delete(earlier.id);
-  }
-
   private index(node: Node): void {
-    mapOf(this.paths, node.workspaceId).set(node.path, node);
+    const paths = mapOf(this.paths, node.workspaceId);
+    const there = paths.get(node.path);
+    if (node.deleted && there && !there.deleted && there.id !== node.id) return;
+    paths.set(node.path, node);
     if (!node.deleted) mapOf(this.spellings, node.workspaceId).set(node.path.toLowerCase(), node.path);
   }
 

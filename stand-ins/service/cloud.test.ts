@@ -1,6 +1,4 @@
-import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { inflateRawSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sha256Of } from './relay';
 import { Bench, type TestDevice } from './testing';
@@ -68,15 +66,20 @@ test('the cover is guarded by its version', async () => {
   expect((await put(sha256)).status).toBe(200);
 });
 
-test('the export is a ZIP file that others can open', async () => {
+test('the export is a ZIP file with a listing that leads to every content', async () => {
   await save('第一章的正文');
-  const archive = join(bench.dataDir, 'export.zip');
-  writeFileSync(archive, await desk.bytes('POST', `/api/v1/workspaces/${space}/cloud-export`));
-  const script =
-    'import sys,zipfile;z=zipfile.ZipFile(sys.argv[1]);print(z.testzip(),z.read("正文/第1章.md").decode())';
-  expect(execFileSync('python3', ['-c', script, archive], { encoding: 'utf8' }).trim()).toBe(
-    'None 第一章的正文',
-  );
+  const archive = await desk.bytes('POST', `/api/v1/workspaces/${space}/cloud-export`);
+  const end = archive.lastIndexOf('PK\x05\x06', undefined, 'latin1');
+  const files: Record<string, string> = {};
+  for (let at = archive.readUInt32LE(end + 16); at < end; ) {
+    const length = archive.readUInt16LE(at + 28);
+    const local = archive.readUInt32LE(at + 42);
+    const from = local + 30 + archive.readUInt16LE(local + 26);
+    const packed = archive.subarray(from, from + archive.readUInt32LE(at + 20));
+    files[archive.toString('utf8', at + 46, at + 46 + length)] = inflateRawSync(packed).toString('utf8');
+    at += 46 + length;
+  }
+  expect(files).toEqual({ '正文/': '', '正文/第1章.md': '第一章的正文' });
 });
 
 test('the cloud writer writes the file, and its work can be taken back unless somebody went on', async () => {

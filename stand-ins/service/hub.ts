@@ -100,8 +100,8 @@ export class Hub {
     return [...this.connections].some((one) => one.deviceId === deviceId && one.hosting.has(workspaceId));
   }
 
-  isOnline(deviceId: string): boolean {
-    return [...this.connections].some((one) => one.deviceId === deviceId);
+  endHosting(workspaceId: string): void {
+    for (const one of this.connections) one.hosting.delete(workspaceId);
   }
 
   dropDevice(deviceId: string): void {

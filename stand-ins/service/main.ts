@@ -12,21 +12,12 @@ function argument(name: string): string | undefined {
   return process.argv.find((one) => one.startsWith(prefix))?.slice(prefix.length);
 }
 
-/** The account of this computer: made once, with a password that only its owner can read. */
-function ownAccount(service: Service, dataDir: string): { email: string; password: string } {
-  const file = join(dataDir, 'account.json');
-  const account = readAccount(file) ?? {
-    email: 'writer@localhost',
-    password: randomBytes(9).toString('base64url'),
-  };
-  writeFileSync(file, `${JSON.stringify(account, null, 2)}\n`, { mode: 0o600 });
-  if (!service.ctx.accounts.byEmail(account.email)) {
-    service.createAccount(account.email, account.password, '执笔人');
-  }
-  return account;
+interface OwnAccount {
+  readonly email: string;
+  readonly password: string;
 }
 
-function readAccount(file: string): { email: string; password: string } | null {
+function readAccount(file: string): OwnAccount | null {
   try {
     return JSON.parse(readFileSync(file, 'utf8'));
   } catch (error) {
@@ -35,13 +26,27 @@ function readAccount(file: string): { email: string; password: string } | null {
   }
 }
 
+/** The account of this computer: made at the first start, with a password that only its owner can read. */
+function prepareAccount(service: Service, dataDir: string): void {
+  const file = join(dataDir, 'account.json');
+  const known = readAccount(file);
+  const account = known ?? { email: 'writer@localhost', password: randomBytes(9).toString('base64url') };
+  if (!known) writeFileSync(file, `${JSON.stringify(account, null, 2)}\n`, { mode: 0o600 });
+  if (service.ctx.accounts.byEmail(account.email)) {
+    console.log(`[service] 本机账号 ${account.email}，密码存放在 ${file}`);
+    return;
+  }
+  service.createAccount(account.email, account.password, '执笔人');
+  console.log(`[service] 本机账号 ${account.email}，密码 ${account.password}（也存放在 ${file}）`);
+}
+
 async function main(): Promise<void> {
   const dataDir = resolve(argument('data') ?? join(homedir(), '.vellicor-service'));
+  const port = Number(argument('port') ?? DEFAULT_PORT);
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
-  const service = await startService({ dataDir, port: Number(argument('port') ?? DEFAULT_PORT) });
+  const service = await startService({ dataDir, port });
+  prepareAccount(service, dataDir);
   console.log(`[service] ${service.url}`);
-  const { email, password } = ownAccount(service, dataDir);
-  console.log(`[service] 本机账号 ${email}，密码 ${password}`);
 
   const stop = () => void service.close().finally(() => process.exit(0));
   process.once('SIGINT', stop);
@@ -49,6 +54,7 @@ async function main(): Promise<void> {
 }
 
 main().catch((error) => {
-  console.error('[service]', error);
+  if (codeOf(error) === 'EADDRINUSE') console.error('[service] 端口已被占用：本机服务可能已在运行');
+  else console.error('[service]', error);
   process.exitCode = 1;
 });

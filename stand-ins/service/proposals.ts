@@ -44,6 +44,10 @@ export class Proposals {
     return this.table.find((row) => row.taskId === taskId && row.state === 'pending') !== undefined;
   }
 
+  forget(workspaceId: string): void {
+    for (const row of this.table.filter((one) => one.workspaceId === workspaceId)) this.table.delete(row.id);
+  }
+
   /** A change by an agent: proposed to the host of the file, or written into a cloud workspace at once. */
   async patch(caller: Caller, body: Fields) {
     const node = this.ctx.catalogue.own(caller.accountId, text(body.nodeId));

@@ -196,6 +196,8 @@ export class Workspaces {
       const workspace = own(call);
       this.unbind(workspace);
       this.table.delete(workspace.id);
+      this.ctx.annotations.forget(workspace.id);
+      this.ctx.proposals.forget(workspace.id);
       this.ctx.catalogue.forget(workspace.id);
       return { ok: true };
     });
@@ -246,6 +248,7 @@ export class Workspaces {
     const before = workspace.host;
     this.table.put({ ...workspace, host, lastEpoch: host?.epoch ?? workspace.lastEpoch });
     if (before && before.deviceId !== host?.deviceId) {
+      this.ctx.hub.endHosting(workspace.id);
       this.ctx.relay.hostReplaced(workspace.id);
       if (host)
         this.ctx.hub.toDevice(before.deviceId, 'private.host.replaced', { workspaceId: workspace.id });

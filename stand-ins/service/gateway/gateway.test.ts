@@ -43,7 +43,8 @@ for (const form of Object.keys(open)) {
         },
       }),
     };
-    const request = { model: open[form]!(), prompt: ORDER, tools, stopWhen: stepCountIs(4), maxRetries: 0 };
+    const limits = { stopWhen: stepCountIs(4), maxRetries: 0, maxOutputTokens: 4096 };
+    const request = { model: open[form]!(), prompt: ORDER, tools, ...limits };
     const whole = await generateText(request);
     const streamed = streamText(request);
     for (const reply of [whole.text, await streamed.text]) expect(reply).toContain('示例模型');
