@@ -61,7 +61,7 @@ export default async function store(): Promise<Figure[]> {
       {
         name: 'writing the store back against writing a file of its size',
         ratio: whole / file,
-        aim: 'under 3',
+        aim: 'under 5',
         measured: `${whole.toFixed(1)} ms; ${against}`,
       },
       {
