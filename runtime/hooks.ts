@@ -50,14 +50,20 @@ export function readHooks(env: NodeJS.ProcessEnv): Hooks {
   };
 }
 
-/** The reason of the first hook that blocks a tool call, or null. A hook that fails decided nothing, so it blocks, too. */
+/**
+ * The reason why a tool call must not run, or null. All hooks are asked at once, as each is a process to start, and
+ * the last one that blocks gives the reason: it may be handing over a message of the user, which it does only once.
+ * A hook that fails decided nothing, so it blocks, too.
+ */
 export async function askHooks(hooks: Hooks, event: ToolEvent): Promise<string | null> {
-  for (const hook of hooks.before) {
-    const { code, reason } = await runHook(hook, hooks, JSON.stringify(event));
-    if (code === 2) return reason || '这个工具调用被拦下了';
-    if (code !== 0) return `检查这个工具调用的程序没有正常结束（${code ?? '超时或被终止'}），工具没有执行`;
-  }
-  return null;
+  const text = JSON.stringify(event);
+  const answers = await Promise.all(hooks.before.map((hook) => runHook(hook, hooks, text)));
+  const blocking = answers.findLast(({ code }) => code === 2);
+  if (blocking) return blocking.reason || '这个工具调用被拦下了';
+  const failed = answers.find(({ code }) => code !== 0);
+  return failed
+    ? `检查这个工具调用的程序没有正常结束（${failed.code ?? '超时或被终止'}），工具没有执行`
+    : null;
 }
 
 function runHook(hook: Hook, { env, timeoutMs }: Hooks, event: string) {

@@ -106,7 +106,7 @@ test('a turn that does everything, meets every trouble, is steered twice and sto
   const touched = ['改.md', '补.md', '新/增.md', '删.md', '卷一/移.md', '移.md'];
   expect(result).toEqual({
     ...{ ok: false, cancelled: true, timedOut: false, exitCode: null, error: '已取消', failure: null },
-    ...{ sessionId: expect.any(String), response: '先看接着', inputTokens: 900, outputTokens: 180 },
+    ...{ sessionId: expect.any(String), response: '先看接着', inputTokens: 800, outputTokens: 160 },
     ...{ changedFiles: touched, toolCalls: 8, retries: 2 },
     ...{ rewind: { id: 'turn1', files: 6 }, undeliveredSteers: ['来不及了'] },
   });
@@ -148,6 +148,7 @@ describe('a runtime that misbehaves', () => {
   const RESULT = `console.log(JSON.stringify({ type: 'result', response: ' 好 ' }));`;
 
   /** Lets the driver's own waits pass at once; only the processes take their time. */
+  const realTimeout = setTimeout;
   async function hurry<T>(result: Promise<T>): Promise<T> {
     let over = false;
     void result.finally(() => {
@@ -155,7 +156,7 @@ describe('a runtime that misbehaves', () => {
     });
     while (!over) {
       vi.advanceTimersByTime(500);
-      await new Promise((resolve) => setImmediate(resolve));
+      await new Promise((resolve) => realTimeout(resolve, 10));
     }
     return result;
   }
@@ -187,6 +188,7 @@ describe('a runtime that misbehaves', () => {
     async () => {
       const driver = fake(
         `const child = require('node:child_process').spawn('sleep', ['60'], { stdio: 'inherit', detached: true });
+      child.unref();
       console.log(JSON.stringify({ type: 'turn.started', sessionId: String(child.pid) })); ${RESULT}`,
       );
       await driver.ensureHome();
@@ -208,8 +210,10 @@ describe('a runtime that misbehaves', () => {
       );
       await driver.ensureHome();
       vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-      const run = driver.run(optionsOf({ onEvent: () => started.resolve(), timeoutMs: 2 ** 31 - 1 }));
-      await started.promise;
+      let run!: AgentRunHandle;
+      await new Promise<void>((started) => {
+        run = driver.run(optionsOf({ onEvent: () => started(), timeoutMs: 2 ** 31 - 1 }));
+      });
       expect(driver.activeRuns).toBe(1);
       run.cancel();
       const result = await hurry(run.result);
