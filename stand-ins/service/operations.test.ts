@@ -331,7 +331,13 @@ test('knowledge, plans, books and the archive', async () => {
 
   const skill = { skillKey: 'rain', name: '写雨', description: '', body: '只写一种声音', references: [] };
   expect(await api.importSkill(skill)).toEqual({ skillKey: 'rain', updated: false });
-  expect((await api.listSkills()).items.map((one) => one.skillKey)).toEqual(['rain', 'human-writing']);
+  const skills = (await api.listSkills()).items;
+  expect(skills.find((one) => one.skillKey === 'rain')).toMatchObject({
+    source: 'imported',
+    body: '只写一种声音',
+  });
+  // Plans of foreshadowing stop without this one
+  expect(skills).toContainEqual(expect.objectContaining({ skillKey: 'novel-foreshadowing', enabled: true }));
   expect(await api.proseSkill('write', space.id)).toMatchObject({ enabled: true, skillKey: 'human-writing' });
   const stored = await api.putBookProfile(space.id, {
     title: '雨巷',

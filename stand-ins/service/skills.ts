@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ProseSkillReply, SkillImported, SkillItem, SkillReference } from '../../common/records/library';
 import type { TaskSkill } from '../../common/records/task';
 import type { Api } from './api';
-import { HUMAN_WRITING } from './builtin-skills';
+import { BUILTIN_SKILLS, HUMAN_WRITING } from './builtin-skills';
 import type { Context } from './context';
 import type { Row, Table } from './database';
 import { fail, invalid } from './refusals';
@@ -40,7 +40,7 @@ export class Skills {
         source: 'imported',
         enabled: true,
       }));
-    return [...own, HUMAN_WRITING];
+    return [...own, HUMAN_WRITING, ...BUILTIN_SKILLS];
   }
 
   forTask(accountId: string, ids: readonly string[]): TaskSkill[] {

@@ -49,7 +49,7 @@ function fill(writer: ToolSpec, path: string, prompt: string): Record<string, un
 export function contentFor(path: string, prompt: string): string {
   if (path.endsWith('.json')) return `${JSON.stringify(filledJson(prompt), null, 2)}\n`;
   const form = /## 格式[^\n]*\n([\s\S]*?)\n+写完只回复/.exec(prompt)?.[1];
-  if (form) return filledForm(form);
+  if (form) return filledForm(form, prompt);
   const heading = /文件第一行写章标题：`([^`]+)`/.exec(prompt)?.[1];
   const wanted = Number(/字数约 (\d+) 字/.exec(prompt)?.[1] ?? 600);
   if (heading || /任务：写第/.test(prompt))
@@ -62,15 +62,22 @@ export function contentFor(path: string, prompt: string): string {
 
 const SAMPLE_NOTE = `（这一段由${SIGN}填写，只用来演示流程。）`;
 
-function filledForm(form: string): string {
+/** The Markdown form in the prompt, with values that its reader accepts: ranges within the book, known stages. */
+function filledForm(form: string, prompt: string): string {
+  const chapters = Number(/全书计划 (\d+) 章/.exec(prompt)?.[1] ?? 120);
+  const range = (from: number, to: number) =>
+    `第${String(from).padStart(3, '0')}-${String(Math.max(from, to)).padStart(3, '0')}章`;
+  const quarter = Math.max(1, Math.floor(chapters / 4));
   const lines = form
     .split('\n')
-    .filter((line) => !/^- …/.test(line))
+    .filter((line) => !line.startsWith('- …（'))
     .map((line) =>
       line
-        .replace('第001-0NN章', '第001-030章')
-        .replace('第0NN-0MM章', '第031-060章')
+        .replace('第001-0NN章', range(1, quarter))
+        .replace('第0NN-0MM章', range(quarter + 1, quarter * 2))
         .replace('原版本 + 1', '2')
+        .replace('终点：…', '终点：W2/S2')
+        .replace(/适用：[A-Z]\d+-[A-Z]\d+/, '适用：全阶段')
         .replaceAll('…', '示例内容'),
     );
   return `${lines.join('\n')}\n`;

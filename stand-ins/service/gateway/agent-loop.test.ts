@@ -1,0 +1,50 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ApiType } from '../../../common/records/provider';
+import { type BuiltRuntime, buildForTest, runRuntime } from '../../../runtime/testing/run-runtime';
+import { Bench } from '../testing';
+
+const bench = new Bench();
+let runtime: BuiltRuntime;
+let apiKey: string;
+
+beforeAll(async () => {
+  runtime = await buildForTest();
+  await bench.start();
+  const desk = await bench.signIn('a@example.com');
+  apiKey = (await desk.call('POST', '/api/v1/agent-gateway/keys', { forThisDevice: true })).data.key;
+});
+afterAll(async () => {
+  runtime.remove();
+  await bench.remove();
+});
+
+test.each<[ApiType, string]>([
+  ['openai-chat-completions', 'sample-writer'],
+  ['anthropic-messages', 'sample-writer-messages'],
+  ['openai-responses', 'sample-writer-responses'],
+])('the agent runtime writes a chapter over %s', async (apiType, modelId) => {
+  const work = mkdtempSync(join(tmpdir(), 'agent-'));
+  try {
+    const baseUrl = `${bench.service.url}/api/gateway/v1`;
+    const prompt = '# 任务：写第 1 章\n**直接写入这个工作区的文件**：\n`正文/第001章.md`\n1. 字数约 600 字。';
+    const { records, stderr } = await runRuntime(runtime, work, {
+      baseUrl,
+      apiType,
+      modelId,
+      apiKey,
+      prompt,
+    });
+    expect(records.at(-1), stderr).toMatchObject({
+      type: 'result',
+      response: expect.stringContaining('已写入'),
+    });
+    expect(readFileSync(join(work, 'book/正文/第001章.md'), 'utf8')).toMatch(
+      /^# 第1章\n\n（以下是示例模型写的样文/,
+    );
+  } finally {
+    rmSync(work, { recursive: true, force: true });
+  }
+});
