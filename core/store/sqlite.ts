@@ -25,7 +25,8 @@ export class Sqlite {
   private readonly statements = new Map<string, Statement>();
   /** Counts the images taken, so that an older one never replaces a newer one. */
   private images = 0;
-  private saving = false;
+  /** The write in the background, until it has ended in one way or the other. */
+  private saving: Promise<void> | null = null;
 
   private constructor(
     private readonly database: Database,
@@ -76,25 +77,28 @@ export class Sqlite {
 
   /** Writes the database back while the event loop goes on; only taking the image and the rename hold it. */
   async save(): Promise<void> {
-    if (!this.file || this.saving) return;
-    const { file } = this;
+    // One after another: they share the temporary file.
+    while (this.saving) await this.saving;
+    if (!this.file) return;
+    const written = this.writeImage(this.file, this.database.export(), ++this.images);
+    const ended = () => {
+      this.saving = null;
+    };
+    this.saving = written.then(ended, ended);
+    await written;
+  }
+
+  private async writeImage(file: string, bytes: Uint8Array, image: number): Promise<void> {
     const tmp = `${file}.tmp`;
-    const image = ++this.images;
-    const bytes = this.database.export();
-    this.saving = true;
+    const handle = await open(tmp, 'w');
     try {
-      const handle = await open(tmp, 'w');
-      try {
-        await handle.writeFile(bytes);
-        await handle.sync();
-      } finally {
-        await handle.close();
-      }
-      if (image === this.images) renameSync(tmp, file);
-      else await rm(tmp, { force: true });
+      await handle.writeFile(bytes);
+      await handle.sync();
     } finally {
-      this.saving = false;
+      await handle.close();
     }
+    if (image === this.images) renameSync(tmp, file);
+    else await rm(tmp, { force: true });
   }
 
   close(): void {
