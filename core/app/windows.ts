@@ -169,8 +169,11 @@ export function createWindow({ background = false } = {}): void {
     maximizeWhenShown = false;
   });
 
+  // Once only: a window that the user closed into the tray within the first second stays there.
+  let revealed = background;
   const reveal = () => {
-    if (background || window.isDestroyed() || window.isVisible()) return;
+    if (revealed || window.isDestroyed() || window.isVisible()) return;
+    revealed = true;
     console.log('[main] Displaying and focusing mainWindow!');
     window.show();
     window.focus();
