@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest';
+import { toolTarget, toRel } from './book-paths';
+
+it('names what tools work on as the book does', () => {
+  const root = process.platform === 'win32' ? 'C:\\book' : '/book';
+  const paths = ['a/../正文/第1章.md', `${root}/a.md`, '..md', '.', root, '../b.md', `${root}2/b.md`];
+  expect(paths.map((path) => toRel(root, path))).toEqual([
+    '正文/第1章.md',
+    'a.md',
+    '..md',
+    null,
+    null,
+    null,
+    null,
+  ]);
+
+  const inputs = [
+    { file_path: `${root}/a.md`, command: 'ls' },
+    { path: '/elsewhere/b.md' },
+    { file_path: 7, command: 'x'.repeat(130) },
+    { command: 5, pattern: '*.md' },
+    {},
+  ];
+  expect(inputs.map((input) => toolTarget(input, root))).toEqual([
+    'a.md',
+    '/elsewhere/b.md',
+    'x'.repeat(120),
+    '*.md',
+    '',
+  ]);
+});
