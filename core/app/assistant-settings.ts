@@ -21,9 +21,9 @@ export interface AssistantSettingsView extends AgentProvidersView {
 }
 
 /** What the writer's phone may see of this computer's assistants: never a key. */
-export function phoneAssistantSettingsView(ctx: AppContext): AssistantSettingsView {
+export async function phoneAssistantSettingsView(ctx: AppContext): Promise<AssistantSettingsView> {
   return {
-    ...ctx.providers.views(false),
+    ...(await ctx.providers.views(false)),
     desktopVersion: app.getVersion(),
     runtime: ctx.orvik ? { available: true, version: ctx.orvik.info.version } : { available: false },
   };
@@ -90,7 +90,7 @@ export async function testAssistant(
           apiKey,
           modelId: ref.modelId,
         }
-      : ctx.providers.resolve(ref)?.provider;
+      : (await ctx.providers.resolve(ref))?.provider;
   if (!provider) {
     throw new CodedError('DESKTOP_AGENT_NOT_CONFIGURED', '该助手不可用（未配置、已停用或缺少 API Key）');
   }

@@ -1,6 +1,7 @@
 // Stands where services of the core are still being built.
 import type { HostInfo, TrustRequest } from '../../common/records/host';
 import type { IndexReporter } from '../sync/reporter';
+import type { PushFn } from './context';
 
 void ({} as HostInfo);
 
@@ -58,7 +59,7 @@ export class LocalAgent {
       commonWorkspaceDir(): string;
       afterRun(workspaceId: string, changed: readonly string[]): Promise<unknown>;
       rewindBase(): string;
-      broadcast: unknown;
+      broadcast: PushFn;
       log(message: string): void;
       [key: string]: unknown;
     },

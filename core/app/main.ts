@@ -43,6 +43,14 @@ function installErrorHandlers(): void {
   process.on('unhandledRejection', tell(console.warn, '[Unhandled Rejection]'));
 }
 
+/** What changes the tray: the engines' states, and who is signed in. */
+const TRAY_PUSHES: ReadonlySet<string> = new Set([
+  'sync:status-changed',
+  'sync:status-removed',
+  'ws:state',
+  'auth:expired',
+]);
+
 const broadcast: PushFn = (channel, payload) => {
   for (const window of BrowserWindow.getAllWindows()) {
     if (window.isDestroyed()) continue;
@@ -52,7 +60,7 @@ const broadcast: PushFn = (channel, payload) => {
       // One window's failure is not the others'.
     }
   }
-  if (channel === 'sync:status-changed') updateTray();
+  if (TRAY_PUSHES.has(channel)) updateTray();
 };
 
 function run(): void {

@@ -265,8 +265,7 @@ function sendLiveSnapshot(taskId: string, snapshot: TaskLiveBuffer | null): void
 
 export function openAgentLiveWindow(taskId: string, snapshot: TaskLiveBuffer | null): void {
   if (liveWin && !liveWin.isDestroyed()) {
-    liveWin.show();
-    liveWin.focus();
+    bringBack(liveWin);
     sendLiveSnapshot(taskId, snapshot);
     return;
   }

@@ -57,7 +57,7 @@ export function appHandlers(ctx: AppContext, getMainWindow: () => BrowserWindow 
     'gateway:key-revoke': async (arg) => {
       const revoked = await ctx.api.revokeGatewayKey(str(arg.id));
       if (revoked.deviceId === ctx.deviceId) {
-        ctx.providers.forgetCloudKey();
+        await ctx.providers.forgetCloudKey();
         await ctx.providers.syncCloud().catch(() => undefined);
         await ctx.localAgent.reportCapability();
         ctx.broadcast('agent:providers-changed', {});
