@@ -33,6 +33,8 @@ export interface NovelPlan extends NovelPlanSummary {
   readonly appliedReferenceBaseIds?: readonly string[];
   readonly appliedSkillIds?: readonly string[];
   readonly decisions?: string;
+  /** Keys of steps that may no longer fit after an earlier one was edited. */
+  readonly reviewSteps?: readonly string[];
   readonly contextWarnings?: readonly string[];
   readonly contextErrors?: readonly string[];
   /** The prompt of the current step, or of the step that was asked for. */

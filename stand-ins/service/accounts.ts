@@ -32,7 +32,7 @@ interface Session extends Row {
   readonly refreshHash: string;
 }
 
-interface OneTimeCode extends Row {
+interface OneTimeCode {
   readonly code: string;
   readonly expiresAt: number;
   readonly triesLeft: number;
@@ -59,14 +59,14 @@ export class Accounts {
   readonly accounts: Table<Account>;
   readonly devices: Table<Device>;
   private readonly sessions: Table<Session>;
-  private readonly codes: Table<OneTimeCode>;
+  /** by purpose and address; in memory only */
+  private readonly codes = new Map<string, OneTimeCode>();
   private readonly secret: string;
 
   constructor(private readonly ctx: Context) {
     this.accounts = ctx.db.table('accounts');
     this.devices = ctx.db.table('devices');
     this.sessions = ctx.db.table('sessions');
-    this.codes = ctx.db.table('one-time-codes');
     const secrets = ctx.db.table<Row & { secret: string }>('secrets');
     const own =
       secrets.get('tokens') ?? secrets.put({ id: 'tokens', secret: randomBytes(32).toString('hex') });
@@ -132,6 +132,12 @@ export class Accounts {
     return this.devices.get(caller.deviceId) ?? fail(401, 'UNAUTHORIZED', '这台设备已被移除，请重新登录');
   }
 
+  /** Notes that the device was online just now. */
+  seen(deviceId: string): void {
+    const device = this.devices.get(deviceId);
+    if (device && !this.ctx.isClosed()) this.devices.put({ ...device, lastSeenAt: this.ctx.iso() });
+  }
+
   signOut(caller: Caller): void {
     this.sessions.delete(caller.sessionId);
     this.ctx.hub.dropDevice(caller.deviceId);
@@ -139,7 +145,8 @@ export class Accounts {
 
   /** The code last sent to an address: this computer has no mail or message service to carry it. */
   codeFor(target: string): string | null {
-    return this.codes.find((one) => one.id.endsWith(`:${target.trim().toLowerCase()}`))?.code ?? null;
+    const wanted = `:${target.trim().toLowerCase()}`;
+    return [...this.codes].find(([id]) => id.endsWith(wanted))?.[1].code ?? null;
   }
 
   routes(api: Api): void {
@@ -171,7 +178,7 @@ export class Accounts {
       const purpose = text(body.purpose) || 'login';
       if (!target) invalid('请填写邮箱');
       const code = String(randomBytes(4).readUInt32BE() % 1_000_000).padStart(6, '0');
-      this.codes.put({ id: `${purpose}:${target}`, code, expiresAt: this.ctx.now() + CODE_MS, triesLeft: 5 });
+      this.codes.set(`${purpose}:${target}`, { code, expiresAt: this.ctx.now() + CODE_MS, triesLeft: 5 });
       console.log(`[service] 发给 ${target} 的验证码：${code}`);
       return { sent: true, expiresIn: CODE_MS / 1000 };
     });
@@ -263,14 +270,15 @@ export class Accounts {
   private accountOfCode(body: Readonly<Record<string, unknown>>, ...purposes: string[]): Account {
     const target = text(body.target).trim().toLowerCase();
     const wrong = (): never => fail(400, 'OTP_INVALID', '验证码不正确或已过期');
-    const entry = purposes.map((purpose) => this.codes.get(`${purpose}:${target}`)).find(Boolean) ?? wrong();
+    const id = purposes.map((purpose) => `${purpose}:${target}`).find((one) => this.codes.has(one)) ?? '';
+    const entry = this.codes.get(id) ?? wrong();
     if (entry.expiresAt <= this.ctx.now() || entry.triesLeft <= 0) return wrong();
     if (!sameText(entry.code, text(body.code).trim())) {
-      this.codes.put({ ...entry, triesLeft: entry.triesLeft - 1 });
+      this.codes.set(id, { ...entry, triesLeft: entry.triesLeft - 1 });
       return wrong();
     }
     const account = this.byEmail(target) ?? fail(404, 'ACCOUNT_NOT_FOUND', '这个邮箱还没有注册');
-    this.codes.delete(entry.id);
+    this.codes.delete(id);
     return account;
   }
 

@@ -245,7 +245,8 @@ export class Agents {
     for (;;) {
       const open = this.ctx.tasks.due(caller.accountId).filter((task) => this.mayTake(caller, task));
       const left = until - this.ctx.now();
-      if (open.length > 0 || left <= 0 || signal.aborted) {
+      if (signal.aborted) return { tasks: [] };
+      if (open.length > 0 || left <= 0) {
         const holder = { deviceId: caller.deviceId, runnerName: runnerName || 'bridge' };
         const taken = open.slice(0, max).map((task) => this.ctx.tasks.claim(task, holder));
         return { tasks: await Promise.all(taken.map((task) => this.handOut(task))) };

@@ -4,6 +4,9 @@ import type { Caller } from './accounts';
 import type { Database, Row } from './database';
 import { fail } from './refusals';
 
+/** Where the model gateway answers. */
+export const GATEWAY_PATH = '/api/gateway/v1';
+
 export interface Call {
   readonly caller: Caller;
   readonly accountId: string;
@@ -109,7 +112,12 @@ export function answerErrors(app: FastifyInstance): void {
     if (status >= 500 && !coded) console.error(`[service] ${request.method} ${request.url}`, error);
     const code = coded ? error.code : status >= 500 ? 'INTERNAL' : 'INVALID_ARGUMENT';
     const detail = coded ? error.detail : undefined;
-    return reply.code(status).send({ ok: false, error: { code, message: messageOf(error), detail } });
+    const refusal = { code, message: messageOf(error), detail };
+    // Model endpoints have an envelope of their own
+    if (request.url.startsWith(GATEWAY_PATH)) {
+      return reply.code(status).send({ type: 'error', error: { type: code, ...refusal } });
+    }
+    return reply.code(status).send({ ok: false, error: refusal });
   });
   app.setNotFoundHandler((_request, reply) =>
     reply.code(404).send({ ok: false, error: { code: 'NOT_FOUND', message: '接口不存在' } }),

@@ -66,6 +66,7 @@ export class Files {
     revision = '',
     signal?: AbortSignal,
   ): Promise<TextPage> {
+    if (node.type !== 'file') fail(400, 'NOT_TEXT_FILE', '这是文件夹');
     const fromLine = Math.max(1, from);
     const workspace = this.workspaceOf(node);
     const slice =

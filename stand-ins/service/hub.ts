@@ -172,12 +172,15 @@ export class Hub {
         shaken = true;
         write(socket, {});
         this.connections.add(connection);
+        this.ctx.accounts.seen(caller.deviceId);
       }
     });
     socket.on('error', () => socket.terminate());
     socket.on('close', () => {
       clearInterval(pulse);
-      if (this.connections.delete(connection)) this.ctx.relay.hostLeft(connection);
+      if (!this.connections.delete(connection)) return;
+      this.ctx.accounts.seen(caller.deviceId);
+      this.ctx.relay.hostLeft(connection);
     });
   }
 

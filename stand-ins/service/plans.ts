@@ -187,7 +187,7 @@ export class Plans {
     };
   }
 
-  private dto(plan: PlanRow): NovelPlan & { readonly reviewSteps: readonly string[] } {
+  private dto(plan: PlanRow): NovelPlan {
     return {
       ...summary(plan),
       workspaceId: plan.workspaceId,

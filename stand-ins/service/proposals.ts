@@ -75,15 +75,18 @@ export class Proposals {
     }
 
     const id = randomUUID();
-    const { result } = await this.ctx.relay.ask(workspace, {
-      verb: 'storeProposal',
-      path: node.path,
-      args: { proposalId: id, baseVersion: node.sha256 },
-      payload: Buffer.from(
-        JSON.stringify(whole === null ? { edits } : { mode: 'full', content: whole }),
-        'utf8',
-      ),
-    });
+    const change = whole === null ? { edits } : { mode: 'full', content: whole };
+    const { result } = await this.ctx.relay
+      .ask(workspace, {
+        verb: 'storeProposal',
+        path: node.path,
+        args: { proposalId: id, baseVersion: node.sha256 },
+        payload: Buffer.from(JSON.stringify(change), 'utf8'),
+      })
+      .catch((error) => {
+        if (codeOf(error) !== 'VERSION_CONFLICT') throw error;
+        return fail(409, 'REVISION_CONFLICT', '文件已被修改，请重新读取后再试');
+      });
     const row = this.table.put({
       id,
       shortId: shortId('TA', id),

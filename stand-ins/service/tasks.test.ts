@@ -173,3 +173,22 @@ test('an agent outside the application works only while the desktop cannot, and 
   await phone.call('POST', `/api/agent/v1/tasks/${task!.id}/complete`, done, headers);
   expect((await phone.call('GET', '/api/v1/me/annotations')).data.items[0].status).toBe('waiting_user');
 });
+
+test('a topic scan reaches the hosting computer when it is due, and not before', async () => {
+  const path = `/api/v1/radar-auto/${space}`;
+  await phone.call('PUT', path, { enabled: true, cadenceHours: 6, input: { platform: '番茄' } });
+  const jobs = async () => {
+    bench.service.ctx.books.runDueScans();
+    return (await desk.call('GET', '/api/v1/desktop-agent/tasks')).data;
+  };
+  const [task] = await jobs();
+  const claim = (await desk.call('POST', `/api/v1/desktop-agent/tasks/${task.id}/claim`, {})).data;
+  expect(claim.annotation.body).toContain(
+    '<!--nimbra-job {"v":1,"kind":"radar","input":{"platform":"番茄"}}-->',
+  );
+  await desk.call('POST', `/api/agent/v1/tasks/${task.id}/complete`, { replyBody: '三个选题' });
+  now += 6 * 3600_000 - 1;
+  expect(await jobs()).toEqual([]);
+  now += 1;
+  expect(await jobs()).toHaveLength(1);
+});

@@ -11,7 +11,7 @@ import type {
 import type { ModelPresetReply } from '../../../common/records/provider';
 import type { UsageDay, UsageLifetime, UsageToday } from '../../../common/records/usage';
 import { bearerOf, digest } from '../accounts';
-import type { Api } from '../api';
+import { type Api, GATEWAY_PATH } from '../api';
 import type { Context } from '../context';
 import type { Row, Table } from '../database';
 import { fail, invalid, notFound } from '../refusals';
@@ -51,7 +51,6 @@ interface SessionRow extends Row, Meter {
   readonly open: boolean;
 }
 
-export const GATEWAY_PATH = '/api/gateway/v1';
 const KEY_MARK = 'nbg_';
 const MAX_SESSIONS = 5;
 const NOTHING: Meter = { calls: 0, tokensIn: 0, tokensOut: 0, requestBytes: 0, responseBytes: 0 };
