@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest';
-import { toolTarget, toRel } from './book-paths';
 import { agentLiveSnapshot, endLive, LIVE_BUFFERS, recordLive, startLive } from './live-buffers';
 
 it('keeps the live records of the latest twelve tasks', () => {
