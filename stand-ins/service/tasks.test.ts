@@ -12,7 +12,7 @@ let now: number;
 beforeEach(async () => {
   now = Date.now();
   bench = new Bench();
-  await bench.start({ now: () => now });
+  await bench.start({ now: () => now, accessSeconds: 86_400 });
   desk = await bench.signIn('a@example.com', 'desk');
   phone = await bench.signIn('a@example.com', 'phone');
   space = (await desk.call('POST', '/api/v1/workspaces', { name: '长篇' })).data.id;
