@@ -79,11 +79,9 @@ test('gets through a refusal, a broken answer and a silent one, and says so', as
     ...{ type: 'model_retry_scheduled', attempt: 1, maxRetries: 3, statusCode: 429, reason: 'rate_limited' },
     message: 'SLOW_DOWN: 慢一点',
   });
-  expect(updates[1]).toMatchObject({
-    type: 'model_stream_stalled',
-    timeoutMs: 150,
-    attempt: 2,
-    maxAttempts: 3,
+  expect(updates).toContainEqual({
+    ...{ type: 'model_stream_stalled', idleMs: expect.any(Number), timeoutMs: 1000 },
+    ...{ attempt: 2, maxAttempts: 3 },
   });
   expect(updates.at(-1)).toEqual({ type: 'model_request_completed' });
   expect(payloads(records, 'streamRecovery.updated')).toMatchObject([
