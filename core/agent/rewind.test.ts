@@ -196,8 +196,9 @@ it('takes the application’s own marks into the state that they were made in', 
   };
   put('摘要.md', '旧摘要');
   put('审稿.md', '旧');
-  await turn(['摘要.md', '审稿.md'], () => {
+  await turn(['摘要.md', '审稿.md', '待复核.md'], () => {
     put('摘要.md', '新摘要');
+    put('待复核.md', '这一轮写的');
     drop('审稿.md');
   });
   await includeRewindSystemChanges(dir, [
@@ -209,7 +210,10 @@ it('takes the application’s own marks into the state that they were made in', 
 
   expect(await applyRewind(dir, 'undo')).toMatchObject({ ok: true, restored: 2 });
   expect(book()).toMatchObject({ '摘要.md': Buffer.from('旧摘要').toString('latin1') });
-  await includeRewindSystemChanges(dir, [marked('摘要.md', '旧摘要', '过期 旧摘要')]);
+  await includeRewindSystemChanges(dir, [
+    marked('摘要.md', '旧摘要', '过期 旧摘要'),
+    marked('待复核.md', null, '请重新结算'),
+  ]);
   const reverted = book();
 
   expect(await applyRewind(dir, 'redo')).toMatchObject({ ok: true });
