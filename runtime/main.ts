@@ -9,6 +9,7 @@ import { type Emit, type OutputRecord, redactor } from './output';
 import type { Pulse } from './request';
 import { Session } from './session';
 import { readSettings, type Settings } from './settings';
+import { stopGently } from './stop';
 import { runTurn } from './turn';
 import { webSearchOf } from './web-search';
 
@@ -51,9 +52,9 @@ async function main(): Promise<void> {
       command,
       settings,
       session,
-      requester: { model, limits: patienceOf(limits, command.mode), emit, pulse },
+      requester: { model, limits: patienceOf(limits, command.mode), emit, pulse, callIds: session.callIds },
       hooks: readHooks(process.env),
-      tools: { cwd: command.cwd, env: process.env, fetch, searchWeb: webSearchOf(model, settings) },
+      context: { cwd: command.cwd, env: process.env, fetch, searchWeb: webSearchOf(model, settings) },
       redact,
     });
     emit({ type: 'result', response, usage });
@@ -82,6 +83,7 @@ function failureRecord(error: unknown, { providerId, modelId }: Settings['model'
 /** Whoever reads the output is gone: there is nobody left to work for. */
 process.stdout.on('error', () => process.exit(1));
 
+stopGently();
 main()
   .catch((error) => {
     process.exitCode = 1;

@@ -44,6 +44,8 @@ export interface Requester {
   readonly limits: Limits;
   readonly emit: Emit;
   readonly pulse: Pulse;
+  /** The ids of all tool calls so far: some services count anew in each answer. */
+  readonly callIds: Set<string>;
 }
 
 const CONTINUE =
@@ -56,7 +58,7 @@ const user = (text: string): LanguageModelV3Message => ({ role: 'user', content:
  * while; an answer that breaks off is taken up where it broke. Both are reported, and both end some time.
  */
 export async function requestReply(
-  { model, limits, emit, pulse }: Requester,
+  { model, limits, emit, pulse, callIds }: Requester,
   prompt: LanguageModelV3Prompt,
   tools: readonly LanguageModelV3FunctionTool[],
 ): Promise<Reply> {
@@ -68,7 +70,7 @@ export async function requestReply(
   const updated = (payload: Record<string, unknown>) => emit({ type: 'session.updated', payload });
 
   for (;;) {
-    const answer = new Answer(emit);
+    const answer = new Answer(emit, callIds);
     const messages: LanguageModelV3Prompt = kept
       ? [...prompt, { role: 'assistant', content: [{ type: 'text', text: kept }] }, user(CONTINUE)]
       : prompt;
@@ -95,6 +97,10 @@ export async function requestReply(
         throw new ModelFault('回复没有结束标记就断开了', { reason: 'stream_ended_early', retryable: true });
       }
       updated({ type: 'model_request_completed' });
+      if (answer.isFiltered) {
+        const message = '助手服务的内容审查中断了这次回复，请调整内容或换一个助手';
+        throw new ModelFault(message, { reason: 'content_filter', retryable: false });
+      }
       return answer.reply(kept);
     } catch (error) {
       const fault = watch.stalled
@@ -179,7 +185,7 @@ type Metadata = LanguageModelV3TextPart['providerOptions'];
 class Answer {
   begun = false;
   ended = false;
-  private cutOff = false;
+  private finish = '';
   private usage: LanguageModelV3Usage | null = null;
   private readonly parts: (
     | { type: 'text' | 'reasoning'; id: string; text: string; providerOptions?: Metadata }
@@ -187,10 +193,24 @@ class Answer {
   )[] = [];
   private readonly calls: ToolCall[] = [];
 
-  constructor(private readonly emit: Emit) {}
+  constructor(
+    private readonly emit: Emit,
+    private readonly callIds: Set<string>,
+  ) {}
+
+  private uniqueId(id: string): string {
+    const unique = id === '' || this.callIds.has(id) ? `${id || 'call'}-${this.callIds.size}` : id;
+    this.callIds.add(unique);
+    return unique;
+  }
 
   get text(): string {
     return this.parts.map((part) => (part.type === 'text' ? part.text : '')).join('');
+  }
+
+  /** What came before the service stepped in is no whole answer. */
+  get isFiltered(): boolean {
+    return this.finish === 'content-filter' && this.calls.length === 0;
   }
 
   take(part: LanguageModelV3StreamPart): void {
@@ -221,7 +241,8 @@ class Answer {
         break;
       case 'tool-call': {
         this.begun = true;
-        const { toolCallId: id, toolName: name, input } = part;
+        const { toolName: name, input } = part;
+        const id = this.uniqueId(part.toolCallId);
         this.calls.push({ id, name, input });
         this.parts.push({
           type: 'tool-call',
@@ -234,7 +255,7 @@ class Answer {
       }
       case 'finish':
         this.usage = part.usage;
-        this.cutOff = part.finishReason.unified === 'length';
+        this.finish = part.finishReason.unified;
         this.ended =
           part.finishReason.raw !== undefined || !['other', 'error'].includes(part.finishReason.unified);
         break;
@@ -257,7 +278,7 @@ class Answer {
       parts: kept ? [{ type: 'text', text }, ...parts.filter((part) => part.type === 'tool-call')] : parts,
       text,
       calls: this.calls,
-      cutOff: this.cutOff,
+      cutOff: this.finish === 'length',
       usage: {
         inputTokens: this.usage?.inputTokens.total ?? 0,
         outputTokens: this.usage?.outputTokens.total ?? 0,

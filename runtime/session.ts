@@ -30,6 +30,11 @@ export class Session {
     return this.all;
   }
 
+  get callIds(): Set<string> {
+    const parts = this.all.flatMap(({ role, content }) => (role === 'assistant' ? content : []));
+    return new Set(parts.flatMap((part) => (part.type === 'tool-call' ? [part.toolCallId] : [])));
+  }
+
   static create(dataDir: string, owner: Owner): Session {
     const id = randomUUID();
     const folder = join(dataDir, 'sessions');
@@ -68,6 +73,15 @@ export class Session {
       }
     }
     return new Session(id, file, answered(messages));
+  }
+
+  /** Forgets the reasoning so far: most services want it back only within the turn that it belongs to. */
+  forgetReasoning(): void {
+    this.all = this.all.flatMap((message): Message[] => {
+      if (message.role !== 'assistant') return [message];
+      const content = message.content.filter((part) => part.type !== 'reasoning');
+      return content.length > 0 ? [{ ...message, content }] : [];
+    });
   }
 
   add(message: Message): void {

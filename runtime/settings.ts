@@ -81,7 +81,7 @@ const readJson = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'
  */
 export function readSettings(providerFile: string, builtinFile: string): Settings {
   const builtin = readJson(builtinFile) as Builtin;
-  const { config } = readJson(providerFile) as ProviderFile;
+  const { config } = readProviderFile(providerFile);
   rmSync(providerFile, { force: true });
   const { providerId, modelId } = config.defaultModelSelection;
   const isChosen = (rule: { readonly providerId: string }) => rule.providerId === providerId;
@@ -115,6 +115,16 @@ export function readSettings(providerFile: string, builtinFile: string): Setting
       parameters: reasoning ? reasoningParameters(reasoning.map, middleOf(reasoning.values)) : {},
     },
   };
+}
+
+function readProviderFile(path: string): ProviderFile {
+  const text = readFileSync(path, 'utf8');
+  try {
+    return JSON.parse(text) as ProviderFile;
+  } catch {
+    // The parser's own message quotes the text, and the key is in it.
+    throw new Error('the provider file is damaged');
+  }
 }
 
 /** Levels go from weakest to strongest, and nothing chooses one: the middle is worth its price most often. */

@@ -1,4 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -55,6 +57,7 @@ test.each([
     expect(payloads(records, 'model.streaming')).toEqual([
       { kind: 'reasoning_delta', delta: '先想好' },
       { kind: 'text_delta', delta: '动笔' },
+      { kind: 'text_delta', delta: '\n\n' },
       { kind: 'text_delta', delta: '写' },
       { kind: 'text_delta', delta: '完了' },
     ]);
@@ -205,6 +208,32 @@ test('a long turn stays within the window and keeps the author’s own words', a
   expect(last).toContain('摘要：读过几遍长文');
   expect(last).toContain('主角叫林晚');
   expect(model.requests[0]!.body).toMatchObject({ reasoning_effort: 'high', max_tokens: 1000 });
+});
+
+test('an answer that ends at the output limit goes on, and an empty one is asked for again', async () => {
+  const { records } = await turn([{ text: '前半，', cutOff: true }, {}, { text: '后半。' }]);
+  expect(records.at(-1)).toMatchObject({ type: 'result', response: '前半，后半。' });
+  expect(model.requests).toHaveLength(3);
+});
+
+test('requests go through the proxy that the system names', async () => {
+  const proxied: string[] = [];
+  const proxy = createServer().on('connect', (request, client) => {
+    proxied.push(request.url ?? '');
+    const target = connect(Number(new URL(model.baseUrl).port), '127.0.0.1', () => {
+      client.write('HTTP/1.1 200 OK\r\n\r\n');
+      target.pipe(client).pipe(target);
+    });
+    for (const end of [client, target]) end.on('error', () => {});
+  });
+  await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve));
+  const HTTP_PROXY = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  model = await startScriptedModel([{ text: '好' }]);
+  const run = { baseUrl: 'http://model.example/v1', env: { HTTP_PROXY } };
+  const { records } = await runRuntime(runtime, work, run);
+  proxy.close();
+  expect(records.at(-1)).toMatchObject({ type: 'result', response: '好' });
+  expect(proxied).toEqual(['model.example:80']);
 });
 
 test('attachments come along as text, as pictures, or with a word on why not', async () => {

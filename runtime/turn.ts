@@ -1,16 +1,15 @@
-import type { LanguageModelV3ToolResultPart } from '@ai-sdk/provider';
-import { messageOf } from '../common/errors';
 import type { CommandLine } from './command-line';
 import { ContextWindow, estimateTokens } from './context-window';
 import { ModelFault } from './fault';
-import { askHooks, type Hooks } from './hooks';
+import type { Hooks } from './hooks';
 import type { Emit, Usage } from './output';
 import { instructionsFor, userMessage } from './prompt';
-import { parseInput, type Reply, type Requester, requestReply, type ToolCall } from './request';
+import { type Reply, type Requester, requestReply } from './request';
 import type { Message, Session } from './session';
 import type { ModelSettings } from './settings';
-import { type ToolSet, toolsFor } from './tools';
-import type { Tool, ToolContext } from './tools/tool';
+import { runCalls } from './tool-calls';
+import { toolsFor } from './tools';
+import type { ToolContext } from './tools/tool';
 
 export interface Turn {
   readonly command: CommandLine;
@@ -18,7 +17,7 @@ export interface Turn {
   readonly session: Session;
   readonly requester: Requester;
   readonly hooks: Hooks;
-  readonly tools: ToolContext;
+  readonly context: ToolContext;
   readonly redact: (text: string) => string;
 }
 
@@ -31,6 +30,11 @@ export interface TurnResult {
 const MAX_CUT_OFFS = 5;
 const GO_ON = '（上一条回复到了长度上限。请直接接着往下，不要重复。要写进文件的长内容，分几次写。）';
 
+const EMPTY = '（上一条回复是空的。任务没做完就继续做，做完了就说明结果。）';
+
+/** How much of the model's window one tool result may fill. */
+const RESULT_SHARE = 0.3;
+
 const SUMMARY_PROMPT = [
   '下面是一段写作助手与作者的对话记录。请压缩成一份摘要，让助手只凭它就能把任务做完：',
   '作者的要求和偏好（原话要紧的照录）、已经做完的事和改过的文件、读到的关键设定与情节、还没做的事。只输出摘要。',
@@ -38,8 +42,11 @@ const SUMMARY_PROMPT = [
 
 /** Asks the model, runs the tools that it calls, and so on until it has nothing more to do. */
 export async function runTurn(turn: Turn): Promise<TurnResult> {
-  const { command, settings, session, requester } = turn;
+  const { command, settings, session } = turn;
+  const requester = { ...turn.requester, emit: withParagraphs(turn.requester.emit) };
   const { emit, limits } = requester;
+  // The form that keeps its reasoning sealed refuses answers without it.
+  if (settings.apiType !== 'openai-responses') session.forgetReasoning();
   const tools = toolsFor(command.mode, command.disallowed);
   const system: Message = { role: 'system', content: instructionsFor(command, new Date()) };
   const window = new ContextWindow(settings);
@@ -81,6 +88,7 @@ export async function runTurn(turn: Turn): Promise<TurnResult> {
 
   let response = '';
   let cutOffs = 0;
+  let empty = 0;
   for (let step = 0; step < limits.steps; step++) {
     const reply = await ask();
     count(reply);
@@ -90,11 +98,14 @@ export async function runTurn(turn: Turn): Promise<TurnResult> {
     response = cutOffs > 0 ? response + reply.text : reply.text || response;
     if (reply.calls.length > 0) {
       cutOffs = 0;
-      session.add({ role: 'tool', content: await runCalls(reply.calls, tools, turn) });
+      const maxResult = Math.floor(window.room * RESULT_SHARE);
+      const content = await runCalls(reply.calls, { ...turn, cwd: command.cwd, tools, emit, maxResult });
+      session.add({ role: 'tool', content });
       continue;
     }
-    if (!reply.cutOff || ++cutOffs > MAX_CUT_OFFS) return { response, usage };
-    session.add({ role: 'user', content: [{ type: 'text', text: GO_ON }] });
+    const goesOn = reply.cutOff ? ++cutOffs <= MAX_CUT_OFFS : reply.text.trim() === '' && ++empty === 1;
+    if (!goesOn) return { response, usage };
+    session.add({ role: 'user', content: [{ type: 'text', text: reply.cutOff ? GO_ON : EMPTY }] });
   }
   throw new ModelFault(`这一轮已经走了 ${limits.steps} 步还没有做完，先停下来`, {
     reason: 'step_limit',
@@ -102,71 +113,15 @@ export async function runTurn(turn: Turn): Promise<TurnResult> {
   });
 }
 
-/** Runs calls in order; neighbours that only look run at once. */
-async function runCalls(calls: readonly ToolCall[], tools: ToolSet, turn: Turn) {
-  const { emit } = turn.requester;
-  for (const { id, name, input } of calls) {
-    const payload = { kind: 'scheduled', toolCallId: id, toolName: name, input: parseInput(input) ?? {} };
-    emit({ type: 'tool.updated', payload });
-  }
-  const results: LanguageModelV3ToolResultPart[] = [];
-  for (let at = 0; at < calls.length; ) {
-    const looks = (call: ToolCall | undefined) => Boolean(call && tools.find(call.name)?.looksOnly);
-    let end = at + 1;
-    while (looks(calls[at]) && looks(calls[end])) end++;
-    results.push(...(await Promise.all(calls.slice(at, end).map((call) => runCall(call, tools, turn)))));
-    at = end;
-  }
-  return results;
-}
-
-async function runCall(call: ToolCall, tools: ToolSet, turn: Turn): Promise<LanguageModelV3ToolResultPart> {
-  const { redact, hooks, requester } = turn;
-  const { id: toolCallId, name: toolName } = call;
-  const answer = (type: 'text' | 'error-text', value: string): LanguageModelV3ToolResultPart => ({
-    type: 'tool-result',
-    toolCallId,
-    toolName,
-    output: { type, value },
-  });
-  const updated = (kind: string, result?: object) =>
-    requester.emit({
-      type: 'tool.updated',
-      payload: { kind, toolCallId, toolName, ...(result && { result }) },
-    });
-  try {
-    const [tool, input] = readCall(call, tools);
-    const event = { tool_name: toolName, tool_input: input, cwd: turn.command.cwd };
-    const reason = await askHooks(hooks, event);
-    if (reason !== null) {
-      const blocked = {
-        hookEventName: 'PreToolUse',
-        outcome: 'blocked',
-        toolCallId,
-        blockReason: redact(reason),
-      };
-      requester.emit({ type: 'session.updated', payload: blocked });
-      return answer('error-text', redact(reason));
+/** Begins a new paragraph where text follows a tool call: to the reader it is one running text. */
+function withParagraphs(emit: Emit): Emit {
+  let text: 'none' | 'open' | 'left' = 'none';
+  return (record) => {
+    if (record.type === 'tool.updated' && text === 'open') text = 'left';
+    if (record.type === 'model.streaming' && record.payload.kind === 'text_delta') {
+      if (text === 'left') emit({ type: 'model.streaming', payload: { kind: 'text_delta', delta: '\n\n' } });
+      text = 'open';
     }
-    updated('started');
-    const { content, display } = await tool.run(input, turn.tools);
-    updated('result', { success: true, content: redact(content), display });
-    return answer('text', redact(content));
-  } catch (error) {
-    const message = redact(messageOf(error));
-    updated('result', { success: false, error: message });
-    return answer('error-text', message);
-  }
-}
-
-/** The tool and its arguments, in the one form that both the hooks and the tool see. */
-function readCall({ name, input }: ToolCall, tools: ToolSet): [Tool, Record<string, unknown>] {
-  const tool = tools.find(name);
-  if (!tool) throw new Error(`这一轮不能使用工具 ${name}`);
-  const given = parseInput(input);
-  if (!given) throw new Error('工具参数不是完整的 JSON，可能是内容太长被截断了：请分几次写');
-  const parsed = tool.input.safeParse(given);
-  if (parsed.success) return [tool, parsed.data];
-  const issues = parsed.error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`);
-  throw new Error(`工具参数不对：${issues.join('；')}`);
+    emit(record);
+  };
 }

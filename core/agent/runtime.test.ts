@@ -106,7 +106,7 @@ test('a turn that does everything, meets every trouble, is steered twice and sto
   const touched = ['改.md', '补.md', '新/增.md', '删.md', '卷一/移.md', '移.md'];
   expect(result).toEqual({
     ...{ ok: false, cancelled: true, timedOut: false, exitCode: null, error: '已取消', failure: null },
-    ...{ sessionId: expect.any(String), response: '先看接着', inputTokens: 800, outputTokens: 160 },
+    ...{ sessionId: expect.any(String), response: '先看\n\n接着', inputTokens: 800, outputTokens: 160 },
     ...{ changedFiles: touched, toolCalls: 8, retries: 2 },
     ...{ rewind: { id: 'turn1', files: 6 }, undeliveredSteers: ['来不及了'] },
   });

@@ -40,12 +40,14 @@ async function editFile(
 const file_path = z.string().min(1).describe('文件路径');
 
 export const Edit = tool({
+  kind: 'writes',
   description: '在文件里把一段原文换成新文字。',
   input: replacement.extend({ file_path }),
   run: (input, context) => editFile(input.file_path, [input], context),
 });
 
 export const MultiEdit = tool({
+  kind: 'writes',
   description: '对一个文件依次做多处替换；有一处不成，就一处也不改。',
   input: z.object({ file_path, edits: z.array(replacement).min(1) }),
   run: (input, context) => editFile(input.file_path, input.edits, context),
@@ -56,6 +58,7 @@ interface Notebook {
 }
 
 export const NotebookEdit = tool({
+  kind: 'writes',
   description: '修改笔记本文件（.ipynb）里的一个单元格。',
   input: z.object({
     notebook_path: z.string().min(1),

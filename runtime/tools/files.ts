@@ -13,13 +13,13 @@ const LIST_ENTRIES = 500;
 const filePath = z.string().min(1).describe('文件路径，绝对路径或相对于工作文件夹');
 
 export const Read = tool({
+  kind: 'looks',
   description: '读取文本文件，每行前面带行号和制表符。长文件用 offset 和 limit 分段读。',
   input: z.object({
     file_path: filePath,
     offset: z.number().int().min(1).optional().describe('从第几行开始，默认 1'),
     limit: z.number().int().min(1).optional().describe('最多读多少行'),
   }),
-  looksOnly: true,
   async run({ file_path, offset = 1, limit = READ_LINES }, context) {
     const { text } = await openExisting(inFolder(context, file_path));
     if (text === '') return '（空文件）';
@@ -43,6 +43,7 @@ export const Read = tool({
 });
 
 export const Write = tool({
+  kind: 'writes',
   description: '写入整个文件：不存在就新建（连同文件夹），已存在就整篇替换。局部修改请用 Edit。',
   input: z.object({ file_path: filePath, content: z.string().describe('文件的完整内容') }),
   async run({ file_path, content }, context) {
@@ -55,6 +56,7 @@ export const Write = tool({
 });
 
 export const Delete = tool({
+  kind: 'writes',
   description: '删除一个文件，或一个空文件夹。',
   input: z.object({ file_path: filePath }),
   async run({ file_path }, context) {
@@ -71,6 +73,7 @@ export const Delete = tool({
 });
 
 export const Move = tool({
+  kind: 'writes',
   description: '移动或改名一个文件；目标已存在时不会覆盖。',
   input: z.object({ old_path: filePath, new_path: filePath }),
   async run({ old_path, new_path }, context) {
@@ -111,9 +114,9 @@ export async function moveFile(from: string, to: string): Promise<void> {
 }
 
 export const LS = tool({
+  kind: 'looks',
   description: '列出一个文件夹里的文件和子文件夹（名称以 / 结尾）。',
   input: z.object({ path: z.string().optional().describe('默认是工作文件夹') }),
-  looksOnly: true,
   async run({ path = '.' }, context) {
     const entries = await readdir(inFolder(context, path), { withFileTypes: true });
     const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name));

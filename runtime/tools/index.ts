@@ -9,6 +9,7 @@ import { type Tool, tool } from './tool';
 import { WebFetch, WebSearch } from './web';
 
 const TodoWrite = tool({
+  kind: 'looks',
   description: '写下这一轮的任务清单并随时更新，作者会看到它。每次给出完整的清单。',
   input: z.object({
     todos: z.array(
@@ -19,16 +20,15 @@ const TodoWrite = tool({
       }),
     ),
   }),
-  looksOnly: true,
   run: async () => '清单已更新',
 });
 
 /** Needs somebody who answers while the turn runs, and nobody does. */
 const alone = (advice: string) =>
   tool({
+    kind: 'looks',
     description: '',
     input: z.record(z.string(), z.unknown()),
-    looksOnly: true,
     run: async () => {
       throw new Error(advice);
     },
@@ -46,9 +46,9 @@ const UNDERSTOOD: Readonly<Record<string, Tool>> = {
   List: LS,
   Rename: Move,
   NotebookRead: tool({
+    kind: 'looks',
     description: '',
     input: z.object({ notebook_path: z.string().min(1) }),
-    looksOnly: true,
     run: ({ notebook_path }, context) => Read.run({ file_path: notebook_path }, context),
   }),
   NotebookEdit,
@@ -68,7 +68,8 @@ const withoutBound = ({ jsonSchema }: { jsonSchema: { maximum?: number } }) => {
 };
 
 export function toolsFor(mode: 'yolo' | 'plan', disallowed: ReadonlySet<string>): ToolSet {
-  const usable = ([name, one]: [string, Tool]) => !disallowed.has(name) && (mode === 'yolo' || one.looksOnly);
+  const usable = ([name, one]: [string, Tool]) =>
+    !disallowed.has(name) && (mode === 'yolo' || one.kind === 'looks');
   const known = new Map(Object.entries(UNDERSTOOD).filter(usable));
   return {
     offered: Object.entries(OFFERED)

@@ -161,6 +161,7 @@ function fileDisplay(path: string, before: string | null, after: string | null):
 }
 
 export const ApplyPatch = tool({
+  kind: 'writes',
   description: [
     '用一个补丁新建、修改、删除或移动多个文件；有一处不成，就什么也不改。格式：',
     '*** Begin Patch\n*** Add File: 路径\n+新文件的每一行\n*** Update File: 路径\n*** Move to: 新路径（可省）',

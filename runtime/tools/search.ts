@@ -36,9 +36,9 @@ async function filesIn(folder: string, pattern: string): Promise<string[]> {
 const path = z.string().optional().describe('在哪个文件夹里找，默认是工作文件夹');
 
 export const Glob = tool({
+  kind: 'looks',
   description: '按文件名找文件，例如 **/*.md、第*章*.txt。',
   input: z.object({ pattern: z.string().min(1), path }),
-  looksOnly: true,
   async run({ pattern, path = '.' }, context) {
     const found = await filesIn(inFolder(context, path), pattern);
     if (found.length === 0) return '没有找到文件';
@@ -49,6 +49,7 @@ export const Glob = tool({
 });
 
 export const Grep = tool({
+  kind: 'looks',
   description: '用正则表达式在文本文件的内容里搜索，结果是“文件:行号: 内容”。',
   input: z.object({
     pattern: z.string().min(1),
@@ -56,7 +57,6 @@ export const Grep = tool({
     glob: z.string().optional().describe('只搜索匹配的文件，例如 *.md'),
     ignore_case: z.boolean().optional(),
   }),
-  looksOnly: true,
   async run({ pattern, path = '.', glob: names = '**/*', ignore_case }, context) {
     const wanted = new RegExp(pattern, ignore_case ? 'iu' : 'u');
     const start = inFolder(context, path);

@@ -16,6 +16,7 @@ const commandEnv = (env: NodeJS.ProcessEnv) =>
   Object.fromEntries(Object.entries(env).filter(([name]) => !/^(?:ORVIK_|NIMBRA_|ELECTRON_)/i.test(name)));
 
 export const Bash = tool({
+  kind: 'commands',
   description: '在工作文件夹里执行一条命令，返回它的输出和退出码。读写书稿请用文件工具，不要用命令。',
   input: z.object({
     command: z.string().min(1),

@@ -33,11 +33,16 @@ export interface ToolResult {
   readonly display?: WriteDisplay | { readonly files: readonly FileDisplay[] };
 }
 
+/**
+ * What only looks may run beside others, and in a turn that only plans. What writes files is not interrupted half-way
+ * when the turn is stopped; a command is.
+ */
+export type ToolKind = 'looks' | 'writes' | 'commands';
+
 export interface Tool {
   readonly description: string;
   readonly input: z.ZodType<Record<string, unknown>>;
-  /** Changes nothing, so that several may run at once and a turn that only plans may use it. */
-  readonly looksOnly: boolean;
+  readonly kind: ToolKind;
   run(input: Record<string, unknown>, context: ToolContext): Promise<ToolResult>;
 }
 
@@ -45,14 +50,14 @@ export interface Tool {
 export function tool<Schema extends z.ZodType<Record<string, unknown>>>(definition: {
   readonly description: string;
   readonly input: Schema;
-  readonly looksOnly?: boolean;
+  readonly kind: ToolKind;
   run(input: z.infer<Schema>, context: ToolContext): Promise<ToolResult | string>;
 }): Tool {
-  const { description, input, looksOnly = false, run } = definition;
+  const { description, input, kind, run } = definition;
   return {
     description,
     input,
-    looksOnly,
+    kind,
     run: async (given, context) => {
       const result = await run(given as z.infer<Schema>, context);
       return typeof result === 'string' ? { content: result } : result;

@@ -113,9 +113,9 @@ function textOfHtml(html: string): string {
 }
 
 export const WebFetch = tool({
+  kind: 'looks',
   description: '打开一个网址，返回网页的文字。',
   input: z.object({ url: z.url() }),
-  looksOnly: true,
   async run({ url }, context) {
     const response = await openPage(url, context);
     const text = pageText(await bodyOf(response), response.headers.get('content-type') ?? '');
@@ -126,9 +126,9 @@ export const WebFetch = tool({
 });
 
 export const WebSearch = tool({
+  kind: 'looks',
   description: '在互联网上搜索，返回找到的内容和出处。',
   input: z.object({ query: z.string().min(1) }),
-  looksOnly: true,
   async run({ query }, { searchWeb }) {
     if (searchWeb) return searchWeb(query);
     throw new Error('所选助手不带联网搜索。可以用 WebFetch 打开搜索引擎的结果页或已知的网址。');
