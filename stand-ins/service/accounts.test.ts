@@ -82,6 +82,19 @@ test('a one-time code signs in once and gives way after five wrong tries', async
   expect((await verify(ctx.accounts.codeFor(target)!)).error?.code).toBe('OTP_INVALID');
 });
 
+test('a new password ends every sign-in', async () => {
+  const device = await bench.signIn('a@example.com');
+  const { url, ctx } = bench.service;
+  const target = 'a@example.com';
+  await call(url, 'POST', '/api/v1/auth/otp/send', { target, purpose: 'reset' });
+  const code = ctx.accounts.codeFor(target);
+  await call(url, 'POST', '/api/v1/auth/password/reset', { target, code, newPassword: 'secret-2' });
+  expect((await device.call('GET', '/api/v1/me/profile')).status).toBe(401);
+  const login = (password: string) => call(url, 'POST', '/api/v1/auth/login', { account: target, password });
+  expect((await login('secret-1')).error?.code).toBe('INVALID_CREDENTIALS');
+  expect((await login('secret-2')).status).toBe(200);
+});
+
 test('the service fails as it is told to', async () => {
   const device = await bench.signIn('a@example.com');
   const { service } = bench;

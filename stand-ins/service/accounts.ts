@@ -191,7 +191,7 @@ export class Accounts {
     api.open('POST', '/api/v1/auth/password/reset', ({ body }) => {
       const password = text(body.newPassword);
       if (password.length < 6) invalid('密码至少 6 位');
-      const account = this.accountOfCode(body, 'reset', 'reset-password', 'password_reset', 'login');
+      const account = this.accountOfCode(body);
       const salt = randomBytes(16).toString('hex');
       this.accounts.put({ ...account, salt, passwordHash: hashPassword(password, salt) });
       for (const one of this.sessions.filter((session) => session.accountId === account.id)) {
@@ -267,10 +267,11 @@ export class Accounts {
     return device?.accountId === accountId ? device : notFound('设备');
   }
 
-  private accountOfCode(body: Readonly<Record<string, unknown>>, ...purposes: string[]): Account {
+  private accountOfCode(body: Readonly<Record<string, unknown>>, purpose = ''): Account {
     const target = text(body.target).trim().toLowerCase();
     const wrong = (): never => fail(400, 'OTP_INVALID', '验证码不正确或已过期');
-    const id = purposes.map((purpose) => `${purpose}:${target}`).find((one) => this.codes.has(one)) ?? '';
+    const id =
+      [...this.codes.keys()].find((one) => one.startsWith(purpose) && one.endsWith(`:${target}`)) ?? '';
     const entry = this.codes.get(id) ?? wrong();
     if (entry.expiresAt <= this.ctx.now() || entry.triesLeft <= 0) return wrong();
     if (!sameText(entry.code, text(body.code).trim())) {

@@ -117,10 +117,7 @@ export class Annotations {
 
   /** Changes an annotation, notes what happened and tells the account's devices. */
   change(row: AnnotationRow, patch: Partial<AnnotationRow>, kind: string): AnnotationRow {
-    const event: AnnotationHistoryEvent = { id: randomUUID(), kind, createdAt: this.ctx.iso() };
-    // The time is also the token of the concurrency check: no two versions may share it
-    const updatedAt = this.ctx.iso(Math.max(this.ctx.now(), Date.parse(row.updatedAt) + 1));
-    const next = this.table.put({ ...row, ...patch, events: [...row.events, event], updatedAt });
+    const next = this.note(row, patch, kind);
     this.ctx.hub.toAccount(row.accountId, 'annotation.updated', {
       workspaceId: row.workspaceId,
       annotationId: row.id,
@@ -129,6 +126,13 @@ export class Annotations {
       nodeId: row.fileId,
     });
     return next;
+  }
+
+  private note(row: AnnotationRow, patch: Partial<AnnotationRow>, kind: string): AnnotationRow {
+    const event: AnnotationHistoryEvent = { id: randomUUID(), kind, createdAt: this.ctx.iso() };
+    // The time is also the token of the concurrency check: no two versions may share it
+    const updatedAt = this.ctx.iso(Math.max(this.ctx.now(), Date.parse(row.updatedAt) + 1));
+    return this.table.put({ ...row, ...patch, events: [...row.events, event], updatedAt });
   }
 
   reply(
@@ -170,7 +174,8 @@ export class Annotations {
       const quote = text(result.newQuote) || row.quote;
       const same = startLine === row.startLine && endLine === row.endLine && quote === row.quote;
       if (same && anchorStatus === row.anchorStatus) continue;
-      this.change(row, { startLine, endLine, quote, anchorStatus }, `anchor.${anchorStatus}`);
+      // Not announced one by one: a saved file would remind the author of every open question in it
+      this.note(row, { startLine, endLine, quote, anchorStatus }, `anchor.${anchorStatus}`);
       applied += 1;
     }
     if (applied > 0) {

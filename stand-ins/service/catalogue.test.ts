@@ -101,7 +101,11 @@ test('annotations follow the places that the host finds', async () => {
     const path = `/api/v1/private/workspaces/${space}/relocations`;
     return (await desk.call('POST', path, { bindingEpoch: epoch, nodeId, revisionId, results })).data.applied;
   };
+  const { events, next } = await desk.hub();
   expect([await send(), await send()]).toEqual([1, 0]);
+  expect(await next('annotation.relocated')).toEqual({ workspaceId: space, nodeId });
+  // Windows take that event for a question to the author
+  expect(events.map((event) => event.name)).not.toContain('annotation.updated');
   const { data } = await desk.call('GET', `/api/v1/annotations/${annotation.id}`);
   expect(data).toMatchObject({ startLine: 2, anchorStatus: 'shifted', quote: '一' });
 });

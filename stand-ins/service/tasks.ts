@@ -163,7 +163,8 @@ export class Tasks {
     const again = retryable && attempts < MAX_ATTEMPTS;
     const restarted = errorCode === 'DESKTOP_AGENT_RESTARTED';
     const delay = restarted ? 0 : 2 ** attempts * 60_000;
-    const status = again ? 'queued' : retryable ? 'dead' : 'failed';
+    // Windows announce a dead task; who stopped it himself needs no notice
+    const status = again ? 'queued' : errorCode === 'CANCELLED' ? 'failed' : 'dead';
     const next = this.settle(task, {
       status,
       attempts,

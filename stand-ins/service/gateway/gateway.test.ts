@@ -110,18 +110,31 @@ test.each([
   expect(fileToWrite(prompt)).toBe(path);
 });
 
-test('the sample model fills the form that the prompt shows', () => {
-  const fence = (body: string) => `写入文件\n\`\`\`json\n${body}\n\`\`\``;
-  const audit =
-    '{ "chapter": 3, "verdict": "pass 或 revise（有 bad 级问题必须 revise）", "observations": [{ "severity": "bad|warn" }] }';
-  expect(JSON.parse(contentFor('a.json', fence(audit)))).toEqual({
-    chapter: 3,
-    verdict: 'pass',
-    observations: [],
-  });
-  const plan =
-    '{ "hooks": [{ "title": "伏笔名（≤20 字）", "kind": "plot|mystery", "plant": 章号, "due": 章号 }], "thrills": [] }';
-  expect(JSON.parse(contentFor('a.json', fence(plan))).hooks).toMatchObject([
-    { kind: 'plot', plant: 3, due: 13 },
-  ]);
+test.each([
+  [
+    `{ "chapter": 3, "verdict": "pass 或 revise（有 bad 级问题必须 revise）",
+       "observations": [{ "severity": "bad|warn", "title": "一句话问题" }] }`,
+    { chapter: 3, verdict: 'pass', observations: [] },
+  ],
+  [
+    `{ "hooks": [{ "title": "伏笔名（≤20 字）", "plantChapter": 计划埋在第几章（整数）, "dueChapter": 打算第几章收（整数） }],
+       "thrills": [{ "level": "小|中|大" }] }`,
+    { hooks: [{ title: '示例内容', plantChapter: 3, dueChapter: 13 }], thrills: [{ level: '小' }] },
+  ],
+  [
+    `{ "summary": "≤120 字摘要",
+       "hookOps": {
+         "upsert": [{ "hookId": "已有伏笔的 id", "dueChapter": 仅 defer 时填：新的建议回收章号（整数）；其他情况省略 }]
+       },
+       "progress": { "advance": "main|side|none", "node": "N2 或 null" }, "emotion": { "tone": "压|扬", "level": 1 } }`,
+    {
+      summary: '示例内容',
+      hookOps: { upsert: [] },
+      progress: { advance: 'main', node: 'N2' },
+      emotion: { tone: '压', level: 1 },
+    },
+  ],
+])('the sample model fills the form that the prompt shows: %s', (form, filled) => {
+  const prompt = `把下面这份 JSON 原样写入\n\`\`\`json\n${form}\n\`\`\``;
+  expect(JSON.parse(contentFor('a.json', prompt))).toEqual(filled);
 });

@@ -110,7 +110,7 @@ function sample(value: unknown, keepRows: boolean): unknown {
   }
   if (typeof value !== 'string') return value;
   const choice = /^([^|\s]+)(?:\||\s*或\s)/.exec(value)?.[1];
-  return choice ?? (value.length <= 3 ? value : `示例内容（${SIGN}）`);
+  return choice ?? (value.length <= 3 ? value : '示例内容');
 }
 
 const SENTENCES = [
