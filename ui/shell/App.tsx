@@ -2,9 +2,10 @@ import { useEffect } from 'react';
 import styles from './App.module.css';
 import { useApp } from './app-store';
 import { useAppearance } from './appearance';
+import { Backdrop } from './Backdrop';
 import { FileWindowNotice } from './FileWindowNotice';
 import { IconNimbraLogo } from './icons';
-import { LazyPage } from './LazyPage';
+import { LazyPage, type PageLoader } from './LazyPage';
 import { Login } from './Login';
 import { MainWindow } from './MainWindow';
 import { WINDOW_PAGES } from './nav';
@@ -14,6 +15,7 @@ import { Spinner } from './Spinner';
 import { ToastHost } from './ToastHost';
 import { TopLoadingBar } from './TopLoadingBar';
 import {
+  HOLDS_ONE_FILE,
   IS_AGENT_CENTER_WINDOW,
   IS_AGENT_LIVE_WINDOW,
   IS_COMPOSER_WINDOW,
@@ -32,7 +34,12 @@ export function App() {
   useHostingOfOthers();
   useHandedInFolder();
   useAppearance();
-  return <WindowContent />;
+  return (
+    <>
+      <Backdrop />
+      <WindowContent />
+    </>
+  );
 }
 
 /** Another computer's hosting state reaches this one only when it asks. */
@@ -62,20 +69,10 @@ function useHandedInFolder() {
 function WindowContent() {
   const booted = useApp((app) => app.booted);
   const authenticated = useApp((app) => app.authenticated);
-  if (IS_AGENT_LIVE_WINDOW) return <LazyPage load={WINDOW_PAGES.agentLive} />;
-  if (IS_AGENT_CENTER_WINDOW && booted) return <LazyPage load={WINDOW_PAGES.agentCenter} />;
-  if (IS_DOC_WINDOW || IS_COMPOSER_WINDOW) {
-    return (
-      <div className={styles.fileWindow}>
-        <FileWindowNotice />
-        {IS_DOC_WINDOW ? (
-          <LazyPage load={WINDOW_PAGES.document} />
-        ) : (
-          <LazyPage load={WINDOW_PAGES.composer} />
-        )}
-      </div>
-    );
-  }
+  if (IS_AGENT_LIVE_WINDOW) return <WindowPage load={WINDOW_PAGES.agentLive} />;
+  if (IS_AGENT_CENTER_WINDOW && booted) return <WindowPage load={WINDOW_PAGES.agentCenter} />;
+  if (IS_DOC_WINDOW) return <WindowPage load={WINDOW_PAGES.document} />;
+  if (IS_COMPOSER_WINDOW) return <WindowPage load={WINDOW_PAGES.composer} />;
   return (
     <>
       <TopLoadingBar />
@@ -84,6 +81,14 @@ function WindowContent() {
     </>
   );
 }
+
+/** A page that has its window to itself. */
+const WindowPage = ({ load }: { load: PageLoader }) => (
+  <main className={styles.page}>
+    {HOLDS_ONE_FILE && <FileWindowNotice />}
+    <LazyPage load={load} />
+  </main>
+);
 
 const BootCard = () => (
   <main className={styles.boot} aria-busy="true">

@@ -10,6 +10,7 @@ import { hueColor } from './hue';
 import { IconCheck, IconFolder, IconHardDrive, IconPlus } from './icons';
 import { isEnterSubmit } from './keys';
 import { invoke } from './request';
+import { Spinner } from './Spinner';
 import { TextField } from './TextField';
 
 let opened = 0;
@@ -186,7 +187,14 @@ const SpaceRow = ({ workspace: { name, localPath }, chosen, busy, onChoose }: Sp
     >
       <i className={styles.dot} style={{ background: hueColor(name) }} />
       <span className={styles.name}>{name}</span>
-      {localPath ? <Badge>已绑定</Badge> : <Badge tone="accent">可选</Badge>}
+      {chosen && busy ? (
+        <span className={styles.scanning}>
+          <Spinner />
+          正在查看文件夹…
+        </span>
+      ) : (
+        <Badge tone={localPath ? undefined : 'accent'}>{localPath ? '已绑定' : '可选'}</Badge>
+      )}
     </button>
   </li>
 );

@@ -1,6 +1,6 @@
 import type { Pushes, Requests, ResultFor } from '../../common/channels';
 import { CodedError } from '../../common/errors';
-import type { ClientSettings } from '../../common/records/settings';
+import { type ClientSettings, DEFAULT_API_BASE } from '../../common/records/settings';
 import type { CursorPage } from '../../common/records/shared';
 
 /** The object that the core gives every window. */
@@ -113,7 +113,7 @@ function asError(failure: unknown): unknown {
 }
 
 const SETTINGS_WITHOUT_CORE: ClientSettings = {
-  apiBase: '',
+  apiBase: DEFAULT_API_BASE,
   minimizeToTray: true,
   launchAtLogin: false,
   explorerContextMenu: false,
