@@ -1,9 +1,13 @@
+import { NetChip, NetNotice, OfflineBanner, StallNotice } from '../shell/AgentNotices';
 import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
 import { IconFileText } from '../shell/icons';
 import { Progress } from '../shell/Progress';
 import { Spinner } from '../shell/Spinner';
 import { Sample, Section } from './Sample';
+
+const NOW = 200_000;
+const NET = { phase: 'retry', attempt: 2, maxRetries: 5, delayMs: 8000, statusCode: 429, at: NOW } as const;
 
 export const States = () => (
   <Section title="状态">
@@ -35,6 +39,16 @@ export const States = () => (
       <span>
         <Spinner /> 正在结算第 12 章
       </span>
+    </Sample>
+    <Sample title="NetChip、NetNotice、StallNotice、OfflineBanner" wide stack>
+      <div>
+        <NetChip net={{ ...NET, since: NOW }} now={NOW} />
+      </div>
+      <NetNotice net={{ ...NET, since: NOW }} now={NOW} />
+      <NetNotice net={{ ...NET, since: 0 }} now={NOW} onStop={() => {}} />
+      <StallNotice idleMs={52_000} onStop={() => {}} />
+      <StallNotice idleMs={190_000} tool="Bash" />
+      <OfflineBanner />
     </Sample>
   </Section>
 );

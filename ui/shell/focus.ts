@@ -72,12 +72,14 @@ export function useFocusReturn(inside: RefObject<HTMLElement | null>): void {
   const [opener] = useState(() => document.activeElement);
   useLayoutEffect(() => {
     const home = inside.current?.parentElement?.closest('[aria-modal="true"]');
-    return () =>
-      queueMicrotask(() => {
+    // Not before the key press that closed it is over: Enter would press the button that has the focus then.
+    return () => {
+      setTimeout(() => {
         for (const target of [opener, home]) {
           if (document.activeElement !== document.body) return;
           if (target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true });
         }
       });
+    };
   }, [inside, opener]);
 }

@@ -1,0 +1,156 @@
+import { readFileSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { AxeResults } from 'axe-core';
+import { build as esbuild } from 'esbuild';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { build as vite } from 'vite';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { findBrowser } from '../../stand-ins/desktop/find-browser';
+
+const ORIGIN = 'https://gallery.invalid';
+const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
+const ui = join(import.meta.dirname, '..');
+
+let folder: string;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'gallery-'));
+  const [launched] = await Promise.all([
+    chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] }),
+    vite({
+      root: ui,
+      configFile: join(ui, 'gallery/vite.config.ts'),
+      logLevel: 'error',
+      build: { outDir: folder },
+    }),
+  ]);
+  browser = launched;
+}, 60_000);
+
+afterAll(async () => {
+  await browser?.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+beforeEach(async () => {
+  page = await browser.newPage({ reducedMotion: 'reduce', viewport: { width: 1100, height: 720 } });
+  await page.route(`${ORIGIN}/**`, (route) =>
+    route.fulfill({ path: join(folder, new URL(route.request().url()).pathname) }),
+  );
+});
+
+afterEach(() => page.close());
+
+const open = (theme = 'light') => page.goto(`${ORIGIN}/gallery.html#${theme}`);
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const focused = () =>
+  page.evaluate(() => {
+    const at = document.activeElement;
+    return at?.getAttribute('aria-label') ?? at?.textContent ?? '';
+  });
+
+const hasFocus = (name: string) => expect.poll(focused).toBe(name);
+
+async function seriousFindings(): Promise<string[]> {
+  await page.evaluate(axe);
+  const { violations } = await page.evaluate<AxeResults>('axe.run()');
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target).join(', ')}`);
+}
+
+test.each(['light', 'dark'])(
+  'nothing serious keeps anybody out of a widget, in the %s theme',
+  async (theme) => {
+    await open(theme);
+    expect(await seriousFindings()).toEqual([]);
+    await button('抽屉').click();
+    await button('题材：悬疑').click();
+    expect(await seriousFindings()).toEqual([]);
+  },
+);
+
+test('Escape ends one thing at a time, from the top, and the focus finds its way back', async () => {
+  await open();
+  await button('抽屉').focus();
+  await page.keyboard.press('Enter');
+  await hasFocus('新建一本书');
+
+  await button('再开一层').focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(2);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(1);
+  await hasFocus('再开一层');
+
+  await button('题材：悬疑').focus();
+  await page.keyboard.press('Enter');
+  await hasFocus('悬疑');
+  await page.keyboard.press('Escape');
+  await hasFocus('题材：悬疑');
+
+  await button('在抽屉里确认').focus();
+  await page.keyboard.press('Enter');
+  await hasFocus('取消');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0);
+  await hasFocus('在抽屉里确认');
+
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0);
+  await hasFocus('抽屉');
+});
+
+test('Tab goes round inside a drawer', async () => {
+  await open();
+  await button('抽屉').click();
+  await page.keyboard.press('Shift+Tab');
+  await hasFocus('创建');
+  await page.keyboard.press('Tab');
+  await hasFocus('关闭');
+});
+
+test('a choice is made by keyboard, past what cannot be chosen', async () => {
+  await open();
+  await button('书：《雨夜归人》').focus();
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('End');
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(focused).toContain('《大江东去》');
+  await page.keyboard.press('Enter');
+  await hasFocus('书：《大江东去》');
+});
+
+test('a prefilled prompt is replaced by typing; Enter answers, and Escape cancels', async () => {
+  await open();
+  await button('问一句').click();
+  await page.keyboard.type('大江东去');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.getByText('大江东去', { exact: true }).count()).toBe(1);
+  await button('问一句').click();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.getByText('已取消', { exact: true }).count()).toBe(1);
+});
+
+test('Markdown keeps its breaks and tables, and brings no script and no link into this page', async () => {
+  await open();
+  const { outputFiles } = await esbuild({
+    entryPoints: [join(ui, 'shell/markdown.ts')],
+    bundle: true,
+    write: false,
+    format: 'iife',
+    globalName: 'markdown',
+  });
+  await page.evaluate(outputFiles[0]!.text.replace('var markdown', 'globalThis.markdown'));
+  const toHtml = (source: string) => page.evaluate(`markdown.markdownToHtml(${JSON.stringify(source)})`);
+  expect(await toHtml('一\n二')).toBe('<p>一<br>二</p>\n');
+  expect(await toHtml('| 甲 |\n|---|\n| 乙 |')).toContain('<td>乙</td>');
+  expect(await toHtml('[书](https://example.com)')).toContain('rel="noopener noreferrer"');
+  const hostile = '<script>x()</script><img src="a" onerror="x()"><a href="javascript:x()">书</a>';
+  expect(await toHtml(hostile)).not.toContain('x()');
+});
