@@ -1,0 +1,62 @@
+import { mkdirSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import type { ClientSettings } from '../common/records/settings';
+import { LocalStore } from '../core/store/local-store';
+import { type Service, startService } from '../stand-ins/service/service';
+import { type LaunchOptions, launchApp, type RunningApp, removeFolder } from './app';
+
+export const WRITER = { account: 'writer@example.com', password: '山高月小-水落石出' };
+
+/** A writer's computer: the application and the service that it speaks to, in a folder of their own. */
+export interface World {
+  readonly dir: string;
+  readonly service: Service;
+  app: RunningApp;
+  /** Starts the application again over the same user data. */
+  restart(options?: LaunchOptions): Promise<RunningApp>;
+  end(): Promise<void>;
+}
+
+export async function createWorld(settings: Partial<ClientSettings> = {}): Promise<World> {
+  const dir = mkdtempSync(join(tmpdir(), 'vellicor-world-'));
+  const userDataDir = join(dir, 'user-data');
+  mkdirSync(userDataDir);
+  const service = await startService({ dataDir: join(dir, 'service') });
+  service.createAccount(WRITER.account, WRITER.password, '子瞻');
+  const store = await LocalStore.open(userDataDir);
+  store.setSetting('client-settings', { apiBase: service.url, ...settings });
+  store.close();
+  const world: World = {
+    dir,
+    service,
+    app: await launchApp({ userDataDir }),
+    async restart(options = {}) {
+      await world.app.close();
+      world.app = await launchApp({ userDataDir, ...options });
+      return world.app;
+    },
+    async end() {
+      await world.app.kill();
+      await service.close();
+      await removeFolder(dir);
+    },
+  };
+  return world;
+}
+
+export async function signIn(page: Page, { account, password } = WRITER): Promise<void> {
+  await page.getByLabel('账号').fill(account);
+  await page.getByLabel('密码').fill(password);
+  await page.getByRole('button', { name: '登录', exact: true }).click();
+}
+
+/** Keeps a picture of a screen under artifacts/, in the light and the dark theme, for people to look at. */
+export async function picture(page: Page, name: string): Promise<void> {
+  for (const colorScheme of ['light', 'dark'] as const) {
+    await page.emulateMedia({ colorScheme });
+    await page.screenshot({ path: `artifacts/${name}-${colorScheme}.png`, animations: 'disabled' });
+  }
+  await page.emulateMedia({ colorScheme: null });
+}
