@@ -40,7 +40,7 @@ function ErrorPanel({ error, stack }: Caught) {
         <p className={styles.lead}>渲染引擎遇到了未捕获的错误</p>
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a box that scrolls must be reachable by keyboard. */}
         <pre className={styles.trace} tabIndex={0}>
-          {textOf(error)}
+          {errorLine(error)}
           {stack && `\n\n组件栈:\n${stack.trim()}`}
         </pre>
         <div className={styles.actions}>
@@ -57,7 +57,7 @@ function ErrorPanel({ error, stack }: Caught) {
 }
 
 /** The error's kind and message; thrown values may be anything. */
-function textOf(error: unknown): string {
+export function errorLine(error: unknown): string {
   try {
     return (error === null || error === undefined ? '' : String(error)) || '未知渲染错误';
   } catch {

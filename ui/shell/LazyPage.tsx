@@ -2,6 +2,7 @@ import { type ComponentType, useEffect, useState } from 'react';
 import { Button } from './Button';
 import { EmptyState } from './EmptyState';
 import styles from './LazyPage.module.css';
+import { PageBoundary } from './PageBoundary';
 
 /** Loads the module of a page, whose default export takes no inputs. */
 export type PageLoader = () => Promise<{ readonly default: ComponentType }>;
@@ -34,7 +35,13 @@ export function LazyPage({ load }: { load: PageLoader }) {
     };
   }, [load, state]);
 
-  if (Page) return <Page />;
+  if (Page) {
+    return (
+      <PageBoundary>
+        <Page />
+      </PageBoundary>
+    );
+  }
   if (state === 'failed') {
     const retry = <Button onClick={() => setState('loading')}>重试</Button>;
     return <EmptyState kind="failed" title="这一页没能打开" action={retry} />;

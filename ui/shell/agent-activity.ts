@@ -91,7 +91,7 @@ export function foldTaskPush(
   }
   if ('chatId' in push) return before && { ...before, chatId: push.chatId, updatedAt: now };
   if ('done' in push) {
-    const error = push.error ?? before?.error ?? null;
+    const error = push.error || before?.error || null;
     return before && { ...before, done: true, ok: push.ok === true, error, updatedAt: now };
   }
   if (!push.event) return undefined;

@@ -5,6 +5,7 @@ import type { ClientSettings } from '../../common/records/settings';
 import type { AppState } from './app-store';
 import { clearServerRecommended, refreshServerRecommended, waitForServerRecommended } from './model-routes';
 import { invoke } from './request';
+import { writeStored } from './storage';
 import { homeTabs } from './tabs';
 import { HOLDS_ONE_FILE } from './window-kind';
 import { assistantDisplayText } from './wording';
@@ -42,6 +43,9 @@ export interface SessionSlice {
   handleError(error: unknown): void;
   setBindRequest(request: { readonly path: string } | null): void;
 }
+
+/** Written after each change of the settings: the other windows hear of it as a storage event. */
+export const SETTINGS_CHANGED_KEY = 'nimbra.settings.changed';
 
 let session = 0;
 
@@ -161,6 +165,7 @@ export const sessionSlice: StateCreator<AppState, [], [], SessionSlice> = (set, 
 
     async saveSettings(patch) {
       set({ settings: await invoke('settings:set', { patch }) });
+      writeStored(SETTINGS_CHANGED_KEY, String(Date.now()));
     },
 
     showToast: (kind, text) => set({ toast: { kind, text } }),

@@ -1,12 +1,13 @@
 import { useEffect } from 'react';
 import type { Theme } from '../../common/records/settings';
 import { useApp } from './app-store';
+import { SETTINGS_CHANGED_KEY } from './app-store-session';
 import { bridge } from './request';
 
 const shownTheme = (theme: Theme, systemIsDark: boolean) =>
   theme === 'system' ? (systemIsDark ? 'dark' : 'light') : theme;
 
-/** Applies theme and zoom of the client settings to this window. */
+/** Applies theme and zoom of the client settings to this window, also when another window changes them. */
 export function useAppearance() {
   const theme = useApp(({ settings }) => settings?.theme ?? 'system');
   const zoom = useApp(({ settings }) => settings?.uiZoom ?? 1);
@@ -21,6 +22,18 @@ export function useAppearance() {
     system.addEventListener('change', apply);
     return () => system.removeEventListener('change', apply);
   }, [theme]);
+
+  useEffect(() => {
+    const follow = ({ key }: StorageEvent) => {
+      if (key !== SETTINGS_CHANGED_KEY || !useApp.getState().authenticated) return;
+      useApp
+        .getState()
+        .refreshSettings()
+        .catch(() => {});
+    };
+    window.addEventListener('storage', follow);
+    return () => window.removeEventListener('storage', follow);
+  }, []);
 
   useEffect(() => bridge()?.setZoomFactor?.(zoom), [zoom]);
 }

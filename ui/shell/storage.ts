@@ -23,6 +23,7 @@ export function writeStored(key: string, value: string | null): void {
  */
 const DISPOSABLE = [
   'nimbra.sidebar.',
+  'nimbra.settings.changed',
   'nimbra.bookbar.status',
   'nimbra.writeWsId',
   'nimbra.cw.lastChapter.',
