@@ -47,6 +47,8 @@ interface PromptRow extends Row {
 }
 
 const TOKEN_MARK = 'nba_';
+/** stands before a token's id where other callers have the id of their device */
+const TOKEN_DEVICE = 'token:';
 const WAIT_MAX = 30;
 const CONTEXT_LINES = 20;
 
@@ -70,7 +72,7 @@ export class Agents {
     const token =
       this.tokens.find((one) => one.hash === hash) ?? fail(401, 'UNAUTHORIZED', 'AppKey 无效或已撤销');
     this.tokens.put({ ...token, lastUsedAt: this.ctx.iso() });
-    return { accountId: token.accountId, deviceId: `token:${token.id}`, sessionId: '' };
+    return { accountId: token.accountId, deviceId: TOKEN_DEVICE + token.id, sessionId: '' };
   }
 
   routes(api: Api): void {
@@ -123,7 +125,12 @@ export class Agents {
       const task = this.ctx.tasks.release(this.ctx.tasks.held(caller, params.id!));
       return { taskId: task.id, status: task.status };
     });
-    outside.post('/api/agent/v1/files/patch', ({ caller, body }) => this.ctx.proposals.patch(caller, body));
+    outside.post('/api/agent/v1/files/patch', ({ caller, body }) => {
+      const node = this.ctx.catalogue.own(caller.accountId, text(body.nodeId));
+      if (!this.covers(caller, node.workspaceId))
+        fail(403, 'WORKSPACE_NOT_ALLOWED', 'AppKey 不能用于这个空间');
+      return this.ctx.proposals.patch(caller, node, body);
+    });
   }
 
   private manage(api: Api): void {
@@ -233,7 +240,7 @@ export class Agents {
     const max = Math.max(1, count(query.max, 1, 10));
     const until = this.ctx.now() + count(query.wait, 0, WAIT_MAX) * 1000;
     const runnerName = text(headers['x-runner-name']);
-    const outside = caller.deviceId.startsWith('token:');
+    const outside = caller.deviceId.startsWith(TOKEN_DEVICE);
     const revoked = this.runners.find(
       (one) => one.accountId === caller.accountId && one.name === runnerName,
     )?.revoked;
@@ -247,18 +254,39 @@ export class Agents {
       const left = until - this.ctx.now();
       if (signal.aborted) return { tasks: [] };
       if (open.length > 0 || left <= 0) {
-        const holder = { deviceId: caller.deviceId, runnerName: runnerName || 'bridge' };
-        const taken = open.slice(0, max).map((task) => this.ctx.tasks.claim(task, holder));
+        const taken = this.take(open.slice(0, max), {
+          deviceId: caller.deviceId,
+          runnerName: runnerName || 'bridge',
+        });
         return { tasks: await Promise.all(taken.map((task) => this.handOut(task))) };
       }
       await this.ctx.tasks.nextQueued(left, signal);
     }
   }
 
+  /** Claims what it can: a limit that is met on the way does not take back what was claimed before. */
+  private take(open: readonly TaskRow[], holder: NonNullable<TaskRow['holder']>): TaskRow[] {
+    const taken: TaskRow[] = [];
+    for (const task of open) {
+      try {
+        taken.push(this.ctx.tasks.claim(task, holder));
+      } catch (error) {
+        if (taken.length === 0) throw error;
+        break;
+      }
+    }
+    return taken;
+  }
+
+  /** Whether the caller's token, when it has one, covers the workspace. */
+  private covers(caller: Caller, workspaceId: string): boolean {
+    const token = this.tokens.get(caller.deviceId.slice(TOKEN_DEVICE.length));
+    return !token?.workspaceIds.length || token.workspaceIds.includes(workspaceId);
+  }
+
   /** Tasks for the desktop's own assistant go to an outside agent only while that assistant cannot take them. */
   private mayTake(caller: Caller, task: TaskRow): boolean {
-    const token = this.tokens.get(caller.deviceId.slice('token:'.length));
-    if (token?.workspaceIds.length && !token.workspaceIds.includes(task.workspaceId)) return false;
+    if (!this.covers(caller, task.workspaceId)) return false;
     if (task.executor === 'client') return true;
     const workspace = this.ctx.workspaces.table.get(task.workspaceId)!;
     const host = workspace.host && this.ctx.accounts.devices.get(workspace.host.deviceId);

@@ -1,3 +1,4 @@
+import { appendFileSync, writeFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { sha256Of } from './relay';
 import { Bench, type TestDevice } from './testing';
@@ -129,11 +130,21 @@ test('the consistency check names what either side lacks', async () => {
 test('everything is there after a restart, also when the last write was cut off', async () => {
   const [{ nodeId }] = await report(file('第1章.md', '一'));
   await bench.stop();
-  const { appendFileSync } = await import('node:fs');
   appendFileSync(`${bench.dataDir}/service.log`, '[["nodes","x",{"id":"x"');
   await bench.start();
   expect((await desk.call('GET', `/api/v1/sync/nodes/${nodeId}`)).data.path).toBe('第1章.md');
   await bench.stop();
   await bench.start();
   expect(await names()).toEqual(['第1章.md']);
+});
+
+test('a second service leaves the folder of a running one alone', async () => {
+  const lock = `${bench.dataDir}/service.lock`;
+  const other = String(process.ppid);
+  await bench.stop();
+  writeFileSync(lock, other);
+  await expect(bench.start()).rejects.toMatchObject({ code: 'FOLDER_IN_USE' });
+  // Left by a process that is gone
+  writeFileSync(lock, '999999999');
+  await bench.start();
 });

@@ -9,6 +9,7 @@ import {
   writeSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { lockFolder } from './folder-lock';
 
 export interface Row {
   readonly id: string;
@@ -71,11 +72,13 @@ const FILE = 'service.log';
 export class Database {
   private readonly tables = new Map<string, Table<Row>>();
   private readonly file: string;
+  private readonly unlock: () => void;
   private fd: number;
   private pending: Change[] = [];
 
   constructor(readonly dir: string) {
     mkdirSync(dir, { recursive: true, mode: 0o700 });
+    this.unlock = lockFolder(dir);
     this.file = join(dir, FILE);
     if (existsSync(this.file)) this.replay(readFileSync(this.file, 'utf8'));
     this.fd = this.compact();
@@ -100,6 +103,7 @@ export class Database {
     fsyncSync(this.fd);
     closeSync(this.fd);
     this.fd = -1;
+    this.unlock();
   }
 
   private record(change: Change): void {

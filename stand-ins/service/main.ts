@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { codeOf } from '../../common/errors';
+import { CodedError, codeOf } from '../../common/errors';
 import { type Service, startService } from './service';
 
 const DEFAULT_PORT = 18640;
@@ -55,6 +55,7 @@ async function main(): Promise<void> {
 
 main().catch((error) => {
   if (codeOf(error) === 'EADDRINUSE') console.error('[service] 端口已被占用：本机服务可能已在运行');
+  else if (error instanceof CodedError) console.error(`[service] ${error.message}`);
   else console.error('[service]', error);
   process.exitCode = 1;
 });

@@ -4,6 +4,7 @@ import type { Proposal, ProposalDecided, ProposalDiff } from '../../common/recor
 import { applyEdits, type LineEdit } from '../../common/text';
 import type { Caller } from './accounts';
 import type { Api } from './api';
+import type { Node } from './catalogue';
 import type { Context } from './context';
 import type { Row, Table } from './database';
 import { fail, invalid, notFound } from './refusals';
@@ -49,8 +50,7 @@ export class Proposals {
   }
 
   /** A change by an agent: proposed to the host of the file, or written into a cloud workspace at once. */
-  async patch(caller: Caller, body: Fields) {
-    const node = this.ctx.catalogue.own(caller.accountId, text(body.nodeId));
+  async patch(caller: Caller, node: Node, body: Fields) {
     if (node.type !== 'file') invalid('这是文件夹');
     if (JSON.stringify(body).length > PATCH_MAX) fail(413, 'PATCH_TOO_LARGE', '一次修改最多 1 MB');
     if (body.baseRevisionId && body.baseRevisionId !== node.revisionId) {

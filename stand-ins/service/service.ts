@@ -74,7 +74,12 @@ export async function startService(options: ServiceOptions): Promise<Service> {
     if (family && typeof family === 'object' && 'routes' in family) family.routes(api);
   }
 
-  await app.listen({ host: '127.0.0.1', port: options.port ?? 0 });
+  try {
+    await app.listen({ host: '127.0.0.1', port: options.port ?? 0 });
+  } catch (error) {
+    ctx.db.close();
+    throw error;
+  }
   const { port } = app.server.address() as AddressInfo;
   const scans = setInterval(() => ctx.books.runDueScans(), SCAN_CHECK_MS);
   scans.unref();

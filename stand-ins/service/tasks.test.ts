@@ -165,6 +165,14 @@ test('an agent outside the application works only while the desktop cannot, and 
   const [task] = await next();
   expect(task!.prompt.rendered).toContain('改紧凑些');
 
+  const elsewhere = (await phone.call('POST', '/api/v1/workspaces', { name: '别的书' })).data.id;
+  const narrow = (
+    await phone.call('POST', '/api/v1/agent-tokens', { name: '只管一本', workspaceIds: [elsewhere] })
+  ).data;
+  const foreign = { Authorization: `Bearer ${narrow.token}` };
+  const refused = { nodeId: task!.file.nodeId, content: '改' };
+  expect((await phone.call('POST', '/api/agent/v1/files/patch', refused, foreign)).status).toBe(403);
+
   const patch = { nodeId: task!.file.nodeId, taskId: task!.id, content: '壹' };
   const proposal = (await phone.call('POST', '/api/agent/v1/files/patch', patch, headers)).data;
   expect(proposal).toMatchObject({ awaitingApproval: true, revisionId: '' });
