@@ -1,7 +1,6 @@
 // Stands where services of the core are still being built.
 import type { HostInfo, TrustRequest } from '../../common/records/host';
 import type { IndexReporter } from '../sync/reporter';
-import type { PushFn } from './context';
 
 void ({} as HostInfo);
 
@@ -15,6 +14,7 @@ export interface HostedWorkspace {
 
 export interface ChapterReviewWrite {
   readonly path: string;
+  readonly marked: Uint8Array;
 }
 
 interface HostDeps {
@@ -49,25 +49,6 @@ export class HostService {
   ): Promise<readonly ChapterReviewWrite[]> {
     return [];
   }
-}
-
-export class LocalAgent {
-  constructor(
-    readonly deps: {
-      hosted(id: string): unknown;
-      dataDir(id: string): string;
-      commonWorkspaceDir(): string;
-      afterRun(workspaceId: string, changed: readonly string[]): Promise<unknown>;
-      rewindBase(): string;
-      broadcast: PushFn;
-      log(message: string): void;
-      [key: string]: unknown;
-    },
-  ) {}
-  start(): void {}
-  stop(): void {}
-  async poll(): Promise<void> {}
-  async reportCapability(): Promise<void> {}
 }
 
 export async function writeAgentTemplates(_context: unknown): Promise<void> {}
