@@ -1,8 +1,20 @@
-import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { createPortal } from 'react-dom';
 import { keepTabInside, useFocusReturn } from './focus';
 import styles from './Layer.module.css';
-import { closeLayer, isTopLayer, type LayerKind, type OpenLayer, openLayer } from './layers';
+import { closeLayer, isTopLayer, type LayerKind, nextLayer, type OpenLayer, openLayer } from './layers';
+
+/** The layer that a component lies in. */
+const AroundContext = createContext<OpenLayer | null>(null);
 
 interface LayerProps {
   kind: LayerKind;
@@ -35,7 +47,8 @@ export function Layer({
   onBackdrop,
   children,
 }: LayerProps) {
-  const [layer, setLayer] = useState<OpenLayer | null>(null);
+  const around = useContext(AroundContext);
+  const [layer] = useState(() => nextLayer(kind, around));
   const panel = useRef<HTMLDivElement>(null);
   const answerEscape = useRef(onEscape);
   useLayoutEffect(() => {
@@ -44,15 +57,14 @@ export function Layer({
 
   useFocusReturn(panel);
   useLayoutEffect(() => {
-    const opened = openLayer(kind);
-    setLayer(opened);
-    return () => closeLayer(opened);
-  }, [kind]);
+    openLayer(layer);
+    return () => closeLayer(layer);
+  }, [layer]);
   useLayoutEffect(() => {
-    if (autoFocus && !panel.current?.contains(document.activeElement)) {
+    if (autoFocus && isTopLayer(layer) && !panel.current?.contains(document.activeElement)) {
       panel.current?.focus({ preventScroll: true });
     }
-  }, [autoFocus]);
+  }, [autoFocus, layer]);
 
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
@@ -69,7 +81,7 @@ export function Layer({
   return createPortal(
     <div
       className={`${styles.backdrop} ${styles[kind]}`}
-      style={{ zIndex: layer?.z }}
+      style={{ zIndex: layer.z }}
       onMouseDown={(event) => {
         if (event.target !== event.currentTarget) return;
         // The press would take the focus out of the panel.
@@ -91,7 +103,7 @@ export function Layer({
           if (isTopLayer(layer)) keepTabInside(event, panel.current);
         }}
       >
-        {children}
+        <AroundContext value={layer}>{children}</AroundContext>
       </div>
     </div>,
     document.body,

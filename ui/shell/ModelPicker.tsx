@@ -68,8 +68,8 @@ export function ModelPicker({
   useEffect(() => {
     if (signal.current === openSignal) return;
     signal.current = openSignal;
-    if (openSignal) setOpen(true);
-  }, [openSignal]);
+    if (openSignal && !disabled) setOpen(true);
+  }, [openSignal, disabled]);
 
   const current = models.find(({ ref }) => modelKey(ref) === value) ?? models[0];
   if (!current) {

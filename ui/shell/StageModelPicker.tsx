@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useReducer, useSyncExternalStore } from 'react';
+import { useOneClick } from '../oneclick/one-click-store';
 import { useApp } from './app-store';
 import { useBookProfile } from './book-state';
 import { assistantCachePrice, assistantPrice, modelKey, useChatModels } from './chat-models';
@@ -25,8 +26,14 @@ interface StageModelPickerProps {
   disabled?: boolean;
   /** A last line under the picker. */
   note?: ReactNode;
-  /** Opens the settings when absent. */
+  /** Leads to the settings when absent. */
   onAdd?: () => void;
+}
+
+function openSettings() {
+  // The drawer of the one-click engine would cover the page.
+  useOneClick.getState().close();
+  useApp.getState().setRoute('settings');
 }
 
 /** Which assistant does one stage of a book's work. The choice is the book's own and stays on this computer. */
@@ -37,7 +44,7 @@ export function StageModelPicker({
   prominent,
   disabled,
   note,
-  onAdd = () => useApp.getState().setRoute('settings'),
+  onAdd = openSettings,
 }: StageModelPickerProps) {
   const stageName = routeStageLabel(stage);
   const [{ modelRoutes }, saveProfile] = useBookProfile(workspaceId);

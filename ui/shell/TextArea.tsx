@@ -12,14 +12,14 @@ interface TextAreaProps extends Omit<ComponentProps<'textarea'>, 'onChange' | 'v
   onChange: (value: string) => void;
 }
 
-/** Several lines of text. It grows with what is written, from `rows` lines on. */
+/** Several lines of text. It grows with what is written, from so many `rows` on. */
 export function TextArea({ label, hint, error, onChange, rows = 3, className, ...rest }: TextAreaProps) {
   const id = useId();
   return (
     <Field id={id} label={label} hint={hint} error={error} className={className}>
       <textarea
         id={id}
-        rows={rows}
+        style={{ minHeight: `calc(${rows}lh + 16px)` }}
         className={styles.area}
         aria-invalid={error ? true : undefined}
         aria-describedby={error || hint ? `${id}-note` : undefined}

@@ -6,6 +6,7 @@ export type LayerKind = 'dialog' | 'drawer' | 'prompt';
 
 export interface OpenLayer {
   readonly kind: LayerKind;
+  /** Stacking order. */
   readonly z: number;
 }
 
@@ -14,9 +15,10 @@ export const BASE_Z = 1000;
 const DIALOG_Z = 999;
 const PROMPT_Z = 1200;
 
+/** The open layers, the top one last. */
 export const layers: OpenLayer[] = [];
 
-const baseOf = (kind: LayerKind) => {
+function baseOf(kind: LayerKind): number {
   switch (kind) {
     case 'dialog':
       return DIALOG_Z;
@@ -25,12 +27,17 @@ const baseOf = (kind: LayerKind) => {
     case 'drawer':
       return BASE_Z + 2 * layers.filter((layer) => layer.kind === 'drawer').length;
   }
-};
+}
 
-export function openLayer(kind: LayerKind): OpenLayer {
-  const layer = { kind, z: Math.max(baseOf(kind), ...layers.map(({ z }) => z)) };
+/** A layer above all open ones and above the one around it, which may be opening just now. */
+export function nextLayer(kind: LayerKind, around: OpenLayer | null = null): OpenLayer {
+  const step = kind === 'drawer' ? 2 : 1;
+  return { kind, z: Math.max(baseOf(kind), (layers.at(-1)?.z ?? 0) + 1, (around?.z ?? 0) + step) };
+}
+
+export function openLayer(layer: OpenLayer): void {
   layers.push(layer);
-  return layer;
+  layers.sort((a, b) => a.z - b.z);
 }
 
 export function closeLayer(layer: OpenLayer): void {
@@ -38,4 +45,4 @@ export function closeLayer(layer: OpenLayer): void {
   if (at >= 0) layers.splice(at, 1);
 }
 
-export const isTopLayer = (layer: OpenLayer | null): boolean => layer !== null && layers.at(-1) === layer;
+export const isTopLayer = (layer: OpenLayer): boolean => layers.at(-1) === layer;

@@ -121,26 +121,33 @@ export function acceptServerRecommended(
   for (const listener of [...recommendedListeners]) listener();
 }
 
-async function fetchRecommended(asked: number): Promise<void> {
+async function readRecommended() {
   const background = { background: true };
-  const answers = await Promise.all([
-    // A blank name matches no model, and the answer still carries the recommendations.
-    invoke('agent:preset-query', { model: ' ' }, background),
-    invoke('local-agent:providers', undefined, background),
-  ]).catch(() => null);
-  // Without an answer the last recommendations stay: they only spare the author a choice.
-  if (!answers || asked !== generation) return;
-  const [preset, view] = answers;
-  const managed = view.providers
-    .filter((provider) => provider.managed === 'nimbra' && provider.enabled && provider.hasKey)
-    .flatMap(({ id, models }) => models.map((model) => ({ providerId: id, modelId: model.id })));
-  acceptServerRecommended(preset.stageRecommended, managed);
+  try {
+    const [preset, view] = await Promise.all([
+      // A blank name matches no model, and the answer still carries the recommendations.
+      invoke('agent:preset-query', { model: ' ' }, background),
+      invoke('local-agent:providers', undefined, background),
+    ]);
+    const managed = view.providers
+      .filter((provider) => provider.managed === 'nimbra' && provider.enabled && provider.hasKey)
+      .flatMap(({ id, models }) => models.map((model) => ({ providerId: id, modelId: model.id })));
+    return { byStage: preset.stageRecommended, managed };
+  } catch {
+    // The last recommendations stay: they only spare the author a choice.
+    return null;
+  }
+}
+
+async function takeRecommended(asked: number): Promise<void> {
+  const read = await readRecommended();
+  if (read && asked === generation) acceptServerRecommended(read.byStage, read.managed);
 }
 
 /** Never fails. Only the newest refresh counts. */
 export function refreshServerRecommended(): Promise<void> {
   generation += 1;
-  const refresh = fetchRecommended(generation).finally(() => {
+  const refresh = takeRecommended(generation).finally(() => {
     if (inFlight === refresh) inFlight = null;
   });
   inFlight = refresh;
