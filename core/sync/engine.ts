@@ -284,8 +284,7 @@ export class WorkspaceEngine {
   async queueDeletes(deletions: readonly WatchEvent[], at: number): Promise<void> {
     const gone: string[] = [];
     for (const { relPath } of deletions) {
-      // A file that is being reported right now will be in the catalogue in a moment.
-      const reported = this.store.getIndex(this.workspaceId, relPath) || this.currentFile === relPath;
+      const reported = this.store.getIndex(this.workspaceId, relPath) || this.isBeingReported(relPath);
       if (reported && !(await this.isHosted(relPath))) gone.push(relPath);
     }
     if (gone.length === 0) return;
@@ -303,6 +302,11 @@ export class WorkspaceEngine {
       'blocked',
       `检测到 ${gone.length} 个删除（阈值 ${threshold}）。为防止误删整个文件夹，已暂停上报，请在「目录中心」确认。`,
     );
+  }
+
+  /** It will be in the catalogue in a moment, whatever the baseline says now. */
+  private isBeingReported(path: string): boolean {
+    return this.currentFile === path || this.currentFile?.startsWith(`${path}/`) === true;
   }
 
   /** Queues the held deletions of what is still missing; returns how many that were. */
@@ -436,13 +440,25 @@ export class WorkspaceEngine {
       throw new Error(`本地文件已不存在：${path}`);
     }
     const stats = await stat(file);
-    if (stats.isDirectory()) return this.indexer.mkdir(path);
+    if (stats.isDirectory()) {
+      await this.reportParent(path);
+      return this.indexer.mkdir(path);
+    }
     if (row?.node_id && row.size === stats.size && row.sha256 === (await sha256File(file))) {
       const mtime_ms = Math.floor(stats.mtimeMs);
       if (row.mtime_ms !== mtime_ms) this.store.upsertIndex({ ...row, mtime_ms });
       return;
     }
+    await this.reportParent(path);
     await this.indexer.upsert(path);
+  }
+
+  /** A file brings its folders into the catalogue; without a baseline row nobody would report that they are gone. */
+  private async reportParent(path: string): Promise<void> {
+    const parent = path.slice(0, Math.max(0, path.lastIndexOf('/')));
+    if (parent === '' || this.store.getIndex(this.workspaceId, parent)) return;
+    await this.reportParent(parent);
+    await this.indexer.mkdir(parent);
   }
 
   async handleOpError(op: Pick<PendingOp, 'id' | 'path' | 'attempts'>, error: unknown): Promise<void> {

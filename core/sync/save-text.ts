@@ -23,7 +23,7 @@ export async function saveText(
   text: string,
   { createOnly = false, baseSha, encoding }: WriteOptions,
 ): Promise<string> {
-  const current = await readCurrent(file);
+  const current = await readExisting(file);
   if (current && createOnly) throw new HostError('FILE_EXISTS', `已存在同名文件：${path}`);
   if (current && baseSha && sha256(current) !== baseSha) {
     throw new HostError(
@@ -41,7 +41,7 @@ export async function saveText(
 }
 
 /** Null only when there is no file; one that cannot be read must not be written over. */
-async function readCurrent(file: string): Promise<Buffer | null> {
+export async function readExisting(file: string): Promise<Buffer | null> {
   try {
     return await readFile(file);
   } catch (error) {

@@ -1,4 +1,6 @@
-import { relative, sep } from 'node:path';
+import type { Stats } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
 import { type FSWatcher, watch } from 'chokidar';
 import { messageOf } from '../../common/errors';
 
@@ -26,13 +28,23 @@ const KINDS: readonly WatchEventKind[] = ['add', 'change', 'unlink', 'addDir', '
 /** Begins the path of an event that reports a failure of the watch itself. */
 export const WATCHER_ERROR = '!watcher-error:';
 
+interface Unsettled {
+  readonly event: WatchEvent;
+  size: number;
+  since: number;
+}
+
 /** Watches a folder and everything below it, and hands over what changed in batches, one event per path. */
 export class WorkspaceWatcher {
   /** Settled once every change from then on is noticed, or the watch is over. */
   ready: Promise<void> = Promise.resolve();
   private watch: FSWatcher | null = null;
-  private timer: NodeJS.Timeout | null = null;
+  private endWait: () => void = () => {};
   private readonly pending = new Map<string, WatchEvent>();
+  private batchTimer: NodeJS.Timeout | null = null;
+  /** Files that may still be written to. The watch library's own wait would swallow the deletion of such a file. */
+  private readonly unsettled = new Map<string, Unsettled>();
+  private settleTimer: NodeJS.Timeout | null = null;
 
   constructor(private readonly options: WatcherOptions) {}
 
@@ -42,41 +54,32 @@ export class WorkspaceWatcher {
 
   start(): void {
     if (this.watch) return;
-    const { localRoot, isExcluded, stabilityThreshold = 800 } = this.options;
-    const watcher = watch(localRoot, {
+    const watcher = watch(this.options.localRoot, {
       persistent: true,
       ignoreInitial: true,
       atomic: false,
-      awaitWriteFinish: { stabilityThreshold, pollInterval: Math.min(POLL_MS, stabilityThreshold) },
-      ignored: (path, stats) => {
-        const relPath = this.rel(path);
-        if (relPath === '' || relPath === '.') return false;
-        const isDir = stats
-          ? stats.isDirectory()
-          : !relPath.slice(relPath.lastIndexOf('/') + 1).includes('.');
-        return isExcluded(relPath, isDir);
-      },
+      ignored: (path, stats) => this.isIgnored(this.rel(path), stats),
     });
     this.watch = watcher;
     this.ready = new Promise((resolve) => {
       watcher.once('ready', resolve);
-      this.release = resolve;
+      this.endWait = resolve;
     });
-    for (const kind of KINDS)
-      watcher.on(kind, (path: string) => this.collect({ kind, relPath: this.rel(path) }));
+    for (const kind of KINDS) watcher.on(kind, (path) => this.notice({ kind, relPath: this.rel(path) }));
     watcher.on('error', (error) => {
       this.options.onEvents([{ kind: 'change', relPath: WATCHER_ERROR + messageOf(error) }]);
     });
   }
 
-  private release: () => void = () => {};
-
   /** What was collected is handed over first, so that a pause loses no change. */
   async stop(): Promise<void> {
     this.deliver();
+    this.unsettled.clear();
+    if (this.settleTimer) clearTimeout(this.settleTimer);
+    this.settleTimer = null;
     const { watch } = this;
     this.watch = null;
-    this.release();
+    this.endWait();
     await watch?.close();
   }
 
@@ -84,15 +87,54 @@ export class WorkspaceWatcher {
     return relative(this.options.localRoot, path).split(sep).join('/');
   }
 
+  private isIgnored(relPath: string, stats?: Stats): boolean {
+    if (relPath === '' || relPath === '.') return false;
+    const name = relPath.slice(relPath.lastIndexOf('/') + 1);
+    return this.options.isExcluded(relPath, stats ? stats.isDirectory() : !name.includes('.'));
+  }
+
+  private notice(event: WatchEvent): void {
+    const { kind, relPath } = event;
+    if (relPath === '') return;
+    if (kind === 'add' || kind === 'change') {
+      const known = this.unsettled.get(relPath);
+      if (known) known.since = performance.now();
+      else this.unsettled.set(relPath, { event, size: -1, since: performance.now() });
+      this.settleTimer ??= setTimeout(() => void this.settle(), POLL_MS);
+      return;
+    }
+    this.unsettled.delete(relPath);
+    this.collect(event);
+  }
+
+  /** Passes on the files whose size has stayed the same for long enough. */
+  private async settle(): Promise<void> {
+    const { localRoot, stabilityThreshold = 800 } = this.options;
+    for (const [relPath, file] of [...this.unsettled]) {
+      const size = await stat(join(localRoot, relPath)).then(
+        (stats) => stats.size,
+        () => null,
+      );
+      if (this.unsettled.get(relPath) !== file) continue;
+      const now = performance.now();
+      if (size !== null && size !== file.size)
+        Object.assign(file, { size, since: file.size < 0 ? file.since : now });
+      if (size !== null && now - file.since < stabilityThreshold) continue;
+      this.unsettled.delete(relPath);
+      if (size !== null) this.collect(file.event);
+    }
+    if (!this.watch) return;
+    this.settleTimer = this.unsettled.size > 0 ? setTimeout(() => void this.settle(), POLL_MS) : null;
+  }
+
   private collect(event: WatchEvent): void {
-    if (event.relPath === '') return;
     this.pending.set(event.relPath, event);
-    this.timer ??= setTimeout(() => this.deliver(), this.options.debounceMs ?? 500);
+    this.batchTimer ??= setTimeout(() => this.deliver(), this.options.debounceMs ?? 500);
   }
 
   private deliver(): void {
-    if (this.timer) clearTimeout(this.timer);
-    this.timer = null;
+    if (this.batchTimer) clearTimeout(this.batchTimer);
+    this.batchTimer = null;
     const events = [...this.pending.values()];
     this.pending.clear();
     if (events.length > 0) this.options.onEvents(events);
