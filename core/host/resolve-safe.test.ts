@@ -26,7 +26,7 @@ test.each([
   ['卷一/.nimbra/x', '卷一/.nimbra/x'],
   ['.nimbra-notes/x', '.nimbra-notes/x'],
 ])('%s lies in the folder', async (path, rel) => {
-  expect(await resolveSafe({ root }, path)).toEqual({ rel, abs: join(root, rel) });
+  expect(await resolveSafe({ root }, path)).toMatchObject({ rel, abs: join(root, rel) });
 });
 
 test.each([

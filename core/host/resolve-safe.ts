@@ -1,7 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { HostError } from '../../common/errors';
-import { isInsideFolder, normalizePath } from '../../common/paths';
+import { isInsideFolder, normalizePath, toNfc } from '../../common/paths';
+import type { HostedWorkspace } from './host-service';
 
 /** Keys and scheduled scripts of this computer lie there; a book has no business in it. */
 const OWN_FOLDER = '.nimbra';
@@ -11,6 +12,8 @@ export interface SafePath {
   readonly rel: string;
   /** Where it lies on this computer. */
   readonly abs: string;
+  /** The workspace path that it comes to once links and other spellings of the disk are followed. */
+  readonly real: string;
 }
 
 const refuse = (message: string) => new HostError('PATH_OUTSIDE_ROOT', message);
@@ -29,7 +32,7 @@ export async function resolveSafe(
   const segments = rel.split('/');
   const device = process.platform === 'win32' && segments.find(isDeviceName);
   if (device) throw refuse(`非法路径：名称是系统保留名：${device}`);
-  refuseOwnFolder(segments[0]!);
+  refuseOwnFolder(rel);
 
   const root = resolve(ws.root);
   const abs = join(root, ...segments);
@@ -39,21 +42,47 @@ export async function resolveSafe(
     const [realProbe, realRoot] = await Promise.all([real(probe), real(root)]);
     if (realProbe !== null && realRoot !== null) {
       if (!isInsideFolder(realRoot, realProbe, sep)) throw refuse('路径经符号链接越出了绑定的文件夹');
+      const real = toNfc(join(relative(realRoot, realProbe), relative(probe, abs))).replaceAll(sep, '/');
       // A link or a short name of the system leads there as well.
-      refuseOwnFolder(relative(realRoot, realProbe).split(sep)[0]!);
-      return { rel, abs };
+      refuseOwnFolder(real);
+      return { rel, abs, real };
     }
-    if (dirname(probe) === probe) return { rel, abs };
+    if (dirname(probe) === probe) return { rel, abs, real: rel };
   }
+}
+
+/**
+ * The same for another device, which gets nothing of what the workspace excludes: neither by its name, nor over a
+ * folder above it, nor over a link to it.
+ */
+export async function resolveShared(
+  ws: Pick<HostedWorkspace, 'root' | 'isExcluded'>,
+  path: string,
+): Promise<SafePath> {
+  const refuseExcluded = (rel: string) => {
+    const folders = rel.split('/').map((_, at, segments) => segments.slice(0, at + 1).join('/'));
+    if (ws.isExcluded(rel, false) || folders.some((folder) => ws.isExcluded(folder, true))) {
+      throw refuse('该路径被同步规则排除，其他设备不能访问');
+    }
+  };
+  const check = normalizePath(path);
+  if (check.ok) refuseExcluded(check.value);
+  const safe = await resolveSafe(ws, path);
+  refuseExcluded(safe.real);
+  return safe;
 }
 
 const real = (path: string): Promise<string | null> => realpath(path).catch(() => null);
 
-function refuseOwnFolder(firstSegment: string): void {
-  // Windows drops dots and blanks at the end of a name.
-  if (firstSegment.toLowerCase().replace(/[. ]+$/, '') === OWN_FOLDER) {
-    throw refuse(`非法路径：${OWN_FOLDER} 由应用自己管理`);
-  }
+/** Whether a workspace path leads into the application's own folder; Windows drops dots and blanks at a name's end. */
+export const isOwnFolder = (rel: string): boolean =>
+  rel
+    .split('/')[0]!
+    .toLowerCase()
+    .replace(/[. ]+$/, '') === OWN_FOLDER;
+
+function refuseOwnFolder(rel: string): void {
+  if (isOwnFolder(rel)) throw refuse(`非法路径：${OWN_FOLDER} 由应用自己管理`);
 }
 
 /** Names that Windows takes for a device, whatever follows the first dot. */

@@ -16,6 +16,12 @@ export interface AtomicWriteResult {
   readonly tmpName: string;
 }
 
+interface WriteOptions {
+  readonly createOnly?: boolean;
+  /** The last word before the old file goes; when it fails, the old file stays. */
+  readonly beforeReplace?: () => Promise<void>;
+}
+
 const randomHex = () => randomBytes(4).toString('hex');
 
 /** The absolute path of a fresh temporary file beside a target. */
@@ -46,7 +52,7 @@ export async function sameFile(a: string, b: string): Promise<boolean> {
 export async function atomicWrite(
   target: string,
   bytes: Uint8Array,
-  options: { readonly createOnly?: boolean } = {},
+  options: WriteOptions = {},
 ): Promise<AtomicWriteResult> {
   const folder = dirname(target);
   await mkdir(folder, { recursive: true }).catch(failWith('写临时文件失败：'));
@@ -57,7 +63,7 @@ export async function atomicWrite(
   const tmp = tempNameFor(target);
   await writeNew(tmp, bytes);
   try {
-    await replace(tmp, target);
+    await replace(tmp, target, options.beforeReplace);
   } catch (error) {
     await remove(tmp);
     throw error;
@@ -95,8 +101,9 @@ async function writeAndClose(file: FileHandle, bytes: Uint8Array): Promise<void>
   }
 }
 
-async function replace(tmp: string, target: string): Promise<void> {
+async function replace(tmp: string, target: string, beforeReplace?: () => Promise<void>): Promise<void> {
   for (let attempt = 0; ; attempt++) {
+    await beforeReplace?.();
     try {
       return await rename(tmp, target);
     } catch (error) {

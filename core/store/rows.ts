@@ -63,10 +63,10 @@ export interface DeviceIdentity {
   readonly createdAt: number;
 }
 
-/** One relayed write that this host applied, kept so that a repeated request gets the same answer. */
+/** One relayed change that this host made, kept so that a repeated request gets the same answer. */
 export interface HostOpRow {
   request_id: string;
-  kind: 'save' | 'apply';
+  kind: 'save' | 'apply' | 'folder' | 'settings';
   state: 'applied';
   applied_sha256: string | null;
   result_json: string | null;

@@ -1,0 +1,150 @@
+import { rm } from 'node:fs/promises';
+import {
+  auditReviewPath,
+  type ChapterReviewSnapshot,
+  chapterAuditPath,
+  chapterReviewChanges,
+  chapterSummaryPath,
+  settlementReviewPath,
+  settlePendingPath,
+} from '../../common/chapter-review';
+import { isInManuscript, pickManuscriptDir, scanChapterCands } from '../../common/chapters';
+import type { TreeNode } from '../../common/records/node';
+import { atomicWrite } from '../store/atomic-write';
+import type { LocalStore } from '../store/local-store';
+import { decodeText, encodeText, mergeIntoOriginal } from '../store/text-file';
+import { readExisting } from '../sync/save-text';
+import type { HostedWorkspace } from './host-service';
+import { resolveSafe } from './resolve-safe';
+
+/** What tells a book's chapters from its other files. */
+export interface ManuscriptContext {
+  readonly tree: readonly TreeNode[];
+  /** Missing: the folder with most of the chapters. Empty: the whole book. */
+  readonly manuscriptDir?: string;
+}
+
+export interface ReviewDeps {
+  readonly store: Pick<LocalStore, 'enqueue'>;
+  manuscriptContext(workspaceId: string): Promise<ManuscriptContext>;
+  onChapterChanged?(workspaceId: string, chapter: number, path: string): void;
+}
+
+/** A mark that was written into a side file. */
+export interface ChapterReviewWrite {
+  readonly path: string;
+  readonly abs: string;
+  /** Null when the mark created the file. */
+  readonly previous: Buffer | null;
+  readonly marked: Buffer;
+}
+
+export interface ChapterReview {
+  readonly chapter: number;
+  /** The side files as they were before the marks. */
+  readonly snapshot: ChapterReviewSnapshot;
+  readonly changed: readonly ChapterReviewWrite[];
+}
+
+const SIDE_FILES: Readonly<Record<keyof ChapterReviewSnapshot, (chapter: number) => string>> = {
+  audit: chapterAuditPath,
+  auditReview: auditReviewPath,
+  summary: chapterSummaryPath,
+  pending: settlePendingPath,
+  settlementReview: settlementReviewPath,
+};
+
+/**
+ * Marks what was derived from a chapter's text as outdated, before that text is replaced. Null for a file that is no
+ * chapter of the manuscript.
+ */
+export async function prepareChapterReview(
+  deps: ReviewDeps,
+  ws: HostedWorkspace,
+  path: string,
+): Promise<ChapterReview | null> {
+  const name = path.slice(path.lastIndexOf('/') + 1);
+  const [own] = scanChapterCands([{ id: '', type: 'file', path, name }]);
+  if (!own) return null;
+  const { tree, manuscriptDir } = await deps.manuscriptContext(ws.workspaceId);
+  const known = scanChapterCands(tree);
+  const cands = known.some((cand) => cand.path === path) ? known : [...known, own];
+  if (!isInManuscript(path, manuscriptDir ?? pickManuscriptDir(cands))) return null;
+
+  const chapter = own.ch;
+  const files = await Promise.all(
+    Object.entries(SIDE_FILES).map(async ([name, pathOf]) => {
+      const { abs } = await resolveSafe(ws, pathOf(chapter));
+      const bytes = await readExisting(abs);
+      return { name, path: pathOf(chapter), abs, bytes, decoded: bytes && decodeText(bytes) };
+    }),
+  );
+  const texts = files.map(({ name, decoded }) => [name, decoded?.text ?? null]);
+  const snapshot: ChapterReviewSnapshot = Object.fromEntries(texts);
+
+  const changed: ChapterReviewWrite[] = [];
+  try {
+    for (const change of chapterReviewChanges(chapter, snapshot)) {
+      const { abs, bytes, decoded } = files.find((file) => file.path === change.path)!;
+      const marked = decoded
+        ? encodeText(
+            mergeIntoOriginal(decoded.text, change.marked, decoded.lineEnding),
+            decoded.encoding,
+            decoded.hasBom,
+          )
+        : Buffer.from(change.marked, 'utf8');
+      await atomicWrite(abs, marked);
+      changed.push({ path: change.path, abs, previous: bytes, marked });
+    }
+  } catch (error) {
+    await restoreChapterReview(changed);
+    throw error;
+  }
+  return { chapter, snapshot, changed };
+}
+
+/** Takes marks back whose chapter was not replaced after all; a file that somebody changed since stays. */
+export async function restoreChapterReview(changes: readonly ChapterReviewWrite[]): Promise<void> {
+  for (const { abs, previous, marked } of changes.toReversed()) {
+    try {
+      const current = await readExisting(abs);
+      if (!current?.equals(marked)) continue;
+      if (previous) await atomicWrite(abs, previous);
+      else await rm(abs, { force: true });
+    } catch {
+      // A mark too many asks for one more look at the chapter; the failure that led here says what went wrong.
+    }
+  }
+}
+
+/** Tells the catalogue of the marks; what it does not hear now, the sync engine reports later. */
+export async function reportChapterReview(
+  deps: ReviewDeps,
+  ws: HostedWorkspace,
+  changes: readonly ChapterReviewWrite[],
+): Promise<void> {
+  for (const { path } of changes) {
+    try {
+      await ws.indexer.upsert(path);
+    } catch {
+      deps.store.enqueue({ workspace_id: ws.workspaceId, op: 'upload', path, enqueued_at: Date.now() });
+    }
+  }
+}
+
+/** Marks the chapters among files that an assistant on this computer has already written. */
+export async function markChangedChapters(
+  deps: ReviewDeps,
+  ws: HostedWorkspace,
+  paths: readonly string[],
+): Promise<ChapterReviewWrite[]> {
+  const writes: ChapterReviewWrite[] = [];
+  for (const path of new Set(paths)) {
+    const review = await prepareChapterReview(deps, ws, path);
+    if (!review) continue;
+    await reportChapterReview(deps, ws, review.changed);
+    writes.push(...review.changed);
+    deps.onChapterChanged?.(ws.workspaceId, review.chapter, path);
+  }
+  return writes;
+}

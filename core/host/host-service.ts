@@ -1,0 +1,216 @@
+import { HostError, messageOf } from '../../common/errors';
+import type { HostActivity, TrustRequest } from '../../common/records/host';
+import type { ProposalDiff } from '../../common/records/proposal';
+import type { LocalStore } from '../store/local-store';
+import type { LocalOpsTarget } from '../sync/local-ops';
+import type { IndexReporter } from '../sync/reporter';
+import { applyOnce } from './apply-once';
+import { type ChapterReviewWrite, markChangedChapters, type ReviewDeps } from './chapter-review';
+import { localProposalDiff, PROPOSAL_VERBS, sweepProposals } from './proposals';
+import { type HostClaim, type HubCalls, RelayRequest } from './relay-request';
+import { resolveSafe, resolveShared, type SafePath } from './resolve-safe';
+import { Turns } from './turns';
+import { FILE_VERBS, localOpsOf } from './verbs';
+
+/** A workspace whose sync engine runs on this computer. */
+export interface HostedWorkspace {
+  readonly workspaceId: string;
+  readonly root: string;
+  /** The grant of hosting that the engine carries. */
+  readonly epoch: number;
+  readonly indexer: IndexReporter;
+  isExcluded(rel: string, isDir: boolean): boolean;
+}
+
+export interface HostDeps extends ReviewDeps {
+  /** The hub connection while it can carry calls. */
+  hub(): HubCalls | null;
+  workspace(id: string): HostedWorkspace | null;
+  hostedWorkspaces(): readonly HostedWorkspace[];
+  readonly store: LocalStore;
+  ownDeviceId(): string;
+  ownPublicKey(): string;
+  readonly proposalDir: string;
+  assistantSettings?(request: Readonly<Record<string, unknown>>): Promise<object>;
+  /** Moves a file or folder to the operating system's trash. */
+  trash(abs: string): Promise<void>;
+  onUntrustedApproval?(request: TrustRequest): void;
+  onReplaced?(workspaceId: string): void;
+  onActivity?(activity: HostActivity): void;
+  log?(message: string): void;
+}
+
+/** What a verb works with: a request that was claimed and may touch the folder. */
+export interface VerbCall {
+  readonly request: RelayRequest;
+  readonly ws: HostedWorkspace;
+  readonly args: Readonly<Record<string, unknown>>;
+  readonly deps: HostDeps;
+}
+
+export type Verb = (call: VerbCall) => Promise<void>;
+
+/** One settings action of another device; those that only look may run again. */
+const assistantSettings: Verb = async (call) => {
+  const { request, deps } = call;
+  const settings = deps.assistantSettings;
+  if (!settings) throw new HostError('PROTOCOL_MISMATCH', '请更新电脑端后重试');
+  const asked = JSON.parse((await request.fetchPayload()).toString('utf8'));
+  if (['list', 'test'].includes(asked?.action)) return request.finish(await settings(asked));
+  await applyOnce(call, 'settings', request.id, async () => ({ result: await settings(asked) }));
+};
+
+const VERBS = new Map(Object.entries({ ...FILE_VERBS, ...PROPOSAL_VERBS, assistantSettings }));
+/** These change nothing in the folder, so they wait for nobody. */
+const UNORDERED = ['readText', 'readBytes', 'search', 'readProposal', 'assistantSettings'];
+
+const PROTOCOL_VERSION = 1;
+const PENDING_MAX = 50;
+const CANCELLED_MS = 120_000;
+
+/** Serves the requests that the account's other devices send to the folders hosted here. */
+export class HostService {
+  /** The requests being handled; true for one that was announced again meanwhile. */
+  private readonly inflight = new Map<string, boolean>();
+  private readonly cancelled = new Set<string>();
+  private readonly turns = new Turns();
+
+  constructor(private readonly deps: HostDeps) {}
+
+  /** Declares this computer the live host of its workspaces and picks up what waited for it. */
+  async onConnected(): Promise<void> {
+    const { deps } = this;
+    this.sweepProposals().catch((error) => deps.log?.(`提案区清理失败：${messageOf(error)}`));
+    const hub = deps.hub();
+    if (!hub) return;
+    for (const { workspaceId, epoch } of deps.hostedWorkspaces()) {
+      try {
+        await hub.invoke('RegisterHost', workspaceId, epoch, PROTOCOL_VERSION);
+      } catch (error) {
+        if (hubCodeOf(error) !== 'HOST_REPLACED') {
+          deps.log?.(`RegisterHost ${workspaceId} 失败：${messageOf(error)}`);
+        } else if (deps.workspace(workspaceId)?.epoch === epoch) {
+          deps.onReplaced?.(workspaceId);
+        }
+      }
+    }
+    try {
+      const pending = await hub.invoke<{ requestId: string }[] | null>('GetPendingRequests', PENDING_MAX);
+      for (const { requestId } of pending ?? []) void this.handle(requestId);
+    } catch (error) {
+      deps.log?.(`GetPendingRequests 失败：${messageOf(error)}`);
+    }
+  }
+
+  onAssigned({ requestId }: { readonly requestId: string }): void {
+    void this.handle(requestId);
+  }
+
+  onCancelled({ requestId }: { readonly requestId: string }): void {
+    this.cancelled.add(requestId);
+    setTimeout(() => this.cancelled.delete(requestId), CANCELLED_MS).unref();
+  }
+
+  resolveSafe(ws: Pick<HostedWorkspace, 'root'>, path: string): Promise<SafePath> {
+    return resolveSafe(ws, path);
+  }
+
+  /** What the folder operations work on, for other devices and for this computer's own windows. */
+  localOps(ws: HostedWorkspace): LocalOpsTarget {
+    return localOpsOf(this.deps, ws);
+  }
+
+  /** The diff of a proposal that waits on this computer, read without the service. */
+  async localProposalDiff(workspaceId: string, proposalId: string): Promise<ProposalDiff> {
+    return localProposalDiff(this.deps, workspaceId, proposalId);
+  }
+
+  /** Removes proposals that nobody can or will decide any more; returns how many. */
+  async sweepProposals(now = Date.now()): Promise<number> {
+    return sweepProposals(this.deps, now);
+  }
+
+  /** Marks the chapters whose audit and settlement an assistant's changes made outdated. */
+  markChangedChapters(ws: HostedWorkspace, paths: readonly string[]): Promise<readonly ChapterReviewWrite[]> {
+    return this.turns.take(ws.workspaceId, () => markChangedChapters(this.deps, ws, paths));
+  }
+
+  /** The whole life of one request; never fails. */
+  async handle(requestId: string): Promise<void> {
+    if (this.inflight.has(requestId)) {
+      this.inflight.set(requestId, true);
+      return;
+    }
+    this.inflight.set(requestId, false);
+    const answered = await this.serve(requestId);
+    const announcedAgain = this.inflight.get(requestId);
+    this.inflight.delete(requestId);
+    // The answer went down with a lost connection, and the next one has brought the request back.
+    if (!answered && announcedAgain) await this.handle(requestId);
+  }
+
+  /** Returns whether the service has got an answer. */
+  private async serve(requestId: string): Promise<boolean> {
+    const { deps } = this;
+    let request: RelayRequest | null = null;
+    try {
+      const claim = await this.hub().invoke<HostClaim>('ClaimRequest', requestId);
+      request = new RelayRequest(requestId, claim, () => this.hub(), this.cancelled);
+      await this.run(request);
+      this.tellWindows(claim);
+      return true;
+    } catch (error) {
+      const code = error instanceof HostError ? error.code : (hubCodeOf(error) ?? 'IO_ERROR');
+      const message = messageOf(error);
+      let answered = false;
+      if (request) {
+        if (code !== 'LEASE_LOST' && deps.hub()) {
+          answered = await request.abort(code, message).then(
+            () => true,
+            () => false,
+          );
+        }
+        this.tellWindows(request.claim, `${code}: ${message}`);
+      }
+      deps.log?.(`请求 ${requestId}（${request?.claim.verb ?? '?'}）失败：${code} ${message}`);
+      return answered;
+    }
+  }
+
+  private async run(request: RelayRequest): Promise<void> {
+    const { workspaceId, verb } = request.claim;
+    if (UNORDERED.includes(verb)) return this.dispatch(request);
+    return this.turns.take(workspaceId, () => this.dispatch(request));
+  }
+
+  private async dispatch(request: RelayRequest): Promise<void> {
+    const { deps } = this;
+    const { claim } = request;
+    const ws = deps.workspace(claim.workspaceId);
+    if (!ws) throw new HostError('HOST_NOT_BOUND', '本机没有托管这个空间');
+    if (ws.epoch !== claim.bindingEpoch) throw new HostError('HOST_REPLACED', '本机的托管已被接管');
+    const args = JSON.parse(claim.argsJson || '{}') ?? {};
+    const targets = [claim.path, args.newPath, ...(Array.isArray(args.paths) ? args.paths : [])];
+    for (const target of targets) {
+      if (typeof target === 'string' && target !== '') await resolveShared(ws, target);
+    }
+    const run = VERBS.get(claim.verb);
+    if (!run) throw new HostError('PROTOCOL_MISMATCH', `不支持的操作：${claim.verb}（请升级客户端）`);
+    await run({ request, ws, args, deps });
+  }
+
+  private tellWindows({ workspaceId, verb, path }: HostClaim, error?: string): void {
+    const what = { workspaceId, verb, path };
+    this.deps.onActivity?.(error === undefined ? { ...what, ok: true } : { ...what, ok: false, error });
+  }
+
+  private hub(): HubCalls {
+    const hub = this.deps.hub();
+    if (!hub) throw new HostError('HOST_OFFLINE', '与服务端的实时连接未就绪');
+    return hub;
+  }
+}
+
+/** The service puts its code into the message of a refused hub call. */
+const hubCodeOf = (error: unknown): string | null =>
+  /HubException:\s*([A-Z_]{3,}):/.exec(messageOf(error))?.[1] ?? null;

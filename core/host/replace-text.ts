@@ -1,0 +1,35 @@
+import type { HostError } from '../../common/errors';
+import { type AtomicWriteResult, atomicWrite } from '../store/atomic-write';
+import { readExisting } from '../sync/save-text';
+import { type ChapterReview, restoreChapterReview } from './chapter-review';
+import { sha256Of } from './relay-request';
+
+export interface Replacement {
+  readonly abs: string;
+  readonly bytes: Buffer;
+  /** SHA-256 of the bytes that the new ones were made from; null: there was no file. */
+  readonly before: string | null;
+  /** The marks that were written for this change. */
+  readonly review: ChapterReview | null;
+  readonly createOnly?: boolean;
+  /** May still refuse the change, right before the old text goes. */
+  readonly lastTest?: () => void;
+  /** The refusal when somebody else was faster. */
+  readonly conflict: () => HostError;
+}
+
+/** Replaces a text only while it is still the one that the change was made for; otherwise its marks go as well. */
+export async function replaceText(replacement: Replacement): Promise<AtomicWriteResult> {
+  const { abs, bytes, before, review, createOnly, lastTest, conflict } = replacement;
+  const beforeReplace = async () => {
+    const current = await readExisting(abs);
+    if ((current && sha256Of(current)) !== before) throw conflict();
+    lastTest?.();
+  };
+  try {
+    return await atomicWrite(abs, bytes, { createOnly, beforeReplace });
+  } catch (error) {
+    await restoreChapterReview(review?.changed ?? []);
+    throw error;
+  }
+}

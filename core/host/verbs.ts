@@ -1,0 +1,227 @@
+import type { Stats } from 'node:fs';
+import { open, readFile, stat } from 'node:fs/promises';
+import type { ChapterReviewSnapshot } from '../../common/chapter-review';
+import { codeOf, HostError } from '../../common/errors';
+import { applyLineEnding, extOfPath, isTextExt, toLf } from '../../common/text';
+import { decodeText, encodeText, mergeIntoOriginal, platformLineEnding } from '../store/text-file';
+import { type LocalOpsTarget, localDelete, localMkdir, localMove } from '../sync/local-ops';
+import { readExisting } from '../sync/save-text';
+import { applyOnce } from './apply-once';
+import { prepareChapterReview, reportChapterReview } from './chapter-review';
+import type { HostDeps, HostedWorkspace, Verb, VerbCall } from './host-service';
+import { sha256Of } from './relay-request';
+import { replaceText } from './replace-text';
+import { isOwnFolder, resolveSafe } from './resolve-safe';
+import { searchLocal } from './search-local';
+import { linesOf } from './text-page';
+
+/** Largest file that other devices read as text. */
+const READ_TEXT_FILE_MAX = 20_000_000;
+/** What one answer of a text read holds: UTF-8 bytes, one more for each line. */
+const READ_TEXT_SLICE_BUDGET = 1_048_576;
+/** Largest file that is read whole as bytes; a larger one is read in ranges. */
+const READ_BYTES_MAX = 8_000_000;
+const SEARCH_DEFAULT = 50;
+const SEARCH_MAX = 200;
+
+const GONE = '文件在托管电脑上已不存在';
+const MOVED_ON = '文件在传输期间发生变化，请重新保存';
+const CHANGED = '文件已在托管电脑上被修改，请重新打开后再保存';
+const REMOVED = '文件已在托管电脑上被删除或改名';
+
+/** The answer to a relayed save. */
+export interface SaveTextResult {
+  readonly nodeId: string | null;
+  readonly revisionId: string | null;
+  readonly revNo: number | null;
+  readonly lineCount: number | null;
+  readonly sha256: string;
+  readonly encoding: string;
+  /** The chapter whose text changed, for devices that show its audit and settlement. */
+  readonly chapterChanged: number | null;
+  readonly chapterChangedAt: string | null;
+  readonly auditReviewNeeded: boolean;
+  readonly settlementReviewNeeded: boolean;
+}
+
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+async function statOf(abs: string): Promise<Stats> {
+  try {
+    return await stat(abs);
+  } catch (error) {
+    if (['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')) throw new HostError('NOT_FOUND', GONE);
+    throw error;
+  }
+}
+
+const readText: Verb = async ({ request, ws, args }) => {
+  const { abs } = await resolveSafe(ws, request.claim.path);
+  const { size } = await statOf(abs);
+  if (size > READ_TEXT_FILE_MAX) throw new HostError('FILE_TOO_LARGE', '文件超过 20 MB，跨端读取不支持');
+  const bytes = await readFile(abs);
+  const { text, encoding, hasBom, lineEnding } = decodeText(bytes);
+  const lines = linesOf(text);
+
+  const fromLine = Math.max(1, Number(args.fromLine) || 1);
+  const toLine = Number(args.toLine) > 0 ? Math.min(Number(args.toLine), lines.length) : lines.length;
+  const slice: string[] = [];
+  let room = READ_TEXT_SLICE_BUDGET;
+  for (const line of lines.slice(fromLine - 1, toLine)) {
+    room -= Buffer.byteLength(line) + 1;
+    if (room < 0 && slice.length > 0) break;
+    slice.push(line);
+  }
+  await request.sendContent(Buffer.from(slice.join('\n'), 'utf8'), {
+    totalLines: lines.length,
+    sliceLines: slice.length,
+    fromLine,
+    sha256: sha256Of(bytes),
+    encoding,
+    hasBom,
+    lineEnding,
+    size: bytes.length,
+  });
+};
+
+const readBytes: Verb = async (call) => {
+  const { request, ws, args } = call;
+  const { abs } = await resolveSafe(ws, request.claim.path);
+  const stats = await statOf(abs);
+  if (!stats.isFile()) throw new HostError('NOT_FOUND', GONE);
+  if (args.offset !== undefined && args.offset !== null) return readRange(call, abs, stats);
+  if (stats.size > READ_BYTES_MAX) throw new HostError('FILE_TOO_LARGE', '文件超过 8 MB，跨端预览不支持');
+  const bytes = await readFile(abs);
+  await request.sendContent(bytes, { sha256: sha256Of(bytes), size: bytes.length });
+};
+
+const versionOf = ({ size, mtimeMs }: Stats): string => `${size}-${mtimeMs}`;
+
+/** A part of a file that another device reads piece by piece: all pieces must be of one version. */
+async function readRange({ request, args }: VerbCall, abs: string, stats: Stats): Promise<void> {
+  const version = versionOf(stats);
+  const refuse = () => new HostError('VERSION_CONFLICT', MOVED_ON);
+  if (textOf(args.version) && args.version !== version) throw refuse();
+  const offset = Math.max(0, Number(args.offset) || 0);
+  const left = Math.max(0, stats.size - offset);
+  const bytes = Buffer.alloc(Math.min(left, Math.max(0, Number(args.length ?? left) || 0)));
+  const file = await open(abs);
+  try {
+    let filled = 0;
+    for (let read = 1; read > 0 && filled < bytes.length; filled += read) {
+      read = (await file.read(bytes, filled, bytes.length - filled, offset + filled)).bytesRead;
+    }
+    if (filled < bytes.length || versionOf(await file.stat()) !== version) throw refuse();
+  } finally {
+    await file.close();
+  }
+  await request.sendContent(bytes, { offset, size: stats.size, version });
+}
+
+const saveText: Verb = (call) =>
+  applyOnce(call, 'save', call.request.id, async () => {
+    const { request, ws, args, deps } = call;
+    const { rel, abs } = await resolveSafe(ws, request.claim.path);
+    if (!isTextExt(extOfPath(rel))) throw new HostError('NOT_TEXT_FILE', '只有文本文件可以跨端编辑');
+    const createOnly = args.createOnly === true;
+    const baseVersion = textOf(args.baseVersion);
+
+    const current = await readExisting(abs);
+    const before = current && sha256Of(current);
+    if (current && createOnly) throw new HostError('FILE_EXISTS', `已存在同名文件：${rel}`);
+    const conflict = () => new HostError('VERSION_CONFLICT', current ? CHANGED : REMOVED);
+    if (baseVersion && baseVersion !== before) throw conflict();
+    const old = current && decodeText(current);
+    const sent = toLf(textOfPayload(await request.fetchPayload()));
+
+    const text = old
+      ? mergeIntoOriginal(old.text, sent, old.lineEnding)
+      : applyLineEnding(sent, platformLineEnding());
+    const kept = args.encoding === 'utf-8' ? null : old;
+    const encoding = kept?.encoding ?? 'utf-8';
+    const bytes = encodeText(text, encoding, kept?.hasBom ?? false);
+    const review = text === old?.text ? null : await prepareChapterReview(deps, ws, rel);
+    const written = await replaceText({ abs, bytes, before, review, createOnly, conflict });
+
+    if (review) await reportChapterReview(deps, ws, review.changed);
+    const { nodeId, revisionId, revNo, lineCount } = await ws.indexer.upsert(rel);
+    if (review) deps.onChapterChanged?.(ws.workspaceId, review.chapter, rel);
+    const { audit, auditReview, summary, pending, settlementReview } = review?.snapshot ?? NOTHING_DERIVED;
+    const result: SaveTextResult = {
+      nodeId,
+      revisionId,
+      revNo,
+      lineCount,
+      sha256: written.sha256,
+      encoding,
+      chapterChanged: review?.chapter ?? null,
+      chapterChangedAt: review && new Date().toISOString(),
+      auditReviewNeeded: audit !== null || auditReview !== null,
+      settlementReviewNeeded: Boolean(summary || pending) || settlementReview !== null,
+    };
+    return { result, evidence: { before, after: written.sha256, tmp: written.tmpName } };
+  });
+
+const NOTHING_DERIVED: ChapterReviewSnapshot = {
+  audit: null,
+  auditReview: null,
+  summary: null,
+  pending: null,
+  settlementReview: null,
+};
+
+function textOfPayload(payload: Buffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(payload);
+  } catch {
+    throw new HostError('INVALID_ARGUMENT', '传来的正文不是合法 UTF-8');
+  }
+}
+
+/** What the folder operations work on, for other devices and for this computer's own windows. */
+export function localOpsOf({ store, trash }: HostDeps, ws: HostedWorkspace): LocalOpsTarget {
+  const { workspaceId, indexer } = ws;
+  return { workspaceId, store, indexer, trash, resolve: (path) => resolveSafe(ws, path) };
+}
+
+/** A folder operation: repeated after its answer was lost, it might hit what has come into its place since. */
+const folderVerb =
+  (change: (call: VerbCall, target: LocalOpsTarget) => Promise<object>): Verb =>
+  (call) =>
+    applyOnce(call, 'folder', call.request.id, async () => ({
+      result: await change(call, localOpsOf(call.deps, call.ws)),
+    }));
+
+const mkdir = folderVerb(async ({ request }, target) => {
+  await localMkdir(target, request.claim.path);
+  return { ok: true };
+});
+
+const move = folderVerb(async ({ request, args }, target) => {
+  await localMove(target, request.claim.path, textOf(args.newPath));
+  return { ok: true };
+});
+
+const remove = folderVerb(async ({ request, args }, target) => {
+  const { path } = request.claim;
+  const paths = Array.isArray(args.paths) ? args.paths.map(textOf) : path ? [path] : [];
+  return { deleted: (await localDelete(target, paths)).length };
+});
+
+const search: Verb = async ({ request, ws, args }) => {
+  const max = Math.min(SEARCH_MAX, Math.max(1, Number(args.maxResults) || SEARCH_DEFAULT));
+  const isClosed = (rel: string, isDir: boolean) => isOwnFolder(rel) || ws.isExcluded(rel, isDir);
+  const hits = await searchLocal(ws.root, textOf(args.query), max, isClosed);
+  const content = Buffer.from(JSON.stringify(hits), 'utf8');
+  await request.sendContent(content, { count: hits.length, truncated: hits.length >= max });
+};
+
+export const FILE_VERBS: Readonly<Record<string, Verb>> = {
+  readText,
+  readBytes,
+  saveText,
+  mkdir,
+  move,
+  delete: remove,
+  search,
+};
