@@ -7,6 +7,7 @@ import { useInlineConfirm } from '../shell/InlineConfirm';
 import { IconBook } from '../shell/icons';
 import { askText } from '../shell/prompt';
 import { SelectPopover } from '../shell/SelectPopover';
+import { StepBar } from '../shell/StepBar';
 import { TextField } from '../shell/TextField';
 import styles from './Gallery.module.css';
 import { Sample, Section } from './Sample';
@@ -98,6 +99,7 @@ function SampleDrawer({
   onClose: () => void;
   onMore: () => void;
 }) {
+  const [step, setStep] = useState(0);
   return (
     <Drawer
       title="新建一本书"
@@ -105,6 +107,14 @@ function SampleDrawer({
       icon={<IconBook />}
       size={size}
       onClose={onClose}
+      subhead={
+        <StepBar
+          label="新建一本书的步骤"
+          steps={[{ label: '书名与题材' }, { label: '存放位置' }, { label: '简介', disabled: true }]}
+          current={step}
+          onPick={setStep}
+        />
+      }
       footer={
         <>
           <Button onClick={onClose}>取消</Button>

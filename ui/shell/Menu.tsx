@@ -1,0 +1,102 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { moveFocus } from './focus';
+import styles from './Menu.module.css';
+
+export interface MenuItem {
+  /** Unique within its menu. */
+  readonly label: string;
+  readonly hint?: string;
+  readonly disabled?: boolean;
+  readonly danger?: boolean;
+  readonly onClick: () => void;
+}
+
+interface MenuProps {
+  /** Accessible name. */
+  label: string;
+  items: readonly MenuItem[];
+  /** The corner that it hangs from: the pointer, or the corner of its button. */
+  at: { readonly x: number; readonly y: number };
+  /** The side of the menu that stands at `x`. */
+  align?: 'left' | 'right';
+  minWidth?: number;
+  onClose: () => void;
+}
+
+const MARGIN = 8;
+const ITEM = '[role="menuitem"]:not(:disabled)';
+
+const within = (position: number, size: number, room: number) =>
+  Math.max(MARGIN, Math.min(position, room - size - MARGIN));
+
+/** A menu at the pointer or at a button. It closes before the chosen item acts. */
+export function Menu({ label, items, at, align = 'left', minWidth = 160, onClose }: MenuProps) {
+  const [opener] = useState(() => document.activeElement);
+  const menu = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const element = menu.current!;
+    const { offsetWidth, offsetHeight } = element;
+    const left = align === 'left' ? at.x : at.x - offsetWidth;
+    element.style.left = `${within(left, offsetWidth, window.innerWidth)}px`;
+    element.style.top = `${within(at.y, offsetHeight, window.innerHeight)}px`;
+    (element.querySelector<HTMLElement>(ITEM) ?? element).focus({ preventScroll: true });
+  }, [at.x, at.y, align]);
+
+  const close = () => {
+    // At once: what the item opens gives the focus back to whoever has it now.
+    if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    onClose();
+  };
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: a pointer's way out; Escape is the keyboard's.
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above.
+    <div
+      className={styles.cover}
+      onClick={(event) => {
+        event.stopPropagation();
+        if (event.target === event.currentTarget) close();
+      }}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        close();
+      }}
+    >
+      <div
+        ref={menu}
+        role="menu"
+        tabIndex={-1}
+        aria-label={label}
+        className={styles.menu}
+        style={{ minWidth }}
+        onKeyDown={(event) => {
+          moveFocus(event, ITEM);
+          if (event.key !== 'Escape' && event.key !== 'Tab') return;
+          event.preventDefault();
+          event.stopPropagation();
+          close();
+        }}
+      >
+        {items.map((item) => (
+          <button
+            key={item.label}
+            type="button"
+            role="menuitem"
+            tabIndex={-1}
+            disabled={item.disabled}
+            className={`${styles.item} ${item.danger ? styles.danger : ''}`}
+            onClick={() => {
+              close();
+              item.onClick();
+            }}
+          >
+            {item.label}
+            {item.hint && <span className={styles.hint}>{item.hint}</span>}
+          </button>
+        ))}
+      </div>
+    </div>,
+    document.body,
+  );
+}
