@@ -2,7 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 
@@ -21,28 +21,33 @@ function commit() {
 export async function buildRuntime(folder = join(root, 'resources/orvik')) {
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(join(folder, 'provider'), { recursive: true });
-  await build({
-    entryPoints: [join(here, 'main.ts')],
-    outfile: join(folder, 'orvik.cjs'),
+  // In pieces: a turn loads only the library of its own request form, and every turn waits for what it loads.
+  const { metafile } = await build({
+    entryPoints: { main: join(here, 'main.ts') },
+    outdir: folder,
     bundle: true,
+    splitting: true,
     platform: 'node',
     target: 'node20',
-    format: 'cjs',
-    // Some packages are written as modules only and ask where they lie.
-    define: { 'import.meta.url': 'moduleUrl' },
-    banner: { js: 'const moduleUrl = require("node:url").pathToFileURL(__filename).href;' },
+    format: 'esm',
+    outExtension: { '.js': '.mjs' },
+    // Some packages in it were written for the older module form.
+    banner: { js: "import{createRequire}from'node:module';const require=createRequire(import.meta.url);" },
     minify: true,
     legalComments: 'none',
+    metafile: true,
     logLevel: 'warning',
   });
+  writeFileSync(join(folder, 'orvik.cjs'), "import('./main.mjs');\n");
   cpSync(join(here, 'provider/orvik-builtin.json'), join(folder, 'provider/orvik-builtin.json'));
+  const pieces = Object.keys(metafile.outputs).map((path) => basename(path));
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   const digest = (path) =>
     createHash('sha256')
       .update(readFileSync(join(folder, path)))
       .digest('hex');
   const files = Object.fromEntries(
-    ['orvik.cjs', 'provider/orvik-builtin.json'].map((path) => [path, digest(path)]),
+    ['orvik.cjs', ...pieces.sort(), 'provider/orvik-builtin.json'].map((path) => [path, digest(path)]),
   );
   writeFileSync(
     join(folder, 'manifest.json'),

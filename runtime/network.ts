@@ -10,10 +10,16 @@ export async function createFetch(env: NodeJS.ProcessEnv): Promise<Fetch> {
   const httpProxy = named('HTTP_PROXY') ?? anyScheme;
   const httpsProxy = named('HTTPS_PROXY') ?? anyScheme;
   if (!httpProxy && !httpsProxy) return globalThis.fetch;
-  const { EnvHttpProxyAgent, fetch } = await import('undici');
+  const undici = await loadUndici();
   const noProxy = [named('NO_PROXY'), LOOPBACK].filter(Boolean).join(',');
-  const dispatcher = new EnvHttpProxyAgent({ httpProxy, httpsProxy, noProxy });
-  return ((url: string, init: object) => fetch(url, { ...init, dispatcher })) as unknown as Fetch;
+  const dispatcher = new undici.EnvHttpProxyAgent({ httpProxy, httpsProxy, noProxy });
+  return ((url: string, init: object) => undici.fetch(url, { ...init, dispatcher })) as unknown as Fetch;
+}
+
+/** Once bundled, a package of the older module form has its names on the default export alone. */
+export async function loadUndici() {
+  const undici = await import('undici');
+  return undici.default as unknown as typeof undici;
 }
 
 /** Tells of every piece of an answer that arrives, keep-alive comments included. */

@@ -1,6 +1,7 @@
 import { lookup } from 'node:dns';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
 import { z } from 'zod';
+import { loadUndici } from '../network';
 import { type ToolContext, tool } from './tool';
 
 const PAGE_MAX_BYTES = 5 * 1024 * 1024;
@@ -38,9 +39,10 @@ const publicLookup: LookupFunction = (host, options, callback) =>
 async function openPage(url: string, context: ToolContext): Promise<Response> {
   let fetch = context.fetch;
   if (fetch === globalThis.fetch) {
-    const { Agent, fetch: fetchWith } = await import('undici');
-    const dispatcher = new Agent({ connect: { lookup: publicLookup } });
-    fetch = ((at: string, init: object) => fetchWith(at, { ...init, dispatcher })) as unknown as typeof fetch;
+    const undici = await loadUndici();
+    const dispatcher = new undici.Agent({ connect: { lookup: publicLookup } });
+    fetch = ((at: string, init: object) =>
+      undici.fetch(at, { ...init, dispatcher })) as unknown as typeof fetch;
   }
   const signal = AbortSignal.timeout(PAGE_TIMEOUT_MS);
   let at = new URL(url);
