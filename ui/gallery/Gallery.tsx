@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { PromptHost } from '../shell/PromptHost';
 import { Seg } from '../shell/Seg';
 import { ToastHost } from '../shell/ToastHost';
+import { TopLoadingBar } from '../shell/TopLoadingBar';
 import { Basics } from './Basics';
 import styles from './Gallery.module.css';
 import { Layers } from './Layers';
@@ -37,6 +38,7 @@ export function Gallery() {
       <Pickers />
       <States />
       <Layers />
+      <TopLoadingBar />
       <ToastHost />
       <PromptHost />
     </main>

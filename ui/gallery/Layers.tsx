@@ -6,6 +6,7 @@ import { Drawer, type DrawerSize, useDrawerConfirm } from '../shell/Drawer';
 import { useInlineConfirm } from '../shell/InlineConfirm';
 import { IconBook } from '../shell/icons';
 import { askText } from '../shell/prompt';
+import { invoke } from '../shell/request';
 import { SelectPopover } from '../shell/SelectPopover';
 import { StepBar } from '../shell/StepBar';
 import { TextField } from '../shell/TextField';
@@ -43,10 +44,11 @@ export function Layers() {
         </Button>
         <span role="status">{answer}</span>
       </Sample>
-      <Sample title="ToastHost">
+      <Sample title="ToastHost、TopLoadingBar">
         <Button onClick={() => showToast('ok', '已保存第 12 章')}>完成</Button>
         <Button onClick={() => showToast('hint', '先选一本书')}>提示</Button>
         <Button onClick={() => showToast('err', '没能保存：磁盘已满。腾出空间后再保存一次。')}>失败</Button>
+        <Button onClick={() => invoke('app:versions')}>等一会儿</Button>
       </Sample>
       <Sample title="useInlineConfirm" stack>
         <div className={styles.row}>

@@ -126,6 +126,26 @@ test('a choice is made by keyboard, past what cannot be chosen', async () => {
   await hasFocus('书：《大江东去》');
 });
 
+test("picking the rule's own model makes it the book's choice, and the first entry gives it back", async () => {
+  await open();
+  const picker = page
+    .locator('section', { has: page.getByRole('heading', { name: 'StageModelPicker' }) })
+    .last();
+  await picker.getByRole('button', { name: '助手：云雀，点击更换' }).click();
+  await hasFocus('搜索助手');
+  await page.keyboard.type('云雀');
+  await expect.poll(() => page.getByRole('option').count()).toBe(2);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => picker.innerText()).toContain('本书「写正文」的分工');
+
+  await picker.getByRole('button', { name: '助手：云雀，点击更换' }).click();
+  await page.getByRole('option', { name: '沿用默认助手（云雀）' }).click();
+  await expect.poll(() => picker.innerText()).not.toContain('本书「写正文」的分工');
+  const stored = await page.evaluate(() => localStorage.getItem('nimbra.bookProfile.gallery-book'));
+  expect(JSON.parse(stored!)).not.toHaveProperty('modelRoutes');
+});
+
 test('a prefilled prompt is replaced by typing; Enter answers, and Escape cancels', async () => {
   await open();
   await button('问一句').click();
@@ -135,6 +155,38 @@ test('a prefilled prompt is replaced by typing; Enter answers, and Escape cancel
   await button('问一句').click();
   await page.keyboard.press('Escape');
   await expect.poll(() => page.getByText('已取消', { exact: true }).count()).toBe(1);
+});
+
+test('each toast stays its full time, also when it follows another', async () => {
+  await page.clock.install();
+  await open();
+  const toast = page.getByText('已保存第 12 章');
+  await button('完成').click();
+  await page.clock.runFor(3000);
+  await button('完成').click();
+  await page.clock.runFor(3900);
+  expect(await toast.count()).toBe(1);
+  await page.clock.runFor(200);
+  expect(await toast.count()).toBe(0);
+
+  await button('失败').click();
+  await page.clock.runFor(7900);
+  expect(await page.getByText('没能保存').count()).toBe(1);
+  await page.getByText('没能保存').click();
+  expect(await page.getByText('没能保存').count()).toBe(0);
+});
+
+test('the window says that it waits only once that can be noticed', async () => {
+  await page.clock.install();
+  await open();
+  const bar = page.getByRole('progressbar', { name: '处理中' });
+  await button('等一会儿').click();
+  await page.clock.runFor(100);
+  expect(await bar.count()).toBe(0);
+  await page.clock.runFor(50);
+  expect(await bar.count()).toBe(1);
+  await page.clock.runFor(1500);
+  expect(await bar.count()).toBe(0);
 });
 
 test('Markdown keeps its breaks and tables, and brings no script and no link into this page', async () => {

@@ -40,10 +40,17 @@ const providers: AgentProvidersView = {
   allowRemoteCommands: false,
 };
 
+async function answer(channel: string): Promise<unknown> {
+  if (channel === 'local-agent:providers') return providers;
+  // Long enough to see the window wait.
+  await new Promise((done) => setTimeout(done, 1500));
+  return null;
+}
+
 /** Stands in for the core: the gallery shows widgets, it does no work. */
 Object.assign(globalThis, {
   nimbra: {
-    invoke: async (channel: string) => (channel === 'local-agent:providers' ? providers : null),
+    invoke: answer,
     on: () => () => {},
   },
 });

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useState } from 'react';
 
-export const FOCUSABLE = [
+const FOCUSABLE = [
   'a[href]',
   'button:not(:disabled)',
   'input:not(:disabled):not([type="hidden"])',

@@ -11,7 +11,7 @@ export interface OpenLayer {
 }
 
 /** The stacking order of the first drawer; each further one lies two higher, with room for a dialog between. */
-export const BASE_Z = 1000;
+const BASE_Z = 1000;
 const DIALOG_Z = 999;
 const PROMPT_Z = 1200;
 

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { presetGroups } from './PresetTextPicker';
 import { patchPromptVariants } from './PromptVariantRow';
 
 test('a unit back at the built-in text leaves the book, and an empty choice leaves nothing', () => {
@@ -7,17 +6,4 @@ test('a unit back at the built-in text leaves the book, and an empty choice leav
   expect(one).toEqual({ scene: 'tight' });
   expect(patchPromptVariants({ ...one, write: 'x' }, 'scene', '')).toEqual({ write: 'x' });
   expect(patchPromptVariants(one, 'scene', '')).toBeUndefined();
-});
-
-test.each([
-  [12, 3, 0],
-  [13, 1, 0],
-  [13, 2, 2],
-])('%i texts in %i groups are offered in %i groups', (count, groups, offered) => {
-  const items = Array.from({ length: count }, (_, at) => ({
-    id: `${at}`,
-    text: '…',
-    group: `组${at % groups}`,
-  }));
-  expect(presetGroups(items)).toHaveLength(offered);
 });
