@@ -19,6 +19,11 @@ export class ModelFault extends Error {
     this.name = 'ModelFault';
   }
 
+  /** The service does not like the request as such. */
+  get isRefusal(): boolean {
+    return [400, 422].includes(this.kind.statusCode ?? 0) && !this.exceedsContext;
+  }
+
   /** The service says that the conversation does not fit the model. */
   get exceedsContext(): boolean {
     const text = `${this.kind.code} ${this.message}`;

@@ -1,8 +1,9 @@
 import type { LanguageModelV3ToolResultPart } from '@ai-sdk/provider';
 import { messageOf } from '../common/errors';
+import { parseInput, type ToolCall } from './answer';
 import { askHooks, type Hooks } from './hooks';
 import type { Emit } from './output';
-import { parseInput, type ToolCall } from './request';
+
 import { finishBeforeStop } from './stop';
 import type { ToolSet } from './tools';
 import type { Tool, ToolContext } from './tools/tool';

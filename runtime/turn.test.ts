@@ -210,6 +210,17 @@ test('a long turn stays within the window and keeps the author’s own words', a
   expect(model.requests[0]!.body).toMatchObject({ reasoning_effort: 'high', max_tokens: 1000 });
 });
 
+test('a service that refuses what only saves money gets a plain request', async () => {
+  const { records } = await turn(
+    ({ body }) =>
+      JSON.stringify(body).includes('cache_control')
+        ? { refuse: { status: 400, body: { error: { message: 'unknown field' } } } }
+        : { text: '好' },
+    { apiType: 'anthropic-messages' },
+  );
+  expect(records.at(-1)).toMatchObject({ type: 'result', response: '好' });
+});
+
 test('an answer that ends at the output limit goes on, and an empty one is asked for again', async () => {
   const { records } = await turn([{ text: '前半，', cutOff: true }, {}, { text: '后半。' }]);
   expect(records.at(-1)).toMatchObject({ type: 'result', response: '前半，后半。' });

@@ -1,10 +1,11 @@
+import type { Reply } from './answer';
 import type { CommandLine } from './command-line';
 import { ContextWindow, estimateTokens } from './context-window';
 import { ModelFault } from './fault';
 import type { Hooks } from './hooks';
 import type { Emit, Usage } from './output';
 import { instructionsFor, userMessage } from './prompt';
-import { type Reply, type Requester, requestReply } from './request';
+import { type Requester, requestReply } from './request';
 import type { Message, Session } from './session';
 import type { ModelSettings } from './settings';
 import { runCalls } from './tool-calls';
