@@ -70,8 +70,8 @@ const CANCELLED_MS = 120_000;
 
 /** Serves the requests that the account's other devices send to the folders hosted here. */
 export class HostService {
-  /** The requests being handled; true for one that was announced again meanwhile. */
-  private readonly inflight = new Map<string, boolean>();
+  /** The requests being worked on, up to their answer: its asker may send the same one again at once. */
+  private readonly inflight = new Map<string, { announcedAgain: boolean }>();
   private readonly cancelled = new Set<string>();
   private readonly turns = new Turns();
 
@@ -137,16 +137,17 @@ export class HostService {
 
   /** The whole life of one request; never fails. */
   async handle(requestId: string): Promise<void> {
-    if (this.inflight.has(requestId)) {
-      this.inflight.set(requestId, true);
+    const running = this.inflight.get(requestId);
+    if (running) {
+      running.announcedAgain = true;
       return;
     }
-    this.inflight.set(requestId, false);
+    const work = { announcedAgain: false };
+    this.inflight.set(requestId, work);
     const answered = await this.serve(requestId);
-    const announcedAgain = this.inflight.get(requestId);
-    this.inflight.delete(requestId);
+    if (this.inflight.get(requestId) === work) this.inflight.delete(requestId);
     // The answer went down with a lost connection, and the next one has brought the request back.
-    if (!answered && announcedAgain) await this.handle(requestId);
+    if (!answered && work.announcedAgain) await this.handle(requestId);
   }
 
   /** Returns whether the service has got an answer. */
@@ -155,7 +156,11 @@ export class HostService {
     let request: RelayRequest | null = null;
     try {
       const claim = await this.hub().invoke<HostClaim>('ClaimRequest', requestId);
-      request = new RelayRequest(requestId, claim, () => this.hub(), this.cancelled);
+      request = new RelayRequest(requestId, claim, {
+        hub: () => this.hub(),
+        isCancelled: () => this.cancelled.has(requestId),
+        onAnswer: () => this.inflight.delete(requestId),
+      });
       await this.run(request);
       this.tellWindows(claim);
       return true;

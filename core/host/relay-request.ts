@@ -32,12 +32,16 @@ export class RelayRequest {
   constructor(
     readonly id: string,
     readonly claim: HostClaim,
-    private readonly hub: () => HubCalls,
-    private readonly cancelled: ReadonlySet<string>,
+    private readonly host: {
+      hub(): HubCalls;
+      isCancelled(): boolean;
+      /** The work is done, and its outcome about to be sent. */
+      onAnswer(): void;
+    },
   ) {}
 
   get isCancelled(): boolean {
-    return this.cancelled.has(this.id);
+    return this.host.isCancelled();
   }
 
   async fetchPayload(): Promise<Buffer> {
@@ -65,14 +69,16 @@ export class RelayRequest {
   }
 
   async finish(result?: object): Promise<void> {
+    this.host.onAnswer();
     await this.call('FinishResponse', result === undefined ? null : JSON.stringify(result));
   }
 
   async abort(code: string, message: string): Promise<void> {
+    this.host.onAnswer();
     await this.call('AbortRequest', code, message);
   }
 
   private async call<T>(method: string, ...args: unknown[]): Promise<T> {
-    return this.hub().invoke<T>(method, this.id, this.claim.lease, ...args);
+    return this.host.hub().invoke<T>(method, this.id, this.claim.lease, ...args);
   }
 }
