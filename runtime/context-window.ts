@@ -1,5 +1,5 @@
 import type { LanguageModelV3FunctionTool, LanguageModelV3Prompt } from '@ai-sdk/provider';
-import type { Message } from './session';
+import { isAuthors, type Message, note } from './session';
 import type { ModelSettings } from './settings';
 
 /** Room for the answer where the model's own limit is not known. */
@@ -8,6 +8,7 @@ const ANSWER_TOKENS = 8192;
 const CONDENSED_SHARE = 0.6;
 const RECENT_SHARE = 0.3;
 const IMAGE_TOKENS = 1500;
+const SHORT_RESULT = 500;
 
 const FORGOTTEN = '（较早的工具结果已略去，需要时重新读取）';
 
@@ -70,12 +71,11 @@ export class ContextWindow {
     if (total(lighter) <= goal) return lighter;
 
     const [older, newer] = [lighter.slice(0, recent), lighter.slice(recent)];
-    const task = older.findLast((message) => message.role === 'user');
+    const task = older.findLast(isAuthors);
     const summary = await summarise(transcriptOf(older, room * 0.8));
-    const text = `（较早的对话已压缩成下面的摘要，请据此继续）\n\n${summary}`;
-    const taskFits = task && !newer.some(({ role }) => role === 'user') && messageTokens(task) <= goal / 2;
+    const taskFits = task && !newer.some(isAuthors) && messageTokens(task) <= goal / 2;
     return [
-      { role: 'user', content: [{ type: 'text', text }] },
+      note(`（较早的对话已压缩成下面的摘要，请据此继续）\n\n${summary}`),
       // The author's own words say what to do better than any summary of them.
       ...(taskFits ? [task] : []),
       ...newer,
@@ -95,10 +95,13 @@ function startOfRecent(messages: readonly Message[], tokens: number): number {
   return start;
 }
 
+/** Short results stay: they cost little, and a message that the user sent meanwhile came as one. */
 function withoutResults(message: Message): Message {
   if (message.role !== 'tool') return message;
   const content = message.content.map((part) =>
-    part.type === 'tool-result' ? { ...part, output: { type: 'text', value: FORGOTTEN } as const } : part,
+    part.type === 'tool-result' && partText(part).length > SHORT_RESULT
+      ? { ...part, output: { type: 'text', value: FORGOTTEN } as const }
+      : part,
   );
   return { ...message, content };
 }

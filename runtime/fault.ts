@@ -27,7 +27,9 @@ export class ModelFault extends Error {
   /** The service says that the conversation does not fit the model. */
   get exceedsContext(): boolean {
     const text = `${this.kind.code} ${this.message}`;
-    return /context[ _-]?(?:length|window)|maximum context|prompt is too long|超出.{0,6}上下文/i.test(text);
+    return /context[ _-]?(?:length|window)|maximum context|(?:prompt|input) is too long|input length|token limit|超出.{0,6}上下文/i.test(
+      text,
+    );
   }
 }
 

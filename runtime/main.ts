@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { messageOf } from '../common/errors';
 import { parseCommandLine } from './command-line';
-import { faultOf, ModelFault } from './fault';
+import { ModelFault } from './fault';
 import { readHooks } from './hooks';
 import { openModel } from './model';
 import { createFetch, observed } from './network';
@@ -71,7 +71,9 @@ function failureRecord(error: unknown, { providerId, modelId }: Settings['model'
   if (!(error instanceof ModelFault)) {
     return { type: 'turn.failed', payload: { error: { code: 'runtime_error', message: messageOf(error) } } };
   }
-  const { reason, retryable, code, statusCode, traceId = randomUUID(), detail } = faultOf(error).kind;
+  const { reason, retryable, statusCode, traceId = randomUUID(), detail } = error.kind;
+  // Services name this in many ways, and whoever reads the record needs to know it.
+  const code = error.exceedsContext ? 'context_length_exceeded' : error.kind.code;
   const attribution = { reason, statusCode, retryable, providerId, modelId };
   return {
     type: 'turn.failed',

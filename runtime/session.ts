@@ -6,6 +6,16 @@ import { codeOf } from '../common/errors';
 
 export type Message = LanguageModelV3Message;
 
+/** Something that the runtime itself says to the model, told apart from the author's words. */
+export const note = (text: string): Message => ({
+  role: 'user',
+  content: [{ type: 'text', text }],
+  providerOptions: { runtime: { note: true } },
+});
+
+export const isAuthors = ({ role, providerOptions }: Message): boolean =>
+  role === 'user' && providerOptions?.runtime === undefined;
+
 interface Owner {
   readonly providerId: string;
   readonly modelId: string;

@@ -9,14 +9,11 @@ import type { ToolSet } from './tools';
 import type { Tool, ToolContext } from './tools/tool';
 
 export interface CallRunner {
-  readonly cwd: string;
   readonly tools: ToolSet;
   readonly hooks: Hooks;
   readonly context: ToolContext;
   readonly emit: Emit;
   readonly redact: (text: string) => string;
-  /** Characters of one result that the model gets to see. */
-  readonly maxResult: number;
 }
 
 const TOO_LONG = '（结果太长，只保留了开头；请缩小范围或分段读取）';
@@ -46,7 +43,8 @@ export async function runCalls(
 }
 
 async function runCall(call: ToolCall, runner: CallRunner): Promise<LanguageModelV3ToolResultPart> {
-  const { cwd, tools, hooks, context, emit, redact, maxResult } = runner;
+  const { tools, hooks, context, emit, redact } = runner;
+  const { cwd, maxResult } = context;
   const { id: toolCallId, name: toolName } = call;
   const answer = (type: 'text' | 'error-text', value: string): LanguageModelV3ToolResultPart => ({
     type: 'tool-result',

@@ -6,7 +6,7 @@ import type { Hooks } from './hooks';
 import type { Emit, Usage } from './output';
 import { instructionsFor, userMessage } from './prompt';
 import { type Requester, requestReply } from './request';
-import type { Message, Session } from './session';
+import { type Message, note, type Session } from './session';
 import type { ModelSettings } from './settings';
 import { runCalls } from './tool-calls';
 import { toolsFor } from './tools';
@@ -18,7 +18,7 @@ export interface Turn {
   readonly session: Session;
   readonly requester: Requester;
   readonly hooks: Hooks;
-  readonly context: ToolContext;
+  readonly context: Omit<ToolContext, 'maxResult'>;
   readonly redact: (text: string) => string;
 }
 
@@ -100,13 +100,18 @@ export async function runTurn(turn: Turn): Promise<TurnResult> {
     if (reply.calls.length > 0) {
       cutOffs = 0;
       const maxResult = Math.floor(window.room * RESULT_SHARE);
-      const content = await runCalls(reply.calls, { ...turn, cwd: command.cwd, tools, emit, maxResult });
+      const content = await runCalls(reply.calls, {
+        ...turn,
+        tools,
+        emit,
+        context: { ...turn.context, maxResult },
+      });
       session.add({ role: 'tool', content });
       continue;
     }
     const goesOn = reply.cutOff ? ++cutOffs <= MAX_CUT_OFFS : reply.text.trim() === '' && ++empty === 1;
     if (!goesOn) return { response, usage };
-    session.add({ role: 'user', content: [{ type: 'text', text: reply.cutOff ? GO_ON : EMPTY }] });
+    session.add(note(reply.cutOff ? GO_ON : EMPTY));
   }
   throw new ModelFault(`这一轮已经走了 ${limits.steps} 步还没有做完，先停下来`, {
     reason: 'step_limit',

@@ -27,8 +27,9 @@ export const Read = tool({
     if (lines.at(-1) === '') lines.pop();
     const shown: string[] = [];
     let chars = 0;
+    const most = Math.min(READ_CHARS, Math.floor(context.maxResult * 0.8));
     for (const line of lines.slice(offset - 1, offset - 1 + limit)) {
-      const room = READ_CHARS - chars;
+      const room = most - chars;
       if (room < line.length && shown.length > 0) break;
       shown.push(
         `${offset + shown.length}\t${line.slice(0, room)}${line.length > room ? '……（此行过长，已截断）' : ''}`,

@@ -5,6 +5,8 @@ export interface ToolContext {
   readonly cwd: string;
   readonly env: NodeJS.ProcessEnv;
   readonly fetch: typeof globalThis.fetch;
+  /** Characters of one result that the model gets to see; what can be read in parts keeps to it. */
+  readonly maxResult: number;
   /** Asks a model that can search the web; absent when this one cannot. */
   readonly searchWeb?: (query: string) => Promise<string>;
 }

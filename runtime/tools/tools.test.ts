@@ -26,7 +26,7 @@ afterEach(() => rmSync(book, { recursive: true, force: true }));
 
 const tools = toolsFor('yolo', new Set());
 const run = (name: string, input: Record<string, unknown>) =>
-  tools.find(name)!.run(input, { cwd: book, env: process.env, fetch });
+  tools.find(name)!.run(input, { cwd: book, env: process.env, fetch, maxResult: 40_000 });
 const file = (name: string, text: string | Buffer) => {
   mkdirSync(join(book, name, '..'), { recursive: true });
   writeFileSync(join(book, name), text);
