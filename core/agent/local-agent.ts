@@ -2,118 +2,204 @@ import type { AgentChat, AgentChatMessage, AgentQueueSnapshot } from '../../comm
 import type { ChatLiveSnapshot } from '../../common/agent/live';
 import type { AgentStatusEntry } from '../../common/agent/pushes';
 import type { RewindDirection, RewindPreview, RewindResult } from '../../common/agent/rewind';
-import type { Pushes } from '../../common/channels';
 import type { ModelRef } from '../../common/records/shared';
-import type { WritingJobHost } from '../jobs/writing-job-host';
-import type { ApiClient } from '../net/api-client';
-import type { LocalStore } from '../store/local-store';
-import type { AgentProviders } from './providers';
-import type { SystemChange } from './rewind';
-import type { OrvikRuntime } from './runtime';
+import type { LocalAgentDeps } from './agent-deps';
+import { ChatPushes } from './chat-pushes';
+import { CloudModels } from './cloud-models';
+import { DelegatedJobs } from './delegated-jobs';
+import { LocalChats, type SendOptions } from './local-chats';
+import { RunSlots } from './run-slots';
+import { SendQueue } from './send-queue';
+import { TaskPoll } from './task-poll';
+import { runTask } from './task-run';
 
-/** The bound folder of a workspace whose sync engine runs on this computer. */
-export interface HostedRoot {
-  readonly workspaceId: string;
-  readonly root: string;
-}
+export type { HostedRoot, LocalAgentDeps } from './agent-deps';
+export type { SendOptions } from './local-chats';
 
-export interface LocalAgentDeps {
-  /** null: the runtime is not installed. */
-  runtime(): OrvikRuntime | null;
-  readonly providers: AgentProviders;
-  api(): ApiClient;
-  readonly store: LocalStore;
-  hosted(workspaceId: string): HostedRoot | null;
-  /** Where the runtime keeps the sessions of a workspace. */
-  dataDir(workspaceId: string): string;
-  /** The folder in which the general chat works, made on demand. */
-  commonWorkspaceDir(): string;
-  /** Follows up the changes of a run: answers the marks that it wrote into the book. */
-  afterRun(workspaceId: string, changedFiles: readonly string[]): Promise<readonly SystemChange[]>;
-  rewindBase(): string;
-  writingJobs(): WritingJobHost | null;
-  broadcast<C extends keyof Pushes>(channel: C, payload: Pushes[C]): void;
-  log(message: string): void;
-}
+const POLL_MS = 10_000;
+const SYNC_MODELS_MS = 60_000;
+const POLL_AFTER_RUN_MS = 500;
 
-export interface SendOptions {
-  /** Sends the last message again: its errors go, and it is not stored twice. */
-  readonly retry?: boolean;
-  /** Starts a new session of the runtime within the same chat. */
-  readonly fresh?: boolean;
-  /** Absolute paths. */
-  readonly attachments?: readonly string[];
-}
-
-const coming = (): never => {
-  throw new Error('本机助手还在搭建');
-};
-
-/** The assistant that lives on this computer: it works on the service's tasks and on the writer's chats. */
+/**
+ * The assistant that lives on this computer: it works on the tasks that the service gives it, and on the writer's chats,
+ * one run at a time in each workspace.
+ */
 export class LocalAgent {
-  constructor(readonly deps: LocalAgentDeps) {}
+  private readonly slots: RunSlots;
+  private readonly models: CloudModels;
+  private readonly delegated: DelegatedJobs;
+  private readonly tasks: TaskPoll;
+  private readonly pushes: ChatPushes;
+  private readonly sendQueue: SendQueue;
+  private readonly localChats: LocalChats;
+  private stopped = true;
+  private starts = 0;
+  private timers: NodeJS.Timeout[] = [];
 
-  start(): void {}
-  stop(): void {}
-  async poll(): Promise<void> {}
-  async syncCloudModels(): Promise<void> {}
-  async reportCapability(): Promise<void> {}
+  constructor(deps: LocalAgentDeps) {
+    this.slots = new RunSlots((status) => deps.broadcast('agent:local-status', status));
+    this.pushes = new ChatPushes((payload) => deps.broadcast('agent:chat-event', payload));
+    this.models = new CloudModels(deps);
+    this.delegated = new DelegatedJobs(deps);
+    const { slots, pushes, models, delegated } = this;
+
+    this.tasks = new TaskPoll(
+      deps,
+      slots,
+      delegated,
+      () => (this.stopped ? null : this.starts),
+      (task) => void runTask(taskServices, task).then(() => this.pollSoon()),
+    );
+    const taskServices = {
+      ...{ deps, slots, pushes, models, delegated },
+      claimRefused: this.tasks.block.bind(this.tasks),
+      claimed: this.tasks.unblock.bind(this.tasks),
+    };
+
+    this.sendQueue = new SendQueue(
+      deps,
+      pushes,
+      {
+        isRunning: (chatId) => this.localChats.isRunning(chatId),
+        send: (chatId, text, model) => this.localChats.send(chatId, text, model),
+        cancel: (chatId) => this.localChats.cancel(chatId),
+      },
+      () => this.stopped,
+    );
+    this.localChats = new LocalChats(
+      { deps, slots, pushes, models, queue: this.sendQueue },
+      (workspaceId) => delegated.sessionOf(workspaceId),
+      () => this.pollSoon(),
+    );
+  }
+
+  /** After a sign-in, with the models just synced. */
+  start(): void {
+    if (!this.stopped) return;
+    this.stopped = false;
+    this.starts++;
+    if (this.starts === 1) this.localChats.markInterrupted();
+    this.sendQueue.pauseLeftovers();
+    this.timers = [
+      setInterval(() => void this.poll(), POLL_MS),
+      setInterval(() => void this.syncCloudModels(), SYNC_MODELS_MS),
+    ];
+    void this.poll();
+  }
+
+  /** Cancels every run. Their own endings still record what they did. */
+  stop(): void {
+    this.stopped = true;
+    for (const timer of this.timers) clearInterval(timer);
+    this.timers = [];
+    this.tasks.stop();
+    this.sendQueue.stop();
+    for (const slot of this.slots.all()) slot.cancel();
+    this.delegated.stop();
+    this.pushes.clear();
+  }
+
+  /** Looks for tasks. Never fails, and does nothing while the agent is stopped. */
+  poll(): Promise<void> {
+    return this.tasks.poll();
+  }
+
+  private pollSoon(): void {
+    if (!this.stopped) setTimeout(() => void this.poll(), POLL_AFTER_RUN_MS).unref();
+  }
+
+  syncCloudModels(): Promise<void> {
+    return this.models.sync();
+  }
+
+  reportCapability(): Promise<void> {
+    return this.models.reportCapability();
+  }
+
+  /** One entry for each workspace in which a run works. */
   status(): AgentStatusEntry[] {
-    return [];
+    return this.slots.status();
   }
+
   /** The gateway session that a workspace's page-run job holds. */
-  delegatedSession(_workspaceId: string): string | null {
-    return null;
+  delegatedSession(workspaceId: string): string | null {
+    return this.delegated.sessionOf(workspaceId);
   }
 
-  chats(_workspaceId?: string): AgentChat[] {
-    return coming();
+  // ── chats ─────────────────────────────────────────────────────────────────────────────────────
+
+  chats(workspaceId?: string): AgentChat[] {
+    return this.localChats.list(workspaceId);
   }
-  messages(_chatId: string): AgentChatMessage[] {
-    return coming();
+
+  messages(chatId: string): AgentChatMessage[] {
+    return this.localChats.messages(chatId);
   }
-  async createChat(_workspaceId: string, _model?: ModelRef | null): Promise<AgentChat> {
-    return coming();
+
+  createChat(workspaceId: string, model?: ModelRef | null): Promise<AgentChat> {
+    return this.localChats.create(workspaceId, model);
   }
-  async send(
-    _chatId: string,
-    _text: string,
-    _model?: ModelRef | null,
-    _options?: SendOptions,
-  ): Promise<{ readonly started: true }> {
-    return coming();
+
+  send(chatId: string, text: string, model?: ModelRef | null, options?: SendOptions) {
+    return this.localChats.send(chatId, text, model, options);
   }
-  cancelChat(_chatId: string): boolean {
-    return coming();
+
+  cancelChat(chatId: string): boolean {
+    return this.localChats.cancel(chatId);
   }
-  deleteChat(_chatId: string): void {}
-  renameChat(_chatId: string, _title: string): void {}
+
+  deleteChat(chatId: string): void {
+    this.localChats.delete(chatId);
+  }
+
+  renameChat(chatId: string, title: string): void {
+    this.localChats.rename(chatId, title);
+  }
+
+  /** The running turns, by chat. */
   liveSnapshots(): Record<string, ChatLiveSnapshot> {
-    return {};
-  }
-  async rewindPreview(_chatId: string, _rewindId: string): Promise<RewindPreview | null> {
-    return coming();
-  }
-  async rewindApply(_chatId: string, _rewindId: string, _direction: RewindDirection): Promise<RewindResult> {
-    return coming();
+    return this.pushes.snapshots();
   }
 
-  queue(_chatId: string): AgentQueueSnapshot {
-    return coming();
+  rewindPreview(chatId: string, rewindId: string): Promise<RewindPreview | null> {
+    return this.localChats.rewindPreview(chatId, rewindId);
   }
-  async queueAdd(
-    _chatId: string,
-    _text: string,
-    _model?: ModelRef | null,
-  ): Promise<AgentQueueSnapshot & { readonly sentNow: boolean }> {
-    return coming();
+
+  rewindApply(chatId: string, rewindId: string, direction: RewindDirection): Promise<RewindResult> {
+    return this.localChats.rewindApply(chatId, rewindId, direction);
   }
-  queueRemove(_chatId: string, _itemId: number): void {}
-  queueClear(_chatId: string): void {}
-  queueReorder(_chatId: string, _itemIds: readonly number[]): void {}
-  queueResume(_chatId: string): void {}
-  queueRunNow(_chatId: string, _itemId: number): void {}
-  steer(_chatId: string, _text: string): { readonly accepted: boolean } {
-    return coming();
+
+  // ── messages beside the running turn ──────────────────────────────────────────────────────────
+
+  queue(chatId: string): AgentQueueSnapshot {
+    return this.sendQueue.snapshot(chatId);
+  }
+
+  queueAdd(chatId: string, text: string, model?: ModelRef | null) {
+    return this.sendQueue.add(chatId, text, model);
+  }
+
+  queueRemove(chatId: string, itemId: number): void {
+    this.sendQueue.remove(chatId, itemId);
+  }
+
+  queueClear(chatId: string): void {
+    this.sendQueue.clear(chatId);
+  }
+
+  queueReorder(chatId: string, itemIds: readonly number[]): void {
+    this.sendQueue.reorder(chatId, itemIds);
+  }
+
+  queueResume(chatId: string): void {
+    this.sendQueue.resume(chatId);
+  }
+
+  queueRunNow(chatId: string, itemId: number): void {
+    this.sendQueue.sendNow(chatId, itemId);
+  }
+
+  steer(chatId: string, text: string): { readonly accepted: boolean } {
+    return this.localChats.steer(chatId, text);
   }
 }

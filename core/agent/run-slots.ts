@@ -1,0 +1,87 @@
+import type { AgentEvent } from '../../common/agent/events';
+import { type AgentNetState, reduceNet } from '../../common/agent/net-state';
+import type { AgentStatusEntry } from '../../common/agent/pushes';
+import type { AgentRunHandle } from './runtime';
+
+/** The right of one run, a desktop task's or a chat turn's, to work in a workspace's folder. */
+export class RunSlot {
+  net: AgentNetState | null = null;
+  private handle: AgentRunHandle | null = null;
+  private cancelled = false;
+
+  constructor(
+    readonly workspaceId: string,
+    readonly kind: AgentStatusEntry['kind'],
+    /** The task's or the chat's id. */
+    readonly id: string,
+  ) {}
+
+  get isCancelled(): boolean {
+    return this.cancelled;
+  }
+
+  attach(handle: AgentRunHandle): void {
+    this.handle = handle;
+    if (this.cancelled) handle.cancel();
+  }
+
+  /** Also before the run has started: it then ends as soon as it does. */
+  cancel(): void {
+    this.cancelled = true;
+    this.handle?.cancel();
+  }
+}
+
+/** Who works where: one run at a time in each workspace, the general chat's included. */
+export class RunSlots {
+  private readonly busy = new Map<string, RunSlot>();
+
+  constructor(private readonly push: (status: readonly AgentStatusEntry[]) => void) {}
+
+  in(workspaceId: string): RunSlot | undefined {
+    return this.busy.get(workspaceId);
+  }
+
+  all(): RunSlot[] {
+    return [...this.busy.values()];
+  }
+
+  /** Whether the slot has not been given up. */
+  holds(slot: RunSlot): boolean {
+    return this.busy.get(slot.workspaceId) === slot;
+  }
+
+  take(workspaceId: string, kind: RunSlot['kind'], id: string): RunSlot {
+    const slot = new RunSlot(workspaceId, kind, id);
+    this.busy.set(workspaceId, slot);
+    this.emit();
+    return slot;
+  }
+
+  /** Leaves the slot of a later run alone. */
+  release(slot: RunSlot): void {
+    if (!this.holds(slot)) return;
+    this.busy.delete(slot.workspaceId);
+    this.emit();
+  }
+
+  trackNet(slot: RunSlot, event: AgentEvent): void {
+    const net = reduceNet(slot.net, event, Date.now());
+    if (net === slot.net) return;
+    slot.net = net;
+    if (this.holds(slot)) this.emit();
+  }
+
+  status(): AgentStatusEntry[] {
+    return this.all().map(({ workspaceId, kind, id, net }) => ({
+      workspaceId,
+      kind,
+      id,
+      ...(net ? { net } : {}),
+    }));
+  }
+
+  emit(): void {
+    this.push(this.status());
+  }
+}

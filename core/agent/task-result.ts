@@ -1,0 +1,121 @@
+import { messageOf } from '../../common/errors';
+import type { DesktopTask, DesktopTaskCompletion, TaskUsage } from '../../common/records/task';
+import type { LocalAgentDeps } from './agent-deps';
+import type { CloudModels } from './cloud-models';
+import { isQuotaExhausted } from './gateway-limits';
+import type { ResolvedModel } from './providers';
+import type { AgentRunResult } from './runtime';
+import { changedNote, failTask } from './task-progress';
+
+const TRANSIENT = /timeout|timed out|ECONN|ENOTFOUND|EAI_AGAIN|network|socket|5\d\d|overload|429|rate/i;
+
+const two = (value: number) => String(value).padStart(2, '0');
+
+export function trafficText(bytes: number): string {
+  if (bytes >= 1_000_000) return `${(bytes / 1_000_000).toFixed(1)} MB`;
+  return bytes > 0 ? `${Math.max(1, Math.round(bytes / 1_000))} KB` : '0 MB';
+}
+
+export function costText(cost: number): string {
+  if (cost >= 0.01) return cost.toFixed(2);
+  return cost > 0 ? cost.toFixed(4) : '0';
+}
+
+/** Who answered, when, and at what price. */
+export function signatureOf(modelLabel: string, at: Date, usage: TaskUsage | null): string {
+  const alias = modelLabel.slice(modelLabel.lastIndexOf('·') + 1).trim();
+  const day = `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}`;
+  const signature = `—— 云端助手-${alias} - ${day} ${two(at.getHours())}:${two(at.getMinutes())}`;
+  if (!usage) return signature;
+  const spent = `消耗 ${trafficText(usage.trafficBytes)} 流量、${costText(usage.costCny)} 积分`;
+  return `${signature}，${spent}${usage.approximate ? '（近似）' : ''}`;
+}
+
+/** The answer that the annotation gets. */
+export function completionOf(
+  response: string,
+  signature: string,
+  changedFiles: readonly string[],
+): DesktopTaskCompletion {
+  const changed = changedFiles.length > 0;
+  return {
+    resultKind: changed ? 'edited_file' : 'suggestion',
+    summary: changed
+      ? `电脑端的云端助手修改了 ${changedFiles.length} 个文件`
+      : '电脑端的云端助手给出了答复（未改文件）',
+    replyBody: [
+      response || '（云端助手没有给出文字说明）',
+      '',
+      signature,
+      ...(changed ? ['改动文件：', ...changedFiles.map((path) => `· ${path}`)] : ['本轮没有修改文件。']),
+    ].join('\n'),
+    annotationStatus: changed ? 'resolved' : 'waiting_user',
+  };
+}
+
+/** Reports the end of a task's turn to the service. */
+export async function finishTask(
+  deps: LocalAgentDeps,
+  models: CloudModels,
+  task: DesktopTask,
+  model: ResolvedModel,
+  result: AgentRunResult,
+  changedFiles: readonly string[],
+): Promise<void> {
+  models.checkKey(model, result);
+  const changed = changedFiles.length > 0;
+  const { ok, cancelled, timedOut, error, failure, response } = result;
+  if (!ok) {
+    const code = cancelled ? 'CANCELLED' : timedOut ? 'TIMEOUT' : 'AGENT_FAILED';
+    const message = `电脑端的云端助手未完成：${error || '未知错误'}${changedNote(changed)}`;
+    const transient = failure ? failure.retryable : TRANSIENT.test(error ?? '');
+    await failTask(deps, task.id, code, message, transient && !cancelled && !changed);
+    return;
+  }
+  const usage = await deps
+    .api()
+    .taskUsage(task.id)
+    .catch(() => null);
+  const completion = completionOf(response, signatureOf(model.label, new Date(), usage), changedFiles);
+  await completeTask(deps, task.id, completion, '回填任务完成失败：', changed);
+}
+
+export async function completeTask(
+  deps: Pick<LocalAgentDeps, 'api' | 'log'>,
+  taskId: string,
+  completion: DesktopTaskCompletion,
+  logPrefix: string,
+  wroteFiles: boolean,
+): Promise<void> {
+  try {
+    await deps.api().completeDesktopTask(taskId, completion);
+  } catch (error) {
+    const message = messageOf(error);
+    deps.log(logPrefix + message);
+    await failTask(
+      deps,
+      taskId,
+      'COMPLETE_FAILED',
+      `结果回填失败：${message}${changedNote(wroteFiles)}`,
+      false,
+    );
+  }
+}
+
+/** Reports a turn that the gateway's limits ended. */
+export async function failForLimit(
+  deps: LocalAgentDeps,
+  taskId: string,
+  limit: string,
+  wroteFiles: boolean,
+): Promise<void> {
+  if (isQuotaExhausted(limit)) {
+    const advice =
+      '。云端助手额度每天（美东时间 0 点）恢复；明天再下发，或到电脑端「设置 → 云端助手」换用自己的供应商。';
+    const note = wroteFiles ? '本轮已修改文件，请先核对后再重新派发。' : '';
+    await failTask(deps, taskId, 'AGENT_DAILY_QUOTA_EXCEEDED', limit + advice + note, false);
+    return;
+  }
+  const advice = changedNote(wroteFiles) || '。结束一个进行中的云端助手，或等它做完，这个任务会自动重试。';
+  await failTask(deps, taskId, 'AGENT_SESSION_LIMIT', limit + advice, !wroteFiles);
+}
