@@ -73,7 +73,7 @@ function BookCard({ ref, open, onToggle }: BookCardProps) {
         <IconBook />
       </span>
       <span className={styles.lines}>
-        <b>《{name}》</b>
+        <b className={styles.title}>《{name}》</b>
         <span className={styles.status} data-warn={warn}>
           {text}
         </span>

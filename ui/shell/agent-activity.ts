@@ -1,7 +1,6 @@
-import type { AgentEvent } from '../../common/agent/events';
 import type { LiveActivity } from '../../common/agent/live';
-import { netEventText } from '../../common/agent/net-state';
 import type { TaskLiveEventPayload } from '../../common/agent/pushes';
+import { type ActivityView, activityAfter } from '../../common/agent/task-live';
 import { describeToolInput } from './agent-notices';
 
 export type AgentActivityRow = LiveActivity;
@@ -30,10 +29,8 @@ export interface AgentActivity {
   readonly error: string | null;
 }
 
-const AGENT_ACTIVITY_MAX = 40;
-const TEXT_KEPT = 6_000;
+const VIEW: ActivityView = { rows: 40, text: 6_000, lineOf: describeToolInput };
 const WAITING = '等我一下，正在等待助手响应…';
-const TROUBLE = /error|错误|失败|failed|refused|denied|timeout|超时/i;
 
 const fresh = (taskId: string, workspaceId: string, now: number): AgentActivity => ({
   taskId,
@@ -101,51 +98,5 @@ export function foldTaskPush(
     updatedAt: now,
     ...(push.progress ? { progress: push.progress, progressAt: now } : {}),
   };
-  return { ...base, ...changeOf(base, push.event, now) };
+  return { ...base, ...activityAfter(base, push.event, now, VIEW) };
 }
-
-function changeOf(base: AgentActivity, event: AgentEvent, now: number): Partial<AgentActivity> {
-  const withRow = (row: Omit<AgentActivityRow, 'at'>, rows = base.activity) => ({
-    activity: [{ ...row, at: now }, ...rows].slice(0, AGENT_ACTIVITY_MAX),
-  });
-  switch (event.type) {
-    case 'session':
-      return { sessionId: event.sessionId };
-    case 'text':
-      return { text: (base.text + event.delta).slice(-TEXT_KEPT) };
-    case 'tool_start': {
-      const { id, name, input } = event;
-      return withRow({ id, name, summary: describeToolInput(name, input), ok: true });
-    }
-    case 'tool_end': {
-      const more = event.summary ? ` → ${event.summary.slice(0, 160)}` : '';
-      return {
-        activity: base.activity.map((row) =>
-          row.id === event.id ? { ...row, ok: event.ok, summary: row.summary + more } : row,
-        ),
-      };
-    }
-    case 'net': {
-      const others = base.activity.filter((row) => row.id !== 'net');
-      const ok = event.phase === 'recovered';
-      return withRow({ id: 'net', name: NET_NAME[event.phase], summary: netEventText(event), ok }, others);
-    }
-    case 'usage':
-      return {
-        inputTokens: base.inputTokens + event.inputTokens,
-        outputTokens: base.outputTokens + event.outputTokens,
-      };
-    case 'stderr':
-      if (!TROUBLE.test(event.line)) return {};
-      return withRow({ id: `err:${now}`, name: '运行输出', summary: event.line.slice(0, 200), ok: false });
-    default:
-      return {};
-  }
-}
-
-const NET_NAME = {
-  stalled: '助手服务无响应',
-  recovered: '助手服务已恢复',
-  retry: '助手请求重试',
-  recovering: '助手请求重试',
-} as const;
