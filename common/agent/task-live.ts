@@ -1,4 +1,4 @@
-import type { AgentEvent } from './events';
+import type { AgentEvent, ToolInput } from './events';
 import { describeToolLine, type LiveActivity, type TaskLiveBuffer } from './live';
 import { netEventText } from './net-state';
 
@@ -30,47 +30,60 @@ export function foldTaskLive(
   now: number,
 ): TaskLiveBuffer {
   const live = progress ? { ...before, progress, progressAt: now } : before;
-  const withRow = (row: Omit<LiveActivity, 'at'>, rows = live.activity): TaskLiveBuffer => ({
-    ...live,
-    activity: [{ ...row, at: now }, ...rows].slice(0, LIVE_ACTIVITY_MAX),
+  const kept = { rows: LIVE_ACTIVITY_MAX, text: TEXT_KEPT, lineOf: describeToolLine };
+  return { ...live, ...activityAfter(live, event, now, kept) };
+}
+
+type Activity = Pick<TaskLiveBuffer, 'sessionId' | 'text' | 'activity' | 'inputTokens' | 'outputTokens'>;
+
+export interface ActivityView {
+  readonly rows: number;
+  /** Characters of the answer's end. */
+  readonly text: number;
+  lineOf(tool: string, input: ToolInput): string;
+}
+
+/** What one more event changes in the view of a run: the core keeps a long one, each window a shorter one. */
+export function activityAfter(
+  live: Activity,
+  event: AgentEvent,
+  now: number,
+  view: ActivityView,
+): Partial<Activity> {
+  const withRow = (row: Omit<LiveActivity, 'at'>, rows = live.activity) => ({
+    activity: [{ ...row, at: now }, ...rows].slice(0, view.rows),
   });
   switch (event.type) {
     case 'session':
-      return { ...live, sessionId: event.sessionId };
+      return { sessionId: event.sessionId };
     case 'text':
-      return { ...live, text: (live.text + event.delta).slice(-TEXT_KEPT) };
+      return { text: (live.text + event.delta).slice(-view.text) };
     case 'tool_start': {
       const { id, name, input } = event;
-      return withRow({ id, name, summary: describeToolLine(name, input), ok: true });
+      return withRow({ id, name, summary: view.lineOf(name, input), ok: true });
     }
     case 'tool_end': {
       const more = event.summary && ` → ${event.summary.slice(0, 160)}`;
       const activity = live.activity.map((row) =>
         row.id === event.id ? { ...row, ok: event.ok, summary: row.summary + more } : row,
       );
-      return { ...live, activity };
+      return { activity };
     }
-    case 'net':
-      return withRow(
-        {
-          id: 'net',
-          name: NET_NAME[event.phase],
-          summary: netEventText(event),
-          ok: event.phase === 'recovered',
-        },
-        live.activity.filter(({ id }) => id !== 'net'),
-      );
+    case 'net': {
+      const ok = event.phase === 'recovered';
+      const others = live.activity.filter(({ id }) => id !== 'net');
+      return withRow({ id: 'net', name: NET_NAME[event.phase], summary: netEventText(event), ok }, others);
+    }
     case 'usage':
       return {
-        ...live,
         inputTokens: live.inputTokens + event.inputTokens,
         outputTokens: live.outputTokens + event.outputTokens,
       };
     case 'stderr':
-      if (!TROUBLE.test(event.line)) return live;
+      if (!TROUBLE.test(event.line)) return {};
       return withRow({ id: `err:${now}`, name: '运行输出', summary: event.line.slice(0, 200), ok: false });
     default:
-      return live;
+      return {};
   }
 }
 
