@@ -23,7 +23,7 @@ interface OfNode {
 type Move = OfNode & { readonly newPath: string };
 
 /** `via` is set when the bound folder answered; the service's own reply is passed on as it came. */
-interface LocalMove {
+interface NodeMoved extends Partial<NodeDto> {
   readonly message?: string;
   readonly via?: 'local';
 }
@@ -61,8 +61,8 @@ export interface NodeRequests {
     arg: OfNode & { readonly fromLine?: number; readonly toLine?: number; readonly revisionId?: string };
     result: TextPage;
   };
-  'node:rename': { arg: Move; result: LocalMove };
-  'node:move': { arg: Move; result: LocalMove };
+  'node:rename': { arg: Move; result: NodeMoved };
+  'node:move': { arg: Move; result: NodeMoved };
   'node:delete': {
     arg: { readonly nodeIds: readonly string[] } | AtPath;
     result: { readonly deleted: number };

@@ -2,6 +2,7 @@ import { type IpcMainInvokeEvent, ipcMain } from 'electron';
 import type { Requests } from '../../common/channels';
 import { CodedError, type ErrorRecord, toErrorRecord } from '../../common/errors';
 import type { ModelRef } from '../../common/records/shared';
+import type { AgentChoice } from '../../common/records/task';
 
 export type Channel = keyof Requests;
 
@@ -58,4 +59,22 @@ export function required(arg: RawArg, field: string): string {
 export function modelRef(value: unknown): ModelRef | null {
   const { providerId, modelId } = (value ?? {}) as Record<string, unknown>;
   return typeof providerId === 'string' && typeof modelId === 'string' ? { providerId, modelId } : null;
+}
+
+/** The skills that a request names, or nothing. */
+export function skillIds(arg: RawArg): readonly string[] | undefined {
+  const ids = Array.isArray(arg.skillIds) ? arg.skillIds.map(String).filter((id) => id !== '') : [];
+  return ids.length > 0 ? ids : undefined;
+}
+
+/** Who shall work on a task. What is left out stays as it was at the last dispatch. */
+export function agentChoice(arg: RawArg): AgentChoice {
+  const executor = str(arg.executor) as AgentChoice['executor'] | '';
+  const model = str(arg.model);
+  const skills = skillIds(arg);
+  return {
+    ...(executor ? { executor } : {}),
+    ...(model ? { model } : {}),
+    ...(skills ? { skillIds: skills } : {}),
+  };
 }

@@ -103,7 +103,7 @@ function load(window: BrowserWindow, hash = ''): void {
   loaded.catch(() => {}); // "did-fail-load" tells of it
 }
 
-function bringBack(window: BrowserWindow): void {
+export function bringBack(window: BrowserWindow): void {
   if (window.isMinimized()) window.restore();
   window.show();
   window.focus();

@@ -6,10 +6,7 @@ import type { ClientSettings } from '../../../common/records/settings';
 import { type Handlers, num, str } from '../channels';
 import type { AppContext } from '../context';
 
-type Channels =
-  | Exclude<keyof AppRequests, 'feedback:submit' | 'feedback:mine'>
-  | keyof GatewayRequests
-  | 'workspace:desktop-agent';
+type Channels = keyof AppRequests | keyof GatewayRequests | 'workspace:desktop-agent';
 
 const OWN_ENTRIES = /^(tokens$|device-approval-key$|agent-provider-key:|agent-gateway-key:|agent-token:)/;
 const IMAGE_SOURCES: readonly string[] = ['custom-image', 'nimbra-image'];
@@ -53,6 +50,11 @@ export function appHandlers(ctx: AppContext, getMainWindow: () => BrowserWindow 
       await writeFile(filePath, JSON.stringify(diagnostics(), null, 2));
       return { canceled: false, path: filePath };
     },
+    'feedback:submit': async (arg) => {
+      const { id } = await ctx.api.submitFeedback(str(arg.content), str(arg.contact).trim() || null);
+      return { id };
+    },
+    'feedback:mine': (arg) => ctx.api.myFeedback(typeof arg.page === 'number' ? arg.page : 1),
     'gateway:keys': () => ctx.api.gatewayKeys(),
     'gateway:key-revoke': async (arg) => {
       const revoked = await ctx.api.revokeGatewayKey(str(arg.id));

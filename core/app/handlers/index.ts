@@ -5,8 +5,14 @@ import { type Channel, type Handlers, handle, ser } from '../channels';
 import type { AppContext } from '../context';
 import { askedByOurPage } from '../windows';
 import { accountHandlers } from './account';
+import { annotationHandlers } from './annotations';
 import { appHandlers } from './app';
+import { fileHandlers } from './files';
+import { hostingHandlers } from './hosting';
+import { libraryHandlers } from './library';
+import { shelfHandlers } from './shelf';
 import { shellHandlers } from './shell';
+import { syncHandlers } from './sync';
 import { workspaceHandlers } from './workspaces';
 import { writingJobHandlers } from './writing-jobs';
 
@@ -21,6 +27,12 @@ export function allHandlers(
     ...shellHandlers(getMainWindow),
     ...appHandlers(ctx, getMainWindow),
     ...writingJobHandlers(ctx),
+    ...fileHandlers(ctx, getMainWindow),
+    ...annotationHandlers(ctx),
+    ...syncHandlers(ctx),
+    ...hostingHandlers(ctx),
+    ...shelfHandlers(ctx, getMainWindow),
+    ...libraryHandlers(ctx),
   };
 }
 

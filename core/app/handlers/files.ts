@@ -1,0 +1,275 @@
+import { randomUUID } from 'node:crypto';
+import { copyFile, readFile, writeFile } from 'node:fs/promises';
+import { type BrowserWindow, dialog, shell } from 'electron';
+import type { Requests } from '../../../common/channels';
+import type { FileRequests, NodeRequests } from '../../../common/channels/file';
+import { CodedError, codeOf } from '../../../common/errors';
+import type {
+  FileLocation,
+  FileText,
+  FileWritten,
+  NodeReview,
+  RemoteSave,
+  WorkspaceSearchPage,
+} from '../../../common/records/node';
+import { extOfPath, isTextExt } from '../../../common/text';
+import type { HostedWorkspace } from '../../host/host-service';
+import { isOwnFolder } from '../../host/resolve-safe';
+import { searchLocal } from '../../host/search-local';
+import { readLocalTextPage } from '../../host/text-page';
+import { localDelete, localMkdir, localMove } from '../../sync/local-ops';
+import { type Handlers, num, type RawArg, str } from '../channels';
+import type { AppContext } from '../context';
+import { fileOf, hostedHere, localOfNode } from '../hosted-files';
+import {
+  foundFiles,
+  hasHiddenSegment,
+  isHiddenEntry,
+  locate,
+  previewType,
+  pruneHiddenTree,
+  readForEditor,
+  withLocalState,
+} from '../local-files';
+
+const SEARCH_HITS_MAX = 500;
+/** Where the line ending of a long text shows. */
+const HEAD_CHARS = 4096;
+
+export function fileHandlers(
+  ctx: AppContext,
+  getMainWindow: () => BrowserWindow | null,
+): Handlers<keyof FileRequests | keyof NodeRequests> {
+  /** The hash that a window last loaded for editing or saved, for saves that name no base. */
+  const lastRead = new Map<string, string>();
+  const keyOf = (workspaceId: string, path: string) => `${workspaceId}:${path}`;
+
+  const isHidden = (path: string) => !ctx.settings.showDotFiles && hasHiddenSegment(path);
+
+  const locationOf = async (arg: RawArg): Promise<FileLocation> => {
+    const binding = ctx.store.getBinding(str(arg.workspaceId));
+    return binding ? locate(binding.localPath, str(arg.path)) : { bound: false, abs: null };
+  };
+
+  const readHere = async (workspaceId: string, path: string): Promise<FileText | null> => {
+    const hosted = await hostedHere(ctx, workspaceId);
+    return hosted && readForEditor((await ctx.host.resolveSafe(hosted, path)).abs);
+  };
+
+  const readFromService = async (nodeId: string): Promise<FileText> => {
+    if (nodeId === '') throw new CodedError('FILE_NOT_AVAILABLE', '本机没有这个文件，且缺少节点 id');
+    const { text, sha256 } = await ctx.api.fullText(nodeId);
+    const lineEnding = text.slice(0, HEAD_CHARS).includes('\r\n') ? 'crlf' : 'lf';
+    return { text, lineEnding, encoding: 'utf-8', sha256 };
+  };
+
+  type Save = Omit<RemoteSave, 'operationId'>;
+
+  const saveHere = async (workspaceId: string, save: Save): Promise<FileWritten | null> => {
+    const hosted = await hostedHere(ctx, workspaceId);
+    const engine = hosted && ctx.engineFor(workspaceId);
+    if (!engine) return null;
+    const { rel } = await ctx.host.resolveSafe(hosted, save.path);
+    const { text, baseVersion: baseSha, createOnly, encoding } = save;
+    const sha256 = await engine.writeLocal(rel, text, { baseSha, createOnly, encoding });
+    return { ok: true, via: 'local', sha256 };
+  };
+
+  const saveThroughService = async (workspaceId: string, save: Save): Promise<FileWritten> => {
+    if (!isTextExt(extOfPath(save.path))) {
+      throw new CodedError('NOT_EDITABLE', '只有文本文件（.md / .txt 等）可以直接编辑');
+    }
+    const body = { ...save, operationId: randomUUID() };
+    try {
+      const isCloud = (await ctx.api.workspace(workspaceId)).storageMode === 'cloud';
+      const { revisionId, sha256 } = isCloud
+        ? await ctx.api.saveCloud(workspaceId, body)
+        : await ctx.api.saveRemote(workspaceId, body);
+      return { ok: true, via: isCloud ? 'cloud' : 'remote', revisionId, sha256 };
+    } catch (error) {
+      if (codeOf(error) !== 'VERSION_CONFLICT') throw error;
+      throw new CodedError(
+        'REVISION_CONFLICT',
+        '托管电脑上的文件已被修改（可能刚被 云端助手或其他设备改过），请先重新载入再保存',
+      );
+    }
+  };
+
+  const bytesOf = async (nodeId: string): Promise<Buffer> => {
+    const local = await localOfNode(ctx, nodeId);
+    return local ? readFile(await fileOf(ctx, local)) : ctx.api.rawBytes(nodeId);
+  };
+
+  const move = async (arg: RawArg): Promise<Requests['node:move']['result']> => {
+    const nodeId = str(arg.nodeId);
+    const newPath = str(arg.newPath);
+    const local = await localOfNode(ctx, nodeId);
+    if (!local) return ctx.api.moveNode(nodeId, newPath);
+    const { to } = await localMove(ctx.host.localOps(local.hosted), local.row.path, newPath);
+    return { message: `已移动到 ${to}`, via: 'local' };
+  };
+
+  const deleteAt = async (workspaceId: string, path: string): Promise<{ readonly deleted: number }> => {
+    const hosted = await hostedHere(ctx, workspaceId);
+    if (hosted) {
+      const { length: deleted } = await localDelete(ctx.host.localOps(hosted), [path]);
+      lastRead.delete(keyOf(workspaceId, path));
+      return { deleted };
+    }
+    const parent = path.slice(0, Math.max(0, path.lastIndexOf('/')));
+    const entry = (await ctx.api.children(workspaceId, parent)).find((one) => one.path === path);
+    if (!entry) return { deleted: 0 };
+    const reply = await ctx.api.deleteNodes([entry.id]);
+    if (reply.deleted !== 0) lastRead.delete(keyOf(workspaceId, path));
+    return reply;
+  };
+
+  const deleteNodes = async (ids: readonly string[]): Promise<{ readonly deleted: number }> => {
+    const here = new Map<string, { readonly hosted: HostedWorkspace; readonly paths: string[] }>();
+    const elsewhere: string[] = [];
+    for (const id of ids) {
+      const local = await localOfNode(ctx, id);
+      if (!local) {
+        elsewhere.push(id);
+        continue;
+      }
+      const { row, hosted } = local;
+      const group = here.get(row.workspace_id) ?? { hosted, paths: [] };
+      group.paths.push(row.path);
+      here.set(row.workspace_id, group);
+    }
+    let deleted = 0;
+    for (const { hosted, paths } of here.values()) {
+      deleted += (await localDelete(ctx.host.localOps(hosted), paths)).length;
+    }
+    if (elsewhere.length > 0) deleted += (await ctx.api.deleteNodes(elsewhere)).deleted ?? 0;
+    return { deleted };
+  };
+
+  const searchHere = async (
+    hosted: HostedWorkspace,
+    q: string,
+    limit: number,
+  ): Promise<WorkspaceSearchPage> => {
+    const isClosed = (rel: string, isDir: boolean) =>
+      isOwnFolder(rel) || isHidden(rel) || hosted.isExcluded(rel, isDir);
+    const hits = await searchLocal(hosted.root, q, Math.min(SEARCH_HITS_MAX, limit * 5), isClosed);
+    const rowOf = (path: string) => ctx.store.getIndex(hosted.workspaceId, path);
+    return { items: foundFiles(hits, limit, rowOf), nextCursor: null, hasMore: false };
+  };
+
+  return {
+    'node:children': async (arg) => {
+      const workspaceId = str(arg.workspaceId);
+      const entries = (await ctx.api.children(workspaceId, str(arg.path))).filter(
+        ({ name }) => ctx.settings.showDotFiles || !isHiddenEntry(name),
+      );
+      if (!ctx.store.getBinding(workspaceId)) {
+        return entries.map((entry) => ({ ...entry, syncState: 'remote' }));
+      }
+      const skipped = ctx.engineFor(workspaceId)?.skippedList() ?? [];
+      const reasons = new Map(skipped.map(({ path, reason }) => [path, reason]));
+      return entries.map((entry) =>
+        withLocalState(entry, reasons.get(entry.path), ctx.store.getIndex(workspaceId, entry.path)),
+      );
+    },
+    'node:get': (arg) => ctx.api.nodeEntry(str(arg.id)),
+    'node:tree': async (arg) => {
+      const tree = await ctx.api.tree(str(arg.workspaceId), num(arg.depth, 3));
+      return ctx.settings.showDotFiles ? tree : pruneHiddenTree(tree);
+    },
+    'node:mkdir': async (arg) => {
+      const workspaceId = str(arg.workspaceId);
+      const path = str(arg.path);
+      const hosted = await hostedHere(ctx, workspaceId);
+      if (!hosted) return ctx.api.createDir(workspaceId, path);
+      return { path: await localMkdir(ctx.host.localOps(hosted), path), via: 'local' };
+    },
+    'node:text': async (arg) => {
+      const nodeId = str(arg.nodeId);
+      const revisionId = str(arg.revisionId);
+      const [fromLine, toLine] = [num(arg.fromLine, 1), num(arg.toLine)];
+      const local = await localOfNode(ctx, nodeId);
+      if (!local || (revisionId !== '' && revisionId !== local.row.revision_id)) {
+        return ctx.api.text(nodeId, fromLine, toLine, revisionId || undefined);
+      }
+      const { path, revision_id, rev_no } = local.row;
+      const meta = { nodeId, path, revisionId: revision_id, revNo: rev_no };
+      return readLocalTextPage(await fileOf(ctx, local), meta, fromLine, toLine);
+    },
+    'node:rename': move,
+    'node:move': move,
+    'node:delete': (arg) => {
+      const ids = Array.isArray(arg.nodeIds) ? arg.nodeIds.map(String) : [];
+      const [workspaceId, path] = [str(arg.workspaceId), str(arg.path)];
+      return ids.length === 0 && workspaceId && path ? deleteAt(workspaceId, path) : deleteNodes(ids);
+    },
+    'node:review': (arg) => ctx.api.setReview(str(arg.nodeId), (arg.body ?? {}) as NodeReview),
+    'node:agent-config': (arg) => ctx.api.setAgentConfig(str(arg.nodeId), (arg.body ?? {}) as RawArg),
+    'node:lock': (arg) => ctx.api.lock(str(arg.nodeId)),
+    'node:unlock': (arg) => ctx.api.unlock(str(arg.nodeId)),
+    'node:lock-renew': (arg) => ctx.api.renewLock(str(arg.nodeId)),
+    'revision:list': (arg) => ctx.api.revisions(str(arg.nodeId)),
+
+    'file:abs-path': locationOf,
+    'file:read': async (arg) => {
+      const workspaceId = str(arg.workspaceId);
+      const path = str(arg.path);
+      const file = (await readHere(workspaceId, path)) ?? (await readFromService(str(arg.nodeId)));
+      if (arg.readOnly !== true) lastRead.set(keyOf(workspaceId, path), file.sha256);
+      return file;
+    },
+    'file:write': async (arg) => {
+      // A request without its text must not empty the chapter.
+      if (typeof arg.text !== 'string') throw new CodedError('INVALID_ARGUMENT', 'text 必填');
+      const workspaceId = str(arg.workspaceId);
+      const path = str(arg.path);
+      const key = keyOf(workspaceId, path);
+      const createOnly = arg.createOnly === true;
+      const save: Save = {
+        path,
+        text: arg.text,
+        baseVersion: createOnly ? null : str(arg.baseSha) || (lastRead.get(key) ?? null),
+        createOnly,
+        encoding: arg.toUtf8 === true ? 'utf-8' : 'keep',
+      };
+      const written = (await saveHere(workspaceId, save)) ?? (await saveThroughService(workspaceId, save));
+      lastRead.set(key, written.sha256);
+      return written;
+    },
+    'file:reveal': async (arg) => {
+      const place = await locationOf(arg);
+      if (!place.bound) throw new CodedError('NOT_BOUND', '未绑定本地文件夹');
+      if (!place.exists) throw new CodedError('FILE_MISSING', '本地文件不存在');
+      shell.showItemInFolder(place.abs);
+      return { ok: true };
+    },
+    'file:preview': async (arg) => {
+      const bytes = await bytesOf(str(arg.nodeId));
+      return { dataUrl: `data:${previewType(str(arg.name))};base64,${bytes.toString('base64')}` };
+    },
+    'file:download': async (arg) => {
+      const nodeId = str(arg.nodeId);
+      const options = { defaultPath: str(arg.name) || 'file' };
+      const window = getMainWindow();
+      const { canceled, filePath } = window
+        ? await dialog.showSaveDialog(window, options)
+        : await dialog.showSaveDialog(options);
+      if (canceled || !filePath) return { canceled: true };
+      const local = await localOfNode(ctx, nodeId);
+      if (local) await copyFile(await fileOf(ctx, local), filePath);
+      else await writeFile(filePath, await ctx.api.rawBytes(nodeId));
+      return { canceled: false, path: filePath };
+    },
+    'workspace:search': async (arg) => {
+      const id = str(arg.id);
+      const q = str(arg.q);
+      const kind = arg.kind === 'content' ? 'content' : 'filename';
+      const limit = num(arg.limit, 50);
+      const hosted = kind === 'content' ? await hostedHere(ctx, id) : null;
+      if (hosted) return searchHere(hosted, q, limit);
+      const page = await ctx.api.searchWorkspace(id, q, kind, str(arg.cursor) || undefined, limit);
+      return { ...page, items: page.items.filter(({ path }) => !isHidden(path)) };
+    },
+  };
+}

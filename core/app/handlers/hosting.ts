@@ -1,0 +1,119 @@
+import { hostname } from 'node:os';
+import type { HostRequests, ProposalRequests } from '../../../common/channels/host';
+import { CodedError, codeOf } from '../../../common/errors';
+import type { Proposal, ProposalDecided, ProposalDecision } from '../../../common/records/proposal';
+import { canonicalDecision, diffDigest, fingerprintOf } from '../../host/device-keys';
+import { type Handlers, str } from '../channels';
+import type { AppContext } from '../context';
+
+export function hostingHandlers(ctx: AppContext): Handlers<keyof HostRequests | keyof ProposalRequests> {
+  /** Digests of the diffs that this computer has shown, by proposal: nobody approves what they have not seen. */
+  const viewedDiffs = new Map<string, string>();
+
+  const readDiff = async (id: string) => {
+    try {
+      return await ctx.api.proposalDiff(id);
+    } catch (error) {
+      if (codeOf(error) !== 'READ_LOCALLY') throw error;
+      const { workspaceId } = await ctx.api.proposal(id);
+      return ctx.host.localProposalDiff(workspaceId, id);
+    }
+  };
+
+  const submit = (
+    { proposalId, baseVersion, targetSha256 }: Proposal,
+    decision: ProposalDecision,
+    diffSha256: string,
+    clockOffset = 0,
+  ): Promise<ProposalDecided> => {
+    const decidedAt = new Date(Date.now() + clockOffset).toISOString();
+    const signature = ctx.deviceKeys.sign(
+      canonicalDecision(
+        proposalId,
+        baseVersion,
+        targetSha256 ?? '',
+        diffSha256,
+        decision,
+        decidedAt,
+        ctx.deviceId,
+      ),
+    );
+    return ctx.api.decideProposal(proposalId, { decision, decidedAt, signature, diffSha256 });
+  };
+
+  return {
+    'host:status': async (arg) => {
+      const workspaceId = str(arg.workspaceId);
+      if (workspaceId === '') {
+        return [...ctx.hostStates].map(([id, state]) => ({
+          workspaceId: id,
+          role: state.role,
+          info: state.role === 'remote' ? state.info : null,
+        }));
+      }
+      const info = await ctx.api.hostInfo(workspaceId);
+      return { workspaceId, role: info.isMe ? 'host' : info.hostDeviceId ? 'remote' : 'none', info };
+    },
+    'host:takeover': async (arg) => {
+      await ctx.takeoverHost(str(arg.workspaceId));
+      return { ok: true };
+    },
+    'host:trust-list': () => ({
+      mine: { fingerprint: fingerprintOf(ctx.deviceKeys.publicKeySpki), deviceName: hostname() },
+      pending: ctx.pendingTrust,
+      trusted: ctx.store.trustedKeys().map((key) => ({
+        deviceId: key.device_id,
+        fingerprint: key.fingerprint,
+        label: key.label,
+        trustedAt: key.trusted_at,
+      })),
+    }),
+    'host:trust': (arg) => {
+      const deviceId = str(arg.deviceId);
+      const asked = str(arg.publicKey);
+      const pending = ctx.pendingTrust.filter((request) => request.deviceId === deviceId);
+      const request = pending.find(({ publicKey }) => publicKey === asked) ?? pending[0];
+      const publicKey = asked || request?.publicKey;
+      if (!publicKey) throw new CodedError('INVALID_ARGUMENT', '没有这台设备的公钥，无法信任');
+      if (!asked && pending.length > 1) {
+        throw new CodedError('INVALID_ARGUMENT', '这台设备有多把待确认的密钥，请核对指纹后选定一把');
+      }
+      ctx.trustDevice(deviceId, publicKey, str(arg.label) || request?.deviceName || '未命名设备');
+      return { ok: true };
+    },
+    'host:untrust': (arg) => {
+      ctx.store.untrustKey(str(arg.deviceId));
+      return { ok: true };
+    },
+    'proposal:list': (arg) =>
+      ctx.api.proposals({
+        workspaceId: str(arg.workspaceId) || undefined,
+        nodeId: str(arg.nodeId) || undefined,
+        annotationId: str(arg.annotationId) || undefined,
+        state: str(arg.state) || undefined,
+      }),
+    'proposal:diff': async (arg) => {
+      const id = str(arg.id);
+      const answer = await readDiff(id);
+      viewedDiffs.set(id, diffDigest(answer.diff));
+      return answer;
+    },
+    'proposal:decide': async (arg) => {
+      const decision = arg.decision === 'reject' ? 'reject' : 'approve';
+      const proposal = await ctx.api.proposal(str(arg.id));
+      const diffSha256 = viewedDiffs.get(proposal.proposalId) ?? '';
+      if (decision === 'approve' && diffSha256 === '') {
+        throw new CodedError('DIFF_NOT_VIEWED', '请先查看差异再批准');
+      }
+      await ctx.ensureDeviceKeyRegistered();
+      const decided = await submit(proposal, decision, diffSha256).catch((error) => {
+        const { serverTime } = (error?.detail ?? {}) as { serverTime?: string };
+        const offset = Date.parse(serverTime ?? '') - Date.now();
+        if (codeOf(error) !== 'APPROVAL_CLOCK_SKEW' || Number.isNaN(offset)) throw error;
+        return submit(proposal, decision, diffSha256, offset);
+      });
+      viewedDiffs.delete(proposal.proposalId);
+      return decided;
+    },
+  };
+}

@@ -1,0 +1,68 @@
+import { readFile } from 'node:fs/promises';
+import { CodedError } from '../../common/errors';
+import type { RevisionSnippet } from '../../common/records/annotation';
+import { splitLines } from '../../common/text';
+import type { HostedWorkspace } from '../host/host-service';
+import { snippetFor } from '../host/text-page';
+import type { LocalIndexRow } from '../store/local-store';
+import { decodeText } from '../store/text-file';
+import { isThere } from '../sync/presence';
+import type { AppContext } from './context';
+import { requireFolder } from './local-files';
+
+type Core = Pick<AppContext, 'hostedWorkspace' | 'host' | 'store' | 'api'>;
+
+/** A node of the catalogue whose workspace this computer hosts. */
+export interface LocalNode {
+  readonly row: LocalIndexRow;
+  readonly hosted: HostedWorkspace;
+}
+
+/** Lines that the service needs around a quote to cut its context. */
+const CONTEXT_LINES = 3;
+
+/** The workspace when this computer hosts it: its folder then answers, and the service is not asked. */
+export async function hostedHere(ctx: Core, workspaceId: string): Promise<HostedWorkspace | null> {
+  const hosted = ctx.hostedWorkspace(workspaceId);
+  if (hosted) await requireFolder(hosted.root);
+  return hosted;
+}
+
+export async function localOfNode(ctx: Core, nodeId: string): Promise<LocalNode | null> {
+  const row = nodeId === '' ? undefined : ctx.store.indexByNodeId(nodeId);
+  const hosted = row && (await hostedHere(ctx, row.workspace_id));
+  return hosted ? { row, hosted } : null;
+}
+
+/** Where the node's file lies. The catalogue may know it a moment longer than the disk. */
+export async function fileOf(ctx: Core, { row, hosted }: LocalNode): Promise<string> {
+  const { abs } = await ctx.host.resolveSafe(hosted, row.path);
+  if (!(await isThere(abs))) throw new CodedError('NOT_FOUND', '本地文件不存在');
+  return abs;
+}
+
+/** By what an annotation finds its lines again. Without it the annotation is still worth making, so this never fails. */
+export async function snippetOf(
+  ctx: Core,
+  fileId: string,
+  startLine: number,
+  endLine: number,
+): Promise<RevisionSnippet | null> {
+  if (!(startLine > 0 && endLine >= startLine)) return null;
+  try {
+    const local = await localOfNode(ctx, fileId);
+    if (local) {
+      const { text } = decodeText(await readFile(await fileOf(ctx, local)));
+      return { ...snippetFor(splitLines(text), startLine, endLine), baseRevisionId: local.row.revision_id };
+    }
+    const from = Math.max(1, startLine - CONTEXT_LINES);
+    const page = await ctx.api.text(fileId, from, endLine + CONTEXT_LINES);
+    const lines = page.lines.map((line) => line.text);
+    return {
+      ...snippetFor(lines, startLine - from + 1, endLine - from + 1),
+      baseRevisionId: page.revisionId || null,
+    };
+  } catch {
+    return null;
+  }
+}

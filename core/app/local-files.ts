@@ -1,0 +1,118 @@
+import { stat } from 'node:fs/promises';
+import { join, resolve, sep } from 'node:path';
+import { CodedError } from '../../common/errors';
+import { isInsideFolder } from '../../common/paths';
+import type {
+  FileLocation,
+  FileText,
+  NodeEntry,
+  TreeNode,
+  WorkspaceSearchItem,
+} from '../../common/records/node';
+import { extOfPath } from '../../common/text';
+import { sha256Of } from '../host/relay-request';
+import type { SearchHit } from '../host/search-local';
+import type { LocalIndexRow } from '../store/local-store';
+import { decodeText } from '../store/text-file';
+import { isThere, missingRoot } from '../sync/presence';
+import { readExisting } from '../sync/save-text';
+
+/** Largest file that an editor loads whole. */
+export const EDITOR_MAX_BYTES = 8 * 1024 * 1024;
+const HIGHLIGHTS_MAX = 3;
+
+// Hidden entries
+
+export const isHiddenEntry = (name: string): boolean => name.trimStart().startsWith('.');
+
+export const hasHiddenSegment = (path: string): boolean => path.split('/').some(isHiddenEntry);
+
+export function pruneHiddenTree(nodes: readonly TreeNode[]): TreeNode[] {
+  return nodes
+    .filter((node) => !isHiddenEntry(node.name))
+    .map((node) => (node.children ? { ...node, children: pruneHiddenTree(node.children) } : node));
+}
+
+// The bound folder
+
+/**
+ * An unplugged disk takes the whole folder away. That says nothing about its files: they must neither count as missing
+ * nor be written into a new folder in its place.
+ */
+export async function requireFolder(root: string): Promise<void> {
+  if (!(await isThere(root))) throw new CodedError('FOLDER_MISSING', missingRoot(root));
+}
+
+/** Where a path of a workspace lies below its bound folder, and whether something is there. */
+export async function locate(
+  root: string,
+  path: string,
+): Promise<Extract<FileLocation, { readonly bound: true }>> {
+  const folder = resolve(root);
+  const abs = resolve(join(folder, ...path.split('/')));
+  const exists = isInsideFolder(folder, abs, sep) && (await isThere(abs));
+  if (!exists) await requireFolder(folder);
+  return { bound: true, abs, exists };
+}
+
+/** A file of the bound folder as an editor loads it, or null when there is none. */
+export async function readForEditor(abs: string): Promise<FileText | null> {
+  if (!(await isThere(abs))) return null;
+  if ((await stat(abs)).size > EDITOR_MAX_BYTES) {
+    throw new CodedError('FILE_TOO_LARGE_FOR_EDITOR', '文件超过 8MB，编辑器无法完整加载，请用本地编辑器打开');
+  }
+  const bytes = await readExisting(abs);
+  if (!bytes) return null;
+  const { text, lineEnding, encoding } = decodeText(bytes);
+  return { text, lineEnding: lineEnding === 'crlf' ? 'crlf' : 'lf', encoding, sha256: sha256Of(bytes) };
+}
+
+// What windows show of it
+
+/** An entry of the service's catalogue as it stands on a computer that has the workspace's folder. */
+export function withLocalState(
+  entry: NodeEntry,
+  skipReason: string | undefined,
+  row: LocalIndexRow | undefined,
+): NodeEntry {
+  if (skipReason !== undefined) return { ...entry, syncState: 'skipped', skipReason };
+  return { ...entry, syncState: row?.node_id || row?.type === 'dir' ? 'synced' : 'pending' };
+}
+
+/** One item for each file that holds hits, in the order in which they were found. */
+export function foundFiles(
+  hits: readonly SearchHit[],
+  limit: number,
+  rowOf: (path: string) => LocalIndexRow | undefined,
+): WorkspaceSearchItem[] {
+  const lines = new Map<string, string[]>();
+  for (const { path, line, text } of hits) {
+    const shown = lines.get(path) ?? [];
+    if (shown.length < HIGHLIGHTS_MAX) shown.push(`${line}: ${text}`);
+    lines.set(path, shown);
+  }
+  return [...lines].slice(0, limit).map(([path, highlight]) => {
+    const row = rowOf(path);
+    return {
+      nodeId: row?.node_id ?? '',
+      path,
+      ext: extOfPath(path),
+      reviewStatus: 'draft',
+      openAnnotationCount: 0,
+      highlight,
+      updatedAt: new Date(row?.mtime_ms ?? Date.now()).toISOString(),
+    };
+  });
+}
+
+const PREVIEW_TYPES: Readonly<Record<string, string>> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  bmp: 'image/bmp',
+};
+
+export const previewType = (name: string): string =>
+  PREVIEW_TYPES[name.slice(name.lastIndexOf('.') + 1).toLowerCase()] ?? 'application/octet-stream';
