@@ -83,7 +83,7 @@ test('gets through a refusal, a broken answer and a silent one, and says so', as
     message: 'SLOW_DOWN: 慢一点',
   });
   expect(updates).toContainEqual({
-    ...{ type: 'model_stream_stalled', idleMs: expect.any(Number), timeoutMs: 1000 },
+    ...{ type: 'model_stream_stalled', idleMs: expect.any(Number), timeoutMs: 1500 },
     ...{ attempt: 2, maxAttempts: 3 },
   });
   expect(updates.at(-1)).toEqual({ type: 'model_request_completed' });

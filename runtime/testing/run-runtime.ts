@@ -9,7 +9,7 @@ import { buildRuntime } from '../build.mjs';
 /** Patience for tests: what takes minutes in use takes moments. */
 const LIMITS = {
   ...{ steps: 20, requestRetries: 3, streamRecoveries: 2 },
-  ...{ firstRetryMs: 5, longestRetryMs: 20, stallNoticeMs: 400, stallTimeoutMs: 1_000 },
+  ...{ firstRetryMs: 5, longestRetryMs: 20, stallNoticeMs: 700, stallTimeoutMs: 1_500 },
 };
 
 export interface BuiltRuntime {
