@@ -22,6 +22,14 @@ export function guard(rules: ToolTargets): void {
   const fieldsOf = (value: unknown): Fields => (value && typeof value === 'object' ? (value as Fields) : {});
   const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
+  const isLink = (at: string): boolean => {
+    try {
+      return fs.lstatSync(at).isSymbolicLink();
+    } catch {
+      return false;
+    }
+  };
+
   /** Where a path really leads, also when it, or the end of it, does not exist yet. */
   const realOf = (given: string, links = 0): string => {
     const missing: string[] = [];
@@ -33,7 +41,7 @@ export function guard(rules: ToolTargets): void {
         if (code !== 'ENOENT' && code !== 'ENOTDIR') throw error;
       }
       // A link whose target is missing: writing through it would create the target.
-      if (fs.lstatSync(at, { throwIfNoEntry: false })?.isSymbolicLink()) {
+      if (isLink(at)) {
         if (links > 40) throw new Error(`too many links: ${given}`);
         return path.join(realOf(path.resolve(path.dirname(at), fs.readlinkSync(at)), links + 1), ...missing);
       }

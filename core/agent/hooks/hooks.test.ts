@@ -50,6 +50,7 @@ const read = (path: string) => `2 栖墨：只能读取当前空间文件夹里�
 describe('the guard', () => {
   test.each<[string, string, Input, Env, string]>([
     ['a new file in a new folder', 'Write', { file_path: '新卷/第1章.md' }, CHAT, 'runs'],
+    ['a file in the place of a folder', 'Write', { file_path: 'plain/a.md' }, CHAT, 'runs'],
     ['the root itself', 'LS', { path: '.' }, REMOTE, 'runs'],
     ['a name that only begins with dots', 'Write', { file_path: '..尾声.md' }, CHAT, 'runs'],
     ['a way out', 'Write', { file_path: '../outside/a.md' }, CHAT, write('../outside/a.md')],
@@ -103,6 +104,7 @@ describe('the guard', () => {
     ],
     ['no fence at all', 'Write', { file_path: '/etc/a' }, { NIMBRA_GUARD_ROOT: '' }, 'runs'],
   ])('%s', (_, tool, input, env, answer) => {
+    writeFileSync(join(root, 'plain'), '');
     symlinkSync(outside, join(root, 'link'));
     symlinkSync(join(outside, 'missing'), join(root, 'dangling'));
     expect(ask(tool, input, env)).toBe(answer);
