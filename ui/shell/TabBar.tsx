@@ -94,6 +94,13 @@ export function TabBar() {
     shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [activeTab, strip]);
 
+  /** The focus stays in the strip: on the tab that took over. */
+  const closeByKey = (key: string) => {
+    closeTab(key);
+    const focusActive = () => strip.current?.querySelector<HTMLElement>('[aria-current]')?.focus();
+    requestAnimationFrame(focusActive);
+  };
+
   const scroll = (direction: 1 | -1) => {
     const element = strip.current!;
     const left = direction * Math.max(160, element.clientWidth * 0.6);
@@ -133,7 +140,7 @@ export function TabBar() {
                 tabIndex={active ? 0 : -1}
                 onClick={() => setActiveTab(tab.key)}
                 onKeyDown={({ key }) => {
-                  if (key === 'Delete') closeTab(tab.key);
+                  if (key === 'Delete') closeByKey(tab.key);
                 }}
               >
                 {title}
