@@ -1,0 +1,161 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type BuiltRuntime, buildForTest } from '../../runtime/testing/run-runtime';
+import {
+  type ModelRequest,
+  type ScriptedAnswer,
+  type ScriptedModel,
+  startScriptedModel,
+} from '../../runtime/testing/scripted-model';
+import { Bench } from '../../stand-ins/service/testing';
+import { Workroom } from './testing';
+
+const bench = new Bench();
+let runtime: BuiltRuntime;
+let room: Workroom;
+let model: ScriptedModel;
+/** What the model does next; a question without an answer is never answered. */
+let script: ((request: ModelRequest) => ScriptedAnswer)[];
+
+beforeAll(async () => {
+  [runtime] = await Promise.all([buildForTest(), bench.start()]);
+});
+afterAll(async () => {
+  runtime.remove();
+  await bench.remove();
+});
+beforeEach(async () => {
+  script = [];
+  room = await Workroom.open(bench, runtime);
+  model = await startScriptedModel((request) => script.shift()?.(request) ?? { ending: 'hang' });
+  room.useModel(model);
+});
+afterEach(async () => {
+  await room.close();
+  await model.close();
+});
+
+const CHAPTER = '正文/第001章.md';
+const writes = (content: string) => (): ScriptedAnswer => ({
+  calls: [{ name: 'Write', input: { file_path: CHAPTER, content } }],
+});
+const says = (text: string) => (): ScriptedAnswer => ({ text });
+const lastSaid = ({ body }: ModelRequest): string => JSON.stringify(body.messages.at(-1));
+
+test('a chat writes a chapter, is steered, queued behind, stopped, undone, and goes on after a restart', async () => {
+  const { agent } = room;
+  agent.start();
+  const { id } = await agent.createChat(room.space);
+
+  script = [writes('雪夜。'), says('写好了')];
+  expect(await agent.send(id, ' 写第一章\n要短 ')).toEqual({ started: true });
+  expect(agent.status()).toEqual([{ workspaceId: room.space, kind: 'chat', id }]);
+  await expect(agent.send(id, '再来')).rejects.toMatchObject({ code: 'AGENT_BUSY' });
+  expect(await room.turn(id, 1)).toMatchObject({
+    ...{ ok: true, cancelled: false, failure: null, changedFiles: [CHAPTER] },
+    ...{ title: '写第一章 要短', workspaceId: room.space, usage: { inputTokens: 200, outputTokens: 40 } },
+  });
+  expect(room.read(CHAPTER)).toBe('雪夜。');
+  expect([agent.status(), agent.liveSnapshots()]).toEqual([[], {}]);
+
+  // The second turn hears a word in between, and three messages wait behind it.
+  let steered = '';
+  script = [
+    () => {
+      expect(agent.steer(id, '主角叫林晚')).toEqual({ accepted: true });
+      for (const text of ['甲', '乙', '丙']) void agent.queueAdd(id, text);
+      return { calls: [{ name: 'Read', input: { file_path: CHAPTER } }] };
+    },
+    (request) => {
+      steered = lastSaid(request);
+      return { text: '好' };
+    },
+    says('甲好了'),
+  ];
+  await agent.send(id, '改一改');
+  await room.turn(id, 3);
+  expect(steered).toContain('主角叫林晚');
+  expect(room.told(id).slice(2)).toMatchObject([
+    { role: 'user', content: '改一改' },
+    { role: 'user', content: '主角叫林晚', steered: true },
+    { role: 'assistant', content: '好', tools: [{ name: '用户插话 · 已送达', ok: true }] },
+    { role: 'user', content: '甲' },
+    { role: 'assistant', content: '甲好了' },
+  ]);
+
+  // The next one never answers: it is stopped, and the last one waits for the writer.
+  await room.until(() => (agent.liveSnapshots()[id] ? true : null));
+  await room.until(() => (agent.queue(id).items.length === 1 ? true : null));
+  expect(agent.cancelChat(id)).toBe(true);
+  expect(await room.turn(id, 4)).toMatchObject({ ok: false, cancelled: true, failure: null });
+  expect(agent.queue(id)).toMatchObject({ items: [{ text: '丙' }], paused: 'stopped' });
+  expect(room.told(id).at(-1)).toEqual({ role: 'error', content: '已取消', cancelled: true });
+  const seqs = room.on('agent:chat-event').map(({ seq }) => seq);
+  expect(seqs).toEqual(seqs.map((_, index) => index + 1));
+
+  const rewindId = room.told(id)[1].rewind.id;
+  expect(await agent.rewindPreview(id, rewindId)).toMatchObject({ direction: 'undo' });
+  expect(await agent.rewindApply(id, rewindId, 'undo')).toMatchObject({ ok: true, deleted: 1 });
+  expect(existsSync(join(room.book, CHAPTER))).toBe(false);
+  expect(room.told(id)[1].rewind.state).toBe('reverted');
+
+  await room.shutDown();
+  await room.startUp();
+  room.agent.start();
+  expect(room.agent.queue(id).paused).toBe('restart');
+  let remembered = '';
+  script = [
+    (request) => {
+      remembered = JSON.stringify(request.body.messages);
+      return { text: '记得' };
+    },
+  ];
+  room.agent.queueResume(id);
+  expect((await room.turn(id, 5)).ok).toBe(true);
+  expect(remembered).toMatch(/写第一章.*主角叫林晚.*丙/);
+  expect(room.agent.queue(id)).toEqual({ items: [], paused: null });
+});
+
+test('a chat deleted while it runs stays deleted, and its end frees the workspace', async () => {
+  const { agent, store } = room;
+  const { id } = await agent.createChat(room.space);
+  script = [writes('雪夜。')];
+  await agent.send(id, '写第一章');
+  await room.until(() => (agent.liveSnapshots()[id]?.live.changes.length ? true : null));
+  agent.deleteChat(id);
+  expect(await room.turn(id, 1)).toMatchObject({ ok: false, cancelled: true, changedFiles: [CHAPTER] });
+  expect(agent.status()).toEqual([]);
+  expect([agent.chats(), agent.messages(id), store.interruptedAgentChatIds()]).toEqual([[], [], []]);
+  await vi.waitUntil(() => !existsSync(join(room.dir, 'rewind', id)));
+});
+
+test('the late end of a turn that was given up touches nothing of the next', async () => {
+  const { agent } = room;
+  agent.start();
+  const { id } = await agent.createChat(room.space);
+  script = [writes('雪夜。')];
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  try {
+    await agent.send(id, '写第一章');
+    await room.until(() => (agent.liveSnapshots()[id]?.live.changes.length ? true : null));
+    agent.steer(id, '要短');
+    vi.advanceTimersByTime(35 * 60_000);
+    expect(room.dones(id)).toEqual([]);
+    vi.advanceTimersByTime(60_000);
+  } finally {
+    vi.useRealTimers();
+  }
+  expect(room.dones(id)).toMatchObject([{ ok: false, cancelled: false, changedFiles: [] }]);
+  expect(agent.queue(id)).toMatchObject({ items: [{ text: '要短' }], paused: 'error' });
+
+  await agent.send(id, '接着写');
+  await room.until(() => (room.told(id).some(({ partial }) => partial) ? true : null));
+  expect(room.told(id).slice(-2)).toMatchObject([
+    { role: 'assistant', content: '（这一轮被中断，已经改动了 1 个文件）', changedFiles: [CHAPTER] },
+    { role: 'error', failure: { kind: 'process', retryable: true } },
+  ]);
+  expect(room.dones(id)).toHaveLength(1);
+  expect(agent.status()).toMatchObject([{ id }]);
+  expect(agent.queue(id)).toMatchObject({ items: [{ text: '要短' }], paused: 'error' });
+});
