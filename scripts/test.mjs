@@ -26,7 +26,7 @@ async function together(commands) {
 }
 
 const steps = {
-  format: () => run(process.execPath, [bin('@biomejs/biome/bin/biome'), 'ci', '.']),
+  format: () => run(process.execPath, [bin('@biomejs/biome/bin/biome'), 'ci', '--colors=off', '.']),
   types: () => together(PROJECTS.map((project) => [bin('typescript/bin/tsc'), '-p', project])),
   build: () => run(process.execPath, ['scripts/build.mjs']),
   unit: () => run(process.execPath, [bin('vitest/vitest.mjs'), 'run']),
