@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { readdir, realpath } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { HostError } from '../../common/errors';
 import { isInsideFolder, normalizePath, toNfc } from '../../common/paths';
@@ -42,34 +42,44 @@ export async function resolveSafe(
     const [realProbe, realRoot] = await Promise.all([real(probe), real(root)]);
     if (realProbe !== null && realRoot !== null) {
       if (!isInsideFolder(realRoot, realProbe, sep)) throw refuse('路径经符号链接越出了绑定的文件夹');
-      const real = toNfc(join(relative(realRoot, realProbe), relative(probe, abs))).replaceAll(sep, '/');
+      const landing = toNfc(join(relative(realRoot, realProbe), relative(probe, abs))).replaceAll(sep, '/');
       // A link or a short name of the system leads there as well.
-      refuseOwnFolder(real);
-      return { rel, abs, real };
+      refuseOwnFolder(landing);
+      return { rel, abs, real: landing };
     }
     if (dirname(probe) === probe) return { rel, abs, real: rel };
   }
 }
 
-/**
- * The same for another device, which gets nothing of what the workspace excludes: neither by its name, nor over a
- * folder above it, nor over a link to it.
- */
-export async function resolveShared(
-  ws: Pick<HostedWorkspace, 'root' | 'isExcluded'>,
-  path: string,
-): Promise<SafePath> {
-  const refuseExcluded = (rel: string) => {
-    const folders = rel.split('/').map((_, at, segments) => segments.slice(0, at + 1).join('/'));
-    if (ws.isExcluded(rel, false) || folders.some((folder) => ws.isExcluded(folder, true))) {
-      throw refuse('该路径被同步规则排除，其他设备不能访问');
-    }
-  };
+type Shared = Pick<HostedWorkspace, 'root' | 'isExcluded'>;
+
+/** Whether other devices get nothing at a path, because the workspace excludes it or a folder above it. */
+function isClosed(ws: Shared, rel: string): boolean {
+  const folders = rel.split('/').map((_, at, segments) => segments.slice(0, at + 1).join('/'));
+  return ws.isExcluded(rel, false) || folders.some((folder) => ws.isExcluded(folder, true));
+}
+
+const refuseClosed = () => refuse('该路径被同步规则排除，其他设备不能访问');
+
+/** The way of other devices to a file: closed to what is excluded, under whatever spelling or link they name it. */
+export async function resolveShared(ws: Shared, path: string): Promise<SafePath> {
   const check = normalizePath(path);
-  if (check.ok) refuseExcluded(check.value);
+  if (check.ok && isClosed(ws, check.value)) throw refuseClosed();
   const safe = await resolveSafe(ws, path);
-  refuseExcluded(safe.real);
+  if (isClosed(ws, safe.real)) throw refuseClosed();
   return safe;
+}
+
+/** A folder that another device moves must not take excluded files to a place where no rule covers them. */
+export async function refuseUncovering(
+  ws: Shared,
+  from: Omit<SafePath, 'real'>,
+  to: Omit<SafePath, 'real'>,
+): Promise<void> {
+  const below = await readdir(from.abs, { recursive: true }).catch((): string[] => []);
+  for (const path of below.map((entry) => `/${toNfc(entry).replaceAll(sep, '/')}`)) {
+    if (isClosed(ws, from.rel + path) && !isClosed(ws, to.rel + path)) throw refuseClosed();
+  }
 }
 
 const real = (path: string): Promise<string | null> => realpath(path).catch(() => null);

@@ -11,7 +11,7 @@ import { prepareChapterReview, reportChapterReview } from './chapter-review';
 import type { HostDeps, HostedWorkspace, Verb, VerbCall } from './host-service';
 import { sha256Of } from './relay-request';
 import { replaceText } from './replace-text';
-import { isOwnFolder, resolveSafe } from './resolve-safe';
+import { isOwnFolder, refuseUncovering, resolveSafe } from './resolve-safe';
 import { searchLocal } from './search-local';
 import { linesOf } from './text-page';
 
@@ -197,8 +197,10 @@ const mkdir = folderVerb(async ({ request }, target) => {
   return { ok: true };
 });
 
-const move = folderVerb(async ({ request, args }, target) => {
-  await localMove(target, request.claim.path, textOf(args.newPath));
+const move = folderVerb(async ({ request, args, ws }, target) => {
+  const [from, to] = [request.claim.path, textOf(args.newPath)];
+  await refuseUncovering(ws, await target.resolve(from), await target.resolve(to));
+  await localMove(target, from, to);
   return { ok: true };
 });
 

@@ -89,6 +89,7 @@ describe('decodeText and encodeText', () => {
         ),
       );
     }
+    expect(() => encodeText('你\ufffd', 'gb18030', false)).toThrow('GB18030 无法表示');
     expect(encodeText('你', 'gb18030', true)).toEqual(bytes(0xc4, 0xe3));
   });
 });

@@ -174,7 +174,9 @@ function isKoreanProse(text: string): boolean {
 
 export function encodeText(text: string, encoding: TextEncoding, hasBom: boolean): Buffer {
   const bytes = encoding === 'utf-8' ? Buffer.from(text, 'utf8') : iconv.encode(text, encoding);
-  if (encoding !== 'utf-8' && decodeAs(bytes, encoding) !== text) {
+  // GB18030 has the replacement character, but whoever reads a file with it takes its encoding for a wrong guess.
+  const isUnreadable = !encoding.startsWith('utf') && text.includes('\ufffd');
+  if (isUnreadable || (encoding !== 'utf-8' && decodeAs(bytes, encoding) !== text)) {
     throw new HostError(
       'ENCODING_UNREPRESENTABLE',
       `新内容里有 ${encoding.toUpperCase()} 无法表示的字符；可选择“另存为 UTF-8”`,
