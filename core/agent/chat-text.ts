@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { type Stats, statSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { AgentChatMessage, ChatAttachment } from '../../common/agent/chats';
 import { CodedError } from '../../common/errors';
@@ -17,7 +17,7 @@ export function checkAttachments(paths: unknown): ChatAttachment[] {
   }
   return paths.map((path) => {
     const name = basename(path);
-    const found = statSync(path, { throwIfNoEntry: false });
+    const found = examine(path);
     if (!found) throw refuse(`附件不存在或读不了：${name}`);
     if (!found.isFile()) throw refuse(`附件不是普通文件：${name}`);
     if (found.size > ATTACH_MAX_BYTES) {
@@ -25,6 +25,14 @@ export function checkAttachments(paths: unknown): ChatAttachment[] {
     }
     return { path, name, size: found.size };
   });
+}
+
+function examine(path: string): Stats | null {
+  try {
+    return statSync(path);
+  } catch {
+    return null;
+  }
 }
 
 const TRANSCRIPT_MESSAGES = 40;

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type BuiltRuntime, buildForTest } from '../../runtime/testing/run-runtime';
@@ -158,4 +158,121 @@ test('the late end of a turn that was given up touches nothing of the next', asy
   expect(room.dones(id)).toHaveLength(1);
   expect(agent.status()).toMatchObject([{ id }]);
   expect(agent.queue(id)).toMatchObject({ items: [{ text: '要短' }], paused: 'error' });
+});
+
+test('another model hears what was said before; a fresh session hears nothing', async () => {
+  const { agent } = room;
+  const { id } = await agent.createChat(room.space);
+  const heard: string[][] = [];
+  const listens = ({ body }: ModelRequest): ScriptedAnswer => {
+    heard.push(body.messages.slice(1).map(({ content }: { content: unknown }) => JSON.stringify(content)));
+    return { text: '嗯' };
+  };
+  const refuses = (): ScriptedAnswer => ({ refuse: { status: 400, body: { error: { message: 'no' } } } });
+  const other = room.useModel(model, 'n');
+  script = [listens, listens, refuses, listens, listens];
+  const first = agent.chats()[0]!;
+  await agent.send(id, '一');
+  await room.turn(id, 1);
+  await agent.send(id, '二', other);
+  await room.turn(id, 2);
+  await agent.send(id, '三');
+  expect(await room.turn(id, 3)).toMatchObject({ ok: false, cancelled: false, failure: { kind: 'unknown' } });
+  await agent.send(id, '三', null, { retry: true });
+  await room.turn(id, 4);
+  await agent.send(id, '四', { providerId: first.provider_id, modelId: first.model_id }, { fresh: true });
+  await room.turn(id, 5);
+
+  expect(heard[0]).toEqual([expect.stringContaining('一')]);
+  expect(heard[1]).toHaveLength(1);
+  expect(heard[1]![0]).toMatch(/换用了新模型.*用户：一.*助手：嗯.*---.*用户的新消息：.*二/);
+  expect(heard[2]!.join()).toMatch(/用户：一.*二.*嗯.*三/);
+  expect(heard[3]).toHaveLength(1);
+  expect(heard[3]![0]).not.toContain('三');
+  expect(room.told(id).map(({ content }) => content)).toEqual([
+    ...['一', '嗯', '二', '嗯', '三', '嗯', '四', '嗯'],
+  ]);
+});
+
+test('marks that a turn led to are undone with it; when they fail, the answer stays and the writer is told', async () => {
+  const { agent } = room;
+  const mark = { path: '审稿.md', previous: Buffer.from('旧'), marked: Buffer.from('旧\n过期') };
+  room.write(mark.path, '旧');
+  const { id } = await agent.createChat(room.space);
+  room.afterRun = (changed) => {
+    if (!changed.includes(mark.path)) throw new Error('文件已写入，但更新审稿和结算状态失败：磁盘满');
+    room.write(mark.path, mark.marked.toString());
+    return [{ ...mark, previous: Buffer.from('新') }];
+  };
+  script = [
+    () => ({ calls: [{ name: 'Write', input: { file_path: mark.path, content: '新' } }] }),
+    says('审了'),
+    writes('雪夜。'),
+    says('写了'),
+  ];
+  await agent.send(id, '审稿');
+  await room.turn(id, 1);
+  const undone = await agent.rewindPreview(id, room.told(id)[1].rewind.id);
+  expect(undone?.plan.unsafe).toEqual([]);
+
+  await agent.send(id, '写');
+  expect(await room.turn(id, 2)).toMatchObject({ ok: false, changedFiles: [CHAPTER], title: '审稿' });
+  expect(room.told(id).slice(-2)).toMatchObject([
+    { role: 'assistant', content: '写了' },
+    { role: 'error', content: '文件已写入，但更新审稿和结算状态失败：磁盘满' },
+  ]);
+});
+
+test("the gateway's second refusal ends a turn, as a failure and not as a stop", async () => {
+  const { agent } = room;
+  const { id } = await agent.createChat('__common__');
+  const message = '正在进行的云端助手已达上限';
+  const full = (): ScriptedAnswer => ({ refuse: { status: 429, body: { error: { message } } } });
+  script = [full, full, full, full];
+  await agent.send(id, '你好');
+  expect(await room.turn(id, 1)).toMatchObject({
+    ...{ ok: false, cancelled: false, error: expect.stringContaining(message) },
+    failure: { title: '同时进行的云端助手已达上限', statusCode: 429 },
+  });
+});
+
+test('what the end of the application cut off is told at the next start', async () => {
+  const { id } = await room.agent.createChat(room.space);
+  room.store.addAgentChatMessage(id, 'user', '写第二章');
+  room.agent.start();
+  room.agent.stop();
+  room.agent.start();
+  expect(room.told(id).slice(1)).toMatchObject([{ role: 'error', failure: { kind: 'interrupted' } }]);
+});
+
+test('a message that cannot be sent leaves nothing behind', async () => {
+  const { agent } = room;
+  const { id } = await agent.createChat(room.space);
+  const refusal = (...[text, model, options]: [string, object?, object?]) =>
+    agent.send(id, text, model as never, options as never).then(
+      () => 'sent',
+      ({ code, message }) => `${code} ${message}`,
+    );
+  const big = join(room.dir, '大.zip');
+  writeFileSync(big, '');
+  truncateSync(big, 201 * 1024 * 1024);
+  const files = (...attachments: string[]) => refusal('看', undefined, { attachments });
+  expect([
+    await refusal('  '),
+    await files(...Array(21).fill(big)),
+    await files('/没有/这个.md'),
+    await files(room.book),
+    await files(big),
+    await refusal('看', { providerId: 'x', modelId: 'y' }),
+  ]).toEqual([
+    'INVALID_ARGUMENT 消息不能为空',
+    'INVALID_ARGUMENT 附件参数不合法',
+    'INVALID_ARGUMENT 附件不存在或读不了：这个.md',
+    'INVALID_ARGUMENT 附件不是普通文件：book',
+    'INVALID_ARGUMENT 附件太大（约 201MB，上限 200MB）：大.zip',
+    'DESKTOP_AGENT_NOT_CONFIGURED 所选助手不可用（未配置、已停用或缺少 API Key）',
+  ]);
+  room.isHosted = false;
+  expect(await refusal('')).toMatch(/^NOT_HOSTED/);
+  expect([agent.messages(id), agent.status()]).toEqual([[], []]);
 });
