@@ -508,6 +508,29 @@ describe('knowledge cache', () => {
     expect(keys()).toEqual([]);
   });
 
+  it('does not write the whole file for what was only read', async () => {
+    const save = vi.spyOn(store.db, 'save');
+    fill();
+    store.readKnowledgeCache('a');
+    store.trimKnowledgeCache(250);
+    vi.advanceTimersByTime(1000);
+    expect(save).not.toHaveBeenCalled();
+    // An old text must not come back after a crash.
+    store.writeKnowledgeCache('a', 'base-a', 'entry-a', '新');
+    vi.advanceTimersByTime(150);
+    expect(save).toHaveBeenCalledOnce();
+    await settle(save);
+    store.readKnowledgeCache('c');
+    store.flushNow();
+    store = await open();
+    expect(keys()).toEqual(['a', 'c']);
+    expect(
+      store.db.get('SELECT accessed_at AS at FROM knowledge_cache WHERE base_id = ?', ['base-c']),
+    ).toEqual({
+      at: START + 1152,
+    });
+  });
+
   it('writes nothing for a missing key', () => {
     const flush = vi.spyOn(store.db, 'flush');
     expect(store.readKnowledgeCache('none')).toBeNull();

@@ -148,11 +148,20 @@ export class LocalStore {
     return new LocalStore(db);
   }
 
-  /** The one way for statements that change data. */
+  /** The one way for statements that change data worth keeping. */
   write(sql: string, params: SqlParams = []): void {
     this.db.run(sql, params);
     this.writes++;
     this.scheduleFlush();
+  }
+
+  /**
+   * For what a crash may take without harm: it reaches the file with the next write, or at the end. A write costs the
+   * whole image, which the knowledge cache alone may fill with hundreds of megabytes.
+   */
+  private writeLater(sql: string, params: SqlParams): void {
+    this.db.run(sql, params);
+    this.dirty = true;
   }
 
   scheduleFlush(): void {
@@ -643,17 +652,20 @@ export class LocalStore {
       cacheKey,
     ]);
     if (!row) return null;
-    this.write('UPDATE knowledge_cache SET accessed_at = ? WHERE cache_key = ?', [Date.now(), cacheKey]);
+    this.writeLater('UPDATE knowledge_cache SET accessed_at = ? WHERE cache_key = ?', [Date.now(), cacheKey]);
     return row.payload;
   }
 
   writeKnowledgeCache(cacheKey: string, baseId: string, entryId: string, payload: string): void {
     const now = Date.now();
-    this.write(
-      `INSERT OR REPLACE INTO knowledge_cache (cache_key, base_id, entry_id, payload, bytes, cached_at, accessed_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      [cacheKey, baseId, entryId, payload, Buffer.byteLength(payload), now, now],
-    );
+    const sql = `INSERT OR REPLACE INTO knowledge_cache
+       (cache_key, base_id, entry_id, payload, bytes, cached_at, accessed_at) VALUES (?, ?, ?, ?, ?, ?, ?)`;
+    const row = [cacheKey, baseId, entryId, payload, Buffer.byteLength(payload), now, now];
+    const isKnown =
+      this.count('SELECT COUNT(*) AS n FROM knowledge_cache WHERE cache_key = ?', [cacheKey]) > 0;
+    // A crash may take a new text, but must not bring an old one back.
+    if (isKnown) this.write(sql, row);
+    else this.writeLater(sql, row);
   }
 
   deleteKnowledgeCacheForEntry(entryId: string): void {
@@ -684,7 +696,7 @@ export class LocalStore {
     );
     for (const row of oldest) {
       if (total <= limit) return;
-      this.write('DELETE FROM knowledge_cache WHERE cache_key = ?', [row.cache_key]);
+      this.writeLater('DELETE FROM knowledge_cache WHERE cache_key = ?', [row.cache_key]);
       total -= row.bytes;
     }
   }
