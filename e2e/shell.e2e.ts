@@ -47,6 +47,12 @@ const windowOf = async (hash: string) =>
   (await app.control.windows()).find(({ url }) => (new URL(url).hash.slice(1).split('?')[0] ?? '') === hash);
 const mainState = async () => (await windowOf(''))!;
 
+/** Presses the close control of the main window, which has to be seen for that. */
+async function closeMain(): Promise<boolean> {
+  await expect.poll(async () => (await mainState()).visible).toBe(true);
+  return app.control.closeWindow((await mainState()).id);
+}
+
 test('the main window comes back where it stood, with its storage', async () => {
   const page = await app.window('main');
   await page.evaluate(() => localStorage.setItem('kept', '第一章'));
@@ -70,7 +76,7 @@ test('the main window comes back where it stood, with its storage', async () => 
 test('a second start hands its folder over and brings the window back', async () => {
   const page = await app.window('main');
   await listen(page, 'bind-request');
-  await app.control.closeWindow((await mainState()).id);
+  expect(await closeMain()).toBe(false);
   expect(await mainState()).toMatchObject({ visible: false });
   expect(await startAgain({ userDataDir, args: ['--bind', '/书/山海'] })).toBe(0);
   await expect.poll(() => heard(page, 'bind-request')).toEqual([{ path: '/书/山海' }]);
@@ -82,7 +88,7 @@ test('a second start hands its folder over and brings the window back', async ()
 test('closing hides in the tray, whose menu brings the window back and quits', async () => {
   const page = await app.window('main');
   const { id } = await mainState();
-  expect(await app.control.closeWindow(id)).toBe(false);
+  expect(await closeMain()).toBe(false);
   await expect.poll(() => page.evaluate(() => document.visibilityState)).toBe('hidden');
   expect((await app.control.trayMenu()).filter((item) => !item.separator).map((item) => item.label)).toEqual([
     '栖墨 · 离线',
@@ -99,7 +105,7 @@ test('closing hides in the tray, whose menu brings the window back and quits', a
 test('with the tray switched off, closing the last window ends the application', async () => {
   const page = await app.window('main');
   await invoke(page, 'settings:set', { patch: { minimizeToTray: false } });
-  await app.control.closeWindow((await mainState()).id).catch(() => {});
+  await closeMain().catch(() => {}); // the application may end before it answers
   expect(await app.ended).toBe(0);
 });
 

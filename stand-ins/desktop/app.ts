@@ -3,7 +3,7 @@ import type { App as ElectronApp, LoginItemSettings, Settings } from 'electron';
 import { BrowserWindow, event, windowClosed } from './browser-window';
 import { chromium, closeBrowser } from './desktop';
 import { InstanceLock } from './instance-lock';
-import { appDir, appName, getPath, manifest, setPath, userDataDir } from './paths';
+import { appDir, getPath, manifest, setPath, userDataDir } from './paths';
 import { setScreens } from './screen';
 
 type Known = Pick<
@@ -12,24 +12,18 @@ type Known = Pick<
   | 'setPath'
   | 'getAppPath'
   | 'getVersion'
-  | 'getName'
-  | 'getLocale'
   | 'isPackaged'
-  | 'isReady'
   | 'whenReady'
   | 'requestSingleInstanceLock'
-  | 'releaseSingleInstanceLock'
   | 'quit'
   | 'exit'
   | 'setLoginItemSettings'
   | 'getLoginItemSettings'
-  | 'setAppUserModelId'
 >;
 
 class App extends EventEmitter implements Known {
   readonly isPackaged = false;
   #ready: Promise<void> | null = null;
-  #isReady = false;
   #quitting = false;
   #ended = false;
   #lock: InstanceLock | null = null;
@@ -48,10 +42,6 @@ class App extends EventEmitter implements Known {
   setPath = setPath;
   getAppPath = () => appDir;
   getVersion = () => manifest.version ?? '0.0.0';
-  getName = () => appName;
-  getLocale = () => new Intl.DateTimeFormat().resolvedOptions().locale;
-  isReady = () => this.#isReady;
-  setAppUserModelId = () => {};
 
   /** Ready means that windows can open: the browser runs and has told its screens. */
   whenReady(): Promise<void> {
@@ -62,7 +52,6 @@ class App extends EventEmitter implements Known {
         console.error('[desktop]', error);
         return this.#end(1);
       }
-      this.#isReady = true;
       this.emit('ready');
     })();
     return this.#ready;
@@ -73,10 +62,6 @@ class App extends EventEmitter implements Known {
     return this.#lock.take({ argv: process.argv, cwd: process.cwd(), data }, (start) =>
       this.emit('second-instance', event(), start.argv, start.cwd, start.data),
     );
-  }
-
-  releaseSingleInstanceLock(): void {
-    this.#lock?.release();
   }
 
   setLoginItemSettings(settings: Settings): void {
@@ -114,7 +99,11 @@ class App extends EventEmitter implements Known {
   async #end(code: number): Promise<void> {
     if (this.#ended) return;
     this.#ended = true;
-    this.emit('quit', event(), code);
+    try {
+      this.emit('quit', event(), code);
+    } catch (error) {
+      console.error('[desktop]', error); // whatever fails now, the process ends
+    }
     await this.#lock?.handedOver;
     await closeBrowser();
     this.#lock?.release();

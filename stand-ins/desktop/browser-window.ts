@@ -21,14 +21,12 @@ type Known = Pick<
   | 'loadFile'
   | 'loadURL'
   | 'show'
-  | 'showInactive'
   | 'hide'
   | 'focus'
   | 'close'
   | 'destroy'
   | 'minimize'
   | 'maximize'
-  | 'unmaximize'
   | 'restore'
   | 'isDestroyed'
   | 'isVisible'
@@ -36,7 +34,6 @@ type Known = Pick<
   | 'isMaximized'
   | 'isFocused'
   | 'getBounds'
-  | 'getNormalBounds'
   | 'setBounds'
   | 'getTitle'
 >;
@@ -70,8 +67,6 @@ export class BrowserWindow extends EventEmitter implements Known {
   static getAllWindows = (): BrowserWindow[] => [...all.values()];
   static getFocusedWindow = (): BrowserWindow | null => focused;
   static fromId = (id: number): BrowserWindow | null => all.get(id) ?? null;
-  static fromWebContents = (contents: unknown): BrowserWindow | null =>
-    [...all.values()].find((window) => window.webContents === contents) ?? null;
 
   readonly id = ++lastId;
   readonly webContents = new WebContents(this.id);
@@ -81,6 +76,7 @@ export class BrowserWindow extends EventEmitter implements Known {
   #destroyed = false;
   #closing: Promise<boolean> | null = null;
   #zoom = 1;
+  #zoomed = false;
   #title: string;
   #loaded = '';
   #page: Page | null = null;
@@ -128,7 +124,9 @@ export class BrowserWindow extends EventEmitter implements Known {
     page.on('close', () => {
       if (this.#leaving || Date.now() - since < 3000 || !this.#staysAfterClose()) this.#gone();
     });
-    page.on('load', () => this.webContents.emit('did-finish-load'));
+    page.on('load', () => {
+      if (page.url() !== 'about:blank') this.webContents.emit('did-finish-load');
+    });
     page.on('crash', () =>
       this.webContents.emit('render-process-gone', event(), { reason: 'crashed', exitCode: 1 }),
     );
@@ -164,18 +162,23 @@ export class BrowserWindow extends EventEmitter implements Known {
 
   /** Follows what the user does to the window on the screen. */
   #watchFrame(): void {
+    let outOfSight = false;
     const timer = setInterval(async () => {
       if (this.#destroyed) return clearInterval(timer);
+      await this.#steps;
       const frame = await this.#link
         .then(({ session }) => session.send('Browser.getWindowForTarget'))
         .catch(() => null);
       if (!frame || this.#destroyed) return;
       const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = frame.bounds;
+      if (windowState === 'fullscreen') return;
       if (windowState === 'normal') this.#moved({ x: left, y: top, width, height });
-      if (windowState === 'minimized' || windowState === 'fullscreen') return;
-      if (!this.#visible) this.show();
-      else this.#placedNow(windowState);
-    }, 1000);
+      if (this.#visible) this.#placedNow(windowState);
+      else if (windowState === 'minimized') outOfSight = true;
+      else if (outOfSight) this.show();
+      else this.#setWindow({ windowState: 'minimized' });
+      if (this.#visible) outOfSight = false;
+    }, 1500);
     timer.unref();
   }
 
@@ -201,7 +204,9 @@ export class BrowserWindow extends EventEmitter implements Known {
       case 'files':
         return link.answerFiles(message.id);
       case 'invoke':
-        return link.send(await this.#reply(message));
+        return this.#reply(message).then((reply) =>
+          link.send(reply).catch((error) => link.send({ t: 'reply', id: message.id, error: `${error}` })),
+        );
     }
   }
 
@@ -282,9 +287,11 @@ export class BrowserWindow extends EventEmitter implements Known {
 
   /** The page's zoom: fewer of its pixels on the same surface. */
   async #fit(): Promise<void> {
+    if (this.#zoom === 1 && !this.#zoomed) return;
     const { session } = await this.#link;
     await session.send('Emulation.clearDeviceMetricsOverride');
-    if (this.#zoom === 1) return;
+    this.#zoomed = this.#zoom !== 1;
+    if (!this.#zoomed) return;
     const { cssVisualViewport: view } = await session.send('Page.getLayoutMetrics');
     const scale = this.#zoom;
     await session.send('Emulation.setDeviceMetricsOverride', {
@@ -318,10 +325,6 @@ export class BrowserWindow extends EventEmitter implements Known {
     this.#place('maximized');
   }
 
-  unmaximize(): void {
-    if (this.#placed === 'maximized') this.#place('normal');
-  }
-
   minimize(): void {
     if (focused === this) focused = null;
     this.#place('minimized');
@@ -337,12 +340,6 @@ export class BrowserWindow extends EventEmitter implements Known {
     if (!before && !switches.headless) this.#setWindow({ windowState: 'normal' });
     if (!before) this.emit('show');
     this.focus();
-  }
-
-  showInactive(): void {
-    if (!this.#visible) this.emit('show');
-    this.#visible = true;
-    void this.#tellState();
   }
 
   hide(): void {
@@ -397,10 +394,6 @@ export class BrowserWindow extends EventEmitter implements Known {
     return { ...this.#normal };
   }
 
-  getNormalBounds(): Rectangle {
-    return { ...this.#normal };
-  }
-
   setBounds(wanted: Partial<Rectangle>): void {
     const next = { ...this.#normal, ...wanted };
     next.width = Math.max(next.width, this.#minimum.width);
@@ -413,7 +406,9 @@ export class BrowserWindow extends EventEmitter implements Known {
     const before = this.#normal;
     this.#normal = next;
     if (before.x !== next.x || before.y !== next.y) this.emit('move');
-    if (before.width !== next.width || before.height !== next.height) this.emit('resize');
+    if (before.width === next.width && before.height === next.height) return;
+    this.#step(() => this.#fit());
+    this.emit('resize');
   }
 
   /** Tells a waiting `leave` that the page refused. */

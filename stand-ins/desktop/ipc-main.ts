@@ -18,10 +18,7 @@ export const ipcMain = {
     }
     handlers.set(channel, handler as Handler);
   },
-  removeHandler(channel: string) {
-    handlers.delete(channel);
-  },
-} satisfies Pick<IpcMain, 'handle' | 'removeHandler'>;
+} satisfies Pick<IpcMain, 'handle'>;
 
 export async function callHandler(sender: WebContents, channel: string, args: unknown[]): Promise<unknown> {
   const handler = handlers.get(channel);

@@ -34,6 +34,4 @@ export class NativeImage implements Known {
 
 export const nativeImage = {
   createFromBuffer: (buffer: Buffer) => new NativeImage(buffer),
-  createFromDataURL: (url: string) => new NativeImage(Buffer.from(url.slice(url.indexOf(',') + 1), 'base64')),
-  createEmpty: () => new NativeImage(Buffer.alloc(0)),
 };

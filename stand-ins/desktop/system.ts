@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { cp, rename, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import type { Clipboard, Net, PowerSaveBlocker, Protocol, Shell } from 'electron';
+import type { Clipboard, PowerSaveBlocker, Protocol, Shell } from 'electron';
 import type { Page } from 'playwright-core';
 import { BrowserWindow } from './browser-window';
 import { pages } from './desktop';
@@ -34,15 +34,10 @@ function openOutside(what: string): void {
   child.unref();
 }
 
-export const shell: Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder' | 'trashItem' | 'beep'> = {
+export const shell: Pick<Shell, 'openExternal' | 'showItemInFolder' | 'trashItem'> = {
   async openExternal(url) {
     outside.opened.push(url);
     openOutside(url);
-  },
-  async openPath(path) {
-    outside.opened.push(path);
-    openOutside(path);
-    return '';
   },
   showItemInFolder(path) {
     outside.revealed.push(path);
@@ -63,7 +58,6 @@ export const shell: Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder'
     }
     outside.trashed.push(path);
   },
-  beep() {},
 };
 
 /** The browser's own way to the system's clipboard, from whichever page is there. */
@@ -97,9 +91,4 @@ export const protocol: Pick<Protocol, 'registerSchemesAsPrivileged' | 'handle'> 
   handle(scheme, handler) {
     pages.schemes.set(scheme, handler as unknown as SchemeHandler);
   },
-};
-
-export const net: Pick<Net, 'fetch' | 'isOnline'> = {
-  fetch: (input, init) => fetch(input as string, init as RequestInit) as never,
-  isOnline: () => true,
 };

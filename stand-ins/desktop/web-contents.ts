@@ -5,7 +5,7 @@ import type { PageLink } from './page-link';
 
 type Known = Pick<
   ElectronWebContents,
-  'id' | 'send' | 'getURL' | 'isDestroyed' | 'executeJavaScript' | 'setWindowOpenHandler' | 'reload'
+  'id' | 'send' | 'getURL' | 'isDestroyed' | 'executeJavaScript' | 'setWindowOpenHandler'
 >;
 
 export interface MainFrame {
@@ -63,10 +63,6 @@ export class WebContents extends EventEmitter implements Known {
   send(channel: string, ...args: unknown[]): void {
     if (this.#destroyed) throw new TypeError('Object has been destroyed');
     void this.#link?.send({ t: 'push', channel, args: structuredClone(args) });
-  }
-
-  reload(): void {
-    void this.#link?.page.reload().catch(() => {});
   }
 
   async executeJavaScript(code: string): Promise<unknown> {
