@@ -41,6 +41,9 @@ function Holder<Arg, Answer>({ useIt, arg, into = {} }: HolderProps<Arg, Answer>
 
 let root: Root;
 const draw = (element: React.ReactNode) => act(async () => root.render(element));
+/** Waits until so many loads have begun: the loader's module comes late. */
+const begun = (count: number) =>
+  act(() => vi.waitFor(() => expect(loads.length).toBeGreaterThanOrEqual(count), { timeout: 10_000 }));
 const settle = (load: () => void) => act(async () => load());
 
 beforeEach(() => {
@@ -110,11 +113,12 @@ test('in the tab of a book, choosing another one moves the tab and nothing else'
 test('statistics keep what was read, and another manuscript folder reads them anew', async () => {
   const book: { now?: ReturnType<typeof useBookStats> } = {};
   await draw(<Holder useIt={useBookStats} arg="S1" into={book} />);
+  await begun(1);
   await settle(() => loads[0]!.answer(stats(12)));
   expect(book.now).toMatchObject({ stats: { chapters: 12 }, loading: false, readFailed: false });
 
   await act(async () => saveBookProfile('S1', { manuscriptDir: '正文' }));
-  expect(loads).toHaveLength(2);
+  await begun(2);
   await settle(() => loads[1]!.fail(new Error('读不到')));
   expect(book.now).toMatchObject({ stats: { chapters: 12 }, loading: false, readFailed: true });
   expect(loads).toHaveLength(2);
@@ -125,9 +129,12 @@ test('a new shelf ends the loading of the old one before its next book', async (
     <Holder useIt={useShelfStats} arg={ids.map((id) => ({ id, filesLocal: true }))} />
   );
   await draw(shelf('L1', 'L2', 'L3'));
+  await begun(1);
   await settle(() => loads[0]!.answer(stats(1)));
+  await begun(2);
   expect(loads.map(({ id }) => id)).toEqual(['L1', 'L2']);
   await draw(shelf('L4'));
   await settle(() => loads[1]!.answer(stats(2)));
+  await begun(3);
   expect(loads.map(({ id }) => id)).toEqual(['L1', 'L2', 'L4']);
 });
