@@ -1,5 +1,5 @@
 import iconv from 'iconv-lite';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   AUDIT_REVIEW_NOTICE,
   markOutdatedPending,
@@ -21,16 +21,19 @@ const SUMMARY = '章节结算/第012章-摘要.md';
 const PENDING = '章节结算/第012章-待确认.json';
 const SETTLEMENT_MARK = '章节结算/第012章-结算待复核.md';
 
-beforeEach(async () => {
+beforeAll(async () => {
   bench = new Bench();
   await bench.start();
   desk = await HostDesk.open(bench);
+});
+beforeEach(() => {
   desk.write(CHAPTER, '雨停了。\n');
   desk.write(AUDIT, '');
   desk.write(SUMMARY, '前情\r\n提要\r\n');
   desk.write(PENDING, '{"章":12}');
 });
-afterEach(async () => {
+afterEach(() => desk.reset());
+afterAll(async () => {
   await desk.close();
   await bench.remove();
 });

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Question } from '../../stand-ins/service/relay';
 import { Bench } from '../../stand-ins/service/testing';
 import { sha256 } from '../sync/testing';
@@ -7,13 +7,16 @@ import { HostDesk } from './testing';
 let bench: Bench;
 let desk: HostDesk;
 
-beforeEach(async () => {
+beforeAll(async () => {
   bench = new Bench();
   await bench.start();
   desk = await HostDesk.open(bench);
 });
 afterEach(async () => {
   vi.useRealTimers();
+  await desk.reset();
+});
+afterAll(async () => {
   await desk.close();
   await bench.remove();
 });
@@ -152,11 +155,11 @@ test('whoever gives up on a save finds it done when asking again', async () => {
     phone.abort();
     return manuscriptContext(id);
   };
-  const given = desk.ask({ ...SAVE, id: 'save-1', signal: phone.signal });
+  const given = desk.ask({ ...SAVE, id: 'save-2', signal: phone.signal });
   await expect(given).rejects.toMatchObject({ code: 'REQUEST_CANCELLED' });
   await desk.served(1);
   expect(desk.activities).toMatchObject([{ ok: false, error: expect.stringMatching(/^LEASE_LOST: /) }]);
-  expect((await desk.ask({ ...SAVE, id: 'save-1' })).result).toMatchObject({ sha256: sha256('新') });
+  expect((await desk.ask({ ...SAVE, id: 'save-2' })).result).toMatchObject({ sha256: sha256('新') });
   expect(desk.changedChapters).toHaveLength(1);
 });
 
@@ -194,14 +197,13 @@ test('a payload that was damaged on the way changes nothing', async () => {
 
 test('a computer that no longer hosts the book serves nobody', async () => {
   desk.write(PATH, '旧');
-  const { binding } = desk.desk;
-  binding.bindingEpoch += 1;
+  desk.epoch = 7;
   await expect(desk.ask(SAVE)).rejects.toMatchObject({
     code: 'HOST_REPLACED',
     message: '本机的托管已被接管',
   });
   await desk.host.onConnected();
-  expect(desk.replaced).toEqual([binding.workspaceId]);
+  expect(desk.replaced).toEqual([desk.ws.workspaceId]);
   desk.hosted = false;
   await expect(desk.ask(SAVE)).rejects.toMatchObject({ code: 'HOST_NOT_BOUND' });
   expect(desk.read(PATH)).toBe('旧');

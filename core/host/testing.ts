@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, vi } from 'vitest';
+import { setImmediate } from 'node:timers/promises';
 import type { HostActivity, TrustRequest } from '../../common/records/host';
 import type { Answer, Question } from '../../stand-ins/service/relay';
 import type { Bench, TestDevice } from '../../stand-ins/service/testing';
@@ -33,7 +33,11 @@ export class HostDesk {
   readonly settingsActions: unknown[] = [];
   excluded: readonly string[] = [];
   hosted = true;
+  /** The epoch that this computer believes in, where it is not the granted one. */
+  epoch: number | null = null;
+  private onServed: () => void = () => {};
   private registered: Promise<void> = Promise.resolve();
+  private readonly usualDeps: HostDeps;
   readonly deps: HostDeps;
   readonly host: HostService;
   readonly hub: WsClient;
@@ -61,9 +65,13 @@ export class HostDesk {
       },
       onUntrustedApproval: (request) => this.trustRequests.push(request),
       onReplaced: (id) => this.replaced.push(id),
-      onActivity: (activity) => this.activities.push(activity),
+      onActivity: (activity) => {
+        this.activities.push(activity);
+        this.onServed();
+      },
       log: (message) => this.logs.push(message),
     };
+    this.usualDeps = { ...this.deps };
     this.host = new HostService(this.deps);
     this.hub = new WsClient({
       userDataDir: desk.dir,
@@ -107,7 +115,7 @@ export class HostDesk {
     return {
       workspaceId: engine.workspaceId,
       root: engine.localRoot,
-      epoch: engine.bindingEpoch,
+      epoch: this.epoch ?? engine.bindingEpoch,
       indexer: engine.indexer,
       isExcluded: (rel, isDir) => exclude.isExcluded(rel, isDir),
     };
@@ -141,7 +149,11 @@ export class HostDesk {
 
   /** Resolves when the host is done with so many requests. */
   async served(count: number): Promise<readonly HostActivity[]> {
-    await vi.waitFor(() => expect(this.activities.length).toBeGreaterThanOrEqual(count), { interval: 5 });
+    while (this.activities.length < count) {
+      await new Promise<void>((resolve) => {
+        this.onServed = resolve;
+      });
+    }
     return this.activities;
   }
 
@@ -149,6 +161,33 @@ export class HostDesk {
   async connect(): Promise<void> {
     await this.hub.connect();
     await this.registered;
+  }
+
+  /** Makes everything but the service's catalogue as it was at first, once the host has done its work. */
+  async reset(): Promise<void> {
+    // The hub answers in order, so every earlier call has its answer by then.
+    await this.hub.hub()?.invoke('GetPendingRequests', 1);
+    await setImmediate();
+    const { store } = this.deps;
+    for (const { proposal_id: id } of store.listHostProposals()) store.deleteHostProposal(id);
+    for (const { device_id: id } of store.trustedKeys()) store.untrustKey(id);
+    for (const name of readdirSync(this.desk.root)) rmSync(this.abs(name), { recursive: true });
+    const { activities, trustRequests, changedChapters, replaced, logs, trashed, settingsActions } = this;
+    for (const list of [
+      activities,
+      trustRequests,
+      changedChapters,
+      replaced,
+      logs,
+      trashed,
+      settingsActions,
+    ]) {
+      list.length = 0;
+    }
+    Object.assign(this.deps, this.usualDeps);
+    this.onCall = (_, next) => next();
+    this.hosted = true;
+    this.epoch = null;
   }
 
   async close(): Promise<void> {

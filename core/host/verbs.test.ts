@@ -1,5 +1,6 @@
 import iconv from 'iconv-lite';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { Question } from '../../stand-ins/service/relay';
 import { Bench } from '../../stand-ins/service/testing';
 import { sha256 } from '../sync/testing';
 import { HostDesk } from './testing';
@@ -60,9 +61,9 @@ test('a long text comes in slices of a mebibyte, and a longer line alone', async
 });
 
 test('sizes that are served and refused', async () => {
-  const ask = (size: number, verb: string, args?: object) => {
+  const ask = (size: number, verb: string, args: Question['args'] = {}) => {
     desk.write('大.txt', Buffer.alloc(size, '雨\n'));
-    return desk.ask({ verb, path: '大.txt', args: { ...args } });
+    return desk.ask({ verb, path: '大.txt', args });
   };
   expect((await ask(20_000_000, 'readText', { toLine: 1 })).result).toMatchObject({ size: 20_000_000 });
   await expect(ask(20_000_001, 'readText')).rejects.toMatchObject({ code: 'FILE_TOO_LARGE' });
@@ -73,7 +74,7 @@ test('sizes that are served and refused', async () => {
 
 test('ranges of one version of a file', async () => {
   desk.write('图.png', '0123456789');
-  const range = (args: object) => desk.ask({ verb: 'readBytes', path: '图.png', args });
+  const range = (args: Question['args']) => desk.ask({ verb: 'readBytes', path: '图.png', args });
   const first = await range({ offset: 2, length: 3 });
   const { version } = first.result;
   expect([first.content.toString(), first.result]).toEqual(['234', { offset: 2, size: 10, version }]);

@@ -1,0 +1,63 @@
+import { readFileSync } from 'node:fs';
+import type { TextPage } from '../../common/records/node';
+import { splitLines } from '../../common/text';
+import { HostDesk } from '../../core/host/testing';
+import { decodeText } from '../../core/store/text-file';
+import { Bench } from '../../stand-ins/service/testing';
+import type { Figure } from './figure';
+
+const SIZE = 19_999_000;
+const ROUNDS = 5;
+const SENTENCE = '　　雨是后半夜才停的，檐下的水一滴一滴落进青石缸里。';
+
+/** A book of one file, as long as other devices may read one. */
+function bookOf(bytes: number): string {
+  const lines: string[] = [];
+  for (let left = bytes; left > 0; left -= Buffer.byteLength(lines.at(-1)!) + 1) {
+    lines.push(`${lines.length}${SENTENCE}`);
+  }
+  return lines.slice(0, -1).join('\n');
+}
+
+/** The quickest of some rounds, in milliseconds. */
+async function timeOf(work: () => unknown): Promise<number> {
+  let best = Number.POSITIVE_INFINITY;
+  for (let round = 0; round < ROUNDS; round++) {
+    const start = performance.now();
+    await work();
+    best = Math.min(best, performance.now() - start);
+  }
+  return best;
+}
+
+export default async function relay(): Promise<Figure[]> {
+  const bench = new Bench();
+  await bench.start();
+  const desk = await HostDesk.open(bench);
+  try {
+    const text = bookOf(SIZE);
+    const nodeId = await desk.publish('全书.md', text);
+    const far = await timeOf(async () => {
+      const lines: string[] = [];
+      for (let isMore = true; isMore; ) {
+        const path = `/api/v1/sync/nodes/${nodeId}/text?fromLine=${lines.length + 1}&toLine=0`;
+        const page: TextPage = (await desk.phone.call('GET', path)).data;
+        for (const line of page.lines) lines.push(line.text);
+        isMore = page.truncated;
+      }
+      if (lines.join('\n') !== text) throw new Error('The text came back changed.');
+    });
+    const near = await timeOf(() => splitLines(decodeText(readFileSync(desk.abs('全书.md'))).text).length);
+    return [
+      {
+        name: 'reading a text of 20 MB through the relay against reading and decoding it here',
+        ratio: far / near,
+        aim: 'below 20',
+        measured: `${far.toFixed(0)} ms against ${near.toFixed(0)} ms`,
+      },
+    ];
+  } finally {
+    await desk.close();
+    await bench.remove();
+  }
+}
