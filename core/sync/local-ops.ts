@@ -85,8 +85,8 @@ export async function localDelete(target: LocalOpsTarget, paths: readonly string
 }
 
 /** The folder has changed whether or not the service can be told now; the sync engine tells it later. */
-async function reportOrQueue(
-  { workspaceId, store }: LocalOpsTarget,
+export async function reportOrQueue(
+  { workspaceId, store }: Pick<LocalOpsTarget, 'workspaceId' | 'store'>,
   report: () => Promise<void>,
   ops: readonly Pick<NewPendingOp, 'op' | 'path' | 'new_path'>[],
 ): Promise<void> {

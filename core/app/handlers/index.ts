@@ -5,11 +5,18 @@ import { type Channel, type Handlers, handle, ser } from '../channels';
 import type { AppContext } from '../context';
 import { askedByOurPage } from '../windows';
 import { accountHandlers } from './account';
+import { agentHandlers } from './agent';
 import { annotationHandlers } from './annotations';
 import { appHandlers } from './app';
+import { cloudWriterHandlers } from './cloud-writer';
+import { coverHandlers } from './covers';
 import { fileHandlers } from './files';
+import { hookHandlers } from './hooks';
 import { hostingHandlers } from './hosting';
+import { knowledgeHandlers } from './knowledge';
 import { libraryHandlers } from './library';
+import { localAgentHandlers } from './local-agent';
+import { ocrHandlers } from './ocr';
 import { shelfHandlers } from './shelf';
 import { shellHandlers } from './shell';
 import { syncHandlers } from './sync';
@@ -32,7 +39,14 @@ export function allHandlers(
     ...syncHandlers(ctx),
     ...hostingHandlers(ctx),
     ...shelfHandlers(ctx, getMainWindow),
-    ...libraryHandlers(ctx),
+    ...libraryHandlers(ctx, getMainWindow),
+    ...knowledgeHandlers(ctx),
+    ...ocrHandlers(ctx),
+    ...hookHandlers(ctx),
+    ...agentHandlers(ctx),
+    ...localAgentHandlers(ctx, getMainWindow),
+    ...cloudWriterHandlers(ctx),
+    ...coverHandlers(ctx, getMainWindow),
   };
 }
 

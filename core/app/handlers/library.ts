@@ -1,8 +1,64 @@
+import { type BrowserWindow, dialog, type OpenDialogOptions } from 'electron';
+import type { LibraryRequests } from '../../../common/channels/library';
+import { CodedError } from '../../../common/errors';
+import type { RadarAutoInput } from '../../../common/records/library';
+import { sanitizeBookProfileInput } from '../book-profile-input';
 import { type Handlers, str } from '../channels';
 import type { AppContext } from '../context';
+import { fieldsOf } from '../fields';
+import { readSkillFile } from '../skill-intake';
 
-export function libraryHandlers(ctx: AppContext): Handlers<'writing:prose-skill'> {
+const SHORT_PLATFORM = 'tomato-short';
+
+const SKILL_FILE: OpenDialogOptions = {
+  title: '选择 SKILL.md（同目录的 references/ 会一并导入）',
+  properties: ['openFile'],
+  filters: [{ name: 'Skill（Markdown）', extensions: ['md', 'markdown'] }],
+};
+
+export function libraryHandlers(
+  ctx: AppContext,
+  getMainWindow: () => BrowserWindow | null,
+): Handlers<keyof LibraryRequests> {
   return {
+    'skills:list': () => ctx.api.listSkills(),
+    'skills:import-file': async () => {
+      const window = getMainWindow();
+      const { canceled, filePaths } = window
+        ? await dialog.showOpenDialog(window, SKILL_FILE)
+        : await dialog.showOpenDialog(SKILL_FILE);
+      const [file] = filePaths;
+      if (canceled || !file) return { canceled: true };
+      const { pack, skippedRefs } = await readSkillFile(file);
+      const { skillKey, updated = false } = await ctx.api.importSkill(pack);
+      return {
+        canceled: false,
+        skillKey,
+        name: pack.name,
+        updated,
+        references: pack.references.length,
+        skippedRefs,
+      };
+    },
+    'plan-presets:get': () => ctx.api.planPresets(),
+    // Whoever asks has built-in texts to fall back on.
+    'prompt-library:get': () => ctx.api.promptLibrary().catch(() => null),
     'writing:prose-skill': (arg) => ctx.api.proseSkill(str(arg.stage), str(arg.workspaceId) || undefined),
+    'radar-auto:get': (arg) => ctx.api.radarAuto(str(arg.workspaceId)),
+    'radar-auto:save': (arg) =>
+      ctx.api.radarAutoSave(str(arg.workspaceId), {
+        enabled: arg.enabled === true,
+        cadenceHours: fieldsOf(arg, { cadenceHours: 'number' }).cadenceHours ?? 24,
+        input: arg.input as RadarAutoInput | undefined,
+      }),
+    'bookprofile:list': () => ctx.api.bookProfiles(),
+    'bookprofile:put': (arg) => {
+      const workspaceId = str(arg.workspaceId).trim();
+      if (workspaceId === '') throw new CodedError('INVALID_ARGUMENT', '请选择一本书');
+      return ctx.api.putBookProfile(workspaceId, sanitizeBookProfileInput(arg));
+    },
+    'short:taxonomy': (arg) => ctx.api.shortTaxonomy(str(arg.platform) || SHORT_PLATFORM),
+    'short:trends': (arg) =>
+      ctx.api.shortTrends(str(arg.platform) || SHORT_PLATFORM, fieldsOf(arg, { days: 'number' }).days ?? 14),
   };
 }

@@ -1,0 +1,80 @@
+import { messageOf } from '../../common/errors';
+import type { CoverSize } from '../../common/records/cover';
+import type { ResolvedModel } from '../agent/providers';
+
+const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
+const GENERATE_MS = 180_000;
+const DOWNLOAD_MS = 60_000;
+
+interface ImagesReply {
+  readonly data?: readonly { readonly b64_json?: string; readonly url?: string }[];
+  readonly error?: { readonly message?: string };
+}
+
+const reasonOf = (error: unknown): string => {
+  const { name, cause } = error as Error;
+  return name === 'TimeoutError' ? '等待超时' : messageOf(cause ?? error);
+};
+
+const promptOf = (title: string, synopsis: string): string =>
+  [
+    'Create an original portrait book cover illustration based on the title and synopsis below.',
+    'Use a vertical A4 composition, keep the main subject near the center, and leave room for a title near the top and an author name near the bottom.',
+    'Illustration only: no text, letters, numbers, logos, watermarks, borders, or extra panels.',
+    `Book title: ${title}`,
+    `Synopsis: ${synopsis}`,
+  ].join('\n');
+
+/**
+ * Lets an image model draw a cover. Title and author come onto it later. The picture is decoded and encoded anew, so
+ * that only an image gets any further.
+ */
+export async function generateCoverArt(
+  provider: Pick<ResolvedModel['provider'], 'baseUrl' | 'apiKey' | 'modelId'>,
+  title: string,
+  synopsis: string,
+  size: CoverSize,
+  toPng: (bytes: Buffer) => Buffer | null,
+): Promise<Buffer> {
+  const response = await fetch(`${provider.baseUrl.replace(/\/+$/, '')}/images/generations`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${provider.apiKey}` },
+    body: JSON.stringify({
+      model: provider.modelId,
+      prompt: promptOf(title, synopsis),
+      n: 1,
+      ...(size ? { size } : {}),
+    }),
+    // The key must not follow to another address.
+    redirect: 'error',
+    signal: AbortSignal.timeout(GENERATE_MS),
+  }).catch((error) => {
+    throw new Error(`连接图片生成服务失败：${reasonOf(error)}`);
+  });
+  const reply = (await response.json().catch(() => {
+    throw new Error(`图片生成服务返回了无法读取的内容（${response.status}），请确认它支持图片生成接口`);
+  })) as ImagesReply | null;
+  if (!response.ok) throw new Error(reply?.error?.message || `图片生成服务返回 ${response.status}`);
+
+  const bytes = await imageOf(reply);
+  if (bytes.length > MAX_IMAGE_BYTES) throw new Error('生成的图片超过 20 MB');
+  const png = toPng(bytes);
+  if (!png) throw new Error('图片生成服务返回的图片无法读取');
+  return png;
+}
+
+async function imageOf(reply: ImagesReply | null): Promise<Buffer> {
+  const image = reply?.data?.[0];
+  if (image?.b64_json) return Buffer.from(image.b64_json, 'base64');
+  if (!image?.url) throw new Error('图片生成服务没有返回图片');
+  if (!URL.canParse(image.url) || !/^https?:$/.test(new URL(image.url).protocol)) {
+    throw new Error('图片生成服务返回了不支持的图片地址');
+  }
+  try {
+    const response = await fetch(image.url, { signal: AbortSignal.timeout(DOWNLOAD_MS) });
+    if (response.ok) return Buffer.from(await response.arrayBuffer());
+    throw new Error(String(response.status));
+  } catch (error) {
+    throw new Error(`下载生成图片失败（${reasonOf(error)}）`);
+  }
+}

@@ -1,0 +1,72 @@
+import type { AgentRequests } from '../../../common/channels/agent';
+import type { PromptTemplateDraft } from '../../../common/records/task';
+import { agentLiveSnapshot } from '../../agent/live-buffers';
+import { agentChoice, type Handlers, num, required, str } from '../channels';
+import type { AppContext } from '../context';
+import { openAgentLiveWindow, takeAgentCenterHandoff } from '../windows';
+
+const optional = (value: unknown): string | undefined => str(value) || undefined;
+
+/** The kit for outside agents is on its way. */
+type Kit = 'agent:write-file' | 'agent:orvik-preview' | 'agent:install-scheduler';
+
+export function agentHandlers(ctx: AppContext): Handlers<Exclude<keyof AgentRequests, Kit>> {
+  /** Where the clear text of a token is kept, which the service gives out once. */
+  const tokenKey = (id: string) => `agent-token:${ctx.api.apiBase}:${id}`;
+
+  return {
+    'agent:tasks': (arg) =>
+      ctx.api.agentTasks({
+        workspaceId: optional(arg.workspaceId),
+        status: optional(arg.status),
+        limit: num(arg.limit, 100),
+      }),
+    'agent:task-stats': () => ctx.api.agentTaskStats(),
+    'agent:task-retry': (arg) => ctx.api.retryAgentTask(str(arg.id), agentChoice(arg)),
+    'agent:task-cancel': (arg) => ctx.api.cancelAgentTask(str(arg.id)),
+    'agent:task-delete': (arg) => ctx.api.deleteAgentTask(str(arg.id)),
+    'agent:runners': () => ctx.api.agentRunners(),
+    'agent:runner-revoke': (arg) => ctx.api.revokeRunner(str(arg.id)),
+
+    'agent:tokens': () => ctx.api.agentTokens(),
+    'agent:token-create': async (arg) => {
+      const created = await ctx.api.createAgentToken(str(arg.name), arg.scopes as string[] | undefined);
+      ctx.keychain.set(tokenKey(created.id), created.token);
+      return created;
+    },
+    'agent:token-copy': (arg) => ({ token: ctx.keychain.get(tokenKey(str(arg.id))) }),
+    'agent:token-revoke': async (arg) => {
+      const id = str(arg.id);
+      await ctx.api.revokeAgentToken(id);
+      ctx.keychain.delete(tokenKey(id));
+      return undefined;
+    },
+
+    'agent:snippet': (arg) =>
+      ctx.api.snippet(str(arg.runner), str(arg.platform), optional(arg.localRoot), optional(arg.workspaceId)),
+    'agent:selftest': async (arg) => {
+      const { steps } = await ctx.api.selfTest(str(arg.runner) || 'shell');
+      return { steps, pass: steps.every(({ pass }) => pass), apiBase: ctx.api.apiBase };
+    },
+    'agent:prompts': () => ctx.api.prompts(),
+    'agent:prompt-create': (arg) => ctx.api.createPrompt((arg.body ?? {}) as PromptTemplateDraft),
+    'agent:prompt-update': (arg) =>
+      ctx.api.updatePrompt(str(arg.id), (arg.body ?? {}) as Partial<PromptTemplateDraft>),
+    'agent:prompt-clone': (arg) => ctx.api.clonePrompt(str(arg.id), optional(arg.code), optional(arg.name)),
+    'agent:prompt-delete': (arg) => ctx.api.deletePrompt(str(arg.id)),
+    'agent:preset-query': (arg) => ctx.api.modelPreset(str(arg.model), str(arg.baseUrl).trim() || null),
+    'agent:usage-today': () => ctx.api.agentUsageToday(),
+    'agent:usage-daily': (arg) => ctx.api.agentUsageDaily(optional(arg.from), optional(arg.to)),
+    'agent:usage-lifetime': () => ctx.api.agentUsageLifetime(),
+
+    'agent:bridge-status': () => ({ ...ctx.bridge.status(), boundWorkspaces: ctx.engineIds() }),
+
+    'agent-live:open': (arg) => {
+      const taskId = required(arg, 'taskId');
+      openAgentLiveWindow(taskId, agentLiveSnapshot(taskId));
+      return { ok: true };
+    },
+    'agent-live:snapshot': (arg) => ({ snapshot: agentLiveSnapshot(str(arg.taskId)) }),
+    'agent-center:take-handoff': () => ({ handoff: takeAgentCenterHandoff() }),
+  };
+}

@@ -1,0 +1,67 @@
+import { createHash } from 'node:crypto';
+import type { KnowledgeEntry } from '../../common/records/knowledge';
+import type { AppContext } from './context';
+
+type Core = Pick<AppContext, 'api' | 'store' | 'settings' | 'resolveUserId'>;
+
+const MB = 1_048_576;
+
+/**
+ * The bodies of knowledge entries, read from the service once and kept on this computer for each account and server.
+ */
+export class KnowledgeReader {
+  /** Counts what was forgotten, so that a body that was on its way meanwhile is not kept. */
+  private forgotten = 0;
+
+  constructor(private readonly ctx: Core) {}
+
+  async readKnowledgeEntry(id: string, fresh: boolean): Promise<KnowledgeEntry> {
+    const key = await this.keyOf(id);
+    const kept = key !== null && !fresh ? this.keptEntry(key, id) : null;
+    return kept ?? this.fetchEntry(key, id);
+  }
+
+  forgetEntry(id: string): void {
+    this.forgotten++;
+    this.ctx.store.deleteKnowledgeCacheForEntry(id);
+  }
+
+  forgetBase(id: string): void {
+    this.forgotten++;
+    this.ctx.store.deleteKnowledgeCacheForBase(id);
+  }
+
+  /** Drops the entries of bases that the account no longer has. */
+  keepOnly(baseIds: readonly string[]): void {
+    this.ctx.store.pruneKnowledgeCache(baseIds.filter((id) => id !== ''));
+  }
+
+  /** Null while nobody can say whose entries these are: they are then neither read nor kept here. */
+  private async keyOf(id: string): Promise<string | null> {
+    const account = await this.ctx.resolveUserId();
+    const parts = ['knowledge', this.ctx.api.apiBase, account, id];
+    return account && createHash('sha256').update(parts.join(':')).digest('hex');
+  }
+
+  private keptEntry(key: string, id: string): KnowledgeEntry | null {
+    const payload = this.ctx.store.readKnowledgeCache(key);
+    if (payload === null) return null;
+    try {
+      return JSON.parse(payload) as KnowledgeEntry;
+    } catch {
+      this.forgetEntry(id);
+      return null;
+    }
+  }
+
+  private async fetchEntry(key: string | null, id: string): Promise<KnowledgeEntry> {
+    const { ctx, forgotten } = this;
+    const entry = await ctx.api.knowledgeEntry(id);
+    const baseId = entry?.baseId;
+    if (key !== null && typeof baseId === 'string' && baseId !== '' && forgotten === this.forgotten) {
+      ctx.store.writeKnowledgeCache(key, baseId, id, JSON.stringify(entry));
+      ctx.store.trimKnowledgeCache(Math.max(0, ctx.settings.cacheLimitMB) * MB);
+    }
+    return entry;
+  }
+}
