@@ -47,6 +47,12 @@ beforeEach(async () => {
 afterEach(() => page.close());
 
 const open = (theme = 'light') => page.goto(`${ORIGIN}/gallery.html#${theme}`);
+/** Time passes only where the test says so. */
+async function openWithStoppedClock() {
+  await page.clock.install({ time: 0 });
+  await open();
+  await page.clock.pauseAt(3_600_000);
+}
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const focused = () =>
   page.evaluate(() => {
@@ -54,7 +60,9 @@ const focused = () =>
     return at?.getAttribute('aria-label') ?? at?.textContent ?? '';
   });
 
-const hasFocus = (name: string) => expect.poll(focused).toBe(name);
+/** A busy machine may take its time. */
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 10_000 });
+const hasFocus = (name: string) => eventually(focused).toBe(name);
 
 async function seriousFindings(): Promise<string[]> {
   await page.evaluate(axe);
@@ -83,9 +91,9 @@ test('Escape ends one thing at a time, from the top, and the focus finds its way
 
   await button('再开一层').focus();
   await page.keyboard.press('Enter');
-  await expect.poll(() => page.getByRole('dialog').count()).toBe(2);
+  await eventually(() => page.getByRole('dialog').count()).toBe(2);
   await page.keyboard.press('Escape');
-  await expect.poll(() => page.getByRole('dialog').count()).toBe(1);
+  await eventually(() => page.getByRole('dialog').count()).toBe(1);
   await hasFocus('再开一层');
 
   await button('题材：悬疑').focus();
@@ -98,17 +106,18 @@ test('Escape ends one thing at a time, from the top, and the focus finds its way
   await page.keyboard.press('Enter');
   await hasFocus('取消');
   await page.keyboard.press('Escape');
-  await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0);
+  await eventually(() => page.getByRole('alertdialog').count()).toBe(0);
   await hasFocus('在抽屉里确认');
 
   await page.keyboard.press('Escape');
-  await expect.poll(() => page.getByRole('dialog').count()).toBe(0);
+  await eventually(() => page.getByRole('dialog').count()).toBe(0);
   await hasFocus('抽屉');
 });
 
 test('Tab goes round inside a drawer', async () => {
   await open();
   await button('抽屉').click();
+  await hasFocus('新建一本书');
   await page.keyboard.press('Shift+Tab');
   await hasFocus('创建');
   await page.keyboard.press('Tab');
@@ -121,7 +130,7 @@ test('a choice is made by keyboard, past what cannot be chosen', async () => {
   await page.keyboard.press('Enter');
   await page.keyboard.press('End');
   await page.keyboard.press('ArrowDown');
-  await expect.poll(focused).toContain('《大江东去》');
+  await eventually(focused).toContain('《大江东去》');
   await page.keyboard.press('Enter');
   await hasFocus('书：《大江东去》');
 });
@@ -134,14 +143,14 @@ test("picking the rule's own model makes it the book's choice, and the first ent
   await picker.getByRole('button', { name: '助手：云雀，点击更换' }).click();
   await hasFocus('搜索助手');
   await page.keyboard.type('云雀');
-  await expect.poll(() => page.getByRole('option').count()).toBe(2);
+  await eventually(() => page.getByRole('option').count()).toBe(2);
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  await expect.poll(() => picker.innerText()).toContain('本书「写正文」的分工');
+  await eventually(() => picker.innerText()).toContain('本书「写正文」的分工');
 
   await picker.getByRole('button', { name: '助手：云雀，点击更换' }).click();
   await page.getByRole('option', { name: '沿用默认助手（云雀）' }).click();
-  await expect.poll(() => picker.innerText()).not.toContain('本书「写正文」的分工');
+  await eventually(() => picker.innerText()).not.toContain('本书「写正文」的分工');
   const stored = await page.evaluate(() => localStorage.getItem('nimbra.bookProfile.gallery-book'));
   expect(JSON.parse(stored!)).not.toHaveProperty('modelRoutes');
 });
@@ -149,44 +158,43 @@ test("picking the rule's own model makes it the book's choice, and the first ent
 test('a prefilled prompt is replaced by typing; Enter answers, and Escape cancels', async () => {
   await open();
   await button('问一句').click();
+  await page.getByRole('dialog').waitFor();
   await page.keyboard.type('大江东去');
   await page.keyboard.press('Enter');
-  await expect.poll(() => page.getByText('大江东去', { exact: true }).count()).toBe(1);
+  await eventually(() => page.getByText('大江东去', { exact: true }).count()).toBe(1);
   await button('问一句').click();
   await page.keyboard.press('Escape');
-  await expect.poll(() => page.getByText('已取消', { exact: true }).count()).toBe(1);
+  await eventually(() => page.getByText('已取消', { exact: true }).count()).toBe(1);
 });
 
 test('each toast stays its full time, also when it follows another', async () => {
-  await page.clock.install();
-  await open();
+  await openWithStoppedClock();
   const toast = page.getByText('已保存第 12 章');
   await button('完成').click();
   await page.clock.runFor(3000);
   await button('完成').click();
   await page.clock.runFor(3900);
-  expect(await toast.count()).toBe(1);
+  await eventually(() => toast.count()).toBe(1);
   await page.clock.runFor(200);
-  expect(await toast.count()).toBe(0);
+  await eventually(() => toast.count()).toBe(0);
 
   await button('失败').click();
   await page.clock.runFor(7900);
-  expect(await page.getByText('没能保存').count()).toBe(1);
+  await eventually(() => page.getByText('没能保存').count()).toBe(1);
   await page.getByText('没能保存').click();
-  expect(await page.getByText('没能保存').count()).toBe(0);
+  await eventually(() => page.getByText('没能保存').count()).toBe(0);
 });
 
 test('the window says that it waits only once that can be noticed', async () => {
-  await page.clock.install();
-  await open();
+  await openWithStoppedClock();
   const bar = page.getByRole('progressbar', { name: '处理中' });
   await button('等一会儿').click();
   await page.clock.runFor(100);
   expect(await bar.count()).toBe(0);
   await page.clock.runFor(50);
-  expect(await bar.count()).toBe(1);
+  await eventually(() => bar.count()).toBe(1);
   await page.clock.runFor(1500);
-  expect(await bar.count()).toBe(0);
+  await eventually(() => bar.count()).toBe(0);
 });
 
 test('Markdown keeps its breaks and tables, and brings no script and no link into this page', async () => {
