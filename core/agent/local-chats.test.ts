@@ -29,7 +29,7 @@ beforeEach(async () => {
   script = [];
   room = await Workroom.open(bench, runtime);
   model = await startScriptedModel((request) => script.shift()?.(request) ?? { ending: 'hang' });
-  room.useModel(model);
+  room.setModel(model);
 });
 afterEach(async () => {
   await room.close();
@@ -169,7 +169,7 @@ test('another model hears what was said before; a fresh session hears nothing', 
     return { text: '嗯' };
   };
   const refuses = (): ScriptedAnswer => ({ refuse: { status: 400, body: { error: { message: 'no' } } } });
-  const other = room.useModel(model, 'n');
+  const other = room.setModel(model, 'n');
   script = [listens, listens, refuses, listens, listens];
   const first = agent.chats()[0]!;
   await agent.send(id, '一');

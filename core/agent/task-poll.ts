@@ -12,7 +12,7 @@ const CLAIM_BLOCK_MAX_MS = 120_000;
 
 /** Finds the service's tasks for this computer, and decides for each what is to happen. */
 export class TaskPoll {
-  private polling = false;
+  private polling: Promise<void> | null = null;
   private again = false;
   /** When a task was first seen whose workspace isn't hosted here. */
   private readonly unhostedSince = new Map<string, number>();
@@ -29,25 +29,29 @@ export class TaskPoll {
     private readonly run: (task: DesktopTask) => void,
   ) {}
 
-  /** Never fails. Any number of calls during a poll make one more. */
-  async poll(): Promise<void> {
-    if (this.session() === null || !this.deps.runtime()) return;
-    if (this.polling) {
-      this.again = true;
-      return;
-    }
-    this.polling = true;
-    try {
-      await this.pollOnce();
-    } catch (error) {
-      const offline = error instanceof ApiError && (error.code === 'NETWORK' || error.code === 'TIMEOUT');
-      if (!offline) this.deps.log(`拉取电脑端 Agent 任务失败：${messageOf(error)}`);
-    } finally {
-      this.polling = false;
-    }
-    if (!this.again) return;
-    this.again = false;
-    await this.poll();
+  /** Never fails. Any number of calls during a poll make one more, and wait for it. */
+  poll(): Promise<void> {
+    if (this.polling) this.again = true;
+    else if (this.isOff()) return Promise.resolve();
+    else this.polling = this.pollWhileAsked();
+    return this.polling;
+  }
+
+  private isOff(): boolean {
+    return this.session() === null || !this.deps.runtime();
+  }
+
+  private async pollWhileAsked(): Promise<void> {
+    do {
+      this.again = false;
+      try {
+        await this.pollOnce();
+      } catch (error) {
+        const offline = error instanceof ApiError && (error.code === 'NETWORK' || error.code === 'TIMEOUT');
+        if (!offline) this.deps.log(`拉取电脑端 Agent 任务失败：${messageOf(error)}`);
+      }
+    } while (this.again && !this.isOff());
+    this.polling = null;
   }
 
   stop(): void {

@@ -113,7 +113,7 @@ export class Workroom {
   }
 
   /** Makes a scripted model the default one. */
-  useModel(
+  setModel(
     { baseUrl }: { readonly baseUrl: string },
     id = 'm',
   ): { readonly providerId: string; readonly modelId: string } {
