@@ -53,7 +53,7 @@ test.each([
     health: ['err', '需要处理（2）', '书2：目录上报出错'],
   },
   { hub: 'online', entries: phases('paused'), agent: 'ok', health: ['warn', '有提示', '书1：已暂停'] },
-  { hub: 'online', entries: phases('paused'), agent: 'err', health: ['err', '助手需要处理', '云端助手异常'] },
+  { hub: 'online', entries: phases('paused'), agent: 'err', health: ['err', '需要处理', '云端助手异常'] },
 ] as const)('$health', ({ hub, entries, agent, health }) => {
   const { tone, summary, reason } = clientHealth(hub, entries, agent);
   expect([tone, summary, reason]).toEqual(health);

@@ -37,7 +37,7 @@ export function clientHealth(
     return { tone: 'err', summary: wsState === 'connecting' ? '正在连接云端…' : '未连接云端', reason };
   }
   if (bad.length > 0) return { tone: 'err', summary: `需要处理（${bad.length}）`, reason };
-  if (agentTone === 'err') return { tone: 'err', summary: '助手需要处理', reason };
+  if (agentTone === 'err') return { tone: 'err', summary: '需要处理', reason };
   if (agentTone === 'warn' || warning) return { tone: 'warn', summary: '有提示', reason };
   return { tone: 'ok', summary: '一切正常', reason };
 }
