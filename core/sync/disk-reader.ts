@@ -53,7 +53,8 @@ export class DiskReader {
   private send(name: string, arg: unknown): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const settle = (end: () => void) => () => {
-        this.worker.removeAllListeners();
+        // Only ours: the thread's own listeners keep the answers coming.
+        for (const event of ['message', 'error', 'exit']) this.worker.removeAllListeners(event);
         end();
       };
       this.worker.once('message', (answer: Answer) =>
