@@ -7,6 +7,7 @@ import type { IndexReporter } from '../sync/reporter';
 import { applyOnce } from './apply-once';
 import { type ChapterReviewWrite, markChangedChapters, type ReviewDeps } from './chapter-review';
 import { localProposalDiff, PROPOSAL_VERBS, sweepProposals } from './proposals';
+import { RecentText } from './recent-text';
 import { type HostClaim, type HubCalls, RelayRequest } from './relay-request';
 import { resolveSafe, resolveShared, type SafePath } from './resolve-safe';
 import { Turns } from './turns';
@@ -46,6 +47,7 @@ export interface VerbCall {
   readonly ws: HostedWorkspace;
   readonly args: Readonly<Record<string, unknown>>;
   readonly deps: HostDeps;
+  readonly texts: RecentText;
 }
 
 export type Verb = (call: VerbCall) => Promise<void>;
@@ -74,6 +76,7 @@ export class HostService {
   private readonly inflight = new Map<string, { announcedAgain: boolean }>();
   private readonly cancelled = new Set<string>();
   private readonly turns = new Turns();
+  private readonly texts = new RecentText();
 
   constructor(private readonly deps: HostDeps) {}
 
@@ -201,7 +204,7 @@ export class HostService {
     }
     const run = VERBS.get(claim.verb);
     if (!run) throw new HostError('PROTOCOL_MISMATCH', `不支持的操作：${claim.verb}（请升级客户端）`);
-    await run({ request, ws, args, deps });
+    await run({ request, ws, args, deps, texts: this.texts });
   }
 
   private tellWindows({ workspaceId, verb, path }: HostClaim, error?: string): void {

@@ -13,7 +13,6 @@ import { sha256Of } from './relay-request';
 import { replaceText } from './replace-text';
 import { isOwnFolder, refuseUncovering, resolveSafe } from './resolve-safe';
 import { searchLocal } from './search-local';
-import { linesOf } from './text-page';
 
 /** Largest file that other devices read as text. */
 const READ_TEXT_FILE_MAX = 20_000_000;
@@ -55,19 +54,17 @@ async function statOf(abs: string): Promise<Stats> {
   }
 }
 
-const readText: Verb = async ({ request, ws, args }) => {
+const readText: Verb = async ({ request, ws, args, texts }) => {
   const { abs } = await resolveSafe(ws, request.claim.path);
   const { size } = await statOf(abs);
   if (size > READ_TEXT_FILE_MAX) throw new HostError('FILE_TOO_LARGE', '文件超过 20 MB，跨端读取不支持');
-  const bytes = await readFile(abs);
-  const { text, encoding, hasBom, lineEnding } = decodeText(bytes);
-  const lines = linesOf(text);
-
-  const fromLine = Math.max(1, Number(args.fromLine) || 1);
+  const { lines, ...facts } = await texts.read(abs);
+  const fromLine = Math.max(1, Math.trunc(Number(args.fromLine)) || 1);
   const toLine = Number(args.toLine) > 0 ? Math.min(Number(args.toLine), lines.length) : lines.length;
   const slice: string[] = [];
   let room = READ_TEXT_SLICE_BUDGET;
-  for (const line of lines.slice(fromLine - 1, toLine)) {
+  for (let at = fromLine - 1; at < toLine; at++) {
+    const line = lines[at]!;
     room -= Buffer.byteLength(line) + 1;
     if (room < 0 && slice.length > 0) break;
     slice.push(line);
@@ -76,11 +73,7 @@ const readText: Verb = async ({ request, ws, args }) => {
     totalLines: lines.length,
     sliceLines: slice.length,
     fromLine,
-    sha256: sha256Of(bytes),
-    encoding,
-    hasBom,
-    lineEnding,
-    size: bytes.length,
+    ...facts,
   });
 };
 
@@ -101,7 +94,7 @@ const versionOf = ({ size, mtimeMs }: Stats): string => `${size}-${mtimeMs}`;
 async function readRange({ request, args }: VerbCall, abs: string, stats: Stats): Promise<void> {
   const version = versionOf(stats);
   const refuse = () => new HostError('VERSION_CONFLICT', MOVED_ON);
-  if (textOf(args.version) && args.version !== version) throw refuse();
+  if ((args.version ?? version) !== version) throw refuse();
   const offset = Math.max(0, Number(args.offset) || 0);
   const left = Math.max(0, stats.size - offset);
   const bytes = Buffer.alloc(Math.min(left, Math.max(0, Number(args.length ?? left) || 0)));

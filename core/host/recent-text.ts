@@ -1,0 +1,32 @@
+import { readFile } from 'node:fs/promises';
+import { type DecodedText, decodeText } from '../store/text-file';
+import { sha256Of } from './relay-request';
+import { linesOf } from './text-page';
+
+const KEEP_MS = 30_000;
+
+export interface TextLines extends Omit<DecodedText, 'text'> {
+  readonly lines: readonly string[];
+  readonly sha256: string;
+  readonly size: number;
+}
+
+/** Another device reads a long text slice by slice: it is decoded once, as long as the file keeps its bytes. */
+export class RecentText {
+  private last: { readonly bytes: Buffer; readonly decoded: TextLines } | null = null;
+  private timer: NodeJS.Timeout | undefined;
+
+  async read(abs: string): Promise<TextLines> {
+    const bytes = await readFile(abs);
+    if (!this.last?.bytes.equals(bytes)) {
+      const { text, ...kind } = decodeText(bytes);
+      const decoded = { ...kind, lines: linesOf(text), sha256: sha256Of(bytes), size: bytes.length };
+      this.last = { bytes, decoded };
+    }
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => {
+      this.last = null;
+    }, KEEP_MS).unref();
+    return this.last.decoded;
+  }
+}
