@@ -2,6 +2,7 @@ import type { AccountRequests } from '../../../common/channels/account';
 import { CodedError, codeOf } from '../../../common/errors';
 import { type Handlers, str } from '../channels';
 import type { AppContext } from '../context';
+import { updateTray } from '../tray';
 
 export function accountHandlers(ctx: AppContext): Handlers<keyof AccountRequests> {
   /** The tokens of a new sign-in are stored: learn who and where we are, and go online. */
@@ -46,6 +47,7 @@ export function accountHandlers(ctx: AppContext): Handlers<keyof AccountRequests
       } finally {
         ctx.store.clearKnowledgeCache();
         ctx.forgetAccount();
+        updateTray();
       }
       return { ok: true };
     },
