@@ -132,6 +132,11 @@ test('a chat deleted while it runs stays deleted, and its end frees the workspac
 
 test('the late end of a turn that was given up touches nothing of the next', async () => {
   const { agent } = room;
+  let followedUp = false;
+  room.afterRun = () => {
+    followedUp = true;
+    return [];
+  };
   agent.start();
   const { id } = await agent.createChat(room.space);
   script = [writes('雪夜。')];
@@ -150,13 +155,15 @@ test('the late end of a turn that was given up touches nothing of the next', asy
   expect(agent.queue(id)).toMatchObject({ items: [{ text: '要短' }], paused: 'error' });
 
   await agent.send(id, '接着写');
-  await room.until(() => (room.told(id).some(({ partial }) => partial) ? true : null));
+  await vi.waitUntil(() => followedUp);
+  await new Promise(setImmediate);
   expect(room.told(id).slice(-2)).toMatchObject([
     { role: 'assistant', content: '（这一轮被中断，已经改动了 1 个文件）', changedFiles: [CHAPTER] },
     { role: 'error', failure: { kind: 'process', retryable: true } },
   ]);
   expect(room.dones(id)).toHaveLength(1);
   expect(agent.status()).toMatchObject([{ id }]);
+  expect(agent.liveSnapshots()).toHaveProperty(id);
   expect(agent.queue(id)).toMatchObject({ items: [{ text: '要短' }], paused: 'error' });
 });
 

@@ -66,7 +66,15 @@ export class RunSlots {
   }
 
   trackNet(slot: RunSlot, event: AgentEvent): void {
-    const net = reduceNet(slot.net, event, Date.now());
+    this.setNet(slot, reduceNet(slot.net, event, Date.now()));
+  }
+
+  /** The run is over, though its slot may still be needed. */
+  clearNet(slot: RunSlot): void {
+    this.setNet(slot, null);
+  }
+
+  private setNet(slot: RunSlot, net: AgentNetState | null): void {
     if (net === slot.net) return;
     slot.net = net;
     if (this.holds(slot)) this.emit();

@@ -177,7 +177,7 @@ test('a job that waits for its window runs once, and its turns share its session
     if (message.type !== 'run') return;
     session(room.agent.delegatedSession(room.space));
     const result = { ok: true, replyBody: '第一章写好了', annotationStatus: 'resolved' } as const;
-    room.writingJobs.finish(taskId, { ...result, wroteFiles: true });
+    room.writingJobs.finish(message.taskId, { ...result, wroteFiles: true });
   });
   await vi.waitUntil(async () => (await taskOf(taskId)).status === 'succeeded', { timeout: 5_000 });
   expect(messages.map(({ type }) => type)).toEqual(['run']);
@@ -185,6 +185,9 @@ test('a job that waits for its window runs once, and its turns share its session
   expect(room.agent.delegatedSession(room.space)).toBeNull();
   expect(await taskOf(taskId)).toMatchObject({ resultSummary: '电脑端「逐章写作」：已完成' });
   expect(await answerOf(annotationId)).toMatchObject({ replies: [{ body: '第一章写好了' }] });
+  await annotate(jobText({ kind: 'chapter-workbench', chapter: 2 }));
+  await room.agent.poll();
+  await vi.waitUntil(() => messages.length === 2, { timeout: 5_000 });
 });
 
 test('a job that the phone takes back stops, and nothing is reported about it', async () => {
@@ -202,13 +205,50 @@ test('a job that the phone takes back stops, and nothing is reported about it', 
   expect(await taskOf(taskId)).toMatchObject({ status: 'cancelled' });
 });
 
+test('a topic radar takes the model that the page names, and the page keeps what it finds', async () => {
+  let tools: string[] = [];
+  const finds = ({ body }: ModelRequest): ScriptedAnswer => {
+    tools = body.tools.map((tool: { function: { name: string } }) => tool.function.name);
+    return { text: '[{"题":1}]' };
+  };
+  await withModel([finds], async () => {
+    const model = room.providers.settings().defaultModel!;
+    room.providers.setDefault(null);
+    const messages = openPage((message) => {
+      if (message.type === 'compose') {
+        room.writingJobs.reply(message.requestId, { prompt: '找选题', model });
+      } else if (message.type === 'run') {
+        const result = { ok: true, replyBody: '一个选题', annotationStatus: 'waiting_user' } as const;
+        room.writingJobs.finish(message.taskId, result);
+      }
+    });
+    const input = { targetWords: 8000, count: 3, allowWeb: true };
+    const { taskId, annotationId } = await annotate(jobText({ kind: 'short-radar', input }));
+    room.agent.start();
+    expect(await ended(taskId)).toMatchObject({ ok: true });
+    expect(messages).toMatchObject([
+      { type: 'compose' },
+      { type: 'run', response: '[{"题":1}]' },
+      { ok: true },
+    ]);
+    const { replies } = await answerOf(annotationId);
+    expect(replies[0].body).toMatch(/^一个选题\n/);
+    expect(replies[0].body).toContain(`· 写作任务/短篇雷达-${annotationId}.json`);
+    expect(tools).toContain('WebFetch');
+    expect(tools).not.toContain('Bash');
+  });
+});
+
 test('what a failed turn leaves decides whether it is tried again', async () => {
   const down = (): ScriptedAnswer => ({ refuse: { status: 503, body: { error: { message: 'down' } } } });
   const writes = (): ScriptedAnswer => ({
     calls: [{ name: 'Write', input: { file_path: CHAPTER, content: '二' } }],
   });
   const breaks = (): ScriptedAnswer => ({ refuse: { status: 400, body: { error: { message: 'no' } } } });
-  await withModel([down, down, down, down, writes, breaks, writes, () => ({ text: '好' })], async () => {
+  const message = '正在进行的云端助手已达上限';
+  const full = (): ScriptedAnswer => ({ refuse: { status: 429, body: { error: { message } } } });
+  const good = (): ScriptedAnswer => ({ text: '好' });
+  await withModel([down, down, down, down, writes, breaks, writes, good, full, full, full], async () => {
     room.agent.start();
     const run = async () => {
       const { taskId } = await annotate('改紧凑些');
@@ -229,6 +269,8 @@ test('what a failed turn leaves decides whether it is tried again', async () => 
       lastError:
         '电脑端的云端助手出错：文件已写入，但更新审稿和结算状态失败：磁盘满。本轮已修改文件，请先核对后再重新派发。',
     });
+    room.afterRun = () => [];
+    expect(await run()).toMatchObject({ status: 'queued', errorCode: 'AGENT_SESSION_LIMIT' });
   });
 });
 

@@ -93,9 +93,9 @@ const mayUseWeb = (job: WritingJob | null) =>
   job !== null && 'input' in job && isRadar(job) && job.input.allowWeb;
 
 class TaskRun {
-  private readonly job: WritingJob | null;
-  private readonly host: WritingJobHost | null;
-  private readonly context: JobContext | null;
+  private job: WritingJob | null = null;
+  private host: WritingJobHost | null = null;
+  private context: JobContext | null = null;
   private readonly work: RunWork;
   private readonly limits = new GatewayLimits();
   private progress = '';
@@ -112,9 +112,6 @@ class TaskRun {
     private readonly runtime: OrvikRuntime,
     private readonly root: string,
   ) {
-    this.job = parseWritingJob(claim.annotation.body);
-    this.host = this.job && services.deps.writingJobs();
-    this.context = this.job && jobContext(task, claim, this.job);
     this.work = new RunWork(root, toRel, toolTarget);
   }
 
@@ -134,8 +131,12 @@ class TaskRun {
 
   /** Whoever does the job: the page, or one turn here. */
   private async route(): Promise<void> {
-    const { job, task } = this;
+    const { task, claim } = this;
     const { deps } = this.services;
+    const job = parseWritingJob(claim.annotation.body);
+    this.job = job;
+    this.host = job && deps.writingJobs();
+    this.context = job && jobContext(task, claim, job);
     if (job && PAGE_KINDS.has(job.kind)) return this.handToPage(job);
 
     // The page knows which model the author chose for the radar.
@@ -155,6 +156,8 @@ class TaskRun {
 
   private async handToPage(job: WritingJob): Promise<void> {
     const { delegated, slots } = this.services;
+    // Stopped meanwhile: whoever starts the agent again finds the task cut off, and queues it anew.
+    if (this.slot.isCancelled) return;
     delegated.hold(this.task);
     slots.release(this.slot);
     await delegated.run(this.task, this.claim, job, this.host);
@@ -248,6 +251,7 @@ class TaskRun {
       return await handle.result;
     } finally {
       stopReports();
+      this.services.slots.clearNet(slot);
     }
   }
 
