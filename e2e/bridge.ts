@@ -5,7 +5,10 @@ import { CodedError, type ErrorRecord } from '../common/errors';
 declare const nimbra: { invoke(channel: string, arg?: unknown): Promise<unknown> };
 
 /** Asks the core as a page does, over the bridge. */
-export async function ask<C extends keyof Requests, const Arg extends Requests[C]['arg']>(
+export async function ask<
+  C extends keyof Requests,
+  const Arg extends Requests[C]['arg'] = Extract<Requests[C]['arg'], undefined>,
+>(
   page: Page,
   channel: C,
   ...[arg]: undefined extends Requests[C]['arg'] ? [arg?: Arg] : [arg: Arg]
