@@ -155,10 +155,16 @@ test('whoever gives up on a save finds it done when asking again', async () => {
     phone.abort();
     return manuscriptContext(id);
   };
+  const calls: string[] = [];
+  desk.onCall = (method, next) => {
+    calls.push(method);
+    return next();
+  };
   const given = desk.ask({ ...SAVE, id: 'save-2', signal: phone.signal });
   await expect(given).rejects.toMatchObject({ code: 'REQUEST_CANCELLED' });
   await desk.served(1);
   expect(desk.activities).toMatchObject([{ ok: false, error: expect.stringMatching(/^LEASE_LOST: /) }]);
+  expect(calls).toEqual(['ClaimRequest', 'FetchChunk', 'FinishResponse']);
   expect((await desk.ask({ ...SAVE, id: 'save-2' })).result).toMatchObject({ sha256: sha256('新') });
   expect(desk.changedChapters).toHaveLength(1);
 });

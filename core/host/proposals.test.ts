@@ -193,6 +193,14 @@ test('this computer approves with its own key, and asked again it answers as bef
   expect(desk.read(PATH)).toBe('改了。');
 });
 
+test('two approvals at once apply the change once', async () => {
+  const id = await propose();
+  trustPhone();
+  const args = await approval(id);
+  const [first, second] = await Promise.all([apply(args), apply(args)]);
+  expect([second, stateOf(id), desk.changedChapters]).toEqual([first, 'applied', [[1, PATH]]]);
+});
+
 test('a file that was edited since the proposal stays, and the proposal can still be read', async () => {
   const id = await propose();
   trustPhone();
@@ -231,7 +239,9 @@ test.each(['before', 'while'])('an approval that expires %s it is applied change
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
   const expire = () => vi.setSystemTime(Date.now() + 30_000);
   const { manuscriptContext } = desk.deps;
+  let isMarking = false;
   desk.deps.manuscriptContext = async (workspaceId) => {
+    isMarking = true;
     expire();
     return manuscriptContext(workspaceId);
   };
@@ -244,7 +254,7 @@ test.each(['before', 'while'])('an approval that expires %s it is applied change
     code: 'REQUEST_EXPIRED',
     message: '批准请求已超时，文件未改动，请重新批准',
   });
-  expect([desk.desk.disk(), stateOf(id)]).toEqual([before, 'pending']);
+  expect([desk.desk.disk(), stateOf(id), isMarking]).toEqual([before, 'pending', when === 'while']);
 });
 
 test('a damaged proposal and one that was cleaned away are not applied', async () => {
