@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import iconv from 'iconv-lite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Requests } from '../common/channels';
+import { sha256Of } from '../core/host/relay-request';
 import { type Book, hostBook } from './book';
 import { ask, refusal } from './bridge';
 import { createWorld, type World } from './world';
@@ -67,6 +68,14 @@ test('a chapter in GB18030 keeps its encoding and every line that was not touche
   await ask(page, 'file:read', at);
   await ask(page, 'file:write', { ...at, text: '重新载入后保存' });
   expect(bytes(at.path).toString()).toBe('重新载入后保存');
+
+  // Two windows save at once: the slower one has to hear of it.
+  const both = await Promise.all(
+    ['甲', '乙'].map((text) =>
+      refusal(page, 'file:write', { ...at, text, baseSha: sha256Of(bytes(at.path)) }),
+    ),
+  );
+  expect(both.sort()).toEqual([conflict, expect.stringContaining('"via":"local"')]);
 });
 
 test('the folder answers for a book that is hosted here', async () => {
@@ -255,5 +264,5 @@ test('a folder that went with its disk neither loses its files nor gets new ones
     ['node:delete', at, gone],
   ]);
   renameSync(`${folder}-拔掉`, folder);
-  expect(book.bytes(at.path).toString()).toBe('重新载入后保存');
+  expect((await ask(book.page, 'file:read', at)).text).toMatch(/^[甲乙]$/);
 });

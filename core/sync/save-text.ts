@@ -13,6 +13,9 @@ export interface WriteOptions {
   readonly encoding?: string;
 }
 
+const CHANGED = '文件在你编辑期间已被修改（可能是 云端助手或其他设备刚改过），请先重新载入再保存';
+const REMOVED = '文件已在托管电脑上被删除或改名';
+
 /**
  * Saves an editor's text over the file that it was loaded from, keeping the file's encoding, its mark and the ends of
  * all lines that did not change. Returns the SHA-256 of the bytes written.
@@ -25,19 +28,17 @@ export async function saveText(
 ): Promise<string> {
   const current = await readExisting(file);
   if (current && createOnly) throw new HostError('FILE_EXISTS', `已存在同名文件：${path}`);
-  if (current && baseSha && sha256(current) !== baseSha) {
-    throw new HostError(
-      'REVISION_CONFLICT',
-      '文件在你编辑期间已被修改（可能是 云端助手或其他设备刚改过），请先重新载入再保存',
-    );
-  }
-  if (!current && baseSha && !createOnly) {
-    throw new HostError('REVISION_CONFLICT', '文件已在托管电脑上被删除或改名');
-  }
+  const requireBase = (found: Buffer | null) => {
+    if (!baseSha || createOnly || (found && sha256(found) === baseSha)) return;
+    throw new HostError('REVISION_CONFLICT', found ? CHANGED : REMOVED);
+  };
+  requireBase(current);
   const bytes = current
     ? mergedBytes(current, text, encoding === 'utf-8')
     : encodeText(applyLineEnding(text, platformLineEnding()), 'utf-8', false);
-  return (await atomicWrite(file, bytes, { createOnly })).sha256;
+  // The new bytes took a while to reach the disk; an assistant may have written meanwhile.
+  const beforeReplace = async () => requireBase(await readExisting(file));
+  return (await atomicWrite(file, bytes, { createOnly, beforeReplace })).sha256;
 }
 
 /** Null only when there is no file; one that cannot be read must not be written over. */
