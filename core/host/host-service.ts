@@ -55,11 +55,11 @@ export type Verb = (call: VerbCall) => Promise<void>;
 /** One settings action of another device; those that only look may run again. */
 const assistantSettings: Verb = async (call) => {
   const { request, deps } = call;
-  const settings = deps.assistantSettings;
-  if (!settings) throw new HostError('PROTOCOL_MISMATCH', '请更新电脑端后重试');
+  if (!deps.assistantSettings) throw new HostError('PROTOCOL_MISMATCH', '请更新电脑端后重试');
   const asked = JSON.parse((await request.fetchPayload()).toString('utf8'));
-  if (['list', 'test'].includes(asked?.action)) return request.finish(await settings(asked));
-  await applyOnce(call, 'settings', request.id, async () => ({ result: await settings(asked) }));
+  const act = async () => ({ result: await deps.assistantSettings!(asked) });
+  if (['list', 'test'].includes(asked?.action)) return request.finish((await act()).result);
+  await applyOnce(call, 'settings', request.id, act);
 };
 
 const VERBS = new Map(Object.entries({ ...FILE_VERBS, ...PROPOSAL_VERBS, assistantSettings }));

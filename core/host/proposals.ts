@@ -12,7 +12,7 @@ import { canonicalDecision, diffDigest, fingerprintOf, verifySignature } from '.
 import type { HostDeps, HostedWorkspace, Verb, VerbCall } from './host-service';
 import { type RelayRequest, sha256Of } from './relay-request';
 import { replaceText } from './replace-text';
-import { resolveSafe, resolveShared } from './resolve-safe';
+import { resolveSafe, resolveShared, type SafePath } from './resolve-safe';
 import { textOf } from './verbs';
 
 const DAY = 86_400_000;
@@ -186,38 +186,44 @@ function refuseLate({ isCancelled, claim }: RelayRequest): void {
   }
 }
 
-/** Writes a proposal into the book once a trusted device has signed for exactly this change. */
+function conflictOf({ deps }: VerbCall, row: HostProposalRow): HostError {
+  deps.store.setHostProposalState(row.proposal_id, 'conflict');
+  return new HostError('VERSION_CONFLICT', '批准期间文件已被修改，提案未应用；请重新生成');
+}
+
+/** What may be written: a trusted device has signed for exactly this change of the file as it is now. */
+async function approvedChange(call: VerbCall, row: HostProposalRow): Promise<Comparison & SafePath> {
+  const { request, ws, args } = call;
+  const { proposal_id: proposalId, base_sha256: base, target_sha256: target } = row;
+  if (row.state !== 'pending') {
+    throw new HostError('PROPOSAL_EXPIRED', `提案在托管电脑上已是「${row.state}」`);
+  }
+  if (args.decision !== 'approve') throw invalid('只有“批准”才会应用');
+  const publicKey = requireTrustedKey(call, proposalId);
+  if (textOf(args.baseVersion) !== base) throw invalid('审批的基线与提案不一致');
+
+  const file = await resolveShared(ws, row.rel_path);
+  const change = await compare(row, file.abs);
+  if (change.stale) throw conflictOf(call, row);
+  if (sha256Of(change.proposed) !== target) throw new HostError('IO_ERROR', '提案内容已损坏');
+  const digest = diffDigest(change.diff);
+  if (textOf(args.diffSha256) && args.diffSha256 !== digest) {
+    throw invalid('批准时看到的差异与托管电脑上的提案不一致，请重新查看差异后再批准');
+  }
+  const [decidedAt, deviceId] = [textOf(args.decidedAt), textOf(args.deviceId)];
+  const signed = canonicalDecision(proposalId, base, target, digest, 'approve', decidedAt, deviceId);
+  if (!verifySignature(publicKey, signed, textOf(args.signature))) {
+    throw invalid('审批签名校验失败（客户端版本过旧，或批准时看到的差异与提案不一致）');
+  }
+  refuseLate(request);
+  return { ...change, ...file };
+}
+
 const applyApprovedEdit: Verb = (call) =>
   applyOnce(call, 'apply', `apply:${textOf(call.args.proposalId)}`, async () => {
     const { request, ws, args, deps } = call;
-    const { store } = deps;
     const row = ownProposal(deps, ws, textOf(args.proposalId));
-    const { proposal_id: proposalId, base_sha256: base, target_sha256: target } = row;
-    if (row.state !== 'pending') {
-      throw new HostError('PROPOSAL_EXPIRED', `提案在托管电脑上已是「${row.state}」`);
-    }
-    if (args.decision !== 'approve') throw invalid('只有“批准”才会应用');
-    const publicKey = requireTrustedKey(call, proposalId);
-    if (textOf(args.baseVersion) !== base) throw invalid('审批的基线与提案不一致');
-
-    const { rel, abs } = await resolveShared(ws, row.rel_path);
-    const { diff, stale, current, proposed } = await compare(row, abs);
-    const conflict = () => {
-      store.setHostProposalState(proposalId, 'conflict');
-      return new HostError('VERSION_CONFLICT', '批准期间文件已被修改，提案未应用；请重新生成');
-    };
-    if (stale) throw conflict();
-    if (sha256Of(proposed) !== target) throw new HostError('IO_ERROR', '提案内容已损坏');
-    const digest = diffDigest(diff);
-    if (textOf(args.diffSha256) && args.diffSha256 !== digest) {
-      throw invalid('批准时看到的差异与托管电脑上的提案不一致，请重新查看差异后再批准');
-    }
-    const [decidedAt, deviceId] = [textOf(args.decidedAt), textOf(args.deviceId)];
-    const signed = canonicalDecision(proposalId, base, target, digest, 'approve', decidedAt, deviceId);
-    if (!verifySignature(publicKey, signed, textOf(args.signature))) {
-      throw invalid('审批签名校验失败（客户端版本过旧，或批准时看到的差异与提案不一致）');
-    }
-    refuseLate(request);
+    const { rel, abs, current, proposed } = await approvedChange(call, row);
 
     const isNewText = !current || decodeText(current).text !== decodeText(proposed).text;
     const review = isNewText ? await prepareChapterReview(deps, ws, rel) : null;
@@ -227,24 +233,21 @@ const applyApprovedEdit: Verb = (call) =>
       before: current && sha256Of(current),
       review,
       lastTest: () => refuseLate(request),
-      conflict,
+      conflict: () => conflictOf(call, row),
     });
-    store.setHostProposalState(proposalId, 'applied');
+    deps.store.setHostProposalState(row.proposal_id, 'applied');
     if (review) {
       await reportChapterReview(deps, ws, review.changed);
       deps.onChapterChanged?.(ws.workspaceId, review.chapter, rel);
     }
     await dropPayload(row);
-    const commitMessage = `批准修改提案 ${proposalId.slice(0, 8)}`;
+    const commitMessage = `批准修改提案 ${row.proposal_id.slice(0, 8)}`;
     // The text is in the book; the sync engine tells the catalogue when this report can't.
     const reported = await ws.indexer.upsert(rel, { authorKind: 'agent', commitMessage }).catch(() => null);
+    const { revisionId = null, revNo = null } = reported ?? {};
     return {
-      result: {
-        appliedSha256: written.sha256,
-        revisionId: reported?.revisionId ?? null,
-        revNo: reported?.revNo ?? null,
-      },
-      evidence: { before: base, after: written.sha256, tmp: written.tmpName },
+      result: { appliedSha256: written.sha256, revisionId, revNo },
+      evidence: { before: row.base_sha256, after: written.sha256, tmp: written.tmpName },
     };
   });
 

@@ -1,6 +1,6 @@
 import { readdir, realpath } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
-import { HostError } from '../../common/errors';
+import { codeOf, HostError } from '../../common/errors';
 import { isInsideFolder, normalizePath, toNfc } from '../../common/paths';
 import type { HostedWorkspace } from './host-service';
 
@@ -76,7 +76,11 @@ export async function refuseUncovering(
   from: Omit<SafePath, 'real'>,
   to: Omit<SafePath, 'real'>,
 ): Promise<void> {
-  const below = await readdir(from.abs, { recursive: true }).catch((): string[] => []);
+  const below = await readdir(from.abs, { recursive: true }).catch((error): string[] => {
+    // A file has nothing below it, and neither has what is not there.
+    if (['ENOTDIR', 'ENOENT'].includes(codeOf(error) ?? '')) return [];
+    throw error;
+  });
   for (const path of below.map((entry) => `/${toNfc(entry).replaceAll(sep, '/')}`)) {
     if (isClosed(ws, from.rel + path) && !isClosed(ws, to.rel + path)) throw refuseClosed();
   }

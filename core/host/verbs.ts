@@ -172,9 +172,14 @@ function textOfPayload(payload: Buffer): string {
 }
 
 /** What the folder operations work on, for other devices and for this computer's own windows. */
-export function localOpsOf({ store, trash }: HostDeps, ws: HostedWorkspace): LocalOpsTarget {
-  const { workspaceId, indexer } = ws;
-  return { workspaceId, store, indexer, trash, resolve: (path) => resolveSafe(ws, path) };
+export function localOpsOf(deps: HostDeps, ws: HostedWorkspace): LocalOpsTarget {
+  return {
+    workspaceId: ws.workspaceId,
+    store: deps.store,
+    indexer: ws.indexer,
+    trash: (abs) => deps.trash(abs),
+    resolve: (path) => resolveSafe(ws, path),
+  };
 }
 
 /** A folder operation: repeated after its answer was lost, it might hit what has come into its place since. */
