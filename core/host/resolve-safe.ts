@@ -1,7 +1,8 @@
 import { readdir, realpath } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
-import { codeOf, HostError } from '../../common/errors';
+import { HostError } from '../../common/errors';
 import { isInsideFolder, normalizePath, toNfc } from '../../common/paths';
+import { isMissing } from '../sync/presence';
 import type { HostedWorkspace } from './host-service';
 
 /** Keys and scheduled scripts of this computer lie there; a book has no business in it. */
@@ -77,8 +78,7 @@ export async function refuseUncovering(
   to: Omit<SafePath, 'real'>,
 ): Promise<void> {
   const below = await readdir(from.abs, { recursive: true }).catch((error): string[] => {
-    // A file has nothing below it, and neither has what is not there.
-    if (['ENOTDIR', 'ENOENT'].includes(codeOf(error) ?? '')) return [];
+    if (isMissing(error)) return [];
     throw error;
   });
   for (const path of below.map((entry) => `/${toNfc(entry).replaceAll(sep, '/')}`)) {

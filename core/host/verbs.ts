@@ -1,10 +1,11 @@
 import type { Stats } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
 import type { ChapterReviewSnapshot } from '../../common/chapter-review';
-import { codeOf, HostError } from '../../common/errors';
+import { HostError } from '../../common/errors';
 import { applyLineEnding, extOfPath, isTextExt, toLf } from '../../common/text';
 import { decodeText, encodeText, mergeIntoOriginal, platformLineEnding } from '../store/text-file';
 import { type LocalOpsTarget, localDelete, localMkdir, localMove } from '../sync/local-ops';
+import { isMissing } from '../sync/presence';
 import { readExisting } from '../sync/save-text';
 import { applyOnce } from './apply-once';
 import { prepareChapterReview, reportChapterReview } from './chapter-review';
@@ -49,7 +50,7 @@ async function statOf(abs: string): Promise<Stats> {
   try {
     return await stat(abs);
   } catch (error) {
-    if (['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')) throw new HostError('NOT_FOUND', GONE);
+    if (isMissing(error)) throw new HostError('NOT_FOUND', GONE);
     throw error;
   }
 }

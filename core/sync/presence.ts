@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { CodedError, codeOf } from '../../common/errors';
 import { toNfc } from '../../common/paths';
 
-const isMissing = (error: unknown): boolean => ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '');
+/** Whether a failure only says that nothing is there. */
+export const isMissing = (error: unknown): boolean => ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '');
 
 /** Whether something is at the path. Only "does not exist" means no; any other failure is passed on. */
 export async function isThere(path: string): Promise<boolean> {
