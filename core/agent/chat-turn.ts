@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import type { AgentChat } from '../../common/agent/chats';
+import { type AgentChat, COMMON_WS_ID } from '../../common/agent/chats';
 import type { AgentChatEvent, AgentEvent } from '../../common/agent/events';
 import { classifyFailure } from '../../common/agent/failure';
 import { endTool } from '../../common/agent/live';
 import { RunWork } from '../../common/agent/run-work';
 import { messageOf } from '../../common/errors';
-import { COMMON_WS_ID } from '../store/rows';
 import type { LocalAgentDeps } from './agent-deps';
 import { toolTarget, toRel } from './book-paths';
 import type { ChatPushes } from './chat-pushes';
@@ -150,9 +149,15 @@ export class ChatTurn {
       this.steers.map(({ text }) => text),
       this.model.ref,
     );
+    const { title } = this.chat;
     this.push({
-      ...{ type: 'done', ok: false, cancelled: false, error: GIVEN_UP, changedFiles: [] },
-      ...{ title: this.chat.title, workspaceId },
+      type: 'done',
+      ok: false,
+      cancelled: false,
+      error: GIVEN_UP,
+      changedFiles: [],
+      title,
+      workspaceId,
     });
     this.release('error');
   }
@@ -166,25 +171,23 @@ export class ChatTurn {
     try {
       const result = await running;
       changedFiles = changedInBook(this.root, result);
-      const { ok, cancelled, error, failure } = await this.finish(result, changedFiles);
+      const told = await this.finish(result, changedFiles);
       const { inputTokens, outputTokens } = result;
-      outcome = ok ? 'ok' : cancelled ? 'stopped' : 'error';
-      this.done({
-        ...{ type: 'done', ok, cancelled, error, failure, changedFiles, title, workspaceId },
-        usage: { inputTokens, outputTokens },
-      });
+      outcome = told.ok ? 'ok' : told.cancelled ? 'stopped' : 'error';
+      const usage = { inputTokens, outputTokens };
+      this.done({ type: 'done', ...told, changedFiles, title, workspaceId, usage });
     } catch (thrown) {
       const error = messageOf(thrown);
       const failure = classifyFailure({ message: error });
-      this.storeError(error, { failure });
+      const { store } = this.services.deps;
+      if (this.storedChat()) store.addAgentChatMessage(this.chat.id, 'error', error, { failure });
       this.done({ type: 'done', ok: false, error, failure, changedFiles, title, workspaceId });
     } finally {
       if (!this.givenUp) this.release(outcome);
-      else clearInterval(this.watchdog);
     }
   }
 
-  private async finish(result: AgentRunResult, changedFiles: readonly string[]) {
+  private async finish(result: AgentRunResult, changedFiles: readonly string[]): Promise<TurnOutcome> {
     const { deps, models, queue } = this.services;
     const { store } = deps;
     const { id: chatId, workspace_id: workspaceId } = this.chat;
@@ -202,7 +205,11 @@ export class ChatTurn {
     const rewindBase = deps.rewindBase();
     if (chat) {
       recordTurn(store, chatId, {
-        ...{ result, outcome, changedFiles, modelLabel: this.model.label, tools: this.work.tools },
+        result,
+        outcome,
+        changedFiles,
+        modelLabel: this.model.label,
+        tools: this.work.tools,
         work: { ...this.work.work(), ...(rewind ? { rewind: { id: rewind.id, state: 'applied' } } : {}) },
       });
       void pruneRewind(rewindBase, chatId);
@@ -221,12 +228,6 @@ export class ChatTurn {
   /** Only the turn that is waited for tells its end. */
   private done(event: AgentChatEvent): void {
     if (!this.givenUp) this.push(event);
-  }
-
-  private storeError(message: string, meta: object): void {
-    if (this.storedChat()) {
-      this.services.deps.store.addAgentChatMessage(this.chat.id, 'error', message, meta);
-    }
   }
 
   private release(outcome: QueueOutcome): void {

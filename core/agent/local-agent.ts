@@ -51,7 +51,11 @@ export class LocalAgent {
       (task) => void runTask(taskServices, task).then(() => this.pollSoon()),
     );
     const taskServices = {
-      ...{ deps, slots, pushes, models, delegated },
+      deps,
+      slots,
+      pushes,
+      models,
+      delegated,
       claimRefused: this.tasks.block.bind(this.tasks),
       claimed: this.tasks.unblock.bind(this.tasks),
     };

@@ -56,19 +56,22 @@ export class TaskChat {
       const chat = store.getAgentChat(id);
       // It may have been deleted while the task ran.
       if (chat) {
-        const modelLabel = this.model.label;
-        const tools = work.tools;
-        recordTurn(store, id, { result, outcome, modelLabel, tools, changedFiles, work: work.work() });
+        recordTurn(store, id, {
+          result,
+          outcome,
+          changedFiles,
+          modelLabel: this.model.label,
+          tools: work.tools,
+          work: work.work(),
+        });
         store.putAgentChat({ ...chat, updated_at: Date.now() });
       }
     } catch (error) {
       deps.log(`记录批注任务的结果到对话历史失败：${messageOf(error)}`);
     }
     const { inputTokens, outputTokens } = result;
-    this.pushes.send(id, {
-      ...{ type: 'done', ...outcome, changedFiles, title, workspaceId },
-      usage: { inputTokens, outputTokens },
-    });
+    const usage = { inputTokens, outputTokens };
+    this.pushes.send(id, { type: 'done', ...outcome, changedFiles, title, workspaceId, usage });
   }
 
   /** For a task that broke off outside of its turn. */

@@ -176,7 +176,9 @@ class TaskRun {
     const prompt = await this.prepare(model, early);
     if (prompt === null) return;
     this.chat = TaskChat.start(deps, pushes, {
-      ...{ workspaceId, model, prompt },
+      workspaceId,
+      model,
+      prompt,
       title: taskChatTitle(job && JOB_LABEL[job.kind], shortId),
     });
     if (this.chat) this.push({ chatId: this.chat.id });
@@ -236,7 +238,8 @@ class TaskRun {
       const handle = this.runtime.run({
         cwd: root,
         sandbox: { root, restrictReads: true, allowWeb },
-        ...{ prompt, provider },
+        prompt,
+        provider,
         dataDir: deps.dataDir(task.workspaceId),
         mode: 'yolo',
         timeoutMs: TASK_TIMEOUT_MS,
