@@ -12,13 +12,13 @@ const FIVE = '一\n二\r\n三\n四\n五\n';
 const LONG = '雨\r\n'.repeat(20_001);
 
 test.each([
-  [FIVE, 1, 0, { lineCount: 5, toLine: 5, truncated: false, lineEnding: 'lf' }, 5],
-  [FIVE, 2, 3, { fromLine: 2, toLine: 3, truncated: false }, 2],
-  [FIVE, 9, 0, { fromLine: 9, toLine: 8, truncated: false }, 0],
-  ['', 1, 0, { lineCount: 0, fromLine: 1, toLine: 0, truncated: false }, 0],
-  [LONG, 1, 0, { toLine: 20_000, truncated: true, lineEnding: 'crlf' }, 20_000],
-  [LONG, 2, 0, { toLine: 20_001, truncated: false }, 20_000],
-])('a page of %j from line %d to %d', async (text, from, to, expected, count) => {
+  [1, 0, FIVE, { lineCount: 5, toLine: 5, truncated: false, lineEnding: 'lf' }, 5],
+  [2, 3, FIVE, { fromLine: 2, toLine: 3, truncated: false }, 2],
+  [9, 0, FIVE, { fromLine: 9, toLine: 8, truncated: false }, 0],
+  [1, 0, '', { lineCount: 0, fromLine: 1, toLine: 0, truncated: false }, 0],
+  [1, 0, LONG, { toLine: 20_000, truncated: true, lineEnding: 'crlf' }, 20_000],
+  [2, 0, LONG, { toLine: 20_001, truncated: false }, 20_000],
+])('a page from line %d to %d', async (from, to, text, expected, count) => {
   writeFileSync(file, text);
   const page = await readLocalTextPage(file, { nodeId: 'n', path: 'a.md' }, from, to);
   expect(page).toMatchObject({ ...expected, nodeId: 'n', revisionId: '', revNo: 0 });
