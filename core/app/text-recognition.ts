@@ -17,6 +17,8 @@ const FAILED = 'ERROR: ';
 const SCRIPT = `ObjC.import('Foundation');
 ObjC.import('Vision');
 
+const isMissing = (object) => !object || object.isNil();
+
 function run(argv) {
   const request = $.VNRecognizeTextRequest.alloc.init;
   request.recognitionLevel = 0; // accurate
@@ -26,14 +28,14 @@ function run(argv) {
   const handler = $.VNImageRequestHandler.alloc.initWithURLOptions(picture, $.NSDictionary.dictionary);
   const error = $();
   if (!handler.performRequestsError($([request]), error)) {
-    return '${FAILED}' + ((!error.isNil() && ObjC.unwrap(error.localizedDescription)) || '识别失败');
+    return '${FAILED}' + ((!isMissing(error) && ObjC.unwrap(error.localizedDescription)) || '识别失败');
   }
   const results = request.results;
-  if (results.isNil()) return '${FAILED}未取到识别结果';
+  if (isMissing(results)) return '${FAILED}未取到识别结果';
   const lines = [];
   for (let at = 0; at < results.count; at++) {
     const best = results.objectAtIndex(at).topCandidates(1).firstObject;
-    if (!best.isNil()) lines.push(ObjC.unwrap(best.string));
+    if (!isMissing(best)) lines.push(ObjC.unwrap(best.string));
   }
   return lines.join('\\n');
 }

@@ -1,4 +1,5 @@
 import type { AgentRequests } from '../../../common/channels/agent';
+import { messageOf } from '../../../common/errors';
 import type { PromptTemplateDraft } from '../../../common/records/task';
 import { agentLiveSnapshot } from '../../agent/live-buffers';
 import { agentChoice, type Handlers, num, required, str } from '../channels';
@@ -31,7 +32,12 @@ export function agentHandlers(ctx: AppContext): Handlers<Exclude<keyof AgentRequ
     'agent:tokens': () => ctx.api.agentTokens(),
     'agent:token-create': async (arg) => {
       const created = await ctx.api.createAgentToken(str(arg.name), arg.scopes as string[] | undefined);
-      ctx.keychain.set(tokenKey(created.id), created.token);
+      try {
+        ctx.keychain.set(tokenKey(created.id), created.token);
+      } catch (error) {
+        // The answer is the writer's only sight of the key; it must not get lost with the copy.
+        console.warn(`[main] AppKey 没能存到本机：${messageOf(error)}`);
+      }
       return created;
     },
     'agent:token-copy': (arg) => ({ token: ctx.keychain.get(tokenKey(str(arg.id))) }),

@@ -63,7 +63,7 @@ export function coverHandlers(
     'book-cover:get': async (arg) => {
       const workspaceId = str(arg.workspaceId);
       // Without it this computer would not hear of a cover that changes elsewhere.
-      ctx.ws.subscribeWorkspace(workspaceId).catch(() => undefined);
+      if (workspaceId !== '') ctx.ws.subscribeWorkspace(workspaceId).catch(() => undefined);
       const { knownVersion } = fieldsOf(arg, { knownVersion: 'string' });
       const { bytes, ...cover } = await covers.read(workspaceId, knownVersion);
       return { ...cover, dataUrl: bytes ? pngDataUrl(bytes) : '' };
