@@ -1,3 +1,4 @@
+import { existsSync, renameSync } from 'node:fs';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Question } from '../../stand-ins/service/relay';
 import { Bench } from '../../stand-ins/service/testing';
@@ -213,6 +214,21 @@ test('a computer that no longer hosts the book serves nobody', async () => {
   desk.hosted = false;
   await expect(desk.ask(SAVE)).rejects.toMatchObject({ code: 'HOST_NOT_BOUND' });
   expect(desk.read(PATH)).toBe('旧');
+});
+
+test('a folder on a disk that is not there neither loses files nor comes into being', async () => {
+  desk.write(PATH, '旧');
+  const { root } = desk.desk;
+  renameSync(root, `${root}-unplugged`);
+  for (const question of [
+    { ...SAVE, args: {} },
+    { verb: 'delete', path: PATH },
+    { verb: 'readText', path: PATH },
+  ]) {
+    await expect(desk.ask(question)).rejects.toMatchObject({ code: 'IO_ERROR' });
+  }
+  expect(existsSync(root)).toBe(false);
+  renameSync(`${root}-unplugged`, root);
 });
 
 test('a newer service may ask for more than this version knows', async () => {

@@ -3,6 +3,7 @@ import type { HostActivity, TrustRequest } from '../../common/records/host';
 import type { ProposalDiff } from '../../common/records/proposal';
 import type { LocalStore } from '../store/local-store';
 import type { LocalOpsTarget } from '../sync/local-ops';
+import { requireRoot } from '../sync/presence';
 import type { IndexReporter } from '../sync/reporter';
 import { applyOnce } from './apply-once';
 import { type ChapterReviewWrite, markChangedChapters, type ReviewDeps } from './chapter-review';
@@ -197,6 +198,7 @@ export class HostService {
     const ws = deps.workspace(claim.workspaceId);
     if (!ws) throw new HostError('HOST_NOT_BOUND', '本机没有托管这个空间');
     if (ws.epoch !== claim.bindingEpoch) throw new HostError('HOST_REPLACED', '本机的托管已被接管');
+    await requireRoot(ws.root);
     const args = JSON.parse(claim.argsJson || '{}') ?? {};
     const targets = [claim.path, args.newPath, ...(Array.isArray(args.paths) ? args.paths : [])];
     for (const target of targets) {
