@@ -23,7 +23,7 @@ const PATH = '正文/第1章.md';
 
 beforeAll(async () => {
   world = await createWorld();
-  book = await hostBook(world, { [PATH]: LINES.join('\n') });
+  book = await hostBook(world, { [PATH]: `${LINES.join('\n')}\n` });
   phone = await takePhone(world);
 });
 afterAll(() => world?.end());
@@ -37,14 +37,27 @@ test('an annotation carries its place with it, and the same request makes it onc
   expect((await ask(page, 'annotation:create', { idem: 'a', body: draft })).annotation.id).toBe(
     annotation.id,
   );
+  // The phone cuts the lines around it from the page that it was sent, which ends with the last line.
+  const seen = (await phone('GET', `/api/v1/sync/nodes/${fileId}/text`)).data.lines as { text: string }[];
+  const around = (from: number, to: number) =>
+    seen
+      .slice(from, to)
+      .map((line) => line.text)
+      .join('\n');
+  const context = { quote: around(4, 5), prefixText: around(1, 4), suffixText: around(5, 8) };
+  const { data } = await phone('POST', '/api/v1/annotations', { ...draft, ...context });
+  const fromPhone = data.annotation.id as string;
   const whole = { fileId, startLine: 0, endLine: 0, body: '节奏太慢' };
   const second = (await ask(page, 'annotation:create', { body: whole })).annotation;
 
   // Its own lines are gone: only the lines around them can tell where it belongs.
-  const edited = ['题记', ...LINES].join('\n').replace('来的是一个陌生人。', '故人来了。');
+  const edited = ['题记', ...LINES, ''].join('\n').replace('来的是一个陌生人。', '故人来了。');
   await ask(page, 'file:write', { workspaceId: id, path: PATH, text: edited });
   const read = () => ask(page, 'annotation:get', { id: annotation.id });
   await expect.poll(read, { timeout: 20_000 }).toMatchObject({ startLine: 6, anchorStatus: 'shifted' });
+
+  expect(await ask(page, 'annotation:get', { id: fromPhone })).toMatchObject({ anchorStatus: 'shifted' });
+  await ask(page, 'annotation:delete', { id: fromPhone });
 
   const { updatedAt } = await read();
   const moved = { id: annotation.id, startLine: 4, endLine: 5 };

@@ -1,9 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { CodedError } from '../../common/errors';
 import type { RevisionSnippet } from '../../common/records/annotation';
-import { splitLines } from '../../common/text';
 import type { HostedWorkspace } from '../host/host-service';
-import { snippetFor } from '../host/text-page';
+import { linesOf, snippetFor } from '../host/text-page';
 import type { LocalIndexRow } from '../store/local-store';
 import { decodeText } from '../store/text-file';
 import { isThere } from '../sync/presence';
@@ -53,7 +52,7 @@ export async function snippetOf(
     const local = await localOfNode(ctx, fileId);
     if (local) {
       const { text } = decodeText(await readFile(await fileOf(ctx, local)));
-      return { ...snippetFor(splitLines(text), startLine, endLine), baseRevisionId: local.row.revision_id };
+      return { ...snippetFor(linesOf(text), startLine, endLine), baseRevisionId: local.row.revision_id };
     }
     const from = Math.max(1, startLine - CONTEXT_LINES);
     const page = await ctx.api.text(fileId, from, endLine + CONTEXT_LINES);

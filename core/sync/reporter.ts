@@ -2,7 +2,8 @@ import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '../../common/errors';
 import type { IndexItem, IndexResult, RelocateRequest, RelocationResult } from '../../common/records/sync';
-import { countLines, extOfPath, isTextExt, splitLines } from '../../common/text';
+import { countLines, extOfPath, isTextExt } from '../../common/text';
+import { linesOf } from '../host/text-page';
 import { type ApiClient, ApiError } from '../net/api-client';
 import type { LocalStore } from '../store/local-store';
 import { decodeText } from '../store/text-file';
@@ -160,7 +161,7 @@ export class IndexReporter {
   ): Promise<number> {
     const text = readable(await readFile(this.abs(path)));
     if (!text) return 0;
-    const lines = splitLines(text.text);
+    const lines = linesOf(text.text);
     const results: RelocationResult[] = [];
     for (const { annotationId, quote, ...anchor } of annotations) {
       const match = await relocate({ ...anchor, quote: quote ?? '' }, lines);
