@@ -77,6 +77,20 @@ test.each<[Question, string, () => unknown]>([
     'ClaimRequest FetchChunk FinishResponse',
     () => desk.settingsActions.length,
   ],
+  [
+    {
+      verb: 'storeProposal',
+      path: PATH,
+      args: { proposalId: '0'.repeat(36) },
+      payload: Buffer.from('{"mode":"full","content":"新"}'),
+    },
+    'ClaimRequest FetchChunk FinishResponse',
+    () => {
+      const ids = desk.deps.store.listHostProposals().map((row) => row.proposal_id);
+      for (const id of ids) desk.deps.store.deleteHostProposal(id);
+      return ids.length;
+    },
+  ],
 ])('$verb happens once, wherever the connection breaks', async (question, calls, countEffects) => {
   for (const broken of calls.split(' ')) {
     for (const isHeard of [false, true]) {
