@@ -5,9 +5,8 @@ import type { HostedWorkspace } from '../host/host-service';
 import { linesOf, snippetFor } from '../host/text-page';
 import type { LocalIndexRow } from '../store/local-store';
 import { decodeText } from '../store/text-file';
-import { isThere } from '../sync/presence';
+import { isThere, requireRoot } from '../sync/presence';
 import type { AppContext } from './context';
-import { requireFolder } from './local-files';
 
 type Core = Pick<AppContext, 'hostedWorkspace' | 'host' | 'store' | 'api'>;
 
@@ -23,7 +22,7 @@ const CONTEXT_LINES = 3;
 /** The workspace when this computer hosts it: its folder then answers, and the service is not asked. */
 export async function hostedHere(ctx: Core, workspaceId: string): Promise<HostedWorkspace | null> {
   const hosted = ctx.hostedWorkspace(workspaceId);
-  if (hosted) await requireFolder(hosted.root);
+  if (hosted) await requireRoot(hosted.root);
   return hosted;
 }
 

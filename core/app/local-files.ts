@@ -14,7 +14,7 @@ import { sha256Of } from '../host/relay-request';
 import type { SearchHit } from '../host/search-local';
 import type { LocalIndexRow } from '../store/local-store';
 import { decodeText } from '../store/text-file';
-import { isThere, missingRoot } from '../sync/presence';
+import { isThere, requireRoot } from '../sync/presence';
 import { readExisting } from '../sync/save-text';
 
 /** Largest file that an editor loads whole. */
@@ -35,14 +35,6 @@ export function pruneHiddenTree(nodes: readonly TreeNode[]): TreeNode[] {
 
 // The bound folder
 
-/**
- * An unplugged disk takes the whole folder away. That says nothing about its files: they must neither count as missing
- * nor be written into a new folder in its place.
- */
-export async function requireFolder(root: string): Promise<void> {
-  if (!(await isThere(root))) throw new CodedError('FOLDER_MISSING', missingRoot(root));
-}
-
 /** Where a path of a workspace lies below its bound folder, and whether something is there. */
 export async function locate(
   root: string,
@@ -51,7 +43,7 @@ export async function locate(
   const folder = resolve(root);
   const abs = resolve(join(folder, ...path.split('/')));
   const exists = isInsideFolder(folder, abs, sep) && (await isThere(abs));
-  if (!exists) await requireFolder(folder);
+  if (!exists) await requireRoot(folder);
   return { bound: true, abs, exists };
 }
 

@@ -17,9 +17,12 @@ export async function isThere(path: string): Promise<boolean> {
   }
 }
 
-/** An unplugged disk takes the whole folder away, which says nothing about its files. */
+/**
+ * An unplugged disk takes the whole folder away, which says nothing about its files: they must not count as missing,
+ * nor may a new folder take its place.
+ */
 export async function requireRoot(root: string): Promise<void> {
-  if (!(await isThere(root))) throw new CodedError('NOT_FOUND', missingRoot(root));
+  if (!(await isThere(root))) throw new CodedError('FOLDER_MISSING', missingRoot(root));
 }
 
 export const missingRoot = (root: string): string => `本地文件夹不存在：${root}`;
