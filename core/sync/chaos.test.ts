@@ -1,9 +1,9 @@
-import { appendFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import { Bench } from '../../stand-ins/service/testing';
-import { Desk, digestsOf } from './testing';
+import { Desk } from './testing';
 
 const bench = new Bench();
 let desk: Desk;
@@ -78,12 +78,32 @@ class Writer {
   }
 }
 
+/** Everything that any write, rename or change of rights would alter. */
+function traces(root: string): Record<string, string> {
+  return Object.fromEntries(
+    (readdirSync(root, { recursive: true }) as string[]).map((path) => {
+      const { ino, size, mtimeMs, ctimeMs } = statSync(join(root, path));
+      return [path, [ino, size, mtimeMs, ctimeMs].join()];
+    }),
+  );
+}
+
 test('after thousands of changes and a failing service, the catalogue equals the disk', async () => {
   await bench.start();
   desk = await Desk.open(bench);
+  const { service } = bench;
+  const engine = desk.renew({
+    // A user who confirms at once that the files are gone
+    onStatus: ({ awaitingDeleteConfirmation }) => {
+      if (awaitingDeleteConfirmation) setImmediate(() => void engine.confirmPendingDeletes());
+    },
+  });
   const writer = new Writer(desk.root, 11);
-  for (let i = 0; i < 200; i++) writer.step();
-  await desk.engine.start();
+  const steps = (count: number) => {
+    for (let i = 0; i < count; i++) writer.step();
+  };
+  steps(200);
+  await engine.start();
 
   const faults = [
     { kind: 'offline', times: 3 },
@@ -93,21 +113,22 @@ test('after thousands of changes and a failing service, the catalogue equals the
     { kind: 'slow', ms: 40, times: 5 },
   ] as const;
   for (let round = 0; round < 60; round++) {
-    for (let i = 0; i < 50; i++) writer.step();
-    if (round % 5 === 0) bench.service.fail({ ...faults[(round / 5) % faults.length]!, path: /\/index$/ });
-    if (round % 20 === 10) void desk.engine.fullScan();
+    steps(50);
+    if (round % 5 === 0) service.fail({ ...faults[(round / 5) % faults.length]!, path: /\/index$/ });
+    if (round % 20 === 10) void engine.fullScan();
     await wait(100);
   }
-  const written = digestsOf(desk.root);
+  const written = desk.disk();
+  const untouched = traces(desk.root);
 
-  bench.service.heal();
+  service.heal();
   await vi.waitFor(
     () => {
-      desk.engine.retryAll();
-      if (desk.engine.awaitingDeleteConfirmation) void desk.engine.confirmPendingDeletes();
+      engine.retryAll();
       expect(desk.catalogue()).toEqual(written);
     },
-    { timeout: 40_000, interval: 500 },
+    { timeout: 30_000, interval: 250 },
   );
-  expect(digestsOf(desk.root)).toEqual(written);
-}, 60_000);
+  expect(await engine.manifestCheck()).toEqual({ onlyLocal: 0, onlyServer: 0, diff: 0 });
+  expect(traces(desk.root)).toEqual(untouched);
+}, 50_000);
