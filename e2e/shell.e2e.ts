@@ -197,6 +197,17 @@ test('the agent centre gets the last draft, and a new composer replaces the old 
   expect(composers[0]!.id).not.toBe(first.id);
 });
 
+test('a page that crashes comes back in its window', async () => {
+  const page = await app.window('main');
+  const before = await mainState();
+  const session = await page.context().newCDPSession(page);
+  session.send('Page.crash').catch(() => {});
+  await expect.poll(async () => (await app.window('main')) !== page).toBe(true);
+  const again = await app.window('main');
+  expect(await invoke(again, 'settings:get')).toMatchObject({ settings: { locale: 'zh-CN' } });
+  expect(await mainState()).toMatchObject({ id: before.id, bounds: before.bounds });
+});
+
 test('pages stay where they are: links lead to the browser, web pages only', async () => {
   const page = await app.window('main');
   const home = page.url();

@@ -17,6 +17,7 @@ import { DEFAULT_SETTINGS } from './settings';
 import { centred, mainSize, readBounds, type SavedBounds, savedPosition } from './window-size';
 
 const APP_TITLE = '栖墨 Vellicor';
+const CRASH_PAUSE = 10_000;
 const LIGHT = '#f5f6fb';
 const DARK = '#0c0b16';
 
@@ -45,11 +46,14 @@ export const getMainWindow = (): BrowserWindow | null => mainWindow;
 
 // ── what every window has in common ─────────────────────────────────────────────────────────────
 
+/** Windows does not tell upper from lower case in a path, and may change it in an address. */
+const comparable = (path: string) => (process.platform === 'win32' ? path.toLowerCase() : path);
+
 function isOurPage(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const url = new URL(address);
   if (DEV_URL !== '') return url.origin === new URL(DEV_URL).origin;
-  return url.protocol === 'file:' && fileURLToPath(url) === PAGE;
+  return url.protocol === 'file:' && comparable(fileURLToPath(url)) === comparable(PAGE);
 }
 
 /** Requests are answered for the main frame of our own page only. */
@@ -87,6 +91,13 @@ function openWindow(options: BrowserWindowConstructorOptions): BrowserWindow {
     if (isOurPage(url)) return; // the page loads itself again
     event.preventDefault();
     openInBrowser(url);
+  });
+  // A page that crashed comes back with what it had stored. One that crashes at once again stays down.
+  let lastCrash = 0;
+  webContents.on('render-process-gone', (_event, { reason }) => {
+    const again = Date.now() - lastCrash < CRASH_PAUSE;
+    lastCrash = Date.now();
+    if (reason !== 'clean-exit' && !again && !window.isDestroyed()) webContents.reload();
   });
   // Once the user agreed to leave, unsaved text holds no window back.
   webContents.on('will-prevent-unload', (event) => {
@@ -359,6 +370,7 @@ export function takeAgentCenterHandoff(): AgentHandoff | null {
 const HOLDS_TEXT = `!window.dispatchEvent(new Event('beforeunload', { cancelable: true }))`;
 
 async function holdsUnsavedText(window: BrowserWindow): Promise<boolean> {
+  if (window.webContents.isLoadingMainFrame()) return false;
   const answer = window.webContents.executeJavaScript(HOLDS_TEXT).catch(() => false);
   // A page that does not answer may hold text all the same.
   const silence = new Promise<boolean>((done) => setTimeout(done, 2000, true).unref());

@@ -58,6 +58,7 @@ const all = new Map<number, BrowserWindow>();
 let lastId = 0;
 let focused: BrowserWindow | null = null;
 
+const pause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 const withoutHash = (url: string) => url.split('#')[0];
 
 /** Hears that a window is gone; the application decides what follows. */
@@ -122,14 +123,19 @@ export class BrowserWindow extends EventEmitter implements Known {
     const since = Date.now();
     this.#page = page;
     page.on('close', () => {
+      if (this.#page !== page) return;
       if (this.#leaving || Date.now() - since < 3000 || !this.#staysAfterClose()) this.#gone();
     });
     page.on('load', () => {
-      if (page.url() !== 'about:blank') this.webContents.emit('did-finish-load');
+      if (page.url() === 'about:blank') return;
+      this.webContents.loading = false;
+      this.webContents.emit('did-finish-load');
     });
-    page.on('crash', () =>
-      this.webContents.emit('render-process-gone', event(), { reason: 'crashed', exitCode: 1 }),
-    );
+    page.on('crash', () => {
+      this.webContents.reload = () => this.#openAgain();
+      this.webContents.emit('render-process-gone', event(), { reason: 'crashed', exitCode: 1 });
+    });
+    this.webContents.reload = () => void page.reload().catch(() => {});
     page.on('dialog', (dialog) => {
       if (dialog.type() !== 'beforeunload') return;
       // The page does not want to go. Unless the core overrules it, the window stays.
@@ -152,12 +158,19 @@ export class BrowserWindow extends EventEmitter implements Known {
     const asked = event();
     this.emit('close', asked);
     if (!asked.defaultPrevented) return false;
-    const address = this.#page?.url() ?? '';
-    this.#link = this.#open();
-    this.#steps = this.#opened();
-    this.#step(({ page }) => page.goto(address));
+    this.#openAgain();
     this.#setWindow({ windowState: 'minimized' });
     return true;
+  }
+
+  /** Puts a new page with the same address in the place of one that is lost. */
+  #openAgain(): void {
+    const lost = this.#page;
+    this.#page = null;
+    this.#link = this.#open();
+    this.#steps = this.#opened();
+    this.#step(({ page }) => page.goto(lost?.url() ?? ''));
+    void lost?.close().catch(() => {});
   }
 
   /** Follows what the user does to the window on the screen. */
@@ -235,13 +248,14 @@ export class BrowserWindow extends EventEmitter implements Known {
 
   #load(address: string): Promise<void> {
     this.#loaded = withoutHash(address)!;
-    this.webContents.pending = address;
+    Object.assign(this.webContents, { pending: address, loading: true });
     return new Promise((done, fail) => {
       this.#step(async ({ page }) => {
         try {
           await page.goto(address, { waitUntil: 'load', timeout: 0 });
           done();
         } catch (error) {
+          this.webContents.loading = false;
           const description = error instanceof Error ? (error.message.split('\n')[0] ?? '') : String(error);
           this.webContents.emit('did-fail-load', event(), -2, description, pages.fileUrlOf(address), true);
           fail(error);
@@ -433,15 +447,22 @@ export class BrowserWindow extends EventEmitter implements Known {
     if (asked.defaultPrevented) return false;
     const { page } = await this.#link;
     this.#leaving = true;
-    return new Promise((answer) => {
-      this.#refused = () => {
-        this.#leaving = false;
-        answer(false);
-      };
-      if (page.isClosed()) return answer(true);
+    const answered = new Promise<boolean>((answer) => {
+      this.#refused = () => answer(false);
+      if (page.isClosed()) answer(true);
       page.once('close', () => answer(true));
-      page.close({ runBeforeUnload: true }).catch(() => answer(true));
     });
+    // The browser loses the wish now and then while another window closes, so it is said again.
+    for (let attempt = 0; attempt < 8; attempt++) {
+      await page.close({ runBeforeUnload: true }).catch(() => {});
+      const gone = await Promise.race([answered, pause(1000)]);
+      if (gone !== undefined) {
+        this.#leaving = gone;
+        return gone;
+      }
+    }
+    await page.close(); // it answers to nothing any more
+    return true;
   }
 
   destroy(): void {

@@ -5,7 +5,14 @@ import type { PageLink } from './page-link';
 
 type Known = Pick<
   ElectronWebContents,
-  'id' | 'send' | 'getURL' | 'isDestroyed' | 'executeJavaScript' | 'setWindowOpenHandler'
+  | 'id'
+  | 'send'
+  | 'getURL'
+  | 'isDestroyed'
+  | 'executeJavaScript'
+  | 'setWindowOpenHandler'
+  | 'isLoadingMainFrame'
+  | 'reload'
 >;
 
 export interface MainFrame {
@@ -18,6 +25,7 @@ export class WebContents extends EventEmitter implements Known {
   readonly mainFrame: MainFrame;
   #link: PageLink | null = null;
   pending = '';
+  loading = false;
   #destroyed = false;
   #openHandler: (details: HandlerDetails) => WindowOpenHandlerResponse = () => ({ action: 'allow' });
   /** What waits for the page's window. */
@@ -49,6 +57,13 @@ export class WebContents extends EventEmitter implements Known {
     this.#link = null;
     this.emit('destroyed');
   }
+
+  isLoadingMainFrame(): boolean {
+    return this.loading;
+  }
+
+  /** The window's to do: a page that crashed needs another one in its place. */
+  reload = (): void => {};
 
   isDestroyed(): boolean {
     return this.#destroyed;
