@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, messageOf } from '../../common/errors';
 import { isNimbraTempName, toNfc } from '../../common/paths';
 import type {
@@ -47,6 +48,7 @@ const MANIFEST_BATCH = 1000;
 const DELETE_SAFETY_MIN = 50;
 const DELETE_SAFETY_RATIO = 0.2;
 const RETRY_CAP_MS = 60_000;
+const STOP_WAIT_MS = 3000;
 const PERMANENT_INDEX_ERRORS = ['INVALID_ARGUMENT', 'PATH_CONFLICT', 'PATH_CASE_CONFLICT', 'INVALID_OP'];
 
 /** So many deletions at once are held until the user confirms them. */
@@ -70,6 +72,7 @@ export class WorkspaceEngine {
   private manifestTimer: NodeJS.Timeout | null = null;
 
   private busy = false;
+  private pass: Promise<void> = Promise.resolve();
   private paused = false;
   private cancelled = false;
   private reconciling = false;
@@ -197,7 +200,10 @@ export class WorkspaceEngine {
     this.manifestTimer ??= setInterval(() => void this.manifestCheck(), MANIFEST_INTERVAL_MS);
   }
 
-  /** Returns when the watch is over and what it had collected is queued. */
+  /**
+   * Returns when the watch is over, what it had collected is queued, and no report is under way that would still write
+   * to the baseline, unless the service keeps it waiting.
+   */
   async stop(): Promise<void> {
     this.cancelled = true;
     this.paused = true;
@@ -207,6 +213,7 @@ export class WorkspaceEngine {
     this.manifestTimer = null;
     await this.stopWatching();
     await this.batches;
+    await Promise.race([this.pass, wait(STOP_WAIT_MS, undefined, { ref: false })]);
     this.setPhase('paused', '已停止');
   }
 
@@ -351,6 +358,11 @@ export class WorkspaceEngine {
   /** One pass over the operations that are due; each is tried once. */
   async tick(): Promise<void> {
     if (this.busy || this.paused) return;
+    this.pass = this.drain();
+    await this.pass;
+  }
+
+  private async drain(): Promise<void> {
     const { session, store, workspaceId } = this;
     let ops = store.nextOps(workspaceId, TICK_BATCH);
     if (ops.length === 0) {
@@ -547,8 +559,10 @@ export class WorkspaceEngine {
       this.enqueue('upload', path, at);
     }
     const threshold = deleteThreshold(Math.max(items.length, this.indexedFiles()));
+    const waiting = new Set(this.pendingDeletes);
     if (gone.length > threshold) this.pendingDeletes = gone;
-    else for (const path of gone) this.enqueue('delete', path, at);
+    // What already waits for the user's word goes on waiting for it.
+    else for (const path of gone) if (!waiting.has(path)) this.enqueue('delete', path, at);
 
     const toReport = onlyLocal.size + diff.size;
     const held = this.awaitingDeleteConfirmation;

@@ -1,0 +1,354 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Bench } from '../../stand-ins/service/testing';
+import { deleteThreshold, retryDelay } from './engine';
+import { Desk, sha256 } from './testing';
+
+let bench: Bench;
+let desk: Desk;
+const others: Desk[] = [];
+
+beforeEach(async () => {
+  bench = new Bench();
+  await bench.start();
+  desk = await Desk.open(bench);
+});
+
+afterEach(async () => {
+  for (const one of [desk, ...others.splice(0)]) await one.close();
+  await bench.remove();
+});
+
+const write = (path: string, text = path) => {
+  const file = join(desk.root, path);
+  mkdirSync(join(file, '..'), { recursive: true });
+  writeFileSync(file, text);
+};
+const remove = (path: string) => rmSync(join(desk.root, path), { recursive: true });
+const unlinks = (paths: string[]) => paths.map((relPath) => ({ kind: 'unlink' as const, relPath }));
+const queued = () =>
+  desk.store.nextOps(desk.binding.workspaceId, 10_000).map(({ op, path }) => `${op} ${path}`);
+const reports = () => vi.spyOn(desk.api, 'reportIndex');
+
+/** Reports the whole folder, as the first hours after binding do. */
+async function reportAll(): Promise<void> {
+  await desk.engine.fullScan();
+  await drained();
+}
+
+const drained = () =>
+  vi.waitFor(
+    async () => {
+      await desk.engine.tick();
+      const { queued, failed } = desk.store.countOps(desk.binding.workspaceId);
+      expect(queued + failed).toBe(0);
+    },
+    { timeout: 10_000, interval: 20 },
+  );
+
+/** Baseline rows of files that are not on disk. */
+function pretendReported(count: number, prefix = ''): string[] {
+  const paths = Array.from({ length: count }, (_, i) => `${prefix}${i}.md`);
+  for (const path of paths) {
+    desk.store.upsertIndex({
+      workspace_id: desk.binding.workspaceId,
+      path,
+      type: 'file',
+      size: 1,
+      mtime_ms: 1,
+      sha256: sha256(path),
+      node_id: path,
+      revision_id: null,
+      rev_no: null,
+      line_ending: 'lf',
+      line_count: null,
+    });
+  }
+  return paths;
+}
+
+test('waits and thresholds', () => {
+  expect([0, 1, 2, 3, 4, 5, 6, 7, 50].map(retryDelay)).toEqual([
+    1000, 2000, 4000, 8000, 16_000, 32_000, 60_000, 60_000, 60_000,
+  ]);
+  expect([0, 100, 254, 255, 1000].map(deleteThreshold)).toEqual([50, 50, 50, 51, 200]);
+});
+
+test('a bound folder is reported, and follows what other programs do to it', async () => {
+  write('卷一/第001章.md', '第一章\r\n风起。\r\n');
+  write('封面.png');
+  await desk.engine.start();
+  await vi.waitFor(() => expect(desk.catalogue()).toEqual(desk.disk()), { timeout: 10_000 });
+  const chapter = () => bench.service.ctx.catalogue.at(desk.binding.workspaceId, '卷一/第001章.md');
+  expect(chapter()).toMatchObject({ encoding: 'utf-8', lineEnding: 'crlf', lineCount: 2 });
+
+  write('卷一/第001章.md', '第一章\n雨停。\n');
+  write('卷一/第002章.md');
+  renameSync(join(desk.root, '封面.png'), join(desk.root, '旧封面.png'));
+  const tick = setInterval(() => void desk.engine.tick(), 100);
+  await vi.waitFor(() => expect(desk.catalogue()).toEqual(desk.disk()), { timeout: 10_000 });
+  clearInterval(tick);
+  expect(chapter()).toMatchObject({ revNo: 2, lineEnding: 'lf' });
+});
+
+test('many deletions at once wait for the user, and only what is still missing goes', async () => {
+  const paths = pretendReported(100);
+  await desk.engine.queueDeletes(unlinks([...paths.slice(0, 50), 'never-reported.md']), 1);
+  expect(queued()).toEqual(paths.slice(0, 50).map((path) => `delete ${path}`));
+
+  await desk.engine.queueDeletes(unlinks(paths.slice(0, 60)), 2);
+  await desk.engine.queueDeletes(unlinks(paths.slice(49)), 3);
+  expect(queued()).toHaveLength(50);
+  expect(desk.engine.snapshot()).toMatchObject({
+    phase: 'blocked',
+    message: '检测到 51 个删除（阈值 50）。为防止误删整个文件夹，已暂停上报，请在「目录中心」确认。',
+    awaitingDeleteConfirmation: true,
+    pendingDeleteCount: 51,
+  });
+
+  write('99.md');
+  desk.engine.pause();
+  expect(await desk.engine.confirmPendingDeletes()).toBe(50);
+  expect(queued()).not.toContain('delete 99.md');
+  expect(await desk.engine.confirmPendingDeletes()).toBe(0);
+  expect(desk.messages.at(-1)).toBe('idle 删除已确认并上报');
+});
+
+test('an unplugged folder deletes nothing', async () => {
+  write('a.md');
+  await reportAll();
+  renameSync(desk.root, `${desk.root}-away`);
+  await desk.engine.queueDeletes(unlinks(['a.md']), 1);
+  desk.store.enqueue({ workspace_id: desk.binding.workspaceId, op: 'delete', path: 'a.md', enqueued_at: 1 });
+  await desk.engine.tick();
+  expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 0, onlyServer: 0, diff: 0 });
+  expect(desk.messages.at(-1)).toMatch(/^error 自检失败：/);
+  await desk.engine.start();
+  expect(desk.messages.at(-1)).toBe(`error 本地文件夹不存在：${desk.root}`);
+  expect(desk.catalogue()).toHaveProperty(['a.md']);
+  renameSync(`${desk.root}-away`, desk.root);
+  desk.engine.retryAll();
+  await drained();
+  expect(desk.catalogue()).toEqual(desk.disk());
+});
+
+test('a failed report is tried once per pass, again later, and never given up', async () => {
+  write('a.md');
+  write('b.md');
+  const asked = reports();
+  const heal = bench.service.fail({ kind: 'refuse', status: 502, path: /\/index$/ });
+  await desk.engine.fullScan();
+  await vi.waitFor(() => expect(desk.store.listFailures(desk.binding.workspaceId)).toHaveLength(2));
+  expect(asked).toHaveBeenCalledTimes(2);
+  expect(desk.messages).toContain('error b.md：服务按测试要求拒绝了请求');
+  await desk.engine.tick();
+  expect(asked).toHaveBeenCalledTimes(2);
+
+  heal();
+  desk.engine.retryOne('a.md');
+  await vi.waitFor(() => expect(desk.catalogue()).toHaveProperty(['a.md']));
+  expect(desk.engine.snapshot()).toMatchObject({ errorCount: 1 });
+  desk.engine.retryAll();
+  await drained();
+  expect(desk.engine.snapshot()).toMatchObject({ phase: 'idle', message: '目录已是最新', errorCount: 0 });
+});
+
+test('what the service refuses for good is listed, not retried', async () => {
+  write('dir.x/README');
+  write('Ch1.md');
+  await reportAll();
+  write('ch1.md');
+  write('dir.x/LICENSE');
+  await desk.engine.handleEvents([{ kind: 'add', relPath: 'ch1.md' }]);
+  await drained();
+  bench.service.fail({ kind: 'refuse', status: 400, code: 'INVALID_ARGUMENT', times: 1, path: /\/index$/ });
+  await desk.engine.handleEvents([{ kind: 'add', relPath: 'dir.x/LICENSE' }]);
+  await drained();
+  expect(desk.engine.skippedList()).toMatchObject([
+    { path: 'ch1.md', reason: 'case_conflict', size: 6, ext: 'md' },
+    { path: 'dir.x/LICENSE', reason: 'invalid', ext: '' },
+  ]);
+  desk.engine.ignoreSkipped('ch1.md');
+  expect(desk.engine.skippedList()).toHaveLength(1);
+});
+
+test('a deletion that waited spares a path that has come back', async () => {
+  write('a.md');
+  await reportAll();
+  const before = bench.service.ctx.catalogue.at(desk.binding.workspaceId, 'a.md')!.id;
+  desk.store.enqueue({ workspace_id: desk.binding.workspaceId, op: 'delete', path: 'a.md', enqueued_at: 1 });
+  write('a.md', '改过');
+  await drained();
+  const after = bench.service.ctx.catalogue.at(desk.binding.workspaceId, 'a.md')!;
+  expect(after).toMatchObject({ id: before, revNo: 2 });
+});
+
+test('what changed while nobody watched is caught up with; a missing file is no deletion until the check', async () => {
+  write('a.md');
+  write('b.md');
+  write('c.md');
+  await reportAll();
+  const asked = reports();
+  write('a.md', '新的一句');
+  utimesSync(join(desk.root, 'b.md'), 1, 1);
+  remove('c.md');
+  expect(await desk.engine.reconcileLocal()).toBe(2);
+  expect(desk.messages).toContain('indexing 发现 2 项离线期间的本地改动，正在更新目录');
+  await drained();
+  expect(asked.mock.calls.flatMap(([, , items]) => items.map((item) => item.path))).toEqual(['a.md']);
+  expect(await desk.engine.reconcileLocal()).toBe(0);
+  expect(desk.catalogue()).toHaveProperty(['c.md']);
+
+  expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 0, onlyServer: 1, diff: 0 });
+  expect(desk.messages).toContain('idle 自检完成：待上报 0，本机已不存在 1');
+  await drained();
+  expect(desk.catalogue()).toEqual(desk.disk());
+});
+
+test('the check reports what the service lacks or has otherwise, whatever the baseline says', async () => {
+  write('a.md');
+  write('b.md');
+  write('资料/c.md');
+  await reportAll();
+  const { catalogue } = bench.service.ctx;
+  const id = desk.binding.workspaceId;
+  catalogue.remove(id, 'a.md');
+  catalogue.put({ ...catalogue.at(id, 'b.md')!, sha256: sha256('旧') });
+  expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 1, onlyServer: 0, diff: 1 });
+  await drained();
+  expect(desk.catalogue()).toEqual(desk.disk());
+
+  desk.engine.setGateContext(['资料/']);
+  expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 0, onlyServer: 1, diff: 0 });
+  await drained();
+  expect(desk.catalogue()).not.toHaveProperty(['资料/c.md']);
+});
+
+test('a check in several slices deletes only what every slice lacks, and holds what is too much', async () => {
+  const paths = Array.from({ length: 1100 }, (_, i) => `${i}.md`);
+  for (const path of paths) write(path);
+  await desk.engine.indexer.send(
+    [...paths, ...paths.slice(0, 230).map((path) => `gone-${path}`)].map((path) => ({
+      op: 'upsert',
+      path,
+      type: 'file',
+      size: path.length,
+      rawSha256: sha256(path),
+      lineCount: 1,
+      mtimeMs: 1,
+    })),
+  );
+  const asked = vi.spyOn(desk.api, 'manifest');
+  expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 0, onlyServer: 230, diff: 0 });
+  expect(asked.mock.calls.map(([, items]) => items.length)).toEqual([1000, 100]);
+  expect(desk.messages.at(-1)).toBe(
+    'blocked 服务端索引里有 230 项在本机文件夹中不存在，确认后才会从索引中删除',
+  );
+  expect(queued()).toEqual([]);
+
+  for (let i = 0; i < 30; i++) write(`gone-${i}.md`);
+  await desk.engine.manifestCheck();
+  expect(desk.engine.pendingDeleteCount).toBe(200);
+  expect(queued()).toEqual([]);
+});
+
+test('an empty folder is checked with one empty slice; a folder that cannot be looked into fails the check', async () => {
+  const asked = vi.spyOn(desk.api, 'manifest');
+  await desk.engine.manifestCheck();
+  expect(asked.mock.calls.map(([, items]) => items)).toEqual([[]]);
+
+  // Longer than the system takes in one path: listed, but out of reach.
+  const name = 'x'.repeat(250);
+  const here = process.cwd();
+  process.chdir(desk.root);
+  for (let depth = 0; depth < 18; depth++) {
+    mkdirSync(name);
+    process.chdir(name);
+  }
+  process.chdir(here);
+  await desk.engine.manifestCheck();
+  expect(desk.messages.at(-1)).toMatch(/^error 自检失败：文件夹无法读取：/);
+  expect(asked).toHaveBeenCalledTimes(1);
+  execFileSync('rm', ['-rf', join(desk.root, name)]);
+});
+
+test('names that differ by case, or that no system takes, are listed and left out by every scan', async () => {
+  for (const path of ['Ch1.md', 'ch1.md', 'a:b.md', 'ok.md', 'x.bak', 'dir/y.md']) write(path);
+  desk.engine.setGateContext(['*.bak']);
+  expect(await desk.engine.prescan()).toEqual({
+    total: 6,
+    indexable: 3,
+    files: 2,
+    dirs: 1,
+    bytes: 13,
+    skipped: [
+      { path: 'Ch1.md', reason: 'case_conflict', ext: 'md', size: 6 },
+      { path: 'a:b.md', reason: 'case_conflict', ext: 'md', size: 6 },
+      { path: 'ch1.md', reason: 'case_conflict', ext: 'md', size: 6 },
+    ],
+  });
+  expect(queued()).toEqual([]);
+  expect(desk.engine.skippedList()).toEqual([]);
+
+  expect(await desk.engine.fullScan()).toEqual({ total: 6, indexable: 3, skipped: 3 });
+  expect(desk.messages).toContain('indexing 扫描完成：共 3 项，3 项需要更新，3 项未进索引');
+  await drained();
+  expect(Object.keys(desk.catalogue())).toEqual(['dir', 'dir/y.md', 'ok.md']);
+  expect(desk.engine.skippedList().map(({ path }) => path)).toEqual(['Ch1.md', 'a:b.md', 'ch1.md']);
+  remove('ch1.md');
+  await desk.engine.fullScan();
+  expect(desk.engine.skippedList().map(({ path }) => path)).not.toContain('Ch1.md');
+});
+
+test('pausing stops the reports; resuming catches up', async () => {
+  await desk.engine.start();
+  desk.engine.pause();
+  write('a.md');
+  await desk.engine.tick();
+  expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 0, onlyServer: 0, diff: 0 });
+  expect(desk.messages.at(-1)).toBe(
+    'paused 已暂停：手机和其他设备看到的目录不再更新，恢复后会补报暂停期间的改动',
+  );
+  await desk.engine.resume();
+  await vi.waitFor(() => expect(desk.catalogue()).toEqual(desk.disk()), { timeout: 5000 });
+});
+
+test('a new hosting epoch is checked once against the service', async () => {
+  write('a.md');
+  await reportAll();
+  bench.service.ctx.catalogue.remove(desk.binding.workspaceId, 'a.md');
+  desk.binding.epochChanged = true;
+  await desk.engine.start();
+  const key = `host-epoch-checked:${desk.binding.workspaceId}`;
+  await vi.waitFor(() => expect(desk.store.getSetting(key, 0)).toBe(desk.binding.bindingEpoch));
+  expect(desk.binding.epochChanged).toBe(false);
+  await drained();
+  expect(desk.catalogue()).toEqual(desk.disk());
+});
+
+test('a computer that was taken over from stops reporting, and the new host goes on', async () => {
+  write('a.md');
+  await reportAll();
+  const replaced: string[] = [];
+  desk.renew({ onHostReplaced: (id) => replaced.push(id) });
+  const other = await Desk.open(bench, 'laptop', desk.binding.workspaceId);
+  others.push(other);
+  writeFileSync(join(other.root, 'b.md'), '新机');
+
+  write('a.md', '旧机还在写');
+  write('c.md');
+  const asked = reports();
+  await desk.engine.fullScan();
+  await vi.waitFor(() => expect(replaced).toEqual([desk.binding.workspaceId]));
+  await desk.engine.tick();
+  expect(asked).toHaveBeenCalledTimes(1);
+  expect(desk.engine.snapshot()).toMatchObject({
+    phase: 'blocked',
+    message: '本机已不是该空间的托管电脑（已被另一台电脑接管），已停止上报目录',
+  });
+
+  await other.engine.manifestCheck();
+  await vi.waitFor(() => expect(other.catalogue()).toEqual(other.disk()), { timeout: 5000 });
+});
