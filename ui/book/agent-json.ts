@@ -1,7 +1,7 @@
 const FENCED = /```(?:json)?\s*([\s\S]*?)```/i;
 
 /** The JSON value in an agent's text: in a fenced block, as the whole text, or between its outer braces. */
-export function extractJson(raw: string): unknown {
+export function extractAgentJson(raw: string): unknown {
   const text = raw.trim();
   const body = FENCED.exec(text)?.[1]?.trim() ?? text;
   try {

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { extractJson } from '../book/agent-json';
+import { extractAgentJson } from '../book/agent-json';
 import { on } from './request';
 
 /** A result file that an assistant was asked to write, as it stood when the work was handed over. */
@@ -159,7 +159,7 @@ export function useAgentResultWait(record: PlanWaitRecord | null, probe: (mode: 
 
 /** The object in an agent's JSON result; fails with what is wrong. */
 export function parseAgentResultJson(text: string): Readonly<Record<string, unknown>> {
-  const value = extractJson(text);
+  const value = extractAgentJson(text);
   if (typeof value !== 'object' || value === null || Array.isArray(value)) {
     throw new Error('JSON 不是「结果对象」');
   }

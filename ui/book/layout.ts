@@ -1,0 +1,179 @@
+/** Where every file lies that the application, its assistant and the phone exchange in a book's folder. */
+
+import { pad3 } from '../../common/chapter-review';
+import type { BookProfile } from './book-profile';
+
+export {
+  AUDIT_REVIEW_NOTICE,
+  auditReviewPath,
+  type ChapterReviewChange,
+  type ChapterReviewSnapshot,
+  chapterAuditPath,
+  chapterReviewChanges,
+  chapterSummaryPath,
+  isOutdatedPending,
+  isOutdatedSummary,
+  markOutdatedPending,
+  markOutdatedSummary,
+  OUTDATED_PENDING_MESSAGE,
+  OUTDATED_SUMMARY_NOTICE,
+  pad3,
+  SETTLEMENT_REVIEW_NOTICE,
+  settlementReviewPath,
+  settlePendingPath,
+} from '../../common/chapter-review';
+
+/** The first units of a text; a character is never cut in half. */
+export function head(text: string, length: number): string {
+  const cut = text.slice(0, Math.max(0, length));
+  return cut.length < text.length && /[\uD800-\uDBFF]$/.test(cut) ? cut.slice(0, -1) : cut;
+}
+
+/** A number of at least two digits. */
+export const pad2 = (number: number): string => String(Math.max(0, Math.trunc(number))).padStart(2, '0');
+
+const fold = (text: string, length: number) => head(text.replace(/\s+/g, ' ').trim(), length);
+
+/** A title as part of a file name. */
+export const safeFileName = (title: string): string => fold(title.replace(/[\\/:*?"<>|\r\n\t]/g, '_'), 40);
+
+/** The same for the results of studies, where a line break is a space. */
+const studyName = (title: string, length: number) => fold(title.replace(/[\\/:*?"<>|]/g, '_'), length);
+
+export function join(dir: string, name: string): string {
+  const folder = dir.replace(/\/+$/, '');
+  return folder === '' ? name : `${folder}/${name}`;
+}
+
+// The manuscript.
+
+export function chapterDraftPath(dir: string, chapter: number, title?: string | null): string {
+  const name = safeFileName(title ?? '');
+  return join(dir, `第${pad3(chapter)}章${name && `_${name}`}.md`);
+}
+
+interface ChapterFolder {
+  readonly dir: string;
+}
+
+/** The folder for new chapters: the author's choice, else where the latest chapter lies, else the manuscript. */
+export function resolveWriteDir(
+  profile: Pick<BookProfile, 'writeDir' | 'manuscriptDir'>,
+  manuscriptRoot: string,
+  latest: ChapterFolder | null,
+): string {
+  if (profile.writeDir) return profile.writeDir;
+  const isInside =
+    latest &&
+    (!manuscriptRoot || latest.dir === manuscriptRoot || latest.dir.startsWith(`${manuscriptRoot}/`));
+  if (isInside) return latest.dir;
+  return manuscriptRoot || profile.manuscriptDir || '正文';
+}
+
+/** The merged manuscript. */
+export const exportPath = (title: string, from: number, to: number, ext: 'md' | 'txt' = 'md'): string =>
+  `完稿/${safeFileName(title) || '未命名'}-第${pad3(from)}至${pad3(to)}章.${ext}`;
+
+// Writing tasks.
+
+const ofChapter = (suffix: string) => (chapter: number) => `写作任务/第${pad3(chapter)}章-${suffix}`;
+
+export const chapterTaskPath = ofChapter('任务.json');
+export const chapterPlanningPath = ofChapter('场景规划.md');
+/** The assistant's draft as it first came. */
+export const assistantDraftPath = ofChapter('助手原稿.md');
+/** The chapter's text before a rewrite replaced it. */
+export const previousDraftPath = ofChapter('上一版.md');
+
+export const EDIT_LOG_PATH = '写作任务/作者修改记录.md';
+export const COCKPIT_PATH = '写作任务/驾驶舱快照.json';
+export const BOOK_COVER_DIR = '写作任务';
+export const BOOK_COVER_PATH = `${BOOK_COVER_DIR}/书籍封面.png`;
+
+/** An assistant's advice on one planning step; `index` counts from 0. */
+export const planningReviewPath = (planId: string, { index, title }: { index: number; title: string }) =>
+  `写作任务/规划建议/${planId}-第${index + 1}步-${title}.md`;
+
+// Planning.
+
+/** The text of one planning step; `index` counts from 0. */
+export const stepResultPath = (index: number, title: string): string =>
+  `立项规划/第${index + 1}步-${title}.md`;
+export const STEP7_PATH = stepResultPath(6, '分卷分章');
+export const ANCHOR_PATH = '立项规划/锚点卡.md';
+export const LADDER_PATH = '立项规划/成长阶梯.md';
+export const SEGMENT_DIR = '立项规划/分段规划';
+export const segmentPath = (from: number, to: number): string =>
+  `${SEGMENT_DIR}/第${pad3(from)}-${pad3(to)}章.md`;
+export const AUTHOR_SYNOPSIS_PATH = '立项规划/作者简介.md';
+export const SYNOPSIS_DRAFT_PATH = '立项规划/选题与简介-草稿.md';
+export const PREFERENCE_PATH = '立项规划/作者偏好.md';
+export const THRILL_PLAN_PATH = '立项规划/爽点计划.md';
+export const HOOK_PLAN_DRAFT_PATH = '立项规划/伏笔与爽点计划.json';
+export const HOOK_PLAN_CHECK_PATH = '立项规划/伏笔与爽点计划-检查.json';
+export const BLUEPRINT_PATH = '立项规划/蓝图.json';
+export const BLUEPRINT_DRAFT_DIR = '立项规划/蓝图草稿';
+/** The result of one step of making a blueprint. */
+export const roundPath = (task: string): string => `${BLUEPRINT_DRAFT_DIR}/${task}.json`;
+export const REF_PLAN_PATH = roundPath('reference-plan');
+/** The texts of a planning step before it was overwritten. */
+export const planBackupPath = (planId: string, stepKey: string, at: number): string =>
+  `立项规划/规划备份/${planId}-${stepKey}-${at}.md`;
+
+// Import and rebuild.
+
+export const REBUILD_DIR = '导入重建';
+export const rebuildResultPath = (from: number, to: number): string =>
+  `${REBUILD_DIR}/第${pad3(from)}至${pad3(to)}章.json`;
+export const BACKFILL_RESULT_PATH = (from: number, to: number): string =>
+  `${REBUILD_DIR}/成长-第${pad3(from)}至${pad3(to)}章.json`;
+
+// Studies and reports.
+
+export const structureResearchResultPath = (title: string): string =>
+  `素材工坊/结构研究/${studyName(title, 60) || '参考书'}-待确认.json`;
+export const personaPendingPath = (book: string, role: string): string =>
+  `素材工坊/角色研究/${studyName(book, 40)}-${studyName(role, 40) || '角色'}-待确认.json`;
+export const distillPendingPath = (label: string): string => `素材工坊/${studyName(label, 60)}-待确认.json`;
+
+const day = (at: Date) => `${at.getFullYear()}${pad2(at.getMonth() + 1)}${pad2(at.getDate())}`;
+const minute = (at: Date) => `${pad2(at.getHours())}${pad2(at.getMinutes())}`;
+
+export const RADAR_DIR = '选题雷达';
+export const radarResultPath = (at = new Date()): string =>
+  `${RADAR_DIR}/${day(at)}-${minute(at)}${pad2(at.getSeconds())}${pad3(at.getMilliseconds())}-雷达.json`;
+/** Whether a path names a radar result: no other file is taken for one. */
+export const isRadarResultPath = (path: string): boolean => /^选题雷达\/\d{8}-\d{9}-雷达\.json$/.test(path);
+
+export const AI_AUDIT_DIR = 'AI味检测';
+export const aiAuditReportPath = (title: string, from: number, to: number, at = new Date()): string => {
+  const book = safeFileName(title) || '未命名';
+  return `${AI_AUDIT_DIR}/${book}-第${pad3(from)}至${pad3(to)}章-${day(at)}-${minute(at)}.md`;
+};
+
+// Short stories.
+
+export const SHORT_ROOT = '短篇';
+export const safeShortName = safeFileName;
+
+/** The folder of a short story; a title of dots alone would name another folder. */
+export function shortFolder(title: string): string {
+  const name = safeShortName(title);
+  return `${SHORT_ROOT}/${/^\.*$/.test(name) ? '未命名短篇' : name}`;
+}
+
+export function shortPaths(folder: string) {
+  const root = folder.replace(/\/+$/, '') || shortFolder('');
+  return {
+    root,
+    seedJson: `${root}/选题.json`,
+    seedMd: `${root}/选题.md`,
+    cardJson: `${root}/创作卡.json`,
+    cardMd: `${root}/创作卡.md`,
+    section: (number: number) => `${root}/节/${pad2(number)}.md`,
+    auditJson: `${root}/自检.json`,
+    revisionJson: `${root}/修订.json`,
+    manuscript: `${root}/成稿.md`,
+    plainText: `${root}/成稿.txt`,
+  } as const;
+}
