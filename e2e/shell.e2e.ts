@@ -9,6 +9,7 @@ import { createWorld, WRITER } from './world';
 interface Bridge {
   invoke(channel: string, payload?: unknown): Promise<unknown>;
   on(channel: string, callback: (payload: unknown) => void): () => void;
+  pathForFile(file: File): string | null;
   channels: readonly string[];
 }
 declare const nimbra: Bridge;
@@ -44,6 +45,15 @@ async function holdText(page: Page) {
   await page.mouse.click(5, 5); // a page that the user never touched may not hold anybody back
 }
 
+/** Drops a file from the desktop onto the corner of the page. */
+async function drop(page: Page, file: string) {
+  const session = await page.context().newCDPSession(page);
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [], files: [file], dragOperationsMask: 1 };
+    await session.send('Input.dispatchDragEvent', { type, x: 4, y: 4, data });
+  }
+}
+
 const windowOf = async (hash: string) =>
   (await app.control.windows()).find(({ url }) => (new URL(url).hash.slice(1).split('?')[0] ?? '') === hash);
 const mainState = async () => (await windowOf(''))!;
@@ -54,7 +64,7 @@ async function closeMain(): Promise<boolean> {
   return app.control.closeWindow((await mainState()).id);
 }
 
-test('the main window comes back where it stood, with its storage', async () => {
+test('the main window comes back where it stood, with its storage, also after a crash', async () => {
   const page = await app.window('main');
   await page.evaluate(() => localStorage.setItem('kept', '第一章'));
   const bounds = { x: 120, y: 80, width: 1300, height: 840 };
@@ -67,11 +77,13 @@ test('the main window comes back where it stood, with its storage', async () => 
   expect((await mainState()).bounds).toEqual(bounds);
   expect(await again.evaluate(() => localStorage.getItem('kept'))).toBe('第一章');
   await app.control.maximize((await mainState()).id);
-  await app.close();
+  await again.evaluate(() => localStorage.setItem('kept', '第二章'));
+  await app.kill();
 
   app = await launchApp({ userDataDir });
-  await app.window('main');
+  const afterCrash = await app.window('main');
   await expect.poll(async () => (await mainState()).maximized).toBe(true);
+  expect(await afterCrash.evaluate(() => localStorage.getItem('kept'))).toBe('第二章');
 });
 
 test('a second start hands its folder over and brings the window back', async () => {
@@ -230,14 +242,26 @@ test('pages stay where they are: links lead to the browser, web pages only', asy
   await expect
     .poll(opened)
     .toEqual(['https://example.com/a', 'https://example.com/b', 'http://example.com/c']);
-  const session = await page.context().newCDPSession(page);
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    const data = { items: [], files: [join(userDataDir, 'instance.lock')], dragOperationsMask: 1 };
-    await session.send('Input.dispatchDragEvent', { type, x: 4, y: 4, data });
-  }
+  await drop(page, join(userDataDir, 'instance.lock'));
   expect(await page.evaluate(() => document.readyState)).toBe('complete');
   expect(page.url()).toBe(home);
   expect(await app.control.windows()).toHaveLength(1);
+});
+
+test('a copied text reaches the clipboard, a dropped file brings its path', async () => {
+  const page = await app.window('main');
+  await invoke(page, 'clipboard:write', { text: '山有木兮' });
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('山有木兮');
+  await page.evaluate(() => {
+    addEventListener('dragover', (event) => event.preventDefault());
+    addEventListener('drop', ({ dataTransfer }) => {
+      const files = [...dataTransfer!.files, new File(['x'], '截图.png')];
+      document.title = files.map((file) => nimbra.pathForFile(file) ?? 'in memory').join(' | ');
+    });
+  });
+  const file = join(userDataDir, 'instance.lock');
+  await drop(page, file);
+  await expect.poll(() => page.title()).toBe(`${file} | in memory`);
 });
 
 test('the bridge is all that a page has, and lets through only what stands in its tables', async () => {

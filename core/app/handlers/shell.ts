@@ -6,10 +6,10 @@ import { openAgentCenterWindow, openComposerWindow, openDocWindow, openInBrowser
 
 export function shellHandlers(getMainWindow: () => BrowserWindow | null): Handlers<keyof ShellRequests> {
   return {
-    'clipboard:write': (arg) => {
+    'clipboard:write': async (arg) => {
       const text = str(arg.text);
       if (text === '') throw new CodedError('CLIPBOARD_EMPTY', '剪贴板内容不能为空');
-      clipboard.writeText(text);
+      await clipboard.writeText(text);
       return { ok: true };
     },
     'dialog:open-image': async () => {
