@@ -18,7 +18,7 @@ import type { ChapterReviewWrite } from '../host/chapter-review';
 import { DeviceKeyring, fingerprintOf } from '../host/device-keys';
 import { type HostedWorkspace, HostService } from '../host/host-service';
 import { WritingJobHost } from '../jobs/writing-job-host';
-import { ApiClient } from '../net/api-client';
+import { ApiClient, isOutOfReach } from '../net/api-client';
 import { WsClient } from '../net/hub-client';
 import { Keychain } from '../store/keychain';
 import { LocalStore } from '../store/local-store';
@@ -35,6 +35,9 @@ export type HostRole =
   { readonly role: 'host' } | { readonly role: 'remote'; readonly info: HostInfo | null };
 
 const ACCOUNT_ID_KEY = 'knowledge-account-id';
+/** Followed by a workspace's id: its exclude rules as the service last told them. */
+const EXCLUDES_KEY = 'exclude-patterns:';
+const STOPPED = 'STOPPED';
 const REPLACED_MESSAGE = '该空间已由另一台电脑接管托管，本机已停止上报目录（本地文件保留）';
 
 /**
@@ -66,8 +69,12 @@ export class AppContext {
   private push: PushFn | null = null;
   private currentUserId: string | null = null;
   private appNapBlockerId: number | null = null;
-  /** Counts the stops of each workspace, so that a start that was overtaken by one notices. */
-  private readonly stops = new Map<string, number>();
+  /** Counts sign-ins and their ends: whoever waited for the service compares it to see whether its answer still counts. */
+  private session = 0;
+  /** The last stop of each workspace, which the next start waits for. */
+  private readonly stopping = new Map<string, Promise<unknown>>();
+  /** Engines that have ended: what they still report is about work that nobody waits for. */
+  private readonly ended = new WeakSet<WorkspaceEngine>();
 
   // ── start and stop ────────────────────────────────────────────────────────────────────────────
 
@@ -178,14 +185,14 @@ export class AppContext {
 
   async startAgent(): Promise<void> {
     if (!this.keychain.tokens()) return;
+    const { session } = this;
     try {
       await this.providers.syncCloud();
     } catch (error) {
       console.warn(`[agent] 同步栖墨云端模型失败：${messageOf(error)}`);
     }
     await this.localAgent.reportCapability();
-    // A sign-out may have come while the service was answering.
-    if (!this.keychain.tokens()) return;
+    if (session !== this.session) return;
     this.localAgent.start();
     this.broadcast('agent:providers-changed', {});
   }
@@ -195,29 +202,25 @@ export class AppContext {
     workspaceId: string,
     changedFiles: readonly string[],
   ): Promise<readonly ChapterReviewWrite[]> {
-    let marks: readonly ChapterReviewWrite[] = [];
-    if (changedFiles.length > 0) {
-      try {
-        const hosted = this.hostedWorkspace(workspaceId);
-        if (!hosted) throw new Error('作品文件夹已停止同步');
-        marks = await this.host.markChangedChapters(hosted, changedFiles);
-      } catch (error) {
-        throw new Error(`文件已写入，但更新审稿和结算状态失败：${messageOf(error)}`);
-      }
-    }
     try {
-      await this.engines.get(workspaceId)?.reconcileLocal();
+      if (changedFiles.length === 0) return [];
+      const hosted = this.hostedWorkspace(workspaceId);
+      if (!hosted) throw new Error('作品文件夹已停止同步');
+      return await this.host.markChangedChapters(hosted, changedFiles);
     } catch (error) {
-      console.warn(`[agent] 目录对账失败：${messageOf(error)}`);
+      throw new Error(`文件已写入，但更新审稿和结算状态失败：${messageOf(error)}`);
+    } finally {
+      await this.engines
+        .get(workspaceId)
+        ?.reconcileLocal()
+        .catch((error) => console.warn(`[agent] 目录对账失败：${messageOf(error)}`));
     }
-    return marks;
   }
 
   signInExpired(): void {
-    for (const id of this.knownEngineIds()) void this.stopEngine(id);
+    void this.stopAllEngines();
     this.localAgent.stop();
-    this.currentUserId = null;
-    this.store.setSetting(ACCOUNT_ID_KEY, null);
+    this.forgetAccount();
     this.broadcast('auth:expired', {});
   }
 
@@ -254,6 +257,8 @@ export class AppContext {
       this.localAgent?.stop();
       this.orvik?.killAll();
     });
+    this.session++;
+    this.starting.clear();
     for (const engine of [...this.engines.values()]) await quietly(() => engine.stop());
     this.engines.clear();
     this.updateAppNapBlock();
@@ -303,20 +308,18 @@ export class AppContext {
       this.currentUserId = stored;
       return stored;
     }
-    const tokens = this.keychain.tokens();
-    try {
-      const { userId } = await this.api.profile();
-      // An answer for a sign-in that has ended meanwhile names the wrong account.
-      if (this.keychain.tokens() === null && tokens !== null) return null;
-      this.currentUserId = userId ?? null;
-      if (userId) this.store.setSetting(ACCOUNT_ID_KEY, userId);
-    } catch {
-      this.currentUserId = null;
+    const { session } = this;
+    const profile = await this.api.profile().catch(() => null);
+    if (session !== this.session) return this.resolveUserId();
+    if (profile?.userId) {
+      this.currentUserId = profile.userId;
+      this.store.setSetting(ACCOUNT_ID_KEY, profile.userId);
     }
     return this.currentUserId;
   }
 
   resetIdentity(): void {
+    this.session++;
     this.currentUserId = null;
   }
 
@@ -339,7 +342,7 @@ export class AppContext {
     if (patch.apiBase && patch.apiBase !== this.api.apiBase) {
       this.api.apiBase = patch.apiBase;
       // Neither the account nor its tokens mean anything to another service.
-      this.resetIdentity();
+      this.forgetAccount();
       this.keychain.setTokens(null);
       await this.stopAllEngines();
     }
@@ -364,7 +367,7 @@ export class AppContext {
       workspaceId,
       name: '',
       localPath: binding.localPath,
-      excludePatterns: [],
+      excludePatterns: this.store.getSetting<readonly string[]>(EXCLUDES_KEY + workspaceId, []),
       bindingEpoch: this.store.getSetting(`host-epoch:${workspaceId}`, 0),
       epochChanged: false,
     };
@@ -378,9 +381,10 @@ export class AppContext {
     return [...this.engines.keys()];
   }
 
-  /** The engines that run, and those that are about to. */
-  private knownEngineIds(): string[] {
-    return [...new Set([...this.engines.keys(), ...this.starting.keys()])];
+  /** Kept for a start without the service: its rules also hide names from other devices. */
+  setExcludePatterns(workspaceId: string, patterns: readonly string[]): void {
+    this.store.setSetting(EXCLUDES_KEY + workspaceId, patterns);
+    this.engines.get(workspaceId)?.setGateContext(patterns);
   }
 
   statusOf(workspaceId: string): SyncStatusSnapshot | null {
@@ -394,85 +398,89 @@ export class AppContext {
 
   async startBoundEngines(): Promise<void> {
     if (!this.keychain.tokens()) return;
+    const session = ++this.session;
     void this.ensureDeviceKeyRegistered();
     void this.startAgent();
     const userId = await this.resolveUserId();
     for (const workspaceId of this.store.allBindings().keys()) {
-      if (!this.keychain.tokens()) return;
+      if (session !== this.session) return;
       if (this.bindingOwnedByCurrent(workspaceId, userId) === false) continue;
-      try {
-        await this.startEngine(workspaceId);
-      } catch (error) {
-        this.broadcast('sync:status-changed', { workspaceId, phase: 'error', message: messageOf(error) });
-      }
+      await this.startEngine(workspaceId).catch((error) => this.tellStartFailed(workspaceId, error));
     }
   }
 
+  tellStartFailed(workspaceId: string, error: unknown): void {
+    if (codeOf(error) === STOPPED) return;
+    this.broadcast('sync:status-changed', { workspaceId, phase: 'error', message: messageOf(error) });
+  }
+
   startEngine(workspaceId: string): Promise<WorkspaceEngine> {
-    const running = this.engines.get(workspaceId);
-    const inFlight = this.starting.get(workspaceId);
-    if (inFlight) return inFlight;
-    if (running) return Promise.resolve(running);
-    const start = this.doStartEngine(workspaceId).finally(() => this.starting.delete(workspaceId));
+    const known = this.starting.get(workspaceId) ?? this.engines.get(workspaceId);
+    if (known) return Promise.resolve(known);
+    const isWanted = () => this.starting.get(workspaceId) === start;
+    const start = this.doStartEngine(workspaceId, isWanted).finally(() => {
+      if (isWanted()) this.starting.delete(workspaceId);
+    });
     this.starting.set(workspaceId, start);
     return start;
   }
 
-  private async doStartEngine(workspaceId: string): Promise<WorkspaceEngine> {
-    const stopsBefore = this.stops.get(workspaceId) ?? 0;
+  private async doStartEngine(workspaceId: string, isWanted: () => boolean): Promise<WorkspaceEngine> {
     const refuseWhenStopped = () => {
-      if ((this.stops.get(workspaceId) ?? 0) !== stopsBefore) throw new CodedError('STOPPED', '同步已停止');
+      if (!isWanted()) throw new CodedError(STOPPED, '同步已停止');
     };
-    const binding = this.bindingFor(workspaceId);
-    if (!binding) throw new Error(`空间 ${workspaceId} 未绑定本地文件夹`);
-    const found = await this.findWorkspace(workspaceId);
+    if (!this.store.getBinding(workspaceId)) throw new Error(`空间 ${workspaceId} 未绑定本地文件夹`);
+    await this.stopping.get(workspaceId);
+    const list = await this.api.workspaces().catch(() => null);
+    const userId = list && (await this.resolveUserId());
     refuseWhenStopped();
+    if (list) this.compareBinding(workspaceId, list, userId);
     const { epoch, changed } = await this.ensureHost(workspaceId);
     refuseWhenStopped();
     const engine = new WorkspaceEngine(
-      {
-        ...binding,
-        excludePatterns: found?.excludePatterns ?? [],
-        bindingEpoch: epoch,
-        epochChanged: changed,
-      },
+      { ...this.bindingFor(workspaceId)!, bindingEpoch: epoch, epochChanged: changed },
       this.api,
       this.store,
       {
         onStatus: (snapshot) => {
+          if (this.ended.has(engine)) return;
           this.lastStatus.set(workspaceId, snapshot);
           this.updateAppNapBlock();
           this.broadcast('sync:status-changed', snapshot);
         },
-        onHostReplaced: (id) => void this.onHostReplaced(id),
+        onHostReplaced: (id) => {
+          // An earlier engine's report may be refused after this computer has taken over again.
+          if (this.engines.get(id) === engine) void this.onHostReplaced(id);
+        },
         onRelocated: (id, count) => this.broadcast('sync:relocated', { workspaceId: id, count }),
       },
     );
     this.engines.set(workspaceId, engine);
     void this.ws.subscribeWorkspace(workspaceId);
-    await engine.start();
-    refuseWhenStopped();
+    try {
+      await engine.start();
+      refuseWhenStopped();
+    } catch (error) {
+      // A stop that came while the engine looked at its folder found nothing to end yet.
+      if (this.engines.get(workspaceId) === engine) this.engines.delete(workspaceId);
+      await engine.stop();
+      throw error;
+    }
     void this.host.onConnected();
     void this.localAgent.poll();
     return engine;
   }
 
-  /** The service's record of the workspace; null while the service can't be asked. Fails when it is not there. */
-  private async findWorkspace(workspaceId: string): Promise<WorkspaceDto | null> {
-    let list: readonly WorkspaceDto[];
-    try {
-      list = await this.api.workspaces();
-    } catch {
-      return null;
-    }
-    const userId = await this.resolveUserId();
+  /** Takes over what the service knows of a bound workspace. Fails when it is not in the account's list. */
+  private compareBinding(workspaceId: string, list: readonly WorkspaceDto[], userId: string | null): void {
     const found = list.find((item) => item.id === workspaceId);
     const stored = this.store.getBinding(workspaceId);
     if (found) {
+      this.setExcludePatterns(workspaceId, found.excludePatterns ?? []);
       if (stored && !stored.userId && userId) {
         this.store.setBinding(workspaceId, stored.localPath, { userId, apiBase: this.api.apiBase });
       }
-      return found;
+      return;
     }
     if (this.bindingOwnedByCurrent(workspaceId, userId) === true) {
       this.store.forgetWorkspace(workspaceId);
@@ -484,21 +492,24 @@ export class AppContext {
     );
   }
 
+  /** Also ends a start that is under way: it then fails, and leaves no engine behind. */
   async stopEngine(workspaceId: string): Promise<void> {
-    this.stops.set(workspaceId, (this.stops.get(workspaceId) ?? 0) + 1);
-    const inFlight = this.starting.get(workspaceId);
+    const start = this.starting.get(workspaceId);
     const engine = this.engines.get(workspaceId);
-    if (engine) {
-      this.engines.delete(workspaceId);
-      this.updateAppNapBlock();
-      await engine.stop();
-    }
-    // An overtaken start ends by itself; whoever starts next must not join it.
-    await inFlight?.catch(() => undefined);
+    this.starting.delete(workspaceId);
+    this.engines.delete(workspaceId);
+    this.updateAppNapBlock();
+    const stopped = Promise.allSettled([this.stopping.get(workspaceId), engine?.stop(), start]);
+    this.stopping.set(workspaceId, stopped);
+    await stopped;
+    if (engine) this.ended.add(engine);
   }
 
+  /** All at once: the next sign-in would take an engine that still runs for its own. */
   async stopAllEngines(): Promise<void> {
-    for (const id of this.knownEngineIds()) await this.stopEngine(id);
+    this.session++;
+    const ids = new Set([...this.engines.keys(), ...this.starting.keys()]);
+    await Promise.all([...ids].map((id) => this.stopEngine(id)));
   }
 
   /** macOS suspends hidden applications; while an engine reads or reports, it must not. */
@@ -517,8 +528,9 @@ export class AppContext {
   }
 
   async bindWorkspace(workspaceId: string, localPath: string): Promise<void> {
-    await this.stopEngine(workspaceId);
     const userId = await this.resolveUserId();
+    // Nothing may come between: a start would still take the old folder.
+    await this.stopEngine(workspaceId);
     this.store.setBinding(workspaceId, localPath, userId ? { userId, apiBase: this.api.apiBase } : null);
     try {
       const list = await this.api.workspaces();
@@ -576,8 +588,7 @@ export class AppContext {
           info,
         );
       }
-      if ((code === 'NETWORK' || code === 'TIMEOUT') && previous > 0)
-        return { epoch: previous, changed: false };
+      if (isOutOfReach(error) && previous > 0) return { epoch: previous, changed: false };
       throw error;
     }
   }
@@ -595,7 +606,11 @@ export class AppContext {
 
   async onHostReplaced(workspaceId: string): Promise<void> {
     await this.stopEngine(workspaceId);
+    const before = this.hostStates.get(workspaceId);
     const info = await this.api.hostInfo(workspaceId).catch(() => null);
+    const now = this.hostStates.get(workspaceId);
+    // The user has taken over again meanwhile.
+    if (now !== before && now?.role === 'host') return;
     this.setRemote(workspaceId, info);
     this.broadcast('sync:status-changed', { workspaceId, phase: 'blocked', message: REPLACED_MESSAGE });
   }

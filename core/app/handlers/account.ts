@@ -1,15 +1,19 @@
 import type { AccountRequests } from '../../../common/channels/account';
-import { CodedError, codeOf } from '../../../common/errors';
+import { CodedError } from '../../../common/errors';
+import { isOutOfReach } from '../../net/api-client';
 import { type Handlers, str } from '../channels';
 import type { AppContext } from '../context';
 import { updateTray } from '../tray';
 
 export function accountHandlers(ctx: AppContext): Handlers<keyof AccountRequests> {
-  /** The tokens of a new sign-in are stored: learn who and where we are, and go online. */
-  const signedIn = () => {
-    ctx.resetIdentity();
+  const goOnline = () => {
     ctx.adoptDeviceFromAccessToken();
     ctx.ws.start().catch(() => undefined);
+  };
+  /** The tokens of a new sign-in are stored: it may be another account's. */
+  const signedIn = () => {
+    ctx.forgetAccount();
+    goOnline();
   };
   const purposeOf = (value: unknown) => (value ? str(value) : 'login');
 
@@ -52,15 +56,21 @@ export function accountHandlers(ctx: AppContext): Handlers<keyof AccountRequests
       return { ok: true };
     },
     'auth:restore': async () => {
-      if (!(await ctx.api.checkAuthState())) return { authenticated: false };
-      signedIn();
+      const signedInBefore = ctx.keychain.tokens() !== null;
+      if (!(await ctx.api.checkAuthState())) {
+        // The start of the application may have begun to work with them.
+        if (signedInBefore) ctx.signInExpired();
+        return { authenticated: false };
+      }
+      ctx.resetIdentity();
+      goOnline();
       void ctx.startBoundEngines();
       const known = { authenticated: true, keychain: ctx.keychain.backend } as const;
       try {
         return { ...known, profile: await ctx.api.profile() };
       } catch (error) {
         // Without a network the books on this computer open all the same.
-        if (codeOf(error) === 'NETWORK' || codeOf(error) === 'TIMEOUT') return known;
+        if (isOutOfReach(error)) return known;
         throw error;
       }
     },

@@ -1,5 +1,5 @@
 import type { SyncRequests } from '../../../common/channels/sync';
-import { CodedError, messageOf } from '../../../common/errors';
+import { CodedError } from '../../../common/errors';
 import type { SyncStatusSnapshot } from '../../../common/records/sync';
 import type { WorkspaceEngine } from '../../sync/engine';
 import { type Handlers, type RawArg, str } from '../channels';
@@ -44,9 +44,7 @@ export function syncHandlers(ctx: AppContext): Handlers<keyof SyncRequests> {
     'sync:resume': (arg) => {
       const workspaceId = str(arg.workspaceId);
       const resumed = engineOf(arg)?.resume() ?? ctx.startEngine(workspaceId);
-      resumed.catch((error) =>
-        ctx.broadcast('sync:status-changed', { workspaceId, phase: 'error', message: messageOf(error) }),
-      );
+      resumed.catch((error) => ctx.tellStartFailed(workspaceId, error));
       return ok;
     },
     'sync:retry': (arg) => {

@@ -84,7 +84,7 @@ export function workspaceHandlers(
       const patch = arg.patch ?? {};
       const updated = await ctx.api.updateWorkspace(id, patch);
       if (typeof patch === 'object' && 'excludePatterns' in patch) {
-        await ctx.engineFor(id)?.setGateContext(updated.excludePatterns ?? []);
+        ctx.setExcludePatterns(id, updated.excludePatterns ?? []);
       }
       return updated;
     },

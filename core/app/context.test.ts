@@ -1,0 +1,274 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { Pushes } from '../../common/channels';
+import { type Service, startService } from '../../stand-ins/service/service';
+import { LocalStore } from '../store/local-store';
+import { AppContext } from './context';
+import { accountHandlers } from './handlers/account';
+
+const desktop = vi.hoisted(() => ({ userData: '' }));
+vi.mock('electron', () => ({
+  app: {
+    isPackaged: false,
+    getPath: () => desktop.userData,
+    getAppPath: () => desktop.userData,
+    getVersion: () => '1.0.0',
+  },
+  safeStorage: {
+    isEncryptionAvailable: () => true,
+    encryptString: (text: string) => Buffer.from(text),
+    decryptString: (bytes: Buffer) => bytes.toString(),
+  },
+}));
+
+const PASSWORD = '山高月小-水落石出';
+const PATIENT = { timeout: 10_000 };
+
+/** One installation of the application, without its windows. */
+class Computer {
+  readonly pushes: (readonly [keyof Pushes, unknown])[] = [];
+  ctx!: AppContext;
+  account!: ReturnType<typeof accountHandlers>;
+
+  private constructor(
+    readonly userData: string,
+    readonly book: string,
+  ) {}
+
+  static async open(name: string, apiBase = service.url): Promise<Computer> {
+    const computer = new Computer(join(dir, name), join(dir, name, 'book'));
+    mkdirSync(computer.book, { recursive: true });
+    const store = await LocalStore.open(computer.userData);
+    store.setSetting('client-settings', { apiBase });
+    store.close();
+    await computer.start();
+    computers.push(computer);
+    return computer;
+  }
+
+  private async start(): Promise<void> {
+    desktop.userData = this.userData;
+    this.ctx = new AppContext();
+    this.account = accountHandlers(this.ctx);
+    await this.ctx.init((channel, payload) => void this.pushes.push([channel, payload]));
+  }
+
+  async restart(): Promise<void> {
+    await this.ctx.shutdown();
+    this.pushes.length = 0;
+    await this.start();
+  }
+
+  signIn(account = 'writer@example.com') {
+    return this.account['auth:login']({ account, password: PASSWORD });
+  }
+
+  /** What the windows were told on a channel. */
+  told<C extends keyof Pushes>(channel: C): Pushes[C][] {
+    return this.pushes.filter(([name]) => name === channel).map(([, payload]) => payload as Pushes[C]);
+  }
+
+  write(name: string): void {
+    writeFileSync(join(this.book, name), name);
+  }
+}
+
+let dir: string;
+let service: Service;
+let computers: Computer[];
+
+beforeEach(async () => {
+  dir = mkdtempSync(join(tmpdir(), 'context-'));
+  computers = [];
+  service = await startService({ dataDir: join(dir, 'service') });
+  for (const account of ['writer@example.com', 'other@example.com']) service.createAccount(account, PASSWORD);
+});
+
+afterEach(async () => {
+  for (const { ctx } of computers) await ctx.shutdown();
+  await service.close();
+  rmSync(dir, { recursive: true, force: true });
+});
+
+const catalogue = (id: string) =>
+  service.ctx.catalogue
+    .list(id)
+    .map((node) => node.path)
+    .sort();
+
+/** A signed-in computer that hosts a book of one file. */
+async function host(name = 'desk'): Promise<{ desk: Computer; id: string }> {
+  const desk = await Computer.open(name);
+  await desk.signIn();
+  const { id } = await desk.ctx.api.createWorkspace('夜雨');
+  desk.write('一.md');
+  await desk.ctx.bindWorkspace(id, desk.book);
+  await expect.poll(() => catalogue(id), PATIENT).toEqual(['一.md']);
+  return { desk, id };
+}
+
+it('hosts a book on one computer at a time, and the one that was replaced stops reporting', async () => {
+  const { desk, id } = await host();
+  const laptop = await Computer.open('laptop');
+  await laptop.signIn();
+  await expect(laptop.ctx.bindWorkspace(id, laptop.book)).rejects.toMatchObject({
+    code: 'HOST_ALREADY_BOUND',
+    message: expect.stringMatching(
+      /^该空间由另一台电脑「.+」托管，文件从那台电脑按需读取。需要改由本机托管请点「接管」$/,
+    ),
+    detail: { hostDeviceId: desk.ctx.deviceId },
+  });
+  expect(laptop.told('host:state')).toMatchObject([
+    { role: 'remote', info: { hostDeviceId: desk.ctx.deviceId } },
+  ]);
+  expect(laptop.ctx.engineIds()).toEqual([]);
+
+  laptop.write('二.md');
+  await laptop.ctx.takeoverHost(id);
+  await expect.poll(() => desk.ctx.hostStates.get(id), PATIENT).toMatchObject({ role: 'remote' });
+  expect(desk.ctx.engineIds()).toEqual([]);
+  expect(desk.told('sync:status-changed').at(-1)).toEqual({
+    workspaceId: id,
+    phase: 'blocked',
+    message: '该空间已由另一台电脑接管托管，本机已停止上报目录（本地文件保留）',
+  });
+  await expect(desk.ctx.startEngine(id)).rejects.toMatchObject({ code: 'HOST_ALREADY_BOUND' });
+  await expect.poll(() => catalogue(id), PATIENT).toEqual(['二.md']);
+});
+
+it('starts offline on the last grant of hosting, and reports once the service is back', async () => {
+  const { desk, id } = await host();
+  await desk.ctx.shutdown();
+  service.fail({ kind: 'offline' });
+  await desk.restart();
+  expect(await desk.account['auth:restore']({})).toEqual({ authenticated: true, keychain: 'os-keychain' });
+  await expect.poll(() => desk.ctx.engineFor(id)?.bindingEpoch, PATIENT).toBeGreaterThan(0);
+  expect(desk.told('host:state')).toEqual([]);
+  desk.write('二.md');
+  service.heal();
+  await expect.poll(() => catalogue(id), PATIENT).toEqual(['一.md', '二.md']);
+});
+
+it('keeps to the exclude rules it knows while the service cannot be asked for them', async () => {
+  const { desk, id } = await host();
+  await desk.ctx.api.updateWorkspace(id, { excludePatterns: ['私人/'] });
+  await desk.restart();
+  await expect.poll(() => desk.ctx.engineIds(), PATIENT).toEqual([id]);
+  await desk.ctx.shutdown();
+  service.fail({ kind: 'offline', path: '/api/v1/workspaces' });
+  await desk.restart();
+  await expect.poll(() => desk.ctx.engineIds(), PATIENT).toEqual([id]);
+  expect(desk.ctx.hostedWorkspace(id)!.isExcluded('私人/日记.md', false)).toBe(true);
+});
+
+it('unbinds a book only when the service says that it is gone', async () => {
+  const { desk, id } = await host();
+  const hotel = service.fail({ kind: 'login-page', path: '/api/v1/workspaces' });
+  await desk.restart();
+  await expect.poll(() => desk.ctx.engineIds(), PATIENT).toEqual([id]);
+  hotel();
+  await desk.ctx.api.deleteWorkspace(id);
+  await desk.restart();
+  await expect
+    .poll(() => desk.told('sync:status-changed'), PATIENT)
+    .toContainEqual({
+      workspaceId: id,
+      phase: 'error',
+      message: '该空间已在云端删除，已解除本机绑定（本地文件夹内容保留）',
+    });
+  expect(desk.ctx.store.getBinding(id)).toBeNull();
+});
+
+const ENDINGS: Readonly<Record<string, (desk: Computer) => Promise<unknown>>> = {
+  'a sign-out': (desk) => desk.account['auth:logout']({}) as Promise<unknown>,
+  'a refused request': async (desk) => {
+    service.fail({ kind: 'refuse', status: 401, path: '/api/v1/', times: 2 });
+    await expect(desk.ctx.api.profile()).rejects.toMatchObject({ status: 401 });
+    expect(desk.told('auth:expired')).toEqual([{}]);
+  },
+  'a refused restore': async (desk) => {
+    const { keychain } = desk.ctx;
+    keychain.setTokens({ ...keychain.tokens()!, expiresAt: Date.now() + 30_000 });
+    service.fail({ kind: 'refuse', status: 401, path: '/api/v1/auth/refresh', times: 1 });
+    expect(await desk.account['auth:restore']({})).toEqual({ authenticated: false });
+  },
+};
+
+it.each(Object.keys(ENDINGS))('after %s the books sleep until their own account is back', async (ending) => {
+  const { desk, id } = await host();
+  const binding = desk.ctx.store.getBinding(id);
+  await ENDINGS[ending]!(desk);
+  await expect.poll(() => desk.ctx.engineIds(), PATIENT).toEqual([]);
+  await desk.signIn('other@example.com');
+  await desk.ctx.startBoundEngines();
+  expect(desk.ctx.engineIds()).toEqual([]);
+  expect(desk.ctx.store.getBinding(id)).toEqual(binding);
+  expect(desk.told('sync:status-changed').filter(({ phase }) => phase === 'error')).toEqual([]);
+  await desk.account['auth:logout']({});
+  await desk.signIn();
+  await expect.poll(() => desk.ctx.engineIds(), PATIENT).toEqual([id]);
+});
+
+it.each([
+  ['the service is asked', () => true],
+  ['the folder is looked at', ({ ctx }: Computer) => ctx.engineIds().length > 0],
+])('a stop wins over a start, also while %s', async (_when, reached) => {
+  const { desk, id } = await host();
+  const { ctx } = desk;
+  await ctx.stopEngine(id);
+  const start = ctx.startEngine(id).catch(() => null);
+  while (!reached(desk)) await new Promise(setImmediate);
+  await ctx.stopEngine(id);
+  await start;
+  expect(ctx.engineIds()).toEqual([]);
+  expect(ctx.statusOf(id)).toMatchObject({ phase: 'paused', message: '已停止' });
+  expect(await ctx.startEngine(id)).toBe(ctx.engineFor(id));
+});
+
+it('a sign-in right after an expired one gets its books', async () => {
+  const { desk, id } = await host();
+  await desk.ctx.stopEngine(id);
+  const overtaken = desk.ctx.startBoundEngines();
+  await expect.poll(() => desk.ctx.starting.size).toBe(1);
+  desk.ctx.signInExpired();
+  await desk.signIn();
+  await overtaken;
+  await expect.poll(() => desk.ctx.engineIds(), PATIENT).toEqual([id]);
+  expect(desk.told('sync:status-changed').filter(({ phase }) => phase === 'error')).toEqual([]);
+});
+
+it('another service address ends the sign-in, the same one changes nothing', async () => {
+  const { desk, id } = await host();
+  await desk.ctx.saveSettings({ apiBase: service.url, bgDim: 45 });
+  expect(desk.ctx.engineIds()).toEqual([id]);
+  const settings = await desk.ctx.saveSettings({ apiBase: 'http://127.0.0.1:9' });
+  expect(settings).toMatchObject({ apiBase: 'http://127.0.0.1:9', bgDim: 45, theme: 'system' });
+  expect([desk.ctx.engineIds(), desk.ctx.keychain.tokens()]).toEqual([[], null]);
+  expect(desk.ctx.store.getSetting('knowledge-account-id', '')).toBeNull();
+});
+
+it('binds while offline, and hosts once the service can be asked', async () => {
+  const { desk } = await host();
+  const { id } = await desk.ctx.api.createWorkspace('新书');
+  const folder = join(dir, 'new');
+  mkdirSync(folder);
+  const offline = service.fail({ kind: 'offline' });
+  await expect(desk.ctx.bindWorkspace(id, folder)).rejects.toMatchObject({ code: 'NETWORK' });
+  offline();
+  expect((await desk.ctx.startEngine(id)).localRoot).toBe(folder);
+});
+
+it('quits with its engines stopped and its data written', async () => {
+  const { desk, id } = await host();
+  desk.ctx.markCleanExit();
+  await desk.ctx.shutdown();
+  expect([desk.ctx.engineIds(), desk.ctx.statusOf(id)?.phase]).toEqual([[], 'paused']);
+  const store = await LocalStore.open(desk.userData);
+  expect([store.getSetting('last-exit-clean', false), store.getIndex(id, '一.md')?.type]).toEqual([
+    true,
+    'file',
+  ]);
+  store.close();
+});
