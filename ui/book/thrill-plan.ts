@@ -1,0 +1,79 @@
+/** The planned thrills as a file of the book's folder, which authors also edit by hand. */
+
+import { splitLines } from '../../common/text';
+import { head } from './layout';
+import {
+  blankThrill,
+  chapterNo,
+  levelOf,
+  MAX_CHAPTER,
+  MAX_PLAN_THRILLS,
+  PLAN_LEVEL_LABEL,
+  type PlanThrill,
+} from './plan-rows';
+
+export const THRILL_HEADER: readonly string[] = [
+  '# 爽点计划',
+  '',
+  '> 开写前排好的爽点节奏：哪一章附近、什么类型、多大的爽。可以直接改这个文件，也可以在「开写计划」里改。',
+  '> 一行一个：`- 第30章｜升级·大｜第一次突破，全场震惊`（强度：小 / 中 / 大）',
+  '',
+];
+
+const THRILL_LINE =
+  /^\s*[-*]\s*第\s*(\d{1,6}|\?)\s*章(?:附近)?\s*[｜|:：]\s*([^｜|·:：]{0,6})\s*(?:[·.]\s*([小中大]))?\s*[｜|:：]\s*(\S.*)$/;
+
+const KIND_MAX = 6;
+const NOTE_MAX = 120;
+
+/** A kind that the line can be read back with. */
+const kindInLine = (kind: string) =>
+  head(kind.replace(/[｜|·:：\r\n]+/g, '').trim(), KIND_MAX).trim() || '爽点';
+
+function thrillLine({ chapter, kind, level, note }: PlanThrill): string {
+  const what = note.trim().replace(/\s*[\r\n]+\s*/g, ' ');
+  return `- 第${chapter ?? '?'}章｜${kindInLine(kind)}·${PLAN_LEVEL_LABEL[level]}｜${what}`;
+}
+
+/** `others`: what else the author wrote into the file; it stays below the thrills. */
+export function thrillsToMarkdown(thrills: readonly PlanThrill[], others = ''): string {
+  const place = ({ chapter }: PlanThrill) => chapter ?? MAX_CHAPTER + 1;
+  const lines = thrills
+    .filter(({ note }) => note.trim() !== '')
+    .sort((a, b) => place(a) - place(b))
+    .map(thrillLine);
+  return [...THRILL_HEADER, ...lines, ...(others === '' ? [] : ['', others]), ''].join('\n');
+}
+
+export interface ThrillPlanText {
+  readonly thrills: readonly PlanThrill[];
+  /** The lines that are no thrill and not the file's own header, or an empty text. */
+  readonly others: string;
+}
+
+export function readThrillPlan(text: string | null): ThrillPlanText {
+  const thrills: PlanThrill[] = [];
+  const others: string[] = [];
+  for (const line of splitLines(text ?? '')) {
+    const match = thrills.length < MAX_PLAN_THRILLS ? THRILL_LINE.exec(line) : null;
+    if (match) {
+      const [, chapter, kind = '', level, note = ''] = match;
+      thrills.push(
+        blankThrill({
+          chapter: chapterNo(chapter),
+          kind: kind.trim(),
+          level: levelOf(level),
+          note: head(note.trim(), NOTE_MAX),
+        }),
+      );
+    } else if (line.trim() === '' || !THRILL_HEADER.includes(line.trim())) {
+      others.push(line);
+    }
+  }
+  const rest = others.join('\n').replace(/\n(?:\s*\n){2,}/g, '\n\n');
+  return { thrills, others: rest.replace(/^(?:\s*\n)+/, '').trimEnd() };
+}
+
+export const parseThrillPlanMarkdown = (text: string | null): PlanThrill[] => [
+  ...readThrillPlan(text).thrills,
+];
