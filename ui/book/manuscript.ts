@@ -1,0 +1,120 @@
+/** A book's folder tree read as a manuscript: its chapters, and what was done for each. */
+
+import {
+  type ChapterCand,
+  chapterOfPath,
+  isInManuscript,
+  pickManuscriptDir,
+  scanChapterCands,
+} from '../../common/chapters';
+import type { TreeNode } from '../../common/records/node';
+import type { Invoke } from '../shell/request';
+import { auditReviewPath, chapterSummaryPath, isOutdatedSummary } from './layout';
+import { readWritingFile } from './writing-file';
+
+export {
+  type ChapterCand,
+  chapterOfPath,
+  isPlanningDocTitle,
+  numberedTitle,
+  pickManuscriptDir,
+  scanChapterCands,
+} from '../../common/chapters';
+
+type Tree = readonly TreeNode[] | null | undefined;
+
+export interface Manuscript {
+  /** By chapter number. */
+  readonly chapters: readonly ChapterCand[];
+  /** The manuscript's folder; empty: the whole book folder. */
+  readonly root: string;
+  readonly latest: ChapterCand | null;
+  /** The highest chapter number, 0 without chapters. */
+  readonly currentChapter: number;
+}
+
+/** The manuscript in a tree; without a folder given the tree says which one it is. */
+export function deriveManuscript(tree: Tree, manuscriptDir?: string): Manuscript {
+  const cands = scanChapterCands(tree ?? []);
+  const root = manuscriptDir ?? pickManuscriptDir(cands);
+  const chapters = cands.filter(({ path }) => isInManuscript(path, root));
+  const latest = chapters.at(-1) ?? null;
+  return { chapters, root, latest, currentChapter: latest?.ch ?? 0 };
+}
+
+/** Chapters spread over the book, its beginning and its end among them. */
+export function sampleChapters(cands: readonly ChapterCand[], count: number): ChapterCand[] {
+  if (cands.length <= count) return [...cands];
+  const numbers = cands.filter(({ ch }, at) => ch !== cands[at - 1]?.ch);
+  const last = numbers.length - 1;
+  const taken = new Set([0, Math.min(1, last), last]);
+  const need = count - taken.size;
+  const step = last / (need + 1);
+  for (let i = 1; i <= need && taken.size < count; i += 1) {
+    taken.add(Math.min(last, Math.round(i * step)));
+  }
+  return numbers.filter((_, index) => taken.has(index));
+}
+
+function filesOf(tree: Tree): TreeNode[] {
+  if (!Array.isArray(tree)) return [];
+  return (tree as readonly TreeNode[]).flatMap((node) =>
+    node.type === 'dir' ? filesOf(node.children) : [node],
+  );
+}
+
+function chapterFiles(tree: Tree, folder: string, suffix: string) {
+  return filesOf(tree).flatMap((file) => {
+    const chapter =
+      file.path.startsWith(`${folder}/`) && file.path.endsWith(suffix) ? chapterOfPath(file.path) : null;
+    return chapter ? [{ chapter, file }] : [];
+  });
+}
+
+/** The chapters that have a file with this ending in a folder. */
+export const collect = (tree: Tree, folder: string, suffix: string): Set<number> =>
+  new Set(chapterFiles(tree, folder, suffix).map(({ chapter }) => chapter));
+
+const without = (chapters: Set<number>, others: Set<number>) =>
+  new Set([...chapters].filter((chapter) => !others.has(chapter)));
+
+export const SUMMARY_SUFFIX = '-摘要.md';
+export const summaryPath = chapterSummaryPath;
+
+export const taskedChapters = (tree: Tree): Set<number> => collect(tree, '写作任务', '-任务.json');
+
+/** Chapters whose audit still describes their text. */
+export const auditedFiles = (tree: Tree): Set<number> =>
+  without(collect(tree, '写作任务', '-审稿.json'), collect(tree, '写作任务', '-审稿待复核.md'));
+
+export const outdatedSettlementChapters = (tree: Tree): Set<number> =>
+  collect(tree, '章节结算', '-结算待复核.md');
+
+export const settledChapters = (tree: Tree): Set<number> =>
+  without(collect(tree, '章节结算', SUMMARY_SUFFIX), outdatedSettlementChapters(tree));
+
+/** The same chapters with the size of their summary. */
+export function settledFiles(tree: Tree): Map<number, number | null> {
+  const outdated = outdatedSettlementChapters(tree);
+  return new Map(
+    chapterFiles(tree, '章节结算', SUMMARY_SUFFIX)
+      .filter(({ chapter }) => !outdated.has(chapter))
+      .map(({ chapter, file }) => [chapter, file.size ?? null]),
+  );
+}
+
+/** Chapters with a settlement that waits for the author; it may be outdated, which only its text tells. */
+export const pendingSettleFiles = (tree: Tree): Set<number> => collect(tree, '章节结算', '-待确认.json');
+
+/** Takes away the mark that a chapter's audit is outdated. */
+export async function clearAuditReview(invoke: Invoke, workspaceId: string, chapter: number): Promise<void> {
+  const path = auditReviewPath(chapter);
+  if ((await readWritingFile(invoke, workspaceId, path)) === null) return;
+  await invoke('node:delete', { workspaceId, path });
+}
+
+/** Refuses the summary of a text that has changed since: its story state is no longer true. */
+export function requireCurrentSummary(text: string | null | undefined, chapter: number): void {
+  if (!isOutdatedSummary(text)) return;
+  throw new Error(`第 ${chapter} 章正文已修改，请先重新结算该章，再使用它的前情和故事状态`);
+}
