@@ -1,0 +1,93 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { Bench } from '../../stand-ins/service/testing';
+import { resolveSafe } from '../host/resolve-safe';
+import { type LocalOpsTarget, localDelete, localMkdir, localMove } from './local-ops';
+import { Desk } from './testing';
+
+let bench: Bench;
+let desk: Desk;
+let target: LocalOpsTarget;
+let trashFails = '';
+
+beforeEach(async () => {
+  bench = new Bench();
+  await bench.start();
+  desk = await Desk.open(bench);
+  trashFails = '';
+  target = {
+    workspaceId: desk.binding.workspaceId,
+    store: desk.store,
+    indexer: desk.engine.indexer,
+    resolve: (path) => resolveSafe({ root: desk.root }, path),
+    trash: async (abs) => {
+      if (trashFails && abs.endsWith(trashFails)) throw new Error('回收站不可用');
+      rmSync(abs, { recursive: true });
+    },
+  };
+  mkdirSync(join(desk.root, '卷一'));
+  for (const path of ['卷一/a.md', '卷一/b.md', 'c.md']) writeFileSync(join(desk.root, path), path);
+  for (const path of ['卷一', '卷一/a.md', '卷一/b.md', 'c.md']) await desk.engine.indexer.upsert(path);
+});
+
+afterEach(async () => {
+  await desk.close();
+  await bench.remove();
+});
+
+const offline = () => bench.service.fail({ kind: 'offline' });
+const baseline = () => desk.store.allIndex(target.workspaceId).map((row) => row.path);
+const queue = () =>
+  desk.store
+    .nextOps(target.workspaceId)
+    .map(({ op, path, new_path }) => [op, path, new_path].filter(Boolean).join(' '));
+
+test('folder, move and deletion reach disk, baseline and catalogue', async () => {
+  expect(await localMkdir(target, '/卷二/草稿/')).toBe('卷二/草稿');
+  expect(await localMove(target, '卷一', '卷二/卷一')).toEqual({ from: '卷一', to: '卷二/卷一' });
+  expect(await localDelete(target, ['c.md', 'not-there.md'])).toEqual(['c.md', 'not-there.md']);
+  expect(desk.catalogue()).toEqual(desk.disk());
+  expect(baseline()).toEqual(['卷二/卷一', '卷二/卷一/a.md', '卷二/卷一/b.md', '卷二/草稿']);
+  expect(queue()).toEqual([]);
+});
+
+test('a service that is away delays the catalogue only', async () => {
+  const heal = offline();
+  await localMkdir(target, 'new');
+  await localMove(target, 'c.md', 'new/c.md');
+  await localDelete(target, ['卷一/a.md', '卷一/b.md']);
+  expect(desk.disk()).toMatchObject({ 卷一: 'dir', 'new/c.md': expect.any(String) });
+  expect(baseline()).toEqual(['new/c.md', '卷一']);
+  expect(queue()).toEqual(['mkdir new', 'move c.md new/c.md', 'delete 卷一/a.md', 'delete 卷一/b.md']);
+  heal();
+  await desk.engine.tick();
+  expect(desk.catalogue()).toEqual(desk.disk());
+});
+
+test('a step that fails on disk leaves the baseline as it was', async () => {
+  const before = desk.store.allIndex(target.workspaceId);
+  await expect(localMove(target, '卷一', '卷一/里面')).rejects.toMatchObject({ code: 'EINVAL' });
+  expect(desk.store.allIndex(target.workspaceId)).toEqual(before);
+
+  trashFails = 'b.md';
+  await expect(localDelete(target, ['卷一/a.md', '卷一/b.md', 'c.md'])).rejects.toThrow('回收站不可用');
+  expect(baseline()).toEqual(['c.md', '卷一', '卷一/b.md']);
+  expect(Object.keys(desk.catalogue())).toEqual(['c.md', '卷一', '卷一/b.md']);
+  expect(existsSync(join(desk.root, 'c.md'))).toBe(true);
+});
+
+test('a move overwrites nothing', async () => {
+  await expect(localMove(target, 'c.md', '卷一/a.md')).rejects.toMatchObject({
+    code: 'PATH_CONFLICT',
+    message: '目标已存在：卷一/a.md',
+  });
+  await expect(localMove(target, 'x.md', 'y.md')).rejects.toMatchObject({
+    code: 'NOT_FOUND',
+    message: '源文件不存在：x.md',
+  });
+  writeFileSync(join(desk.root, 'C.md'), '另一个');
+  await expect(localMove(target, 'c.md', 'C.md')).rejects.toMatchObject({ code: 'PATH_CONFLICT' });
+  expect(await localMove(target, 'c.md', './c.md')).toEqual({ from: 'c.md', to: 'c.md' });
+  expect(readFileSync(join(desk.root, '卷一/a.md'), 'utf8')).toBe('卷一/a.md');
+});

@@ -1,0 +1,73 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { saveText, type WriteOptions } from './save-text';
+import { sha256 } from './testing';
+
+let dir: string;
+beforeEach(() => {
+  dir = mkdtempSync(join(tmpdir(), 'save-'));
+});
+afterEach(() => rmSync(dir, { recursive: true, force: true }));
+
+const save = (text: string, options: WriteOptions = {}) =>
+  saveText(join(dir, 'a.md'), '卷一/a.md', text, options);
+const bytes = () => readFileSync(join(dir, 'a.md'));
+/** 第一章 and 风起 in the old encoding, with Windows line ends. */
+const OLD = Buffer.from('b5dad2bbd5c20d0ab7e7c6f00d0a', 'hex');
+
+test('a save keeps the encoding and the ends of untouched lines', async () => {
+  writeFileSync(join(dir, 'a.md'), OLD);
+  const written = await save('第一章\n雨停\n', { baseSha: sha256(OLD), encoding: 'keep' });
+  expect(bytes()).toEqual(Buffer.from('b5dad2bbd5c20d0ad3eacda30d0a', 'hex'));
+  expect(written).toBe(sha256(bytes()));
+  await save('第一章\n雨停\n', { encoding: 'utf-8' });
+  expect(bytes().toString()).toBe('第一章\r\n雨停\r\n');
+});
+
+test('a new file gets the platform line ends', async () => {
+  await save('一\r\n二\n', { createOnly: true });
+  expect(bytes().toString()).toBe(process.platform === 'win32' ? '一\r\n二\r\n' : '一\n二\n');
+});
+
+test.each<[string, () => void, WriteOptions, object]>([
+  [
+    'a file of that name',
+    () => writeFileSync(join(dir, 'a.md'), OLD),
+    { createOnly: true },
+    { code: 'FILE_EXISTS', message: '已存在同名文件：卷一/a.md' },
+  ],
+  [
+    'a file that changed',
+    () => writeFileSync(join(dir, 'a.md'), OLD),
+    { baseSha: sha256('一') },
+    {
+      code: 'REVISION_CONFLICT',
+      message: '文件在你编辑期间已被修改（可能是 云端助手或其他设备刚改过），请先重新载入再保存',
+    },
+  ],
+  [
+    'a file that was renamed or deleted',
+    () => {},
+    { baseSha: sha256('一') },
+    { code: 'REVISION_CONFLICT', message: '文件已在托管电脑上被删除或改名' },
+  ],
+  [
+    'something that cannot be read as a file',
+    () => mkdirSync(join(dir, 'a.md')),
+    {},
+    { code: 'NOT_TEXT_FILE', message: '这是文件夹' },
+  ],
+  [
+    'a file that is no text',
+    () => writeFileSync(join(dir, 'a.md'), Buffer.from([0, 0xff, 1])),
+    {},
+    { code: 'ENCODING_UNSUPPORTED' },
+  ],
+])('%s is not written over', async (_name, prepare, options, refusal) => {
+  prepare();
+  const before = readdirSync(dir);
+  await expect(save('新', options)).rejects.toMatchObject(refusal);
+  expect(readdirSync(dir)).toEqual(before);
+});

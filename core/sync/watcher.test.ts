@@ -1,0 +1,89 @@
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ExcludeMatcher } from './exclude';
+import { type WatchEvent, WorkspaceWatcher } from './watcher';
+
+let root: string;
+let watcher: WorkspaceWatcher;
+let batches: string[][];
+
+async function watchFolder(debounceMs: number, stabilityThreshold = 0): Promise<void> {
+  const exclude = new ExcludeMatcher(['cache/', '*.tmp']);
+  watcher = new WorkspaceWatcher({
+    localRoot: root,
+    isExcluded: (path, isDir) => exclude.isExcluded(path, isDir),
+    onEvents: (events: WatchEvent[]) => batches.push(events.map(({ kind, relPath }) => `${kind} ${relPath}`)),
+    debounceMs,
+    stabilityThreshold,
+  });
+  watcher.start();
+  await watcher.ready;
+}
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'watch-'));
+  batches = [];
+});
+afterEach(async () => {
+  await watcher.stop();
+  rmSync(root, { recursive: true, force: true });
+});
+
+const write = (path: string, text = path) => writeFileSync(join(root, path), text);
+const seen = (...events: string[]) =>
+  vi.waitFor(() => expect(batches.flat()).toEqual(events), { timeout: 5000 });
+
+test('existing and excluded entries are silent, changes are not', async () => {
+  write('old.md');
+  mkdirSync(join(root, 'cache'));
+  await watchFolder(20);
+  write('cache/x.md');
+  write('x.tmp');
+  write('old.md', '改过');
+  await seen('change old.md');
+  write('new.md');
+  await seen('change old.md', 'add new.md');
+});
+
+test('a batch ends a while after its first event, whatever comes later', async () => {
+  await watchFolder(200);
+  for (let i = 0; i < 20; i++) {
+    mkdirSync(join(root, `${i}`));
+    await wait(25);
+    // Were the time counted from the last event, nothing would have come yet.
+    if (i === 15) expect(batches.length).toBeGreaterThan(0);
+  }
+  await vi.waitFor(() => expect(batches.flat()).toHaveLength(20), { timeout: 5000 });
+  expect(batches.length).toBeLessThan(6);
+});
+
+test('a file is handed over once it has stopped growing, its deletion at once', async () => {
+  await watchFolder(20, 1000);
+  write('a.md');
+  for (let i = 0; i < 6; i++) {
+    await wait(150);
+    appendFileSync(join(root, 'a.md'), '又一句');
+    expect(batches).toEqual([]);
+  }
+  await seen('add a.md');
+  write('b.md');
+  await wait(50);
+  rmSync(join(root, 'b.md'));
+  await seen('add a.md', 'unlink b.md');
+});
+
+test('stopping hands over the open batch, and nothing after it', async () => {
+  await watchFolder(60_000);
+  mkdirSync(join(root, 'dir'));
+  await wait(300);
+  const stopped = watcher.stop();
+  expect(batches).toEqual([['addDir dir']]);
+  await stopped;
+  mkdirSync(join(root, 'later'));
+  await wait(100);
+  expect(batches).toHaveLength(1);
+  expect(watcher.active).toBe(false);
+});
