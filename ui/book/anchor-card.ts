@@ -57,12 +57,13 @@ function sectionOf(lines: readonly string[], name: string): readonly string[] {
 
 const joined = (lines: readonly string[]) => lines.filter((line) => line.trim() !== '').join(' ');
 
-const listed = (lines: readonly string[], most: number): string[] =>
+const itemsOf = (lines: readonly string[], most: number): string[] =>
   lines
-    .map((line) => /^-\s(.*)$/.exec(line.trim())?.[1] ?? '')
-    .map((item) => clip(item, 60))
+    .map((line) => /^-\s(.*)$/.exec(line.trim())?.[1]?.trim() ?? '')
     .filter((item) => item !== '')
     .slice(0, most);
+
+const clipItem = (item: string) => clip(item, 60);
 
 const BAN = '禁：';
 
@@ -90,15 +91,16 @@ function readNode(line: string): AnchorNode | null {
 export function parseAnchorCard(text: string): AnchorCard | null {
   const lines = splitLines(text);
   const section = (name: string) => sectionOf(lines, name);
-  const rules = listed(section('不可违背'), 10);
+  const rules = itemsOf(section('不可违背'), 10);
   const card: AnchorCard = {
     version: headerNumber(lines, '版本'),
     updatedAt: headerText(lines, '更新时间'),
     oneLine: clip(joined(section('一句话简介')), 60),
     synopsis: [...section('简介').join('\n').trim()].slice(0, 400).join(''),
-    promises: listed(section('主线承诺'), 5),
+    promises: itemsOf(section('主线承诺'), 5).map(clipItem),
     endingLock: clip(joined(section('结局锁')), 200),
-    rules,
+    rules: rules.map(clipItem),
+    // From the whole line: a word that is cut off would be allowed again.
     forbiddenWords: rules.filter((rule) => rule.startsWith(BAN)).flatMap(bannedIn),
     nodes: section('主线节点')
       .map(readNode)
