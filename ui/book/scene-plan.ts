@@ -193,7 +193,7 @@ export function planningReviewPrompt(plan: ChapterPlan): string {
     '## 作者采用的规划（用于比较，不是已发生事实）',
     text,
     '请在输出 JSON 增加 planningReview 数组，每项含 expectation、status（fulfilled|advanced|pending|changed）、actual、evidence（正文逐字短摘录≤40字）。',
-    '只比较规划与本章已写出的正文。fulfilled、advanced、changed 必须有正文证据；规划了却没有写到的保持 pending，不得写进 summary 或 canonUpdates；正文不完整时不判 pending，无法确定的留空。缓冲场景不要求打脸。',
+    '只比较规划与实际正文：已兑现/推进/与规划不同必须有正文证据；未写出来的计划保持pending，不能写进summary或canonUpdates。正文不完整时不判pending，未知不填。缓冲场景无需打脸。',
   ].join('\n\n');
 }
 

@@ -230,6 +230,10 @@ export function resolveOpTarget(
   return named.length === 1 ? named[0]!.id : null;
 }
 
+/** A hook without a title and a fact without a text cannot be applied: they are passed over. */
+export const canPlant = ({ title }: NewHookCandidate): boolean => title.trim() !== '';
+export const canRecord = ({ summary }: CanonUpdate): boolean => summary.trim() !== '';
+
 interface SettleState {
   readonly summarySaved?: boolean;
   readonly reviewSaved?: boolean;
@@ -244,13 +248,17 @@ export function pendingSettleCount(
   { summarySaved, reviewSaved, reviewCount = 0 }: SettleState = {},
 ): number {
   if (!result) return 0;
-  const left = (chosen: ReadonlySet<number>, applied: ReadonlySet<number>, items: readonly unknown[]) =>
-    [...chosen].filter((index) => items[index] !== undefined && !applied.has(index)).length;
+  const left = <Item>(
+    chosen: ReadonlySet<number>,
+    applied: ReadonlySet<number>,
+    items: readonly Item[],
+    isWork: (item: Item) => boolean = () => true,
+  ) => items.filter((item, index) => chosen.has(index) && !applied.has(index) && isWork(item)).length;
   const summary = selection.saveSummary && result.summary.trim() !== '' && !summarySaved;
   return (
-    left(selection.newIdx, done.newIdx, result.newHookCandidates) +
+    left(selection.newIdx, done.newIdx, result.newHookCandidates, canPlant) +
     left(selection.opIdx, done.opIdx, result.upsert) +
-    left(selection.canonIdx, done.canonIdx, result.canonUpdates) +
+    left(selection.canonIdx, done.canonIdx, result.canonUpdates, canRecord) +
     (summary ? 1 : 0) +
     (reviewCount > 0 && !reviewSaved ? 1 : 0)
   );

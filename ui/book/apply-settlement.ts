@@ -1,0 +1,346 @@
+/** Writes what the author chose of a settlement into the hook ledger, the canon and the chapter's summary. */
+
+import type { HookStatus } from '../../common/records/hooks';
+import type { Invoke } from '../shell/request';
+import { chapterSummaryPath, head, settlementReviewPath } from './layout';
+import { NO_RESOURCES } from './ledgers';
+import { renderPlanningReview, selectedPlanningReview } from './planning-review';
+import {
+  ACTION_LABEL,
+  type CanonUpdate,
+  canPlant,
+  canRecord,
+  emptyDone,
+  type HookOp,
+  type NewHookCandidate,
+  resolveHookId,
+  resolveOpTarget,
+  type SettleDone,
+  type SettleResult,
+  type SettleSelection,
+} from './settlement';
+import {
+  renderCharactersSection,
+  renderGrowthSection,
+  renderMoodSection,
+  renderOpenLoopsSection,
+  renderProgressSection,
+  renderThrillsSection,
+  type StageNames,
+} from './summary';
+import { readWritingFile } from './writing-file';
+
+/** A working copy of a hook: it follows what is written to the ledger. */
+export interface SettleHook {
+  readonly id: string;
+  readonly title: string;
+  notes?: string | null;
+  status?: HookStatus;
+}
+
+export interface SettleEntry {
+  readonly id: string;
+  readonly title: string;
+}
+
+export interface SettleContext {
+  readonly invoke: Invoke;
+  readonly workspaceId: string;
+  /** 0 when the chapter has no number. */
+  readonly chapterNo: number;
+  readonly chapterPath: string;
+  /** The text that the settlement was made from. */
+  readonly chapterBody?: string;
+  readonly bodyTruncated?: boolean;
+  /** Hooks created on the way are added. */
+  readonly hooks: SettleHook[];
+  readonly canonBase: { readonly id: string } | null;
+  readonly canonEntries: SettleEntry[];
+  /** From a title to the hook created for it; chapters that share the map see each other's hooks. */
+  readonly createdByTitle?: Map<string, string>;
+  readonly growthLadder: StageNames | null;
+}
+
+export interface SettleTally {
+  readonly created: number;
+  readonly resolved: number;
+  readonly advanced: number;
+  readonly canon: number;
+  readonly failed: number;
+}
+
+export interface SettleApplied {
+  readonly tally: SettleTally;
+  /** What is applied by now; given to the next attempt, it does only the rest. */
+  readonly done: SettleDone;
+  readonly summaryWritten: boolean;
+}
+
+export const HOOK_NOTES_MAX = 2000;
+
+const oneLine = (text: string) => text.replace(/\s*[\r\n]+\s*/g, ' ').trim();
+
+/** The notes of a hook with one more event; the oldest ones make room. */
+export function appendNote(notes: string | null | undefined, line: string, limit = HOOK_NOTES_MAX): string {
+  const event = oneLine(line);
+  if (event === '') return notes ?? '';
+  const lines = (notes ?? '')
+    .split('\n')
+    .map((each) => each.trimEnd())
+    .filter(Boolean);
+  if (lines.at(-1) === event) return lines.join('\n');
+  lines.push(event.length > limit ? `${head(event, limit - 1)}…` : event);
+  while (lines.length > 1 && lines.join('\n').length > limit) lines.shift();
+  return lines.join('\n');
+}
+
+export const summaryRelPath = chapterSummaryPath;
+
+type SummaryContext = Pick<
+  SettleContext,
+  'chapterNo' | 'chapterPath' | 'chapterBody' | 'bodyTruncated' | 'hooks' | 'createdByTitle' | 'growthLadder'
+>;
+
+/** The chapter's summary file. */
+export function renderSummaryFile(
+  context: SummaryContext,
+  result: SettleResult,
+  selection: SettleSelection,
+  now = new Date(),
+): string {
+  const { chapterNo, chapterPath, growthLadder } = context;
+  const chosen = <Item>(items: readonly Item[], indices: ReadonlySet<number>) =>
+    items.filter((_, index) => indices.has(index));
+  const list = (heading: string, items: readonly unknown[], lines: readonly string[]) =>
+    items.length > 0 ? [`## ${heading}`, ...lines.map((line) => `- ${oneLine(line)}`)].join('\n') : '';
+
+  const ops = chosen(result.upsert, selection.opIdx).map((op) =>
+    [ACTION_LABEL[op.action] ?? op.action, titleOf(op, context), op.note].filter(Boolean).join(' · '),
+  );
+  const planted = chosen(result.newHookCandidates, selection.newIdx).map(({ title, detail, dueChapter }) => {
+    const due = dueChapter === null ? '' : `（计划第 ${dueChapter} 章收）`;
+    return `${title}${due}${detail && ` · ${detail}`}`;
+  });
+  const thrills = selection.thrillIdx ? chosen(result.thrills, selection.thrillIdx) : result.thrills;
+  return [
+    `# 第 ${chapterNo} 章结算`,
+    `- 文件：\`${chapterPath}\``,
+    `- 结算时间：${now.toLocaleString('zh-CN')}`,
+    `## 摘要\n${result.summary.trim()}`,
+    list('伏笔变动', result.upsert, ops),
+    list('本章新埋', result.newHookCandidates, planted),
+    renderProgressSection(result.progress),
+    renderCharactersSection(result.characterStates),
+    renderOpenLoopsSection(result.openLoops),
+    renderMoodSection(result.mood),
+    renderGrowthSection(chosenGrowth(result, selection), growthLadder),
+    renderThrillsSection(thrills),
+    renderPlanningReview(confirmedReview(context, result, selection)),
+  ]
+    .filter(Boolean)
+    .join('\n');
+}
+
+function titleOf(op: HookOp, context: SummaryContext): string {
+  const id = resolveOpTarget(op, context);
+  const hook = context.hooks.find((each) => each.id === id);
+  return hook?.title || op.hookTitle || op.hookId.slice(0, 8) || '未知伏笔';
+}
+
+function chosenGrowth({ growth }: SettleResult, { growth: choice = {} }: SettleSelection) {
+  if (!growth) return null;
+  return {
+    positions: choice.positions === false ? {} : growth.positions,
+    breakthrough: choice.breakthrough === false ? null : growth.breakthrough,
+    resources: choice.resources === false ? NO_RESOURCES : growth.resources,
+  };
+}
+
+function confirmedReview(context: SummaryContext, result: SettleResult, selection: SettleSelection) {
+  const { chapterNo, chapterBody, bodyTruncated } = context;
+  const isOther = result.chapter !== null && result.chapter !== chapterNo;
+  if (chapterBody === undefined || isOther) return [];
+  return selectedPlanningReview(result, selection.planningIdx ?? [], chapterBody, bodyTruncated).items;
+}
+
+/**
+ * Applies a selection, one item after another; a failed one does not stop the others. The summary comes last, so that
+ * a chapter counts as settled only after everything else was tried.
+ */
+export async function applySettle(
+  given: SettleContext,
+  result: SettleResult,
+  selection: SettleSelection,
+  before: SettleDone = emptyDone(),
+): Promise<SettleApplied> {
+  const context = { ...given, createdByTitle: given.createdByTitle ?? new Map<string, string>() };
+  const done = {
+    newIdx: new Set(before.newIdx),
+    opIdx: new Set(before.opIdx),
+    canonIdx: new Set(before.canonIdx),
+  };
+  const tally = { created: 0, resolved: 0, advanced: 0, canon: 0, failed: 0 };
+
+  async function each<Item>(
+    part: keyof SettleDone,
+    items: readonly Item[],
+    apply: (context: Applying, item: Item) => Promise<keyof SettleTally | null>,
+  ) {
+    for (const index of [...selection[part]]) {
+      const item = items[index];
+      if (item === undefined || done[part].has(index)) continue;
+      try {
+        const kind = await apply(context, item);
+        if (kind === null) continue;
+        done[part].add(index);
+        tally[kind] += 1;
+      } catch {
+        tally.failed += 1;
+      }
+    }
+  }
+
+  await each('newIdx', result.newHookCandidates, plantHook);
+  await each('opIdx', result.upsert, applyOp);
+  await each('canonIdx', result.canonUpdates, recordFact);
+  const summaryWritten =
+    selection.saveSummary && result.summary.trim() !== '' && (await saveSummary(context, result, selection));
+  return { tally, done, summaryWritten };
+}
+
+type Applying = SettleContext & { readonly createdByTitle: Map<string, string> };
+
+const planting = ({ chapterPath, chapterNo }: SettleContext) => ({
+  ...(chapterPath ? { plantedPath: chapterPath } : {}),
+  ...(chapterNo > 0 ? { plantedChapter: chapterNo } : {}),
+});
+
+/** Adds an event to a hook's notes, on the service and in the working copy. */
+async function note(
+  { invoke, hooks }: SettleContext,
+  id: string,
+  line: string,
+  changes: { readonly dueChapter?: number; readonly lastAdvancedChapter?: number } = {},
+) {
+  const hook = hooks.find((each) => each.id === id);
+  // An update replaces the notes: those of a hook without a working copy are not known, so they stay.
+  const notes = hook && appendNote(hook.notes, line);
+  await invoke('hooks:update', { id, ...(notes === undefined ? {} : { notes }), ...changes });
+  if (hook) hook.notes = notes;
+}
+
+async function plantHook(context: Applying, candidate: NewHookCandidate): Promise<'created' | null> {
+  if (!canPlant(candidate)) return null;
+  const { invoke, workspaceId, chapterNo, hooks, createdByTitle } = context;
+  const { title, detail, dueChapter, kind, readerQuestion, plannedHookId } = candidate;
+  const ids = hooks.map(({ id }) => id);
+  const plannedId = plannedHookId ? resolveHookId(plannedHookId, ids) : null;
+  const planned = hooks.find(({ id, status = 'planned' }) => id === plannedId && status === 'planned');
+  if (planned) {
+    await invoke('hooks:plant', { id: planned.id, ...planting(context) });
+    planned.status = 'planted';
+    createdByTitle.set(title.trim(), planned.id);
+    createdByTitle.set(planned.title.trim(), planned.id);
+    const said = `第 ${chapterNo} 章结算时确认埋下${detail && `：${detail}`}`;
+    // The hook is planted; a note that is missing does not undo that.
+    await note(context, planned.id, said).catch(() => {});
+    return 'created';
+  }
+  const notes = `第 ${chapterNo} 章结算时提取`;
+  const created = await invoke('hooks:create', {
+    workspaceId,
+    title,
+    ...(detail ? { detail } : {}),
+    ...planting(context),
+    ...(dueChapter === null ? {} : { dueChapter }),
+    notes,
+    ...(kind ? { kind } : {}),
+    ...(readerQuestion ? { readerQuestion } : {}),
+  });
+  if (created?.id) {
+    createdByTitle.set(title.trim(), created.id);
+    hooks.push({ id: created.id, title, notes, status: 'planted' });
+  }
+  return 'created';
+}
+
+async function applyOp(context: Applying, op: HookOp): Promise<'resolved' | 'advanced'> {
+  const { invoke, chapterNo, chapterPath, hooks } = context;
+  const id = resolveOpTarget(op, context);
+  if (!id) throw new Error('找不到这条伏笔');
+  switch (op.action) {
+    case 'resolve': {
+      await invoke('hooks:resolve', {
+        id,
+        ...(chapterNo > 0 ? { resolvedChapter: chapterNo } : {}),
+        ...(chapterPath ? { resolvedPath: chapterPath } : {}),
+      });
+      const hook = hooks.find((each) => each.id === id);
+      if (hook) hook.status = 'resolved';
+      if (op.note) await note(context, id, `第 ${chapterNo} 章回收：${op.note}`).catch(() => {});
+      return 'resolved';
+    }
+    case 'defer': {
+      const { dueChapter } = op;
+      const due = dueChapter === null ? '' : `（改计划第 ${dueChapter} 章回收）`;
+      const said = `第 ${chapterNo} 章顺延：${op.note || '本章未推进'}${due}`;
+      await note(context, id, said, dueChapter === null ? {} : { dueChapter });
+      return 'advanced';
+    }
+    default: {
+      const advanced = chapterNo > 0 ? { lastAdvancedChapter: chapterNo } : {};
+      await note(context, id, `第 ${chapterNo} 章推进：${op.note}`, advanced);
+      return 'advanced';
+    }
+  }
+}
+
+/** The entry with this title, else the first one that it is a part of or that is a part of it. */
+const entryFor = (entries: readonly SettleEntry[], title: string): SettleEntry | undefined =>
+  entries.find((entry) => entry.title === title) ??
+  entries.find(
+    (entry) =>
+      title !== '' && entry.title !== '' && (entry.title.includes(title) || title.includes(entry.title)),
+  );
+
+async function recordFact(context: Applying, update: CanonUpdate): Promise<'canon' | null> {
+  if (!canRecord(update)) return null;
+  const { matchTitle, summary } = update;
+  const { invoke, chapterNo, canonBase, canonEntries } = context;
+  const entry = entryFor(canonEntries, matchTitle);
+  if (entry) {
+    // From the service: a copy kept here may lack what another device added.
+    const { content } = await invoke('knowledge:entry-get', { id: entry.id, fresh: true });
+    const added = `${content ?? ''}\n\n---\n\n**第 ${chapterNo} 章**：${summary}`;
+    await invoke('knowledge:entry-update', { id: entry.id, content: added });
+    return 'canon';
+  }
+  if (!canonBase) throw new Error('这本书还没有设定集');
+  const title = matchTitle || `第 ${chapterNo} 章新增设定`;
+  const draft = { baseId: canonBase.id, title, category: 'world', content: summary };
+  const created = await invoke('knowledge:entry-create', draft);
+  if (created?.id) canonEntries.push({ id: created.id, title });
+  return 'canon';
+}
+
+/** Writes the summary and takes away the mark that it is outdated; false when either failed. */
+async function saveSummary(
+  context: SettleContext,
+  result: SettleResult,
+  selection: SettleSelection,
+): Promise<boolean> {
+  const { invoke, workspaceId, chapterNo } = context;
+  const path = summaryRelPath(chapterNo);
+  const marker = settlementReviewPath(chapterNo);
+  try {
+    // The core saves over the text that was read last: without this, one that changed since would be in the way for good.
+    await readWritingFile(invoke, workspaceId, path);
+    const marked = (await readWritingFile(invoke, workspaceId, marker)) !== null;
+    const text = renderSummaryFile(context, result, selection);
+    await invoke('file:write', { workspaceId, path, text });
+    if (marked) await invoke('node:delete', { workspaceId, path: marker });
+    return true;
+  } catch {
+    return false;
+  }
+}
