@@ -1,5 +1,8 @@
+import type { BookProfileDto, BookProfileInput } from '../../common/records/book-profile';
 import { type ModelRoutes, sanitizeRoutes } from '../shell/model-routes';
-import { readStored, writeStored } from '../shell/storage';
+import { readStored, storedKeys, writeStored } from '../shell/storage';
+import { head } from './layout';
+import { fieldsOf } from './values';
 
 /** The settings of one book, kept in the window's storage; an absent field is unset. */
 export interface BookProfile {
@@ -26,6 +29,11 @@ export interface BookProfile {
   readonly promptVariants?: Readonly<Record<string, string>>;
 }
 
+/** Words per chapter of a book that sets none. */
+export const DEFAULT_TARGET_WORDS = 3000;
+/** How many styles one chapter is written in at most. */
+export const MAX_STYLE_PICK = 2;
+
 /** The fields that the service keeps too; the others stay on this computer. */
 export const SYNCED_KEYS = [
   'title',
@@ -49,15 +57,10 @@ const PROFILE_PREFIX = 'nimbra.bookProfile.';
 const WS_KEY = 'nimbra.writeWsId';
 const DIRTY_KEY = 'nimbra.bookProfileSync.dirty';
 
-type Fields = Readonly<Record<string, unknown>>;
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
 const line = (value: unknown, length: number) =>
-  (typeof value === 'string' && [...value.trim()].slice(0, length).join('')) || undefined;
+  (typeof value === 'string' && head(value.trim(), length)) || undefined;
 
 const anyText = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
@@ -71,7 +74,7 @@ const texts = (value: unknown, most: number) =>
 
 function variants(value: unknown) {
   const short = (text: unknown) => isFilled(text) && text.length <= 40;
-  const kept = Object.entries(isRecord(value) ? value : {}).filter(([key, id]) => short(key) && short(id));
+  const kept = Object.entries(fieldsOf(value)).filter(([key, id]) => short(key) && short(id));
   return kept.length > 0 ? (Object.fromEntries(kept) as Record<string, string>) : undefined;
 }
 
@@ -82,7 +85,7 @@ function routes(value: unknown) {
 
 /** Takes what is sound and leaves out the rest; never fails. */
 export function sanitizeBookProfile(value: unknown): BookProfile {
-  const raw = isRecord(value) ? value : {};
+  const raw = fieldsOf(value);
   const { updatedAt, short, proseSkill } = raw;
   const profile: BookProfile = {
     updatedAt:
@@ -120,6 +123,15 @@ const parse = (json: string | null): unknown => {
 export const loadBookProfile = (workspaceId: string): BookProfile =>
   sanitizeBookProfile(parse(readStored(PROFILE_PREFIX + workspaceId)));
 
+/** Every stored profile by its workspace. */
+export const listBookProfiles = (): Map<string, BookProfile> =>
+  new Map(
+    storedKeys(PROFILE_PREFIX)
+      .map((key) => key.slice(PROFILE_PREFIX.length))
+      .filter(Boolean)
+      .map((workspaceId) => [workspaceId, loadBookProfile(workspaceId)]),
+  );
+
 const listeners = new Set<() => void>();
 const localListeners = new Set<() => void>();
 
@@ -154,11 +166,10 @@ export function saveBookProfile(
   { fromRemote = false, stamp = true }: SaveOptions = {},
 ): BookProfile {
   const isLocal = !fromRemote && SYNCED_KEYS.some((key) => Object.hasOwn(patch, key));
-  const profile = sanitizeBookProfile({
-    ...loadBookProfile(workspaceId),
-    ...patch,
-    ...(isLocal && stamp ? { updatedAt: Date.now() } : {}),
-  });
+  const before = loadBookProfile(workspaceId);
+  // Newer than what it changes, also when another computer's clock is ahead: else the sync would undo it.
+  const updatedAt = Math.max(Date.now(), (before.updatedAt ?? 0) + 1);
+  const profile = sanitizeBookProfile({ ...before, ...patch, ...(isLocal && stamp ? { updatedAt } : {}) });
   writeStored(PROFILE_PREFIX + workspaceId, JSON.stringify(profile));
   if (isLocal) markDirty(workspaceId);
   notify(listeners);
@@ -166,11 +177,64 @@ export function saveBookProfile(
   return profile;
 }
 
-/** Remembers that the service does not have this profile yet, also over a restart. */
-function markDirty(workspaceId: string) {
-  const dirty = texts(parse(readStored(DIRTY_KEY)), Number.MAX_SAFE_INTEGER) ?? [];
-  if (!dirty.includes(workspaceId)) writeStored(DIRTY_KEY, JSON.stringify([...dirty, workspaceId]));
+/** The books whose changes the service does not have yet, also over a restart. */
+export const dirtyProfiles = (): Set<string> =>
+  new Set(texts(parse(readStored(DIRTY_KEY)), Number.MAX_SAFE_INTEGER));
+
+const storeDirty = (dirty: ReadonlySet<string>) => writeStored(DIRTY_KEY, JSON.stringify([...dirty]));
+
+const markDirty = (workspaceId: string) => storeDirty(dirtyProfiles().add(workspaceId));
+
+export function clearDirtyProfile(workspaceId: string): void {
+  const dirty = dirtyProfiles();
+  if (dirty.delete(workspaceId)) storeDirty(dirty);
 }
+
+/** The service's copy as fields of a profile: what it lacks is there as undefined, so that saving removes it. */
+export function dtoToProfile(dto: BookProfileDto): Partial<BookProfile> {
+  const { settings, title, genre, targetChapters, isBook, updatedAt } = dto;
+  const promptVariants = parse(settings?.promptVariants ?? null);
+  const profile = sanitizeBookProfile({
+    ...settings,
+    promptVariants,
+    title,
+    genre,
+    targetChapters,
+    isBook,
+    updatedAt,
+  });
+  return Object.fromEntries((['updatedAt', ...SYNCED_KEYS] as const).map((key) => [key, profile[key]]));
+}
+
+/** A book's profile as the service keeps it. */
+export function profileToInput(workspaceId: string): Required<BookProfileInput> {
+  const profile = loadBookProfile(workspaceId);
+  const { promptVariants } = profile;
+  return {
+    title: profile.title ?? '',
+    genre: profile.genre ?? '',
+    targetChapters: profile.targetChapters ?? null,
+    isBook: profile.isBook ?? null,
+    settings: {
+      manuscriptDir: profile.manuscriptDir,
+      writeDir: profile.writeDir,
+      targetWords: profile.targetWords,
+      styleIds: profile.styleIds,
+      personaIds: profile.personaIds,
+      skillIds: profile.skillIds,
+      referenceEntryIds: profile.referenceEntryIds,
+      short: profile.short,
+      proseSkill: profile.proseSkill,
+      deslop: profile.deslop,
+      promptVariants: promptVariants && JSON.stringify(promptVariants),
+    },
+    updatedAt: profile.updatedAt ?? 0,
+  };
+}
+
+/** Takes the service's copy; what stays on this computer stays as it is. */
+export const applyRemoteProfile = (workspaceId: string, dto: BookProfileDto): BookProfile =>
+  saveBookProfile(workspaceId, dtoToProfile(dto), { fromRemote: true });
 
 /** The book that the writing screens work on where no tab says another. */
 export const getWriteWorkspaceId = (): string | null => readStored(WS_KEY) || null;

@@ -3,19 +3,30 @@ import type { TreeNode } from '../../common/records/node';
 import { type Invoke, invoke as request } from '../shell/request';
 
 const BACKGROUND = { background: true };
+const MAX_DEPTH = 10;
+
+type Tree = readonly TreeNode[];
+type TreeOf = (workspaceId: string, depth: number) => Promise<Tree>;
+
+const fetchTree =
+  (invoke: Invoke): TreeOf =>
+  (workspaceId, depth) =>
+    invoke('node:tree', { workspaceId, depth }, BACKGROUND);
 
 /** The text of a book's file wherever the book is hosted; null only when there is no such file. */
 export async function readWritingFile(
   invoke: Invoke,
   workspaceId: string,
   path: string,
+  treeOf?: TreeOf,
 ): Promise<string | null> {
   try {
     return (await invoke('file:read', { workspaceId, path }, BACKGROUND)).text ?? null;
   } catch (error) {
     const code = codeOf(error);
     if (code === 'NOT_FOUND' || code === 'ENOENT') return null;
-    const fallback = code === 'FILE_NOT_AVAILABLE' ? readUnhostedFile(invoke, workspaceId, path) : null;
+    const fallback =
+      code === 'FILE_NOT_AVAILABLE' ? readUnhostedFile(invoke, workspaceId, path, treeOf) : null;
     const text = await fallback?.catch(() => undefined);
     if (text !== undefined) return text;
     throw new CodedError('READ_FAILED', `读取「${path}」失败，请检查文件或连接后重试`);
@@ -27,20 +38,33 @@ export async function readUnhostedFile(
   invoke: Invoke,
   workspaceId: string,
   path: string,
+  treeOf = fetchTree(invoke),
 ): Promise<string | null> {
   const place = await invoke('file:abs-path', { workspaceId, path }, BACKGROUND);
   if (place.bound) {
     if (!place.exists) return null;
     throw new CodedError('FILE_NOT_AVAILABLE', '本机文件暂不可读');
   }
-  const depth = Math.min(path.split('/').length, 10);
-  const tree = await invoke('node:tree', { workspaceId, depth }, BACKGROUND);
-  const node = fileAt(tree, path);
+  const depth = Math.min(path.split('/').length, MAX_DEPTH);
+  const node = fileAt(await treeOf(workspaceId, depth), path);
   if (!node) return null;
   return (await invoke('file:read', { workspaceId, path, nodeId: node.id }, BACKGROUND)).text ?? null;
 }
 
-function fileAt(tree: readonly TreeNode[], path: string): TreeNode | null {
+/** Reads several files for one piece of work: the catalogue is asked at most once for each book. */
+export function createWritingFileReader(
+  invoke: Invoke,
+): (workspaceId: string, path: string) => Promise<string | null> {
+  const trees = new Map<string, Promise<Tree>>();
+  const treeOf: TreeOf = (workspaceId) => {
+    const tree = trees.get(workspaceId) ?? fetchTree(invoke)(workspaceId, MAX_DEPTH);
+    trees.set(workspaceId, tree);
+    return tree;
+  };
+  return (workspaceId, path) => readWritingFile(invoke, workspaceId, path, treeOf);
+}
+
+function fileAt(tree: Tree, path: string): TreeNode | null {
   const left = [...tree];
   for (let node = left.pop(); node; node = left.pop()) {
     if (node.type === 'file' && node.path === path) return node;

@@ -1,5 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { startAgentLiveSync } from '../assistant/agent-live';
+import { useBookProfileSync } from '../book/use-profile-sync';
 import { useApp } from './app-store';
 import { BindRequestModal } from './BindRequestModal';
 import { BookScopeContext } from './book-scope';
@@ -44,6 +45,7 @@ export function MainWindow() {
 
 /** What only the main window runs, and only while somebody is signed in. */
 function useBackgroundEngines() {
+  useBookProfileSync();
   useEffect(() => {
     const engines = [startAgentLiveSync({ on, invoke })];
     return () => {

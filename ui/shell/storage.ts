@@ -17,6 +17,15 @@ export function writeStored(key: string, value: string | null): void {
   }
 }
 
+/** The keys that start like this; none when the storage cannot be read. */
+export function storedKeys(start: string): string[] {
+  try {
+    return Object.keys(localStorage).filter((key) => key.startsWith(start));
+  } catch {
+    return [];
+  }
+}
+
 /**
  * Caches that are fetched again and habits that are set again in a moment. Every other key may hold what
  * the author typed, a run or a book's profile, so a key that is not named here is never cleared.

@@ -1,0 +1,95 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { TreeNode } from '../../common/records/node';
+import { invoke } from '../shell/request';
+import type { BookProfile } from './book-profile';
+import {
+  auditedFiles,
+  type ChapterCand,
+  deriveManuscript,
+  settledChapters,
+  taskedChapters,
+} from './manuscript';
+
+/** A book's chapters and what was done for each, as its folder tells. */
+export interface BookModel {
+  readonly loading: boolean;
+  readonly error: string | null;
+  readonly chapters: readonly ChapterCand[];
+  readonly manuscriptRoot: string;
+  readonly latest: ChapterCand | null;
+  readonly currentChapter: number;
+  readonly settled: ReadonlySet<number>;
+  readonly tasked: ReadonlySet<number>;
+  readonly audited: ReadonlySet<number>;
+  refresh(): void;
+}
+
+type BookFolder = Omit<BookModel, 'refresh'>;
+
+const LOADING: BookFolder = {
+  loading: true,
+  error: null,
+  chapters: [],
+  manuscriptRoot: '',
+  latest: null,
+  currentChapter: 0,
+  settled: new Set(),
+  tasked: new Set(),
+  audited: new Set(),
+};
+
+function readFolder(tree: readonly TreeNode[], manuscriptDir?: string): BookFolder {
+  const { chapters, root, latest, currentChapter } = deriveManuscript(tree, manuscriptDir);
+  return {
+    loading: false,
+    error: null,
+    chapters,
+    manuscriptRoot: root,
+    latest,
+    currentChapter,
+    settled: settledChapters(tree),
+    tasked: taskedChapters(tree),
+    audited: auditedFiles(tree),
+  };
+}
+
+const DEPTH = 6;
+
+/** The book model of a screen; it keeps what it shows while it reads anew. */
+export function useBookModel(
+  workspaceId: string | null | undefined,
+  { manuscriptDir }: Pick<BookProfile, 'manuscriptDir'>,
+): BookModel {
+  const [held, setHeld] = useState({ workspaceId, folder: LOADING });
+  const latestLoad = useRef(0);
+
+  const load = useCallback(async () => {
+    latestLoad.current += 1;
+    const own = latestLoad.current;
+    // Another book never shows the chapters of the one before.
+    const change = (next: (folder: BookFolder) => BookFolder) =>
+      setHeld((was) => ({
+        workspaceId,
+        folder: next(was.workspaceId === workspaceId ? was.folder : LOADING),
+      }));
+    if (!workspaceId) return change((folder) => ({ ...folder, loading: false }));
+    change((folder) => ({ ...folder, loading: true }));
+    try {
+      const tree = await invoke('node:tree', { workspaceId, depth: DEPTH });
+      if (own === latestLoad.current) change(() => readFolder(tree, manuscriptDir));
+    } catch (failure) {
+      const error = (failure as { message?: string } | null)?.message || '读取文件树失败';
+      if (own === latestLoad.current) change((folder) => ({ ...folder, loading: false, error }));
+    }
+  }, [workspaceId, manuscriptDir]);
+
+  useEffect(() => {
+    void load();
+    return () => {
+      latestLoad.current += 1;
+    };
+  }, [load]);
+
+  const refresh = useCallback(() => void load(), [load]);
+  return { ...(held.workspaceId === workspaceId ? held.folder : LOADING), refresh };
+}
