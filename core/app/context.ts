@@ -10,6 +10,7 @@ import type { ClientSettings } from '../../common/records/settings';
 import type { SyncStatusSnapshot } from '../../common/records/sync';
 import type { WorkspaceDto } from '../../common/records/workspace';
 import { AgentBridge } from '../agent/bridge';
+import { writeAgentTemplates } from '../agent/kit/kit';
 import { LocalAgent } from '../agent/local-agent';
 import { locateOrvikRuntime } from '../agent/locate';
 import { AgentProviders } from '../agent/providers';
@@ -24,7 +25,6 @@ import { Keychain } from '../store/keychain';
 import { LocalStore } from '../store/local-store';
 import { type EngineBinding, WorkspaceEngine } from '../sync/engine';
 import { applyPhoneAssistantSettings } from './assistant-settings';
-import { writeAgentTemplates } from './coming';
 import { installContextMenu, uninstallContextMenu } from './context-menu';
 import { DEFAULT_SETTINGS, SETTINGS_KEY } from './settings';
 
