@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import type { TreeNode } from '../../common/records/node';
+import { auditReviewPath, chapterAuditPath, chapterSummaryPath, settlementReviewPath } from './layout';
+import {
+  auditedFiles,
+  deriveManuscript,
+  pendingSettleFiles,
+  sampleChapters,
+  scanChapterCands,
+  settledChapters,
+  settledFiles,
+} from './manuscript';
+
+const file = (path: string, size?: number): TreeNode => ({
+  id: path,
+  type: 'file',
+  path,
+  name: path.slice(path.lastIndexOf('/') + 1),
+  size,
+});
+const chapters = (count: number, dir = '正文') =>
+  Array.from({ length: count }, (_, at) => file(`${dir}/第${at + 1}章.md`));
+
+test('the manuscript is the folder that the tree shows, or the one that the author chose', () => {
+  const tree = [...chapters(10), file('第11章.md'), file('第12章.md')];
+  expect(deriveManuscript(tree)).toMatchObject({ root: '正文', currentChapter: 10 });
+  expect(deriveManuscript(tree, '')).toMatchObject({ root: '', currentChapter: 12, latest: { dir: '' } });
+  expect(deriveManuscript(null)).toEqual({ chapters: [], root: '', latest: null, currentChapter: 0 });
+});
+
+test('an audit or a settlement whose chapter has changed does not count', () => {
+  const tree: TreeNode[] = [
+    {
+      ...file('写作任务'),
+      type: 'dir',
+      children: [1, 2].map((chapter) => file(chapterAuditPath(chapter))),
+    },
+    file(auditReviewPath(2)),
+    file(chapterSummaryPath(3), 300),
+    file(chapterSummaryPath(4), 400),
+    file(settlementReviewPath(4)),
+    file('章节结算/第004章-待确认.json'),
+  ];
+  expect([...auditedFiles(tree)]).toEqual([1]);
+  expect([...settledChapters(tree)]).toEqual([3]);
+  expect([...settledFiles(tree)]).toEqual([[3, 300]]);
+  expect([...pendingSettleFiles(tree)]).toEqual([4]);
+});
+
+test('a sample holds the beginning, the end and what lies between, each chapter once', () => {
+  const twice = [...chapters(30), ...chapters(30, '旧稿')];
+  const sample = sampleChapters(scanChapterCands(twice), 8).map(({ ch }) => ch);
+  expect(sample).toHaveLength(8);
+  expect(new Set(sample).size).toBe(8);
+  expect(sample).toEqual(expect.arrayContaining([1, 2, 30]));
+  expect(sampleChapters(scanChapterCands(chapters(3)), 8)).toHaveLength(3);
+});
