@@ -117,10 +117,12 @@ export function renderSummaryFile(
   const ops = chosen(result.upsert, selection.opIdx).map((op) =>
     [ACTION_LABEL[op.action] ?? op.action, titleOf(op, context), op.note].filter(Boolean).join(' · '),
   );
-  const planted = chosen(result.newHookCandidates, selection.newIdx).map(({ title, detail, dueChapter }) => {
-    const due = dueChapter === null ? '' : `（计划第 ${dueChapter} 章收）`;
-    return `${title}${due}${detail && ` · ${detail}`}`;
-  });
+  const planted = chosen(result.newHookCandidates, selection.newIdx)
+    .filter(canPlant)
+    .map(({ title, detail, dueChapter }) => {
+      const due = dueChapter === null ? '' : `（计划第 ${dueChapter} 章收）`;
+      return `${title}${due}${detail && ` · ${detail}`}`;
+    });
   const thrills = selection.thrillIdx ? chosen(result.thrills, selection.thrillIdx) : result.thrills;
   return [
     `# 第 ${chapterNo} 章结算`,
@@ -174,6 +176,7 @@ export async function applySettle(
   before: SettleDone = emptyDone(),
 ): Promise<SettleApplied> {
   const context = { ...given, createdByTitle: given.createdByTitle ?? new Map<string, string>() };
+  rememberPlanted(context, result, before);
   const done = {
     newIdx: new Set(before.newIdx),
     opIdx: new Set(before.opIdx),
@@ -208,6 +211,24 @@ export async function applySettle(
   return { tally, done, summaryWritten };
 }
 
+/** Maps the titles of an earlier attempt again: an operation may name a hook by the title that it was planted under. */
+function rememberPlanted(context: Applying, { newHookCandidates }: SettleResult, { newIdx }: SettleDone) {
+  const { hooks, createdByTitle, chapterNo } = context;
+  const ids = hooks.map(({ id }) => id);
+  for (const index of newIdx) {
+    const { title = '', plannedHookId = '' } = newHookCandidates[index] ?? {};
+    const plannedId = resolveHookId(plannedHookId, ids);
+    const isPlanted = (hook: SettleHook) =>
+      hook.id === plannedId ||
+      (hook.title.trim() === title.trim() && hook.notes?.includes(plantedIn(chapterNo)));
+    const hook = hooks.findLast(isPlanted);
+    if (hook && !createdByTitle.has(title.trim())) createdByTitle.set(title.trim(), hook.id);
+  }
+}
+
+/** How the note begins that a hook gets when a chapter plants it. */
+const plantedIn = (chapterNo: number) => `第 ${chapterNo} 章结算时`;
+
 type Applying = SettleContext & { readonly createdByTitle: Map<string, string> };
 
 const planting = ({ chapterPath, chapterNo }: SettleContext) => ({
@@ -241,12 +262,12 @@ async function plantHook(context: Applying, candidate: NewHookCandidate): Promis
     planned.status = 'planted';
     createdByTitle.set(title.trim(), planned.id);
     createdByTitle.set(planned.title.trim(), planned.id);
-    const said = `第 ${chapterNo} 章结算时确认埋下${detail && `：${detail}`}`;
+    const said = `${plantedIn(chapterNo)}确认埋下${detail && `：${detail}`}`;
     // The hook is planted; a note that is missing does not undo that.
     await note(context, planned.id, said).catch(() => {});
     return 'created';
   }
-  const notes = `第 ${chapterNo} 章结算时提取`;
+  const notes = `${plantedIn(chapterNo)}提取`;
   const created = await invoke('hooks:create', {
     workspaceId,
     title,

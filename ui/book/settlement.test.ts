@@ -1,0 +1,229 @@
+import { expect, test } from 'vitest';
+import type { HookDto } from '../../common/records/hooks';
+import type { Invoke } from '../shell/request';
+import { appendNote, applySettle, type SettleContext, type SettleHook } from './apply-settlement';
+import {
+  emptyDone,
+  filterSettleGrowth,
+  normalizeSettle,
+  pendingSettleCount,
+  resolveOpTarget,
+  type SettleSelection,
+} from './settlement';
+
+const SUMMARY = '章节结算/第007章-摘要.md';
+const MARKER = '章节结算/第007章-结算待复核.md';
+
+/** A service with a hook ledger, a canon and a book folder; `down` holds the channels that fail. */
+function world(hooks: readonly SettleHook[] = []) {
+  const ledger = new Map(hooks.map((hook) => [hook.id, { ...hook } as Partial<HookDto>]));
+  const canon = new Map([['e1', { id: 'e1', title: '林风（主角）', content: '别处新写的一句' }]]);
+  const files = new Map<string, string>();
+  const down = new Set<string>();
+  const asked: string[] = [];
+  const change = ({ id, ...changes }: { id: string }, more: object = {}) =>
+    Object.assign(ledger.get(id)!, changes, more);
+  const answers: Readonly<Record<string, (arg: never) => unknown>> = {
+    'hooks:create': (arg: object) => {
+      const hook = { ...arg, id: `new-${ledger.size}`, status: 'planted' as const };
+      ledger.set(hook.id, hook);
+      return hook;
+    },
+    'hooks:plant': (arg: { id: string }) => change(arg, { status: 'planted' }),
+    'hooks:resolve': (arg: { id: string }) => change(arg, { status: 'resolved' }),
+    'hooks:update': (arg: { id: string }) => change(arg),
+    'knowledge:entry-get': ({ id }: { id: string }) => canon.get(id),
+    'knowledge:entry-update': ({ id, content }: { id: string; content: string }) =>
+      Object.assign(canon.get(id)!, { content }),
+    'knowledge:entry-create': (arg: { title: string; content: string }) => {
+      const entry = { ...arg, id: `e${canon.size + 1}` };
+      canon.set(entry.id, entry);
+      return entry;
+    },
+    'file:read': ({ path }: { path: string }) => {
+      if (!files.has(path)) throw Object.assign(new Error('没有'), { code: 'NOT_FOUND' });
+      return { text: files.get(path) };
+    },
+    'file:write': ({ path, text }: { path: string; text: string }) => void files.set(path, text),
+    'node:delete': ({ path }: { path: string }) => void files.delete(path),
+  };
+  const invoke = async (channel: string, arg: never) => {
+    asked.push(channel);
+    if (down.has(channel)) throw new Error('连不上');
+    return answers[channel]!(arg);
+  };
+  const context: SettleContext = {
+    invoke: invoke as Invoke,
+    workspaceId: 'w',
+    chapterNo: 7,
+    chapterPath: '正文/第007章.md',
+    hooks: hooks.map((hook) => ({ ...hook })),
+    canonBase: { id: 'base' },
+    canonEntries: [{ id: 'e1', title: '林风（主角）' }],
+    growthLadder: null,
+  };
+  return { context, ledger, canon, files, down, asked };
+}
+
+const all = (length: number) => new Set(Array.from({ length }, (_, at) => at));
+const select = (result: ReturnType<typeof normalizeSettle>, saveSummary = true): SettleSelection => ({
+  newIdx: all(result.newHookCandidates.length),
+  opIdx: all(result.upsert.length),
+  canonIdx: all(result.canonUpdates.length),
+  saveSummary,
+});
+
+const result = normalizeSettle({
+  chapter: 7,
+  summary: ' 林风赴约。 ',
+  hookOps: {
+    upsert: [
+      { hookTitle: '玉佩', note: '又见\n玉佩' },
+      { hookId: 'old-hook-1', action: 'defer', dueChapter: 30 },
+      { hookId: 'old-hook-2', action: 'resolve', note: '师父现身' },
+      { action: 'advance', note: '没有名字' },
+    ],
+    newHookCandidates: [
+      { title: '玉佩', detail: '缺了一角', dueChapter: 20, kind: 'item' },
+      { title: '师父', plannedHookId: 'planne' },
+      { title: ' ' },
+    ],
+  },
+  canonUpdates: [
+    { matchTitle: '林风', summary: '左臂已废' },
+    { matchTitle: '剑冢', action: 'create', summary: '只开一夜' },
+    { matchTitle: '空' },
+  ],
+});
+const hooks: SettleHook[] = [
+  { id: 'old-hook-1', title: '玉佩', notes: '第 1 章埋下', status: 'planted' },
+  { id: 'old-hook-2', title: '师父', status: 'planted' },
+  { id: 'planned-1', title: '师父归来', status: 'planned' },
+];
+
+test('a settlement is applied in one go', async () => {
+  const { context, ledger, canon, files } = world(hooks);
+  files.set(MARKER, '待复核');
+  const applied = await applySettle(context, result, select(result));
+  expect(applied.tally).toEqual({ created: 2, resolved: 1, advanced: 2, canon: 2, failed: 0 });
+  expect(applied.summaryWritten).toBe(true);
+
+  // The hook that this very chapter planted is meant, not the older one of the same name.
+  const planted = [...ledger.values()].find((hook) => hook.kind === 'item');
+  expect(planted).toMatchObject({ plantedChapter: 7, dueChapter: 20, lastAdvancedChapter: 7 });
+  expect(planted?.notes).toBe('第 7 章结算时提取\n第 7 章推进：又见 玉佩');
+  expect(ledger.get('old-hook-1')).toMatchObject({
+    notes: '第 1 章埋下\n第 7 章顺延：本章未推进（改计划第 30 章回收）',
+    dueChapter: 30,
+  });
+  expect(ledger.get('old-hook-2')).toMatchObject({ status: 'resolved', resolvedChapter: 7 });
+  expect(ledger.get('planned-1')).toMatchObject({ status: 'planted', plantedPath: '正文/第007章.md' });
+  expect(canon.get('e1')?.content).toBe('别处新写的一句\n\n---\n\n**第 7 章**：左臂已废');
+  expect([...canon.values()][1]).toMatchObject({ title: '剑冢', category: 'world', content: '只开一夜' });
+
+  expect(files.has(MARKER)).toBe(false);
+  expect(files.get(SUMMARY)?.split('\n')).toEqual([
+    '# 第 7 章结算',
+    '- 文件：`正文/第007章.md`',
+    expect.stringMatching(/^- 结算时间：\d{4}\/\d{1,2}\/\d{1,2} \d{2}:\d{2}:\d{2}$/),
+    '## 摘要',
+    '林风赴约。',
+    '## 伏笔变动',
+    '- 有推进 · 玉佩 · 又见 玉佩',
+    '- 顺延 · 玉佩',
+    '- 已回收 · 师父 · 师父现身',
+    '## 本章新埋',
+    '- 玉佩（计划第 20 章收） · 缺了一角',
+    '- 师父',
+  ]);
+  expect(pendingSettleCount(result, select(result), applied.done, { summarySaved: true })).toBe(0);
+});
+
+test('a second attempt does what the first one could not, and nothing twice', async () => {
+  const { context, ledger, files, down, asked } = world(hooks);
+  for (const channel of ['hooks:update', 'knowledge:entry-get', 'file:write']) down.add(channel);
+  const first = await applySettle(context, result, select(result));
+  expect(first.tally).toEqual({ created: 2, resolved: 1, advanced: 0, canon: 1, failed: 3 });
+  expect(first.summaryWritten).toBe(false);
+  expect(pendingSettleCount(result, select(result), first.done)).toBe(4);
+
+  down.clear();
+  const size = ledger.size;
+  const second = await applySettle(context, result, select(result), first.done);
+  expect(second.tally).toEqual({ created: 0, resolved: 0, advanced: 2, canon: 1, failed: 0 });
+  expect(second.summaryWritten).toBe(true);
+  expect(ledger.size).toBe(size);
+  expect(files.has(SUMMARY)).toBe(true);
+
+  asked.length = 0;
+  await applySettle(context, result, select(result, false), second.done);
+  expect(asked).toEqual([]);
+});
+
+test('a mark that cannot be read keeps the summary from being written', async () => {
+  const { context, files, down } = world();
+  down.add('file:read');
+  const { summaryWritten } = await applySettle(context, result, { ...emptyDone(), saveSummary: true });
+  expect(summaryWritten).toBe(false);
+  expect(files.size).toBe(0);
+});
+
+test.each([
+  ['the same id', { hookId: 'abc' }, 'abc'],
+  ['a start that only one has', { hookId: 'abcdef1' }, 'abcdef123'],
+  ['a start that is too short', { hookId: 'abcde' }, null],
+  ['a start that two have', { hookId: 'abcdef' }, null],
+  ['a title', { hookId: '', hookTitle: '玉佩' }, 'abc'],
+  ['a title that two have', { hookId: 'lost', hookTitle: '师父' }, null],
+  ['a title created before', { hookId: '', hookTitle: ' 剑冢 ' }, 'new'],
+])('an operation finds its hook by %s', (_, op, id) => {
+  const known = [
+    { id: 'abc', title: '玉佩' },
+    { id: 'abcdef123', title: '师父' },
+    { id: 'abcdef456', title: '师父' },
+  ];
+  expect(resolveOpTarget(op, { hooks: known, createdByTitle: new Map([['剑冢', 'new']]) })).toBe(id);
+});
+
+test.each([
+  ['a retry', '旧\n\n第 7 章推进', ' 第 7 章推进 ', '旧\n第 7 章推进'],
+  ['no event', '旧\n', ' ', '旧\n'],
+  [
+    'a full record',
+    `${'旧'.repeat(1600)}\n${'中'.repeat(490)}`,
+    '新的一条事件',
+    `${'中'.repeat(490)}\n新的一条事件`,
+  ],
+  ['one that is too long itself', '旧', '长'.repeat(2500), `${'长'.repeat(1999)}…`],
+])('notes after %s', (_, notes, line, expected) => {
+  expect(appendNote(notes, line)).toBe(expected);
+});
+
+test('growth that the ladder does not know is dropped', () => {
+  const grown = normalizeSettle({
+    growth: {
+      positions: { P: 'P2', Q: 'Q9' },
+      breakthrough: { from: 'P1', to: 'P9', foreshadowed: true },
+    },
+  });
+  const ladder = (role: string) => ({
+    ladders: [{ stages: ['P1', 'P2'].map((id) => ({ id, name: '' })) }],
+    roles: [{ fields: { 定位: role } }],
+  });
+  const filtered = filterSettleGrowth(grown, ladder('男主角'));
+  expect(filtered.dropped).toBe(true);
+  expect(filtered.result.growth).toMatchObject({ positions: { P: 'P2' }, breakthrough: null });
+  expect(filterSettleGrowth(grown, ladder('师父'))).toMatchObject({
+    result: { growth: null },
+    dropped: false,
+  });
+});
+
+test.each([null, [], 'x', { hookOps: { upsert: {} }, chapter: '7', thrills: 1, growth: [] }])(
+  'a settlement of %j is an empty one',
+  (value) => {
+    const empty = normalizeSettle(value);
+    expect(empty).toMatchObject({ chapter: null, summary: '', upsert: [], thrills: [], growth: null });
+    expect(pendingSettleCount(empty, select(empty), emptyDone())).toBe(0);
+  },
+);
