@@ -21,7 +21,7 @@ export const THRILL_HEADER: readonly string[] = [
 ];
 
 const THRILL_LINE =
-  /^\s*[-*]\s*第\s*(\d{1,6}|\?)\s*章(?:附近)?\s*[｜|:：]\s*([^｜|·:：]{0,6})\s*(?:[·.]\s*([小中大]))?\s*[｜|:：]\s*(\S.*)$/;
+  /^\s*[-*]\s*第\s*(\d{1,6}|\?)\s*章(?:附近)?\s*[｜|:：]\s*([^｜|·:：]{0,6}?)\s*(?:[·.]\s*([小中大]))?\s*[｜|:：]\s*(\S.*)$/;
 
 const KIND_MAX = 6;
 const NOTE_MAX = 120;
