@@ -1,19 +1,35 @@
 import type { AgentRequests } from '../../../common/channels/agent';
-import { messageOf } from '../../../common/errors';
-import type { PromptTemplateDraft } from '../../../common/records/task';
+import { CodedError, messageOf } from '../../../common/errors';
+import type { PromptTemplateDraft, SchedulerRequest } from '../../../common/records/task';
+import { type KitContext, renderOrvikMd, writeAgentTemplates } from '../../agent/kit/kit';
+import { installScheduler } from '../../agent/kit/scheduler';
 import { agentLiveSnapshot } from '../../agent/live-buffers';
-import { agentChoice, type Handlers, num, required, str } from '../channels';
+import { agentChoice, type Handlers, num, type RawArg, required, str } from '../channels';
 import type { AppContext } from '../context';
 import { openAgentLiveWindow, takeAgentCenterHandoff } from '../windows';
 
+const RUNNER = 'nimbra-runner';
+
 const optional = (value: unknown): string | undefined => str(value) || undefined;
 
-/** The kit for outside agents is on its way. */
-type Kit = 'agent:write-file' | 'agent:orvik-preview' | 'agent:install-scheduler';
-
-export function agentHandlers(ctx: AppContext): Handlers<Exclude<keyof AgentRequests, Kit>> {
+export function agentHandlers(ctx: AppContext): Handlers<keyof AgentRequests> {
   /** Where the clear text of a token is kept, which the service gives out once. */
   const tokenKey = (id: string) => `agent-token:${ctx.api.apiBase}:${id}`;
+
+  const kitContext = (
+    arg: RawArg,
+    given: Pick<KitContext, 'root' | 'runnerName' | 'pollIntervalSeconds'>,
+  ): KitContext => {
+    const workspaceId = str(arg.workspaceId);
+    return {
+      ...given,
+      apiBase: ctx.api.apiBase,
+      workspaceId,
+      workspaceName: str(arg.workspaceName) || workspaceId,
+      token: str(arg.token),
+      bridgeToken: ctx.bridge.getToken(),
+    };
+  };
 
   return {
     'agent:tasks': (arg) =>
@@ -66,6 +82,30 @@ export function agentHandlers(ctx: AppContext): Handlers<Exclude<keyof AgentRequ
     'agent:usage-lifetime': () => ctx.api.agentUsageLifetime(),
 
     'agent:bridge-status': () => ({ ...ctx.bridge.status(), boundWorkspaces: ctx.engineIds() }),
+    'agent:write-file': (arg) => {
+      const binding = ctx.store.getBinding(str(arg.workspaceId));
+      if (!binding) throw new CodedError('NOT_BOUND', '空间未绑定');
+      return writeAgentTemplates(
+        kitContext(arg, {
+          root: binding.localPath,
+          runnerName: str(arg.runnerName) || RUNNER,
+          pollIntervalSeconds: num(arg.pollIntervalSeconds, 60),
+        }),
+      );
+    },
+    'agent:orvik-preview': (arg) => {
+      const binding = ctx.store.getBinding(str(arg.workspaceId));
+      if (!binding) throw new CodedError('NOT_BOUND', '该空间尚未绑定本地文件夹，请先完成绑定。');
+      if (str(arg.token) === '') {
+        throw new CodedError('TOKEN_REQUIRED', '请先填写完整 AppKey，才能写入 agent.env。');
+      }
+      const root = binding.localPath;
+      const pollIntervalSeconds = num(arg.pollIntervalSeconds, 30);
+      const kit = kitContext(arg, { root, runnerName: RUNNER, pollIntervalSeconds });
+      const report = writeAgentTemplates(kit);
+      return { content: renderOrvikMd(kit), root, report };
+    },
+    'agent:install-scheduler': (arg) => installScheduler(ctx, arg as unknown as SchedulerRequest),
 
     'agent-live:open': (arg) => {
       const taskId = required(arg, 'taskId');
