@@ -3,7 +3,10 @@ import { hueColor } from './hue';
 
 /** The first letter of a nickname on its colour. */
 export const Avatar = ({ nickname }: { nickname: string | undefined }) => (
-  <span className={styles.avatar} style={{ color: hueColor(nickname || 'c') }} aria-hidden>
-    {[...(nickname ?? '')][0]?.toUpperCase() ?? '？'}
-  </span>
+  <span
+    className={`seen-only ${styles.avatar}`}
+    style={{ color: hueColor(nickname || 'c') }}
+    data-text={[...(nickname ?? '')][0]?.toUpperCase() ?? '？'}
+    aria-hidden
+  />
 );

@@ -1,10 +1,10 @@
-import { useRef, useState } from 'react';
 import { AnchoredPopover } from './AnchoredPopover';
 import styles from './BookScopePicker.module.css';
 import { hueColor } from './hue';
 import { IconBook, IconCheck, IconChevronDown } from './icons';
 import { Option, OptionList, PopoverFoot, PopoverHead } from './PopoverParts';
 import { bookTitle, type ScopeRow, spaceLine, type UnhostedScopeRow } from './scope-rows';
+import { usePopover } from './use-popover';
 
 interface BookScopePickerProps {
   rows: readonly ScopeRow[];
@@ -23,28 +23,23 @@ const CoverTile = ({ name }: { name?: string }) => (
 
 /** The book that an assistant conversation works in; nothing while this computer hosts none. */
 export function BookScopePicker({ rows, others, value, onChange, onManage }: BookScopePickerProps) {
-  const [open, setOpen] = useState(false);
-  const trigger = useRef<HTMLButtonElement>(null);
+  const { toggle, ...popover } = usePopover();
   const current = rows.find(({ id }) => id === value) ?? rows[0];
   if (!current) return null;
 
   const title = bookTitle(current.title, current.isBook);
   const space = spaceLine(current);
-  const close = (restoreFocus: boolean) => {
-    setOpen(false);
-    if (restoreFocus) trigger.current?.focus();
-  };
   return (
     <>
       <button
-        ref={trigger}
+        ref={popover.anchorRef}
         type="button"
         className={styles.trigger}
         title={`${title}\n空间：${current.spaceName}\n${current.path}`}
         aria-label={`当前：${title}，点击换书 / 空间`}
         aria-haspopup="dialog"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        aria-expanded={popover.open}
+        onClick={toggle}
       >
         <CoverTile name={current.spaceName} />
         <span className={styles.text}>
@@ -58,7 +53,7 @@ export function BookScopePicker({ rows, others, value, onChange, onManage }: Boo
         </span>
         <IconChevronDown size={14} />
       </button>
-      <AnchoredPopover anchorRef={trigger} open={open} onClose={close} width={372} ariaLabel="选择书 / 空间">
+      <AnchoredPopover {...popover} width={372} ariaLabel="选择书 / 空间">
         <PopoverHead title="在哪本书里工作" hint="云端助手读写的是这本书在本机的文件夹" />
         <OptionList label="书 / 空间">
           {rows.map((row) => (
@@ -76,7 +71,7 @@ export function BookScopePicker({ rows, others, value, onChange, onManage }: Boo
               }
               onPick={() => {
                 if (row.id !== value) onChange(row.id);
-                close(true);
+                popover.onClose(true);
               }}
             >
               {bookTitle(row.title, row.isBook)}
@@ -97,7 +92,7 @@ export function BookScopePicker({ rows, others, value, onChange, onManage }: Boo
           note="只能操作由本机托管的空间文件夹"
           link="目录与托管 →"
           onLink={() => {
-            close(false);
+            popover.onClose(false);
             onManage();
           }}
         />

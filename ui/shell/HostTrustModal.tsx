@@ -37,12 +37,16 @@ export function HostTrustModal() {
 
   const head = queue[0];
   if (!head) return null;
+  const drop = (isAnswered: (request: TrustRequest) => boolean) =>
+    setQueue((queued) => queued.filter((request) => !isAnswered(request)));
   return (
     <TrustDialog
       key={`${head.deviceId} ${head.publicKey}`}
       request={head}
       others={queue.length - 1}
-      onAnswered={() => setQueue((queued) => queued.filter((request) => !isSame(request, head)))}
+      onLater={() => drop((request) => isSame(request, head))}
+      // Another key of this device is a changed key from now on: the core asks anew, with the warning.
+      onTrusted={() => drop(({ deviceId }) => deviceId === head.deviceId)}
     />
   );
 }
@@ -50,10 +54,11 @@ export function HostTrustModal() {
 interface TrustDialogProps {
   request: TrustRequest;
   others: number;
-  onAnswered: () => void;
+  onLater: () => void;
+  onTrusted: () => void;
 }
 
-function TrustDialog({ request, others, onAnswered }: TrustDialogProps) {
+function TrustDialog({ request, others, onLater, onTrusted }: TrustDialogProps) {
   const { workspaceId, deviceId, deviceName, publicKey, fingerprint, keyChanged } = request;
   const [busy, setBusy] = useState(false);
   const workspace = useApp(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId));
@@ -65,7 +70,7 @@ function TrustDialog({ request, others, onAnswered }: TrustDialogProps) {
       await invoke('host:trust', { deviceId, publicKey, label: deviceName ?? '' });
       showToast('ok', `已信任「${deviceName || '该设备'}」。已通知那台设备重新点一次「批准」，修改就会应用`);
       window.dispatchEvent(new Event('nimbra:trust-changed'));
-      onAnswered();
+      onTrusted();
     } catch (error) {
       showToast('err', (error as Error).message || String(error));
     } finally {
@@ -83,7 +88,7 @@ function TrustDialog({ request, others, onAnswered }: TrustDialogProps) {
       onClose={() => {}}
       footer={
         <>
-          <Button title="之后仍可在「设置 → 修改提案审批」里信任" disabled={busy} onClick={onAnswered}>
+          <Button title="之后仍可在「设置 → 修改提案审批」里信任" disabled={busy} onClick={onLater}>
             暂不信任
           </Button>
           <Button variant="primary" busy={busy} onClick={trust}>

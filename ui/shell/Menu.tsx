@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { moveFocus } from './focus';
 import styles from './Menu.module.css';
@@ -6,6 +6,8 @@ import styles from './Menu.module.css';
 export interface MenuItem {
   /** Unique within its menu. */
   readonly label: string;
+  /** Where one item has an icon, the others keep its place free. */
+  readonly icon?: ReactNode;
   readonly hint?: string;
   readonly disabled?: boolean;
   readonly danger?: boolean;
@@ -15,6 +17,8 @@ export interface MenuItem {
 interface MenuProps {
   /** Accessible name. */
   label: string;
+  /** Whom or what the menu is about. */
+  head?: string;
   items: readonly MenuItem[];
   /** The corner that it hangs from: the pointer, or the corner of its button. */
   at: { readonly x: number; readonly y: number };
@@ -31,16 +35,19 @@ const within = (position: number, size: number, room: number) =>
   Math.max(MARGIN, Math.min(position, room - size - MARGIN));
 
 /** A menu at the pointer or at a button. It closes before the chosen item acts. */
-export function Menu({ label, items, at, align = 'left', minWidth = 160, onClose }: MenuProps) {
+export function Menu({ label, head, items, at, align = 'left', minWidth = 160, onClose }: MenuProps) {
   const [opener] = useState(() => document.activeElement);
-  const menu = useRef<HTMLDivElement>(null);
+  const panel = useRef<HTMLDivElement>(null);
+  const withIcons = items.some(({ icon }) => icon);
   useLayoutEffect(() => {
-    const element = menu.current!;
+    const element = panel.current!;
     const { offsetWidth, offsetHeight } = element;
     const left = align === 'left' ? at.x : at.x - offsetWidth;
     element.style.left = `${within(left, offsetWidth, window.innerWidth)}px`;
     element.style.top = `${within(at.y, offsetHeight, window.innerHeight)}px`;
-    (element.querySelector<HTMLElement>(ITEM) ?? element).focus({ preventScroll: true });
+    const first =
+      element.querySelector<HTMLElement>(ITEM) ?? element.querySelector<HTMLElement>('[role="menu"]');
+    first?.focus({ preventScroll: true });
   }, [at.x, at.y, align]);
 
   const close = () => {
@@ -63,38 +70,39 @@ export function Menu({ label, items, at, align = 'left', minWidth = 160, onClose
         close();
       }}
     >
-      <div
-        ref={menu}
-        role="menu"
-        tabIndex={-1}
-        aria-label={label}
-        className={styles.menu}
-        style={{ minWidth }}
-        onKeyDown={(event) => {
-          moveFocus(event, ITEM);
-          if (event.key !== 'Escape' && event.key !== 'Tab') return;
-          event.preventDefault();
-          event.stopPropagation();
-          close();
-        }}
-      >
-        {items.map((item) => (
-          <button
-            key={item.label}
-            type="button"
-            role="menuitem"
-            tabIndex={-1}
-            disabled={item.disabled}
-            className={`${styles.item} ${item.danger ? styles.danger : ''}`}
-            onClick={() => {
-              close();
-              item.onClick();
-            }}
-          >
-            {item.label}
-            {item.hint && <span className={styles.hint}>{item.hint}</span>}
-          </button>
-        ))}
+      <div ref={panel} className={styles.panel} style={{ minWidth }}>
+        {head && <p className={styles.head}>{head}</p>}
+        <div
+          role="menu"
+          tabIndex={-1}
+          aria-label={label}
+          onKeyDown={(event) => {
+            moveFocus(event, ITEM);
+            if (event.key !== 'Escape' && event.key !== 'Tab') return;
+            event.preventDefault();
+            event.stopPropagation();
+            close();
+          }}
+        >
+          {items.map((item) => (
+            <button
+              key={item.label}
+              type="button"
+              role="menuitem"
+              tabIndex={-1}
+              disabled={item.disabled}
+              className={`${styles.item} ${item.danger ? styles.danger : ''}`}
+              onClick={() => {
+                close();
+                item.onClick();
+              }}
+            >
+              {withIcons && <span className={styles.icon}>{item.icon}</span>}
+              {item.label}
+              {item.hint && <span className={styles.hint}>{item.hint}</span>}
+            </button>
+          ))}
+        </div>
       </div>
     </div>,
     document.body,

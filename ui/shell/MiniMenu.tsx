@@ -9,13 +9,16 @@ interface MiniMenuProps {
   label: ReactNode;
   /** Tooltip of the button. */
   title: string;
+  /** Stands above the items. */
+  head?: string;
   items: readonly MiniMenuItem[];
   /** The menu's least width in pixels. */
   width?: number;
+  className?: string;
 }
 
 /** The secondary actions of a page header behind one button. */
-export function MiniMenu({ label, title, items, width = 188 }: MiniMenuProps) {
+export function MiniMenu({ label, title, head, items, width = 188, className = '' }: MiniMenuProps) {
   const [corner, setCorner] = useState<{ x: number; y: number } | null>(null);
   const button = useRef<HTMLButtonElement>(null);
   const open = () => {
@@ -27,7 +30,7 @@ export function MiniMenu({ label, title, items, width = 188 }: MiniMenuProps) {
       <button
         ref={button}
         type="button"
-        className={styles.button}
+        className={`${styles.button} ${className}`}
         title={title}
         aria-label={typeof label === 'string' ? undefined : title}
         aria-haspopup="menu"
@@ -39,6 +42,7 @@ export function MiniMenu({ label, title, items, width = 188 }: MiniMenuProps) {
       {corner && (
         <Menu
           label={title}
+          head={head}
           items={items}
           at={corner}
           align="right"

@@ -50,12 +50,10 @@ export const Option = ({
   >
     {icon}
     <span className={styles.text}>
-      <span className={styles.label}>
-        {children}
-        {selected && <IconCheck size={15} className={styles.mark} />}
-      </span>
+      <span className={styles.label}>{children}</span>
       {sub && <span className={styles.sub}>{sub}</span>}
     </span>
+    {selected && <IconCheck size={15} className={styles.mark} />}
   </button>
 );
 

@@ -1,10 +1,11 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { AnchoredPopover } from './AnchoredPopover';
 import { Badge } from './Badge';
 import { Chip, ChipGroup } from './Chip';
 import { IconSparkles } from './icons';
 import { Option, OptionList } from './PopoverParts';
 import styles from './PresetTextPicker.module.css';
+import { usePopover } from './use-popover';
 
 export interface PresetTextItem {
   readonly id: string;
@@ -41,39 +42,26 @@ export function PresetTextPicker<Item extends PresetTextItem>({
   disabled,
   onPick,
 }: PresetTextPickerProps<Item>) {
-  const [open, setOpen] = useState(false);
+  const { toggle, ...popover } = usePopover();
   const [chosen, setChosen] = useState<string | null>(null);
-  const trigger = useRef<HTMLButtonElement>(null);
   if (items.length === 0) return null;
 
   const groups = presetGroups(items);
   const group = groups.find((each) => each === chosen);
-  const close = (restoreFocus: boolean) => {
-    setOpen(false);
-    if (restoreFocus) trigger.current?.focus();
-  };
   return (
     <>
       <button
-        ref={trigger}
+        ref={popover.anchorRef}
         type="button"
         className={styles.trigger}
         disabled={disabled}
         aria-haspopup="dialog"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        aria-expanded={popover.open}
+        onClick={toggle}
       >
         <IconSparkles size={13} /> 从 {items.length} 个预置{label}里挑一个
       </button>
-      <AnchoredPopover
-        anchorRef={trigger}
-        open={open}
-        onClose={close}
-        prefer="up"
-        width={420}
-        maxHeight={360}
-        ariaLabel={`挑选预置${label}`}
-      >
+      <AnchoredPopover {...popover} prefer="up" width={420} maxHeight={360} ariaLabel={`挑选预置${label}`}>
         <div className={styles.head}>
           <p>{header}</p>
           {groups.length > 0 && (
@@ -100,7 +88,7 @@ export function PresetTextPicker<Item extends PresetTextItem>({
                   key={item.id}
                   sub={titled && <span className={styles.text}>{item.text}</span>}
                   onPick={() => {
-                    close(true);
+                    popover.onClose(true);
                     onPick(item);
                   }}
                 >

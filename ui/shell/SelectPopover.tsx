@@ -1,8 +1,9 @@
-import { type CSSProperties, useRef, useState } from 'react';
+import type { CSSProperties } from 'react';
 import { AnchoredPopover } from './AnchoredPopover';
 import { IconChevronDown } from './icons';
 import { Option, OptionList, PopoverHead, PopoverNote } from './PopoverParts';
 import styles from './SelectPopover.module.css';
+import { usePopover } from './use-popover';
 
 export interface SelectOption<V extends string | number> {
   readonly value: V;
@@ -42,26 +43,20 @@ export function SelectPopover<V extends string | number>({
   style,
   disabled = false,
 }: SelectPopoverProps<V>) {
-  const [open, setOpen] = useState(false);
-  const trigger = useRef<HTMLButtonElement>(null);
+  const { toggle, ...popover } = usePopover();
   const current = options.find((option) => option.value === value);
-
-  const close = (restoreFocus: boolean) => {
-    setOpen(false);
-    if (restoreFocus) trigger.current?.focus();
-  };
   return (
     <>
       <button
-        ref={trigger}
+        ref={popover.anchorRef}
         type="button"
         className={`${styles.trigger} ${className}`}
         style={style}
         disabled={disabled || options.length === 0}
         aria-label={`${label}：${current?.label ?? placeholder ?? '未选择'}`}
         aria-haspopup="dialog"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        aria-expanded={popover.open}
+        onClick={toggle}
       >
         {current || placeholder ? (
           <span className={current ? styles.text : styles.placeholder}>{current?.label ?? placeholder}</span>
@@ -70,14 +65,7 @@ export function SelectPopover<V extends string | number>({
         )}
         <IconChevronDown size={14} />
       </button>
-      <AnchoredPopover
-        anchorRef={trigger}
-        open={open}
-        onClose={close}
-        prefer={prefer}
-        width={width}
-        ariaLabel={label}
-      >
+      <AnchoredPopover {...popover} prefer={prefer} width={width} ariaLabel={label}>
         <PopoverHead {...heading} />
         <OptionList label={label}>
           {options.length === 0 && <PopoverNote>{emptyHint}</PopoverNote>}
@@ -89,7 +77,7 @@ export function SelectPopover<V extends string | number>({
               sub={option.sub}
               onPick={() => {
                 if (option.value !== value) onChange(option.value);
-                close(true);
+                popover.onClose(true);
               }}
             >
               {option.label}

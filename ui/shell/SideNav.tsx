@@ -1,6 +1,5 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useApp } from './app-store';
-
 import { IconChevronDown, IconChevronRight, IconMore } from './icons';
 import { type NavEntry, navGroup } from './nav';
 import { SidebarBook } from './SidebarBook';
@@ -12,16 +11,22 @@ const MORE_KEY = 'nimbra.sidebar.more';
 /** The pages of the main window, under the book that is being written. */
 export function SideNav({ collapsed }: { collapsed: boolean }) {
   const [more, setMore] = useState(() => readStored(MORE_KEY) === '1');
-  const inMore = useApp(({ route }) => navGroup('more').some((entry) => entry.route === route));
+  const shown = useApp(({ route }) => route);
+  const inMore = navGroup('more').some(({ route }) => route === shown);
   const toggleMore = () => {
     setMore(!more);
     writeStored(MORE_KEY, more ? '0' : '1');
   };
+  const nav = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page is shown, or its entry has appeared.
+  useEffect(() => {
+    nav.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  }, [shown, more]);
   const Caret = more ? IconChevronDown : IconChevronRight;
   return (
     <>
       {!collapsed && <SidebarBook />}
-      <nav className={styles.nav} aria-label="页面" data-collapsed={collapsed}>
+      <nav ref={nav} className={styles.nav} aria-label="页面" data-collapsed={collapsed}>
         <h2 className={styles.heading}>这本书</h2>
         <NavItems entries={navGroup('book')} collapsed={collapsed} />
         <h2 className={styles.heading}>工具</h2>

@@ -1,4 +1,4 @@
-import { type Ref, useRef, useState } from 'react';
+import type { Ref } from 'react';
 import { type BookStats, peekBookStats } from '../book/book-stats';
 import { BookSwitcher } from '../shelf/BookSwitcher';
 import { AnchoredPopover } from './AnchoredPopover';
@@ -7,29 +7,24 @@ import { useBooks } from './book-state';
 import { hueColor } from './hue';
 import { IconBook, IconChevronDown } from './icons';
 import styles from './SidebarBook.module.css';
+import { usePopover } from './use-popover';
 
 /** The book that the writing screens work on, and the way to another one. */
 export function SidebarBook() {
-  const [open, setOpen] = useState(false);
-  const card = useRef<HTMLButtonElement>(null);
-
-  const close = (restoreFocus: boolean) => {
-    setOpen(false);
-    if (restoreFocus) card.current?.focus();
-  };
+  const { toggle, ...popover } = usePopover();
   const pick = (workspaceId: string) => {
-    close(true);
+    popover.onClose(true);
     const { currentWorkspaceId, openWorkspace } = useApp.getState();
     if (currentWorkspaceId !== workspaceId) openWorkspace(workspaceId);
   };
   const manageShelf = () => {
-    close(false);
+    popover.onClose(false);
     useApp.getState().setRoute('write');
   };
   return (
     <>
-      <BookCard ref={card} open={open} onToggle={() => setOpen(!open)} />
-      <AnchoredPopover anchorRef={card} open={open} width={264} ariaLabel="切换书" onClose={close}>
+      <BookCard ref={popover.anchorRef} open={popover.open} onToggle={toggle} />
+      <AnchoredPopover {...popover} width={264} ariaLabel="切换书">
         <BookSwitcher onPick={pick} onShelf={manageShelf} />
       </AnchoredPopover>
     </>

@@ -1,14 +1,16 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useAgentLive } from '../assistant/agent-live';
 import { isActive, type OneClickRun, progressOf, useOneClick } from '../oneclick/one-click-store';
 import { AnchoredPopover } from './AnchoredPopover';
 import { agentStatusLine } from './agent-notices';
 import { useApp } from './app-store';
 import { clientHealth, PHASE_TEXT } from './client-health';
+import { IconButton } from './IconButton';
 import { IconMoon, IconRobot, IconSun } from './icons';
 import { invoke } from './request';
 import styles from './StatusBar.module.css';
 import { type SyncEntry, syncEntries } from './sync-state';
+import { usePopover } from './use-popover';
 
 /** The health of the client in one pill, what is being written now, and the theme. */
 export const StatusBar = () => (
@@ -38,8 +40,7 @@ function useAppVersion() {
 }
 
 function HealthPill() {
-  const [open, setOpen] = useState(false);
-  const pill = useRef<HTMLButtonElement>(null);
+  const { toggle, ...popover } = usePopover();
   const workspaces = useApp((app) => app.workspaces);
   const statusByWs = useApp((app) => app.statusByWs);
   const wsState = useApp((app) => app.wsState);
@@ -47,34 +48,22 @@ function HealthPill() {
   const version = useAppVersion();
   const entries = syncEntries(workspaces, statusByWs);
   const { tone, summary, reason } = clientHealth(wsState, entries, agent.tone);
-
-  const close = (restoreFocus: boolean) => {
-    setOpen(false);
-    if (restoreFocus) pill.current?.focus();
-  };
   return (
     <>
       <button
-        ref={pill}
+        ref={popover.anchorRef}
         type="button"
         className={styles.item}
         title="连接 / 云端助手 / 目录同步 / 凭据 / 版本"
         aria-haspopup="dialog"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        aria-expanded={popover.open}
+        onClick={toggle}
       >
         <i className={styles.dot} data-tone={tone} />
         {summary}
         {reason && <span className={styles.dim}>· {reason}</span>}
       </button>
-      <AnchoredPopover
-        anchorRef={pill}
-        open={open}
-        prefer="up"
-        width={360}
-        ariaLabel="客户端状态"
-        onClose={close}
-      >
+      <AnchoredPopover {...popover} prefer="up" width={360} ariaLabel="客户端状态">
         <HealthDetails entries={entries} agent={agent} version={version} />
       </AnchoredPopover>
     </>
@@ -200,14 +189,8 @@ function ThemeSwitch() {
     saveSettings({ theme: isDark ? 'light' : 'dark' }).catch(() => {});
   };
   return (
-    <button
-      type="button"
-      className={`${styles.item} ${styles.theme}`}
-      title={label}
-      aria-label={label}
-      onClick={toggle}
-    >
+    <IconButton label={label} size="sm" className={styles.theme} onClick={toggle}>
       <Icon size={14} />
-    </button>
+    </IconButton>
   );
 }

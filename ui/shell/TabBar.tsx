@@ -1,18 +1,19 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
 import { bookTitleOf, loadBookProfile } from '../book/book-profile';
 import { peekBookStats } from '../book/book-stats';
 import { AnchoredPopover } from './AnchoredPopover';
 import { useApp } from './app-store';
 import { useProfileChanges, useStatsChanges } from './book-state';
-import { moveFocus, useFocusReturn } from './focus';
+import { moveFocus } from './focus';
+import { IconButton } from './IconButton';
 import { IconChevronRight, IconClose, IconList } from './icons';
+import { Menu } from './Menu';
 import { tabBaseTitle } from './nav';
 import styles from './TabBar.module.css';
 import type { AppTab } from './tabs';
+import { usePopover } from './use-popover';
 
 const NAME_LENGTH = 10;
-const MENU_ITEM = '[role="menuitem"]:not(:disabled)';
 
 /** A tab's title: the page, and the book that it belongs to. */
 export function tabTitle(route: string, bookName?: string): string {
@@ -35,11 +36,13 @@ function useTabTitles(): (tab: AppTab) => string {
   };
 }
 
+interface ClosingItem {
+  readonly label: string;
+  readonly keys: readonly string[];
+}
+
 /** What a tab's menu offers, with the tabs that each item closes. */
-export function closingItems(
-  tabs: readonly AppTab[],
-  key: string,
-): readonly { readonly label: string; readonly keys: readonly string[] }[] {
+export function closingItems(tabs: readonly AppTab[], key: string): readonly ClosingItem[] {
   const at = tabs.findIndex((tab) => tab.key === key);
   const closable = (which: (index: number) => boolean) =>
     tabs.filter((tab, index) => tab.closable && which(index)).map((tab) => tab.key);
@@ -51,6 +54,10 @@ export function closingItems(
     { label: '关闭所有', keys: closable(() => true) },
   ];
 }
+
+/** Scrolls no further than needed. */
+const showActive = (strip: HTMLElement) =>
+  strip.querySelector('[data-active="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 
 /** Where the strip stands: whether it has more than it shows, and at which end it is. */
 function useOverflow(count: number) {
@@ -69,7 +76,10 @@ function useOverflow(count: number) {
       });
     };
     measure();
-    const sizes = new ResizeObserver(measure);
+    const sizes = new ResizeObserver(() => {
+      showActive(element);
+      measure();
+    });
     sizes.observe(element);
     element.addEventListener('scroll', measure, { passive: true });
     return () => {
@@ -86,12 +96,12 @@ export function TabBar() {
   const activeTab = useApp((app) => app.activeTab);
   const titleOf = useTabTitles();
   const { strip, overflows, atStart, atEnd } = useOverflow(tabs.length);
-  const [menu, setMenu] = useState<{ tabKey: string; x: number; y: number } | null>(null);
-  const { setActiveTab, closeTab } = useApp.getState();
+  const [menu, setMenu] = useState<{ items: readonly ClosingItem[]; x: number; y: number } | null>(null);
+  const { setActiveTab, closeTab, closeMany } = useApp.getState();
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab has become the active one.
   useEffect(() => {
-    const shown = strip.current?.querySelector(`[data-tab="${CSS.escape(activeTab)}"]`);
-    shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    if (strip.current) showActive(strip.current);
   }, [activeTab, strip]);
 
   /** The focus stays in the strip: on the tab that took over. */
@@ -124,10 +134,13 @@ export function TabBar() {
           return (
             <li
               key={tab.key}
-              data-tab={tab.key}
               data-active={active}
               className={styles.tab}
-              onContextMenu={({ clientX, clientY }) => setMenu({ tabKey: tab.key, x: clientX, y: clientY })}
+              onContextMenu={({ clientX, clientY }) =>
+                setMenu({ items: closingItems(tabs, tab.key), x: clientX, y: clientY })
+              }
+              // On some systems the middle button would start to scroll.
+              onMouseDown={(event) => event.button === 1 && event.preventDefault()}
               onAuxClick={({ button }) => {
                 if (button === 1) closeTab(tab.key);
               }}
@@ -154,70 +167,67 @@ export function TabBar() {
         <div className={styles.tools}>
           {overflows && (
             <>
-              <ScrollButton label="向左滚动标签" back disabled={atStart} onClick={() => scroll(-1)} />
-              <ScrollButton label="向右滚动标签" disabled={atEnd} onClick={() => scroll(1)} />
+              <IconButton label="向左滚动标签" disabled={atStart} onClick={() => scroll(-1)}>
+                <IconChevronRight size={15} className={styles.back} />
+              </IconButton>
+              <IconButton label="向右滚动标签" disabled={atEnd} onClick={() => scroll(1)}>
+                <IconChevronRight size={15} />
+              </IconButton>
             </>
           )}
           {tabs.length > 1 && <AllTabs titleOf={titleOf} />}
         </div>
       )}
-      {menu && <TabMenu {...menu} onClose={() => setMenu(null)} />}
+      {menu && (
+        <Menu
+          label="标签页"
+          at={menu}
+          items={[
+            ...menu.items.map(({ label, keys }) => ({
+              label,
+              disabled: keys.length === 0,
+              onClick: () => closeMany(keys),
+            })),
+            { label: '取消', onClick: () => {} },
+          ]}
+          onClose={() => setMenu(null)}
+        />
+      )}
     </nav>
   );
 }
 
 /** For the pointer; the keyboard closes a tab with Delete. */
 const CloseButton = ({ title, onClose }: { title: string; onClose: () => void }) => (
-  <button
-    type="button"
+  <IconButton
+    label={`关闭标签页：${title}`}
+    tip="关闭标签页"
+    size="sm"
     className={styles.close}
     tabIndex={-1}
-    title="关闭标签页"
-    aria-label={`关闭标签页：${title}`}
     onClick={onClose}
   >
     <IconClose size={12} />
-  </button>
-);
-
-interface ScrollButtonProps {
-  label: string;
-  back?: boolean;
-  disabled: boolean;
-  onClick: () => void;
-}
-
-const ScrollButton = ({ label, back = false, ...button }: ScrollButtonProps) => (
-  <button type="button" className={styles.tool} title={label} aria-label={label} {...button}>
-    <IconChevronRight size={15} className={back ? styles.back : undefined} />
-  </button>
+  </IconButton>
 );
 
 function AllTabs({ titleOf }: { titleOf: (tab: AppTab) => string }) {
-  const [open, setOpen] = useState(false);
-  const button = useRef<HTMLButtonElement>(null);
+  const { toggle, ...popover } = usePopover();
   const tabs = useApp((app) => app.tabs);
   const activeTab = useApp((app) => app.activeTab);
   const { setActiveTab, closeTab } = useApp.getState();
-  const close = (restoreFocus: boolean) => {
-    setOpen(false);
-    if (restoreFocus) button.current?.focus();
-  };
   return (
     <>
-      <button
-        ref={button}
-        type="button"
-        className={styles.tool}
-        title="全部标签"
-        aria-label="全部标签"
+      <IconButton
+        ref={popover.anchorRef}
+        label="全部标签"
         aria-haspopup="dialog"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        aria-expanded={popover.open}
+        onClick={toggle}
       >
         <IconList size={15} />
-      </button>
-      <AnchoredPopover anchorRef={button} open={open} width={280} ariaLabel="全部标签" onClose={close}>
+      </IconButton>
+      <AnchoredPopover {...popover} width={280} maxHeight={480} ariaLabel="全部标签">
         <ul className={styles.all} onKeyDown={(event) => moveFocus(event, `.${styles.row}`)}>
           {tabs.map((tab) => {
             const title = titleOf(tab);
@@ -231,7 +241,7 @@ function AllTabs({ titleOf }: { titleOf: (tab: AppTab) => string }) {
                   data-autofocus={active || undefined}
                   onClick={() => {
                     setActiveTab(tab.key);
-                    close(true);
+                    popover.onClose(true);
                   }}
                 >
                   {title}
@@ -243,77 +253,5 @@ function AllTabs({ titleOf }: { titleOf: (tab: AppTab) => string }) {
         </ul>
       </AnchoredPopover>
     </>
-  );
-}
-
-interface TabMenuProps {
-  tabKey: string;
-  /** Where the pointer asked for it. */
-  x: number;
-  y: number;
-  onClose: () => void;
-}
-
-function TabMenu({ tabKey, x, y, onClose }: TabMenuProps) {
-  const menu = useRef<HTMLDivElement>(null);
-  useFocusReturn(menu);
-  useLayoutEffect(() => {
-    const element = menu.current!;
-    const { offsetWidth, offsetHeight } = element;
-    element.style.left = `${Math.max(8, Math.min(x, window.innerWidth - offsetWidth - 8))}px`;
-    element.style.top = `${Math.max(8, Math.min(y, window.innerHeight - offsetHeight - 8))}px`;
-    element.querySelector<HTMLElement>(MENU_ITEM)?.focus();
-  }, [x, y]);
-
-  const items = closingItems(useApp.getState().tabs, tabKey);
-  return createPortal(
-    // biome-ignore lint/a11y/noStaticElementInteractions: a pointer's way out; Escape is the keyboard's.
-    <div
-      className={styles.cover}
-      onMouseDown={(event) => {
-        if (event.target === event.currentTarget) onClose();
-      }}
-      onContextMenu={(event) => {
-        event.preventDefault();
-        event.stopPropagation();
-        onClose();
-      }}
-    >
-      <div
-        ref={menu}
-        role="menu"
-        tabIndex={-1}
-        aria-label="标签页"
-        className={styles.menu}
-        onKeyDown={(event) => {
-          moveFocus(event, MENU_ITEM);
-          if (event.key !== 'Escape' && event.key !== 'Tab') return;
-          event.preventDefault();
-          event.stopPropagation();
-          onClose();
-        }}
-      >
-        {items.map(({ label, keys }) => (
-          <button
-            key={label}
-            type="button"
-            role="menuitem"
-            tabIndex={-1}
-            disabled={keys.length === 0}
-            className={styles.item}
-            onClick={() => {
-              useApp.getState().closeMany(keys);
-              onClose();
-            }}
-          >
-            {label}
-          </button>
-        ))}
-        <button type="button" role="menuitem" tabIndex={-1} className={styles.item} onClick={onClose}>
-          取消
-        </button>
-      </div>
-    </div>,
-    document.body,
   );
 }

@@ -1,74 +1,59 @@
-import { type ReactNode, type RefObject, useRef, useState } from 'react';
+import { useState } from 'react';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { AnchoredPopover } from './AnchoredPopover';
 import { Avatar } from './Avatar';
 import { fmtBytes } from './amounts';
 import { useApp } from './app-store';
+import { Badge } from './Badge';
 import { useWriteWorkspace } from './book-state';
+import { IconButton } from './IconButton';
 import { type Icon, IconChevronRight, IconCloud, IconHardDrive, IconSearch, IconSettings } from './icons';
 import { isEnterSubmit } from './keys';
+import { MiniMenu } from './MiniMenu';
 import { Option, OptionList, PopoverNote } from './PopoverParts';
 import styles from './TopBar.module.css';
+import { usePopover } from './use-popover';
 
 /** Which space, what to search for, what waits for an answer, and who is here. */
-export function TopBar() {
-  const [menu, setMenu] = useState<'space' | 'account' | null>(null);
-  const close = () => setMenu(null);
-  const toggle = (name: 'space' | 'account') => () => setMenu(menu === name ? null : name);
-  return (
-    <header className={styles.bar}>
-      <SpaceSwitcher open={menu === 'space'} onToggle={toggle('space')} onClose={close} />
-      <GlobalSearch />
+export const TopBar = () => (
+  <header className={styles.bar}>
+    <div className={styles.start}>
+      <SpaceSwitcher />
+    </div>
+    <GlobalSearch />
+    <div className={styles.end}>
       <AnnotationBell />
-      <AccountMenu open={menu === 'account'} onToggle={toggle('account')} onClose={close} />
-    </header>
-  );
-}
+      <AccountMenu />
+    </div>
+  </header>
+);
 
-interface MenuProps {
-  open: boolean;
-  onToggle: () => void;
-  onClose: () => void;
-}
-
-/** Closes the menu, and gives the focus back to its button when the keyboard did it. */
-const closing = (button: RefObject<HTMLElement | null>, onClose: () => void) => (restoreFocus: boolean) => {
-  onClose();
-  if (restoreFocus) button.current?.focus();
-};
-
-function SpaceSwitcher({ open, onToggle, onClose }: MenuProps) {
-  const button = useRef<HTMLButtonElement>(null);
+function SpaceSwitcher() {
+  const { toggle, ...popover } = usePopover();
   const workspaces = useApp((app) => app.workspaces);
   const currentId = useApp((app) => app.currentWorkspaceId);
   const current = workspaces.find(({ id }) => id === currentId) ?? workspaces[0];
   const { workspaceId: writingId } = useWriteWorkspace();
 
   const pick = (id: string) => {
-    closing(button, onClose)(true);
+    popover.onClose(true);
     if (id !== current?.id) useApp.getState().openWorkspace(id);
   };
   return (
     <>
       <button
-        ref={button}
+        ref={popover.anchorRef}
         type="button"
         className={styles.space}
         aria-haspopup="listbox"
-        aria-expanded={open}
+        aria-expanded={popover.open}
         title="切换空间"
-        onClick={onToggle}
+        onClick={toggle}
       >
         <span className={styles.name}>{current?.name ?? '选择空间'}</span>
         <IconChevronRight size={14} />
       </button>
-      <AnchoredPopover
-        anchorRef={button}
-        open={open}
-        width={320}
-        ariaLabel="切换空间"
-        onClose={closing(button, onClose)}
-      >
+      <AnchoredPopover {...popover} width={320} ariaLabel="切换空间">
         {workspaces.length === 0 && <PopoverNote>还没有空间</PopoverNote>}
         {workspaces.length > 0 && (
           <OptionList label="空间">
@@ -106,7 +91,7 @@ function SpaceOption({ workspace, selected, writing, onPick }: SpaceOptionProps)
       onPick={onPick}
     >
       {name}
-      {writing && <span className={styles.tag}>在写</span>}
+      {writing && <Badge tone="accent">在写</Badge>}
     </Option>
   );
 }
@@ -153,69 +138,37 @@ function AnnotationBell() {
     ({ annotations }) =>
       annotations.filter(({ status }) => status === 'pending' || status === 'waiting_user').length,
   );
-  const label = waiting > 0 ? `${waiting} 条批注待处理` : '批注与审阅';
   return (
-    <button
-      type="button"
+    <IconButton
+      label={waiting > 0 ? `${waiting} 条批注待处理` : '批注与审阅'}
       className={styles.bell}
-      title={label}
-      aria-label={label}
       onClick={() => useApp.getState().setRoute('reviews')}
     >
       <IconBell />
       {waiting > 0 && <span className={styles.count}>{waiting > 99 ? '99+' : waiting}</span>}
-    </button>
+    </IconButton>
   );
 }
 
-function AccountMenu({ open, onToggle, onClose }: MenuProps) {
-  const button = useRef<HTMLButtonElement>(null);
+function AccountMenu() {
   const nickname = useApp(({ profile }) => profile?.nickname);
+  const name = nickname || '创作者';
   const { setRoute, logout } = useApp.getState();
-  const item = (content: ReactNode, act: () => void, className = '') => (
-    <button
-      type="button"
-      className={`${styles.item} ${className}`}
-      onClick={() => {
-        onClose();
-        act();
-      }}
-    >
-      {content}
-    </button>
-  );
   return (
-    <>
-      <button
-        ref={button}
-        type="button"
-        className={styles.account}
-        aria-haspopup="dialog"
-        aria-expanded={open}
-        onClick={onToggle}
-      >
-        <Avatar nickname={nickname} />
-        <span className={styles.name}>{nickname || '创作者'}</span>
-      </button>
-      <AnchoredPopover
-        anchorRef={button}
-        open={open}
-        width={200}
-        ariaLabel="账号"
-        onClose={closing(button, onClose)}
-      >
-        <p className={styles.who}>{nickname || '创作者'}</p>
-        <div className={styles.items}>
-          {item(
-            <>
-              <IconSettings size={15} />
-              设置
-            </>,
-            () => setRoute('settings'),
-          )}
-          {item('退出登录', () => void logout(), styles.danger)}
-        </div>
-      </AnchoredPopover>
-    </>
+    <MiniMenu
+      title={`账号：${name}`}
+      head={name}
+      className={styles.account}
+      label={
+        <>
+          <Avatar nickname={nickname} />
+          <span className={styles.name}>{name}</span>
+        </>
+      }
+      items={[
+        { label: '设置', icon: <IconSettings size={15} />, onClick: () => setRoute('settings') },
+        { label: '退出登录', danger: true, onClick: () => void logout() },
+      ]}
+    />
   );
 }

@@ -63,9 +63,14 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
   let browseSeq = 0;
   let treeSeq = 0;
 
-  async function readAnnotations(fileId: string, want: number, options?: RequestOptions) {
+  async function readAnnotations(fileId: string, want: number, options?: RequestOptions): Promise<void> {
     const page = await fetchPages('annotation:list', { fileId }, ANNOTATION_PAGE, want, options);
-    if (get().openNodeId !== fileId) return;
+    const { openNodeId, annotations } = get();
+    if (openNodeId !== fileId) return;
+    // More was loaded meanwhile: a refresh must not take it off the screen again.
+    if (page.hasMore && annotations.length > page.items.length) {
+      return readAnnotations(fileId, annotations.length, options);
+    }
     set({
       annotations: byCreatedDesc(page.items),
       annotationsHasMore: page.hasMore,

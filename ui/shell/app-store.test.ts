@@ -185,6 +185,28 @@ test('a refresh of the annotations reads as many as were loaded, newest first', 
   expect(app.getState().annotations).toHaveLength(170);
 });
 
+test('a refresh under way does not take annotations away that were loaded meanwhile', async () => {
+  const app = await openWindow();
+  const pages = heldBack('annotation:list');
+  const answer = (at: number) => {
+    const items = Array.from({ length: 50 }, (_, index) => ({ id: `${index}`, createdAt: 0 }));
+    pages[at]!.answer({ items, nextCursor: 'next', hasMore: true, total: 500 });
+    return settled();
+  };
+  app.setState({ openNodeId: 'f', annotations: new Array(50).fill({}), annotationsHasMore: true });
+  const refreshed = app.getState().refreshAnnotations({ silent: true });
+  const loaded = app.getState().loadMoreAnnotations();
+  await answer(1);
+  await answer(2);
+  await loaded;
+  expect(app.getState().annotations).toHaveLength(100);
+  await answer(0);
+  await answer(3);
+  await answer(4);
+  await refreshed;
+  expect(app.getState().annotations).toHaveLength(100);
+});
+
 test('a mark of somebody editing lasts eight seconds after the latest notice', async () => {
   const app = await openWindow();
   vi.useFakeTimers();
