@@ -1,0 +1,113 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { applySettle, type SettleContext } from '../ui/book/apply-settlement';
+import {
+  auditReviewPath,
+  chapterAuditPath,
+  chapterSummaryPath,
+  settlementReviewPath,
+} from '../ui/book/layout';
+import { auditedFiles, clearAuditReview, deriveManuscript, settledChapters } from '../ui/book/manuscript';
+import { normalizeSettle } from '../ui/book/settlement';
+import { parseSummaryFacts } from '../ui/book/summary';
+import { readWritingFile } from '../ui/book/writing-file';
+import type { Invoke } from '../ui/shell/request';
+import { type Book, hostBook, takePhone } from './book';
+import { ask } from './bridge';
+import { createWorld, picture, type World } from './world';
+
+const CHAPTER = '正文/第001章_夜雨.md';
+
+let world: World;
+let book: Book;
+let invoke: Invoke;
+
+beforeEach(async () => {
+  world = await createWorld();
+  book = await hostBook(world, { [CHAPTER]: '# 第1章 夜雨\n\n林风拔剑，当众亮明身份。\n' });
+  invoke = ((channel: 'workspace:list', arg: undefined) => ask(book.page, channel, arg)) as Invoke;
+});
+afterEach(() => world.end());
+
+test('a book keeps its name on every computer, and the newer name wins', async () => {
+  const { page, id } = book;
+  const phone = await takePhone(world);
+  const named = (title: string) => page.getByRole('button', { name: new RegExp(`《${title}》`) });
+  const rename = (title: string, updatedAt: number) =>
+    phone('PUT', `/api/v1/book-profiles/${id}`, { title, isBook: true, updatedAt });
+
+  await rename('长夜行舟', Date.now());
+  await page.reload();
+  await named('长夜行舟').waitFor();
+  await picture(page, 'book-renamed');
+
+  await rename('旧名', 1);
+  await page.reload();
+  await named('长夜行舟').waitFor();
+  await expect
+    .poll(async () => (await ask(page, 'bookprofile:list')).items)
+    .toEqual([expect.objectContaining({ workspaceId: id, title: '长夜行舟' })]);
+});
+
+test('a settled chapter that changes is settled anew, also after its summary was read', async () => {
+  const { id, bytes, node } = book;
+  const result = normalizeSettle({
+    summary: '林风亮明身份。',
+    hookOps: { newHookCandidates: [{ title: '断剑', detail: '剑尖不知去向' }] },
+    canonUpdates: [{ matchTitle: '林风', summary: '剑宗弃徒' }],
+    characterStates: [{ name: '林风', condition: '左臂已废' }],
+  });
+  const canonBase = await ask(book.page, 'knowledge:base-create', {
+    name: '设定集',
+    kind: 'canon',
+    workspaceId: id,
+  });
+  const context: SettleContext = {
+    invoke,
+    workspaceId: id,
+    chapterNo: 1,
+    chapterPath: CHAPTER,
+    hooks: [],
+    canonBase,
+    canonEntries: [],
+    growthLadder: null,
+  };
+  const first = new Set([0]);
+  const selection = { newIdx: first, opIdx: first, canonIdx: first, saveSummary: true };
+  const applied = await applySettle(context, result, selection);
+  expect(applied).toMatchObject({ tally: { created: 1, canon: 1, failed: 0 }, summaryWritten: true });
+  expect((await ask(book.page, 'hooks:list', { workspaceId: id })).items).toMatchObject([
+    { title: '断剑', plantedChapter: 1, plantedPath: CHAPTER },
+  ]);
+  const summary = (await readWritingFile(invoke, id, chapterSummaryPath(1)))!;
+  expect(parseSummaryFacts(summary).characters).toMatchObject([{ name: '林风', condition: '左臂已废' }]);
+  await node(chapterSummaryPath(1));
+
+  // The phone rewrites the chapter: the host marks what was derived from it.
+  book.put(chapterAuditPath(1), '{"verdict":"pass"}');
+  await node(chapterAuditPath(1));
+  const phone = await takePhone(world);
+  const saved = await phone('POST', `/api/v1/private/workspaces/${id}/files/save`, {
+    path: CHAPTER,
+    text: '# 第1章 夜雨\n\n林风收剑。\n',
+    baseVersion: null,
+    createOnly: false,
+    encoding: 'keep',
+    operationId: 'rewrite-1',
+  });
+  expect(saved.status).toBe(200);
+  await node(settlementReviewPath(1));
+  await node(auditReviewPath(1));
+  const tree = () => ask(book.page, 'node:tree', { workspaceId: id, depth: 6 });
+  expect(deriveManuscript(await tree())).toMatchObject({ root: '正文', currentChapter: 1 });
+  expect([settledChapters(await tree()).size, auditedFiles(await tree()).size]).toEqual([0, 0]);
+
+  const again = await applySettle(context, result, selection, applied.done);
+  expect(again).toMatchObject({ tally: { created: 0, failed: 0 }, summaryWritten: true });
+  await clearAuditReview(invoke, id, 1);
+  expect(bytes(chapterSummaryPath(1)).toString()).toMatch(/^# 第 1 章结算/);
+  await expect
+    .poll(async () => [settledChapters(await tree()).size, auditedFiles(await tree()).size], {
+      timeout: 20_000,
+    })
+    .toEqual([1, 1]);
+});
