@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app, type BrowserWindow, dialog } from 'electron';
@@ -20,7 +20,8 @@ export function safeTitle(title: string): string {
     .replace(/\s+/g, ' ')
     .trim()
     .slice(0, 40);
-  return safe === '' ? '未命名短篇' : safe;
+  // Dots alone would name a folder above.
+  return /^\.*$/.test(safe) ? '未命名短篇' : safe;
 }
 
 export function workspaceHandlers(
@@ -51,7 +52,8 @@ export function workspaceHandlers(
 
   const existingFolder = (value: unknown): string => {
     const path = str(value);
-    if (path === '' || !existsSync(path)) throw new CodedError('PATH_INVALID', '文件夹不存在');
+    if (path === '' || !statSync(path, { throwIfNoEntry: false })?.isDirectory())
+      throw new CodedError('PATH_INVALID', '文件夹不存在');
     return path;
   };
 
