@@ -1,5 +1,4 @@
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -11,14 +10,6 @@ let port: number;
 let signedIn: boolean;
 let calls: unknown[][];
 let bridge: AgentBridge;
-
-const freePort = () =>
-  new Promise<number>((resolve) => {
-    const probe = createServer().listen(0, '127.0.0.1', () => {
-      const { port: free } = probe.address() as { port: number };
-      probe.close(() => resolve(free));
-    });
-  });
 
 const makeBridge = () =>
   new AgentBridge({
@@ -41,11 +32,12 @@ const makeBridge = () =>
 
 beforeEach(async () => {
   dir = mkdtempSync(join(tmpdir(), 'bridge-'));
-  port = await freePort();
+  port = 0;
   signedIn = true;
   calls = [];
   bridge = makeBridge();
   await bridge.start();
+  port = bridge.status().port;
 });
 afterEach(async () => {
   await bridge.stop();

@@ -1,8 +1,10 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { CodedError, codeOf, messageOf } from '../../common/errors';
+import type { BridgeStatus } from '../../common/records/task';
 
 export const DEFAULT_PORT = 18650;
 export const MAX_WAIT_SECONDS = 30;
@@ -27,16 +29,6 @@ export interface BridgeDeps {
   readonly port?: number;
 }
 
-export interface BridgeStatus {
-  readonly running: boolean;
-  readonly port: number;
-  readonly url: string;
-  readonly bridgeTokenPreview: string;
-  readonly sseClients: number;
-  readonly uptimeSec: number;
-  readonly lastError: string;
-}
-
 /** A small server on the loopback address by which outside agents on this computer take and answer tasks. */
 export class AgentBridge {
   private server: Server | null = null;
@@ -45,7 +37,7 @@ export class AgentBridge {
   private startedAt = 0;
   private token = '';
   private lastError = '';
-  private readonly port: number;
+  private port: number;
 
   constructor(private readonly deps: BridgeDeps) {
     this.port = deps.port ?? DEFAULT_PORT;
@@ -61,6 +53,8 @@ export class AgentBridge {
         server.listen(this.port, '127.0.0.1', listening);
       });
       this.server = server;
+      // Port 0 asks the system for a free one.
+      this.port = (server.address() as AddressInfo).port;
       this.startedAt = Date.now();
       this.lastError = '';
       this.heartbeat = setInterval(() => this.toStreams(': ping\n\n'), SSE_HEARTBEAT_MS);

@@ -28,6 +28,8 @@ interface KitFile {
   readonly path: string;
   readonly text: (context: KitContext) => string;
   readonly mode?: number;
+  /** Whether people add lines of their own below the kit's, as they do for their agent's command. */
+  readonly isSettings?: boolean;
 }
 
 const OWNER_ONLY = 0o600;
@@ -36,8 +38,8 @@ const EXECUTABLE = 0o755;
 const FILES: readonly KitFile[] = [
   { path: 'AGENTS.md', text: agentsMd },
   { path: '.nimbra/config.json', text: configJson, mode: OWNER_ONLY },
-  { path: '.nimbra/agent.env', text: agentEnv, mode: OWNER_ONLY },
-  { path: '.nimbra/agent.env.ps1', text: agentEnvPs1, mode: OWNER_ONLY },
+  { path: '.nimbra/agent.env', text: agentEnv, mode: OWNER_ONLY, isSettings: true },
+  { path: '.nimbra/agent.env.ps1', text: agentEnvPs1, mode: OWNER_ONLY, isSettings: true },
   { path: '.nimbra/nimbra-agent.sh', text: shellRunner, mode: EXECUTABLE },
   { path: '.nimbra/nimbra-agent.ps1', text: powershellRunner },
   { path: '.nimbra/nimbra_agent.py', text: pythonRunner, mode: EXECUTABLE },
@@ -61,14 +63,15 @@ export function writeAgentTemplates(given: KitContext): KitReport {
   const written: string[] = [];
   const preserved: string[] = [];
   let templateUpdateAvailable = false;
-  for (const { path, text, mode } of FILES) {
+  for (const { path, text, mode, isSettings } of FILES) {
     const target = join(root, path);
     const next = text(context);
     const fingerprint = fingerprintOf(next);
     const current = readText(target);
+    const added = isSettings && current ? linesBelow(current, next) : '';
     if (current !== null) {
       if (versionOf(current) !== TEMPLATE_VERSION) templateUpdateAvailable = true;
-      const found = fingerprintOf(current);
+      const found = fingerprintOf(current.slice(0, current.length - added.length));
       if (found !== fingerprint && !history.has(found)) {
         preserved.push(path);
         continue;
@@ -76,11 +79,18 @@ export function writeAgentTemplates(given: KitContext): KitReport {
     }
     // Noted first: a text that were written but not noted would count as a hand edit for ever.
     if (!history.has(fingerprint)) appendFileSync(join(root, HISTORY), `${fingerprint}\n`);
-    replaceFile(target, next, mode);
+    replaceFile(target, next + added, mode);
     written.push(path);
   }
   return { written, preserved, templateUpdateAvailable };
 }
+
+/** What follows after as many lines as the kit writes. */
+const linesBelow = (current: string, next: string): string =>
+  current
+    .split('\n')
+    .slice(next.split('\n').length - 1)
+    .join('\n');
 
 /** Null only for a file that is not there: one that can't be read may be the writer's own. */
 function readText(path: string): string | null {

@@ -124,7 +124,7 @@ if ((Get-Sha $target) -ne $before) {
     }
     if ($patch.data.revisionId) { $revision = $patch.data.revisionId }
   } catch {
-    Write-Host "[nimbra-agent] 改动没有提交：$_"
+    $revision = $null
   }
 }
 

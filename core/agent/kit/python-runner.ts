@@ -66,7 +66,11 @@ def sha256(path):
 
 
 def run_agent(command, task, target):
-    extra = {"NIMBRA_TARGET": target, "NIMBRA_TASK_JSON": json.dumps(task, ensure_ascii=False)}
+    extra = {
+        "NIMBRA_TASK_ID": task["id"],
+        "NIMBRA_TARGET": target,
+        "NIMBRA_TASK_JSON": json.dumps(task, ensure_ascii=False),
+    }
     try:
         return subprocess.run(command, shell=True, env={**os.environ, **extra}).returncode == 0
     except OSError as error:

@@ -34,13 +34,15 @@ Register-ScheduledTask -TaskName ${entryName(workspaceId, '-')} -Action $action 
 
 NIMBRA_EXEC_CMD 是你自己的 Agent 的命令，写在 agent.env 末尾（Windows 写在 agent.env.ps1 末尾），或由启动 runner 的环境给出。命令以 0 退出表示已经改好文件，其他退出码会把任务报为失败。
 
-- nimbra-agent.sh 与 nimbra_agent.py 用系统 shell 运行它，并给出 NIMBRA_TARGET（要改的文件）和 NIMBRA_TASK_JSON（整条任务）；nimbra-agent.sh 另有 NIMBRA_TASK_ID。
-- nimbra-agent.ps1 直接运行它所指的程序或脚本，不能带参数，并给出 NIMBRA_TARGET 和 NIMBRA_TASK_ID。
-- 完整的提示词在 tasks/manual/{任务 id}.prompt.md。
+它从环境变量得到任务：NIMBRA_TASK_ID（任务 id）、NIMBRA_TARGET（要改的文件）；nimbra-agent.sh 与 nimbra_agent.py 另给出 NIMBRA_TASK_JSON（整条任务）。完整的提示词在 tasks/manual/{任务 id}.prompt.md。
+
+nimbra-agent.sh 与 nimbra_agent.py 用系统 shell 运行这条命令：
 
 ~~~sh
 export NIMBRA_EXEC_CMD='cd "$NIMBRA_LOCAL_ROOT" && my-agent --prompt-file ".nimbra/tasks/manual/$NIMBRA_TASK_ID.prompt.md"'
 ~~~
+
+nimbra-agent.ps1 直接运行它所指的程序或脚本，命令里不能带参数。
 
 留空时，任务的提示词会写进 .nimbra/tasks/manual/ 并自动 release，等人或编辑器里的 Agent 接手。
 

@@ -6,7 +6,7 @@ export const shellRunner = ({ pollIntervalSeconds }: KitContext): string => `#!/
 # 用法：直接执行一次（cron/launchd 模式），或 NIMBRA_LOOP=1 常驻。
 set -euo pipefail
 
-kit="$(CDPATH= cd -- "$(dirname -- "$0")" && pwd)"
+kit="$(CDPATH='' cd -- "$(dirname -- "$0")" && pwd)"
 
 # 运行环境里已有的变量优先于 agent.env。
 given="$(export -p)"
