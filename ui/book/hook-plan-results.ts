@@ -9,7 +9,7 @@ import { fieldsOf, isRecord, listOf, textOf } from './values';
 /** What a result file holds while the assistant works. */
 export const PENDING_STUB = JSON.stringify({ pending: true }, null, 2);
 
-export const isPending = (text: string): boolean => /"pending"\s*:\s*true/.test(text);
+export const isPending = (text: string | null): boolean => /"pending"\s*:\s*true/.test(text ?? '');
 
 export interface PlanCheckIssue {
   readonly level: 'warn' | 'info';

@@ -12,7 +12,7 @@ import {
   parseDraftText,
 } from './hook-plan-results';
 import { HOOK_PLAN_CHECK_PATH, HOOK_PLAN_DRAFT_PATH, THRILL_PLAN_PATH } from './layout';
-import { emptyPlan, type HookPlan, type PlanHook, type PlanThrill } from './plan-rows';
+import type { HookPlan, PlanHook, PlanThrill } from './plan-rows';
 import { readThrillPlan, thrillsToMarkdown } from './thrill-plan';
 import { readWritingFile } from './writing-file';
 
@@ -48,16 +48,23 @@ const byPlanting = (a: PlanHook, b: PlanHook) =>
   (a.plant ?? Number.MAX_SAFE_INTEGER) - (b.plant ?? Number.MAX_SAFE_INTEGER) ||
   a.title.localeCompare(b.title, 'zh-CN');
 
-/** Fails when the ledger or the file cannot be read: an empty plan would later be saved over the author's. */
-export async function loadSavedPlan(d: PlanDeps, workspaceId: string): Promise<SavedPlan> {
-  const [{ items }, thrillText] = await Promise.all([
-    d.invoke('hooks:list', { workspaceId, status: 'planned' }),
-    readWritingFile(d.invoke, workspaceId, THRILL_PLAN_PATH),
-  ]);
-  const hooks = items
+async function plannedHooks({ invoke }: PlanDeps, workspaceId: string): Promise<PlanHook[]> {
+  const { items } = await invoke('hooks:list', { workspaceId, status: 'planned' });
+  return items
     .filter(({ status }) => status === 'planned')
     .map(hookFromDto)
     .sort(byPlanting);
+}
+
+const readThrillFile = ({ invoke }: PlanDeps, workspaceId: string) =>
+  readWritingFile(invoke, workspaceId, THRILL_PLAN_PATH);
+
+/** Fails when the ledger or the file cannot be read: an empty plan would later be saved over the author's. */
+export async function loadSavedPlan(d: PlanDeps, workspaceId: string): Promise<SavedPlan> {
+  const [hooks, thrillText] = await Promise.all([
+    plannedHooks(d, workspaceId),
+    readThrillFile(d, workspaceId),
+  ]);
   return {
     plan: { hooks, thrills: readThrillPlan(thrillText).thrills },
     saved: hooks.map((hook) => ({ ...hook })),
@@ -66,9 +73,14 @@ export async function loadSavedPlan(d: PlanDeps, workspaceId: string): Promise<S
   };
 }
 
-/** Writing a chapter never waits for the plan. */
-export const loadPlanForWriting = (d: PlanDeps, workspaceId: string): Promise<HookPlan> =>
-  loadSavedPlan(d, workspaceId).then(({ plan }) => plan, emptyPlan);
+/** Writing a chapter never waits for the plan: what cannot be read is left out. */
+export async function loadPlanForWriting(d: PlanDeps, workspaceId: string): Promise<HookPlan> {
+  const [hooks, thrillText] = await Promise.all([
+    plannedHooks(d, workspaceId).catch(() => []),
+    readThrillFile(d, workspaceId).catch(() => null),
+  ]);
+  return { hooks, thrills: readThrillPlan(thrillText).thrills };
+}
 
 export interface SaveTally {
   readonly created: number;
@@ -130,15 +142,15 @@ export async function savePlan(
     if (isUnchanged(before, hook)) continue;
     updated += await attempt(what, async () => {
       const entry = await ledger(before.id!);
-      if (losesChapter(before, hook)) await replaceHook(d, workspaceId, hook, entry);
-      else await updateHook(d, before.id!, hook);
+      if (!entry) await createHook(d, workspaceId, hook);
+      else if (losesChapter(before, hook)) await replaceHook(d, workspaceId, hook, entry);
+      else await updateHook(d, entry.id, hook);
     });
   }
   for (const [id, hook] of base) {
     if (kept.has(id)) continue;
     deleted += await attempt(`移除伏笔「${hook.title.trim()}」`, async () => {
-      await ledger(id);
-      await d.invoke('hooks:delete', { id });
+      if (await ledger(id)) await d.invoke('hooks:delete', { id });
     });
   }
   const hadFile = thrillText !== null;
@@ -167,13 +179,17 @@ const updateHook = (d: PlanDeps, id: string, hook: PlanHook) =>
     readerQuestion: hook.question.trim(),
   });
 
-/** An update cannot clear a chapter, so the hook makes room for a new one that keeps its notes and entries. */
-async function replaceHook(d: PlanDeps, workspaceId: string, hook: PlanHook, entry: HookDto | undefined) {
-  await d.invoke('hooks:delete', { id: hook.id! });
+/**
+ * An update cannot clear a chapter, so a new hook takes over, with the old one's notes and entries. The old one
+ * goes last: a failure in between leaves both, never none.
+ */
+async function replaceHook(d: PlanDeps, workspaceId: string, hook: PlanHook, entry: HookDto) {
+  const { id, notes, entryIds } = entry;
   await createHook(d, workspaceId, hook, {
-    ...(entry?.notes ? { notes: entry.notes } : {}),
-    ...(entry?.entryIds ? { entryIds: entry.entryIds } : {}),
+    ...(notes ? { notes } : {}),
+    ...(entryIds ? { entryIds } : {}),
   });
+  await d.invoke('hooks:delete', { id });
 }
 
 /**
@@ -198,7 +214,7 @@ async function writeThrills(
   thrills: readonly PlanThrill[],
   thrillText: string | null,
 ) {
-  const text = await readWritingFile(d.invoke, workspaceId, THRILL_PLAN_PATH);
+  const text = await readThrillFile(d, workspaceId);
   if (text !== thrillText) {
     throw new Error('文件刚刚在别处改过，这次没有覆盖，请核对后再保存');
   }

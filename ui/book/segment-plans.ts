@@ -46,13 +46,13 @@ export function parseSegmentName(name: string): ChapterRange | null {
 interface Entry {
   readonly name: string;
   readonly path?: string;
-  readonly children?: readonly Entry[];
+  readonly children?: readonly Entry[] | null;
 }
 
 export function listSegments(tree: readonly Entry[], parent = ''): SegmentRef[] {
   return tree.flatMap((entry) => {
     const path = entry.path ?? (parent ? `${parent}/${entry.name}` : entry.name);
-    if (entry.children) return listSegments(entry.children, path);
+    if (entry.children?.length) return listSegments(entry.children, path);
     const range = path.startsWith(`${SEGMENT_DIR}/`) ? parseSegmentName(entry.name) : null;
     return range ? [{ path, ...range }] : [];
   });
