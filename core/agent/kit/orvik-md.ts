@@ -27,7 +27,7 @@ export const renderOrvikMd = ({ root, apiBase, workspaceId, workspaceName }: Kit
 3. 打开本地文件夹里的 file.path。本地文件的 SHA-256 与 file.sha256 不同就 release 这条任务；相同则只改这一个文件，严格按 prompt.rendered 修改。
 4. 写回：在托管电脑上直接保存文件即可；否则提交提案 POST /api/agent/v1/files/patch，内容为 {"nodeId","taskId","content"}，content 是修改后的全文。
 5. 收尾：POST /api/agent/v1/tasks/{id}/complete，内容为 {"resultKind":"edited_file","summary":"…","replyBody":"…","annotationStatus":"resolved"}。走本机桥时地址是 ${BRIDGE_URL}/bridge/v1/tasks/{id}/complete。
-6. 失败时：POST /api/agent/v1/tasks/{id}/fail，内容为 {"errorCode":"EXEC_FAILED","errorMessage":"…","retryable":true}。服务会在 2 的“已尝试次数”次方分钟之后重试，3 次之后把任务标为失败并告诉用户。
+6. 失败时：POST /api/agent/v1/tasks/{id}/fail，内容为 {"errorCode":"EXEC_FAILED","errorMessage":"…","retryable":true}。服务会在 2 的“已尝试次数”次方分钟之后重试，3 次之后把任务标为失败并告诉用户。本机桥没有 fail 与 release：什么都不回填，10 分钟后租约到期，任务会自动重新排队。
 
 ## 安全与纪律
 
