@@ -26,6 +26,7 @@ const depsOf = (invoke: (channel: never, arg: never) => Promise<unknown>): PlanD
 });
 
 const NOTE = '## 备忘\n第二卷要慢下来';
+const LONG = '一招接一招，'.repeat(30);
 
 beforeAll(async () => {
   world = await createWorld();
@@ -34,7 +35,7 @@ beforeAll(async () => {
     '正文/第002章.md': '天亮时，门开了。',
     '章节结算/第001章-摘要.md': '# 第 1 章结算\n## 摘要\n少年捡到残卷。\n## 未了结\n- 谁在敲门',
     '立项规划/第7步-分卷分章.md': '第001章：夜雨',
-    [THRILL_PLAN_PATH]: `- 第5章：打脸：亮出真本事\n\n${NOTE}\n`,
+    [THRILL_PLAN_PATH]: `- 第5章：打脸：亮出真本事\n- 第9章：反转：${LONG}\n\n${NOTE}\n`,
   });
   d = depsOf((channel, arg) => ask(book.page, channel, arg));
 });
@@ -76,18 +77,23 @@ test('an edited plan changes the ledger only where it was edited', async () => {
   ];
   const fight = blankThrill({ chapter: 30, kind: '升级', level: 3, note: '第一次突破' });
   const first = await loadSavedPlan(d, book.id);
-  expect(first).toMatchObject({ plan: { hooks: [], thrills: [{ note: '亮出真本事' }] }, thrillFile: true });
+  expect(first).toMatchObject({
+    plan: { hooks: [], thrills: [{ note: '亮出真本事' }, { note: LONG.slice(0, 120) }] },
+    thrillFile: true,
+  });
   const plan = { hooks: [jade, scroll], thrills: [...first.plan.thrills, fight] };
   expect(await savePlan(d, book.id, plan, first.saved, first.thrillText)).toEqual({
     created: 2,
     updated: 0,
     deleted: 0,
-    thrills: 2,
+    thrills: 3,
     failed: [],
     thrillFile: true,
   });
   const text = book.bytes(THRILL_PLAN_PATH).toString();
-  expect(text).toContain('- 第5章｜打脸·中｜亮出真本事\n- 第30章｜升级·大｜第一次突破\n');
+  expect(text).toContain(
+    `- 第5章｜打脸·中｜亮出真本事\n- 第9章｜反转·中｜${LONG}\n- 第30章｜升级·大｜第一次突破\n`,
+  );
   expect(text).toContain(NOTE);
 
   const loaded = await loadSavedPlan(d, book.id);

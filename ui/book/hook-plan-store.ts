@@ -218,11 +218,12 @@ async function writeThrills(
   if (text !== thrillText) {
     throw new Error('文件刚刚在别处改过，这次没有覆盖，请核对后再保存');
   }
-  const { others } = readThrillPlan(text);
+  const { others, longNotes } = readThrillPlan(text);
+  const whole = thrills.map((thrill) => ({ ...thrill, note: longNotes.get(thrill.note) ?? thrill.note }));
   await d.invoke('file:write', {
     workspaceId,
     path: THRILL_PLAN_PATH,
-    text: thrillsToMarkdown(thrills, others),
+    text: thrillsToMarkdown(whole, others),
   });
 }
 

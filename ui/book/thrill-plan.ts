@@ -49,21 +49,27 @@ export interface ThrillPlanText {
   readonly thrills: readonly PlanThrill[];
   /** The lines that are no thrill and not the file's own header, or an empty text. */
   readonly others: string;
+  /** From a note that was cut to the note as the author wrote it. */
+  readonly longNotes: ReadonlyMap<string, string>;
 }
 
 export function readThrillPlan(text: string | null): ThrillPlanText {
   const thrills: PlanThrill[] = [];
   const others: string[] = [];
+  const longNotes = new Map<string, string>();
   for (const line of splitLines(text ?? '')) {
     const match = thrills.length < MAX_PLAN_THRILLS ? THRILL_LINE.exec(line) : null;
     if (match) {
-      const [, chapter, kind = '', level, note = ''] = match;
+      const [, chapter, kind = '', level, text = ''] = match;
+      const whole = text.trim();
+      const note = head(whole, NOTE_MAX);
+      if (note !== whole) longNotes.set(note, whole);
       thrills.push(
         blankThrill({
           chapter: chapterNo(chapter),
           kind: kind.trim(),
           level: levelOf(level),
-          note: head(note.trim(), NOTE_MAX),
+          note,
         }),
       );
     } else if (line.trim() === '' || !THRILL_HEADER.includes(line.trim())) {
@@ -71,7 +77,7 @@ export function readThrillPlan(text: string | null): ThrillPlanText {
     }
   }
   const rest = others.join('\n').replace(/\n(?:\s*\n){2,}/g, '\n\n');
-  return { thrills, others: rest.replace(/^(?:\s*\n)+/, '').trimEnd() };
+  return { thrills, longNotes, others: rest.replace(/^(?:\s*\n)+/, '').trimEnd() };
 }
 
 export const parseThrillPlanMarkdown = (text: string | null): PlanThrill[] => [
