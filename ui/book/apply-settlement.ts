@@ -1,12 +1,8 @@
 /** Writes what the author chose of a settlement into the hook ledger, the canon and the chapter's summary. */
 
-import type { HookStatus } from '../../common/records/hooks';
 import type { Invoke } from '../shell/request';
 import { chapterSummaryPath, head, settlementReviewPath } from './layout';
-import { NO_RESOURCES } from './ledgers';
-import { renderPlanningReview, selectedPlanningReview } from './planning-review';
 import {
-  ACTION_LABEL,
   type CanonUpdate,
   canPlant,
   canRecord,
@@ -19,46 +15,22 @@ import {
   type SettleResult,
   type SettleSelection,
 } from './settlement';
-import {
-  renderCharactersSection,
-  renderGrowthSection,
-  renderMoodSection,
-  renderOpenLoopsSection,
-  renderProgressSection,
-  renderThrillsSection,
-  type StageNames,
-} from './summary';
+import { oneLine, renderSummaryFile, type SettleHook, type SummaryContext } from './summary-file';
 import { readWritingFile } from './writing-file';
 
-/** A working copy of a hook: it follows what is written to the ledger. */
-export interface SettleHook {
-  readonly id: string;
-  readonly title: string;
-  notes?: string | null;
-  status?: HookStatus;
+export { renderSummaryFile, type SettleHook } from './summary-file';
+
+export interface SettleContext extends SummaryContext {
+  readonly invoke: Invoke;
+  readonly workspaceId: string;
+  readonly canonBase: { readonly id: string } | null;
+  /** Entries created on the way are added. */
+  readonly canonEntries: SettleEntry[];
 }
 
 export interface SettleEntry {
   readonly id: string;
   readonly title: string;
-}
-
-export interface SettleContext {
-  readonly invoke: Invoke;
-  readonly workspaceId: string;
-  /** 0 when the chapter has no number. */
-  readonly chapterNo: number;
-  readonly chapterPath: string;
-  /** The text that the settlement was made from. */
-  readonly chapterBody?: string;
-  readonly bodyTruncated?: boolean;
-  /** Hooks created on the way are added. */
-  readonly hooks: SettleHook[];
-  readonly canonBase: { readonly id: string } | null;
-  readonly canonEntries: SettleEntry[];
-  /** From a title to the hook created for it; chapters that share the map see each other's hooks. */
-  readonly createdByTitle?: Map<string, string>;
-  readonly growthLadder: StageNames | null;
 }
 
 export interface SettleTally {
@@ -76,9 +48,9 @@ export interface SettleApplied {
   readonly summaryWritten: boolean;
 }
 
-export const HOOK_NOTES_MAX = 2000;
+export const summaryRelPath = chapterSummaryPath;
 
-const oneLine = (text: string) => text.replace(/\s*[\r\n]+\s*/g, ' ').trim();
+export const HOOK_NOTES_MAX = 2000;
 
 /** The notes of a hook with one more event; the oldest ones make room. */
 export function appendNote(notes: string | null | undefined, line: string, limit = HOOK_NOTES_MAX): string {
@@ -92,77 +64,6 @@ export function appendNote(notes: string | null | undefined, line: string, limit
   lines.push(event.length > limit ? `${head(event, limit - 1)}…` : event);
   while (lines.length > 1 && lines.join('\n').length > limit) lines.shift();
   return lines.join('\n');
-}
-
-export const summaryRelPath = chapterSummaryPath;
-
-type SummaryContext = Pick<
-  SettleContext,
-  'chapterNo' | 'chapterPath' | 'chapterBody' | 'bodyTruncated' | 'hooks' | 'createdByTitle' | 'growthLadder'
->;
-
-/** The chapter's summary file. */
-export function renderSummaryFile(
-  context: SummaryContext,
-  result: SettleResult,
-  selection: SettleSelection,
-  now = new Date(),
-): string {
-  const { chapterNo, chapterPath, growthLadder } = context;
-  const chosen = <Item>(items: readonly Item[], indices: ReadonlySet<number>) =>
-    items.filter((_, index) => indices.has(index));
-  const list = (heading: string, items: readonly unknown[], lines: readonly string[]) =>
-    items.length > 0 ? [`## ${heading}`, ...lines.map((line) => `- ${oneLine(line)}`)].join('\n') : '';
-
-  const ops = chosen(result.upsert, selection.opIdx).map((op) =>
-    [ACTION_LABEL[op.action] ?? op.action, titleOf(op, context), op.note].filter(Boolean).join(' · '),
-  );
-  const planted = chosen(result.newHookCandidates, selection.newIdx)
-    .filter(canPlant)
-    .map(({ title, detail, dueChapter }) => {
-      const due = dueChapter === null ? '' : `（计划第 ${dueChapter} 章收）`;
-      return `${title}${due}${detail && ` · ${detail}`}`;
-    });
-  const thrills = selection.thrillIdx ? chosen(result.thrills, selection.thrillIdx) : result.thrills;
-  return [
-    `# 第 ${chapterNo} 章结算`,
-    `- 文件：\`${chapterPath}\``,
-    `- 结算时间：${now.toLocaleString('zh-CN')}`,
-    `## 摘要\n${result.summary.trim()}`,
-    list('伏笔变动', result.upsert, ops),
-    list('本章新埋', result.newHookCandidates, planted),
-    renderProgressSection(result.progress),
-    renderCharactersSection(result.characterStates),
-    renderOpenLoopsSection(result.openLoops),
-    renderMoodSection(result.mood),
-    renderGrowthSection(chosenGrowth(result, selection), growthLadder),
-    renderThrillsSection(thrills),
-    renderPlanningReview(confirmedReview(context, result, selection)),
-  ]
-    .filter(Boolean)
-    .join('\n');
-}
-
-function titleOf(op: HookOp, context: SummaryContext): string {
-  const id = resolveOpTarget(op, context);
-  const hook = context.hooks.find((each) => each.id === id);
-  return hook?.title || op.hookTitle || op.hookId.slice(0, 8) || '未知伏笔';
-}
-
-function chosenGrowth({ growth }: SettleResult, { growth: choice = {} }: SettleSelection) {
-  if (!growth) return null;
-  return {
-    positions: choice.positions === false ? {} : growth.positions,
-    breakthrough: choice.breakthrough === false ? null : growth.breakthrough,
-    resources: choice.resources === false ? NO_RESOURCES : growth.resources,
-  };
-}
-
-function confirmedReview(context: SummaryContext, result: SettleResult, selection: SettleSelection) {
-  const { chapterNo, chapterBody, bodyTruncated } = context;
-  const isOther = result.chapter !== null && result.chapter !== chapterNo;
-  if (chapterBody === undefined || isOther) return [];
-  return selectedPlanningReview(result, selection.planningIdx ?? [], chapterBody, bodyTruncated).items;
 }
 
 /**

@@ -166,7 +166,7 @@ export function parsePlanningDocument(text: string): PlanTexts {
   return { scenes, expectations: textUnder('期待'), knowledge: textUnder('知情') };
 }
 
-const FORM_LABEL: Readonly<Record<WritingForm, string>> = {
+export const WRITING_FORM_LABELS: Readonly<Record<WritingForm, string>> = {
   long: '长篇小说',
   short: '短篇小说',
   drama: '短剧 / 漫剧',
@@ -182,7 +182,7 @@ export const planningPromptInstruction = (chapter: number, { form }: Pick<Chapte
     '场景用表格，逐场记录视点、目标、阻碍、选择、结果、情绪变化和下一场连接；反应、消化与关系场景只要有作用就可以保留。',
     '期待要区分建立、推进、计划兑现与余波；读者体验是预期，不是真实反馈。知情要区分作者掌握的真相、读者已经看到的内容，以及每个人物知道什么、依据是什么。',
     '作者确认之前，以上都只是候选规划；结算只记录本章实际发生的事，没有写到打脸或升级不算失败。',
-    `文体：${FORM_LABEL[form]}。规划总长不得超过 ${PLAN_TEXT_BUDGET} 字。`,
+    `文体：${WRITING_FORM_LABELS[form]}。规划总长不得超过 ${PLAN_TEXT_BUDGET} 字。`,
   ].join('\n\n');
 
 /** Shows an assistant that settles a chapter what was planned, and asks what became of it. */

@@ -1,18 +1,22 @@
 /** Twelve cards of writing method: which of them a chapter is given, and how each stage reads them. */
 
-import type { ChapterProblem, PlanStage, WritingForm } from '../book/scene-plan';
+import {
+  type ChapterProblem,
+  type PlanStage,
+  WRITING_FORM_LABELS,
+  type WritingForm,
+} from '../book/scene-plan';
 import { CARD_TEXTS, WRITE_NOTES } from './texts/method-cards';
 import { METHOD_SOURCES, type MethodSource } from './texts/method-sources';
 
-export type { ChapterProblem, PlanStage, WritingForm } from '../book/scene-plan';
+export {
+  type ChapterProblem,
+  type PlanStage,
+  WRITING_FORM_LABELS,
+  type WritingForm,
+} from '../book/scene-plan';
 export { WRITE_NOTES } from './texts/method-cards';
 export { METHOD_SOURCES, type MethodSource } from './texts/method-sources';
-
-export const WRITING_FORM_LABELS: Readonly<Record<WritingForm, string>> = {
-  long: '长篇小说',
-  short: '短篇小说',
-  drama: '短剧 / 漫剧',
-};
 
 export const FORM_NOTES: Readonly<Record<WritingForm, string>> = {
   long: '长篇尺度：允许跨章铺垫与单元兑现，核对连续性、人物成长和长期因果。',
