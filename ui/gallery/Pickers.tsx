@@ -1,9 +1,8 @@
 import { useState } from 'react';
+import { GenreRulesToggle, PlanStepSkills } from '../library/Pickers';
 import { BookScopePicker } from '../shell/BookScopePicker';
 import { modelKey, useChatModels } from '../shell/chat-models';
-import { GenreRulesToggle } from '../shell/GenreRulesToggle';
 import { ModelPicker } from '../shell/ModelPicker';
-import { PlanStepSkills } from '../shell/PlanStepSkills';
 import { PresetTextPicker } from '../shell/PresetTextPicker';
 import { PromptVariantRow } from '../shell/PromptVariantRow';
 import { StageModelPicker } from '../shell/StageModelPicker';
@@ -25,20 +24,6 @@ const { rows, others } = buildScopeRows(
     { id: 'c', name: '大江东去' },
   ],
 );
-
-const GENRES = {
-  genreNames: ['玄幻', '仙侠', '都市爽文', '悬疑', '古言', '科幻', '其他'],
-  genreProfileOf: (genre = '') => (genre && genre !== '其他' ? { label: genre } : null),
-};
-
-let removedSkills: readonly string[] = [];
-const SKILLS = {
-  boundSkillKeys: () => ['novel-outline-pacing', 'novel-opening-hook'],
-  loadPlanSkillsOff: () => removedSkills,
-  savePlanSkillsOff: (_workspaceId: string, _planId: string, keys: readonly string[]) => {
-    removedSkills = keys;
-  },
-};
 
 const HOOKS = ['灭掉的灯笼', '半块玉佩', '没有寄出的信', '多出来的一个人'].flatMap((title, at) =>
   ['悬念', '误会', '身世', '旧物'].map((group) => ({
@@ -100,15 +85,8 @@ export function Pickers() {
         />
       </Sample>
       <Sample title="GenreRulesToggle、PlanStepSkills" wide stack>
-        <GenreRulesToggle library={GENRES} workspaceId={BOOK} scope="chapter" picker />
-        <PlanStepSkills
-          library={SKILLS}
-          workspaceId={BOOK}
-          planId="plan"
-          stepKey="outline"
-          skills={[]}
-          appliedSkillIds={[]}
-        />
+        <GenreRulesToggle workspaceId={BOOK} scope="chapter" picker />
+        <PlanStepSkills workspaceId={BOOK} planId="plan" stepKey="outline" skills={[]} appliedSkillIds={[]} />
       </Sample>
     </Section>
   );

@@ -1,0 +1,80 @@
+import { expect, test, vi } from 'vitest';
+import { CodedError } from '../../common/errors';
+import type { Invoke } from '../shell/request';
+import {
+  buildPlanHandoff,
+  composeStepPrompt,
+  landMessage,
+  landOpeningChapter,
+  resolvePlanConversation,
+} from './plan-step-prompt';
+
+type Answers = Readonly<Record<string, unknown>>;
+/** Answers by channel; an error is thrown. */
+const core = (answers: Answers) =>
+  vi.fn(async (channel: string, _arg: unknown) => {
+    const answer = answers[channel];
+    if (answer instanceof Error) throw answer;
+    return answer;
+  });
+const asInvoke = (spy: ReturnType<typeof core>) => spy as unknown as Invoke;
+
+test.each([
+  [{ contextErrors: ['少一份资料', '少一个 Skill'], prompt: '写' }, '少一份资料；少一个 Skill'],
+  [{ promptStepKey: 'idea', prompt: '写' }, '服务端尚不支持单项完善，请更新服务端后重试'],
+  [{ promptStepKey: 'world', prompt: ' ' }, '本步提示词为空，请重试'],
+])('a step without a sound prompt is not handed over: %#', async (dto, message) => {
+  const spy = core({ 'knowledge:plan-get': dto });
+  const work = composeStepPrompt({
+    invoke: asInvoke(spy),
+    workspaceId: 'w',
+    planId: 'p',
+    stepKey: 'world',
+    title: '',
+    hint: '',
+    profile: { promptVariants: { 'step:world': '  ' } },
+    editCompleted: true,
+  });
+  await expect(work).rejects.toThrow(message);
+  expect(spy.mock.lastCall?.[1]).toEqual({ id: 'p', hint: '', stepKey: 'world' });
+});
+
+test('a task names its one file, a talk names none', () => {
+  const task = buildPlanHandoff('提示词', '立项规划/第3步-世界观.md', false, '旧稿');
+  expect(task).toMatch(/^提示词\n\n## 产物写回\n.+：`立项规划\/第3步-世界观\.md`。\n只写这一个文件/);
+  expect(task).not.toContain('旧稿');
+  const talk = (product: string) => buildPlanHandoff('提示词', '某处.md', true, product).split('\n\n');
+  expect(talk(' \n')).toHaveLength(3);
+  expect(talk(' 旧稿 ')[2]).toBe('当前已有产物如下，讨论时以它为底稿：\n旧稿');
+  expect(talk('旧稿').join()).not.toContain('某处.md');
+});
+
+test.each<[string, Answers, string]>([
+  ['goes on while it exists', { 'local-agent:chats': [{ id: 'old' }] }, 'old'],
+  ['is made anew when it was deleted', { 'local-agent:chats': [{ id: 'x' }] }, 'new'],
+  ['is made anew when the chats cannot be listed', { 'local-agent:chats': new Error('断网') }, 'new'],
+])("a plan's chat %s", async (_, answers, id) => {
+  const kept = new Map([['novel-plan-chat:w:p', 'old']]);
+  const storage = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+  };
+  const invoke = asInvoke(core({ 'local-agent:chat-create': { id: 'new' }, ...answers }));
+  expect(await resolvePlanConversation({ workspaceId: 'w', planId: 'p', invoke, storage })).toBe(id);
+  expect(kept.get('novel-plan-chat:w:p')).toBe(id);
+});
+
+test.each([
+  ['FILE_EXISTS', '正文里已有 正文/第001章_开篇.md，没有覆盖；成稿仍保留在设定集里'],
+  ['ENOSPC', '没能写进正文（磁盘满了）；成稿仍保留在设定集里'],
+])('a first chapter that cannot be written (%s) stays in the settings', async (code, text) => {
+  const spy = core({ 'file:write': new CodedError(code, '磁盘满了') });
+  const landing = await landOpeningChapter({
+    invoke: asInvoke(spy),
+    workspaceId: 'w',
+    text: '雨。',
+    baseId: 'b',
+  });
+  expect(landMessage(landing)).toEqual({ kind: 'hint', text });
+  expect(spy).toHaveBeenCalledOnce();
+});
