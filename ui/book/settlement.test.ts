@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { HookDto } from '../../common/records/hooks';
 import type { Invoke } from '../shell/request';
 import { appendNote, applySettle, type SettleContext, type SettleHook } from './apply-settlement';
+import { parseGrowthLadder } from './growth-ladder';
 import {
   emptyDone,
   filterSettleGrowth,
@@ -206,10 +207,8 @@ test('growth that the ladder does not know is dropped', () => {
       breakthrough: { from: 'P1', to: 'P9', foreshadowed: true },
     },
   });
-  const ladder = (role: string) => ({
-    ladders: [{ stages: ['P1', 'P2'].map((id) => ({ id, name: '' })) }],
-    roles: [{ fields: { 定位: role } }],
-  });
+  const ladder = (role: string) =>
+    parseGrowthLadder(`## 力量\n- P1 · 凡人\n- P2 · 修士\n## 角色\n- 林风｜定位：${role}`);
   const filtered = filterSettleGrowth(grown, ladder('男主角'));
   expect(filtered.dropped).toBe(true);
   expect(filtered.result.growth).toMatchObject({ positions: { P: 'P2' }, breakthrough: null });

@@ -1,6 +1,7 @@
 /** The settlement of a chapter as the assistant gave it, and what the author chose of it. */
 
 import type { HookKind } from '../../common/records/hooks';
+import { findProtagonist, type GrowthLadder } from './growth-ladder';
 import { head } from './layout';
 import {
   type ChapterMood,
@@ -19,7 +20,6 @@ import {
   type Thrill,
 } from './ledgers';
 import { normalizePlanningReviews, type PlanningReviewItem } from './planning-review';
-import type { StageNames } from './summary';
 import { fieldsOf, filledOf, isRecord, listOf, textOf } from './values';
 
 /** What the chapter did to a hook that was there before. */
@@ -174,20 +174,14 @@ export function normalizeSettle(value: unknown): SettleResult {
   };
 }
 
-/** As much of the growth ladder as it takes to check growth against it. */
-export interface SettleLadder extends StageNames {
-  readonly roles: readonly { readonly fields: Readonly<Record<string, string>> }[];
-}
-
 /** Drops growth that names no stage of the ladder; `dropped` tells whether any was. */
 export function filterSettleGrowth(
   result: SettleResult,
-  ladder: SettleLadder | null,
+  ladder: Pick<GrowthLadder, 'ladders' | 'roles'> | null,
 ): { readonly result: SettleResult; readonly dropped: boolean } {
   const { growth } = result;
   if (!growth) return { result, dropped: false };
-  const hasProtagonist = ladder?.roles.some(({ fields }) => fields.定位?.includes('主角'));
-  if (!ladder || !hasProtagonist) return { result: { ...result, growth: null }, dropped: false };
+  if (!ladder || !findProtagonist(ladder)) return { result: { ...result, growth: null }, dropped: false };
   const known = new Set(ladder.ladders.flatMap(({ stages }) => stages.map(({ id }) => id)));
   const all = Object.entries(growth.positions);
   const positions = all.filter(([, id]) => known.has(id));
