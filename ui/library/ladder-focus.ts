@@ -4,7 +4,7 @@ import type { AnchorCard } from '../book/anchor-card';
 import type { LadderFinding } from '../book/growth';
 import { ANCHOR_PATH, LADDER_PATH, stepResultPath } from '../book/layout';
 import { type GenreProfile, genreBlock } from './genres';
-import { allPlanPresets } from './plan-presets';
+import { planPresetOf } from './plan-presets';
 import { applyTemplate } from './prompt-units';
 import {
   FREE_FOCUS,
@@ -16,8 +16,6 @@ import {
 
 export type { LadderAxis, LadderFocus } from './texts/ladder-focus';
 
-const presetOf = (id: string | null | undefined) => allPlanPresets().find((preset) => preset.id === id);
-
 const rowOf = (table: Readonly<Record<string, LadderFocus>>, key: string | null | undefined) =>
   key && Object.hasOwn(table, key) ? table[key] : undefined;
 
@@ -25,7 +23,7 @@ const rowOf = (table: Readonly<Record<string, LadderFocus>>, key: string | null 
 export function focusForBook(presetId: string | null | undefined, ladderKey?: string | null): LadderFocus {
   const own = rowOf(LADDER_FOCUS, presetId);
   if (own) return own;
-  const preset = presetOf(presetId);
+  const preset = planPresetOf(presetId);
   if (preset) {
     return {
       summary: `${preset.title}：按作者的创作方向选择主轴`,
@@ -37,7 +35,7 @@ export function focusForBook(presetId: string | null | undefined, ladderKey?: st
 
 /** The direction that the author chose, as a section of a prompt; empty for free planning. */
 export function ladderDirection(presetId: string | null | undefined): string {
-  const preset = presetOf(presetId);
+  const preset = planPresetOf(presetId);
   if (!preset) return '';
   return [
     '## 作者选择的创作方向',

@@ -65,7 +65,8 @@ export const allPlanPresets = (): readonly PlanPreset[] => [
   ...PLAN_PRESETS.filter(({ id }) => !registered.some((preset) => preset.id === id)),
 ];
 
-const presetOf = (id: string) => allPlanPresets().find((preset) => preset.id === id);
+export const planPresetOf = (id: string | null | undefined): PlanPreset | undefined =>
+  allPlanPresets().find((preset) => preset.id === id);
 
 /** The preset that a book of the genre starts from; empty for free planning. */
 export const defaultPlanPresetFor = (genre: string | null | undefined): string =>
@@ -154,7 +155,7 @@ export function loadPlanPresetChoice(
   if (stored === null) return { presetId: defaultPlanPresetFor(genre), idea: '' };
   if (!isRecord(stored)) return emptyChoice();
   return {
-    presetId: presetOf(textOf(stored.presetId))?.id ?? '',
+    presetId: planPresetOf(textOf(stored.presetId))?.id ?? '',
     idea: head(textOf(stored.idea), IDEA_CHARS),
   };
 }
@@ -173,7 +174,7 @@ interface HintInput {
 /** What a plan step is told of the book's size and direction; empty when there is nothing to say. */
 export function buildPlanPresetHint({ choice, step, title, profile }: HintInput): string {
   const { targetChapters, targetWords } = profile;
-  const preset = presetOf(choice.presetId);
+  const preset = planPresetOf(choice.presetId);
   const lines = [
     title.trim() && `本书书名：${title.trim()}`,
     targetChapters && `计划篇幅：${targetChapters}章。规划章数按本书目标安排，模板示例章数不作为硬限制。`,
