@@ -222,6 +222,19 @@ test('a book of the service gets its cover there, by its version', async () => {
   });
 });
 
+test('a cover that was made before the book had a folder moves into it', async () => {
+  const { id: workspaceId } = await ask(page, 'workspace:create', { name: '新书' });
+  const picture = dataUrl(pngOf('新书'));
+  await ask(page, 'book-cover:save', { workspaceId, dataUrl: picture });
+  const localPath = join(world.dir, '新书');
+  mkdirSync(localPath);
+  await ask(page, 'binding:create', { workspaceId, localPath });
+  expect(await ask(page, 'book-cover:get', { workspaceId })).toMatchObject({ dataUrl: picture });
+  expect(readFileSync(join(localPath, COVER))).toEqual(pngOf('新书'));
+  rmSync(join(localPath, COVER));
+  expect(await ask(page, 'book-cover:get', { workspaceId })).toMatchObject({ dataUrl: '' });
+});
+
 test('a book of another computer keeps a cover here only until it has one of its own', async () => {
   const at = { workspaceId: away };
   const mine = dataUrl(pngOf('本机'));
@@ -393,7 +406,7 @@ test('tasks, templates and tools for outside agents', async () => {
     ['agent:usage-today', undefined, some({ unlimited: true })],
     ['agent:usage-daily', { from: '2000-01-01', to: '2000-01-02' }, []],
     ['agent:usage-lifetime', undefined, some({})],
-    ['agent:bridge-status', undefined, some({ boundWorkspaces: [book] })],
+    ['agent:bridge-status', undefined, some({ boundWorkspaces: expect.arrayContaining([book]) })],
     ['agent:write-file', { workspaceId: cloud }, 'NOT_BOUND 空间未绑定'],
     ['agent:write-file', { workspaceId: book }, some({ templateUpdateAvailable: expect.any(Boolean) })],
     ['agent:orvik-preview', { workspaceId: cloud }, /^NOT_BOUND 该空间尚未绑定本地文件夹/],
