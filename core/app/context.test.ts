@@ -92,10 +92,12 @@ afterEach(async () => {
   rmSync(dir, { recursive: true, force: true });
 });
 
+/** The writer's own files in the catalogue: a bound folder also gets a kit for outside agents. */
 const catalogue = (id: string) =>
   service.ctx.catalogue
     .list(id)
     .map((node) => node.path)
+    .filter((path) => /^[一二]/.test(path))
     .sort();
 
 /** A signed-in computer that hosts a book of one file. */
@@ -146,6 +148,8 @@ it('starts offline on the last grant of hosting, and reports once the service is
   expect(await desk.account['auth:restore']({})).toEqual({ authenticated: true, keychain: 'os-keychain' });
   await expect.poll(() => desk.ctx.engineFor(id)?.bindingEpoch, PATIENT).toBeGreaterThan(0);
   expect(desk.told('host:state')).toEqual([]);
+  await expect(desk.ctx.takeoverHost(id)).rejects.toMatchObject({ code: 'NETWORK' });
+  await desk.ctx.startEngine(id);
   desk.write('二.md');
   service.heal();
   await expect.poll(() => catalogue(id), PATIENT).toEqual(['一.md', '二.md']);

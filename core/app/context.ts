@@ -588,7 +588,8 @@ export class AppContext {
           info,
         );
       }
-      if (isOutOfReach(error) && previous > 0) return { epoch: previous, changed: false };
+      // Nobody takes over from another computer without the service.
+      if (isOutOfReach(error) && previous > 0 && !takeover) return { epoch: previous, changed: false };
       throw error;
     }
   }
