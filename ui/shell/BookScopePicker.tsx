@@ -21,6 +21,8 @@ const CoverTile = ({ name }: { name?: string }) => (
   </span>
 );
 
+const titleClass = ({ isBook }: { isBook: boolean }) => (isBook ? 'book-title' : '');
+
 /** The book that an assistant conversation works in; nothing while this computer hosts none. */
 export function BookScopePicker({ rows, others, value, onChange, onManage }: BookScopePickerProps) {
   const { toggle, ...popover } = usePopover();
@@ -43,7 +45,7 @@ export function BookScopePicker({ rows, others, value, onChange, onManage }: Boo
       >
         <CoverTile name={current.spaceName} />
         <span className={styles.text}>
-          <b className={styles.title}>{title}</b>
+          <b className={`${styles.title} ${titleClass(current)}`}>{title}</b>
           <span className={styles.place}>
             {space && <span className="seen-only" data-text={space} />}
             <span className={styles.hosted}>
@@ -74,7 +76,7 @@ export function BookScopePicker({ rows, others, value, onChange, onManage }: Boo
                 popover.onClose(true);
               }}
             >
-              {bookTitle(row.title, row.isBook)}
+              <span className={titleClass(row)}>{bookTitle(row.title, row.isBook)}</span>
             </Option>
           ))}
           {others.length > 0 && (
@@ -84,7 +86,7 @@ export function BookScopePicker({ rows, others, value, onChange, onManage }: Boo
           )}
           {others.map((row) => (
             <Option key={row.id} disabled icon={<CoverTile />} sub={row.reason}>
-              {bookTitle(row.title, row.isBook)}
+              <span className={titleClass(row)}>{bookTitle(row.title, row.isBook)}</span>
             </Option>
           ))}
         </OptionList>

@@ -91,7 +91,7 @@ function TrustDialog({ request, others, onLater, onTrusted }: TrustDialogProps) 
           <Button title="之后仍可在「设置 → 修改提案审批」里信任" disabled={busy} onClick={onLater}>
             暂不信任
           </Button>
-          <Button variant="primary" busy={busy} onClick={trust}>
+          <Button variant={keyChanged ? 'danger' : 'primary'} busy={busy} onClick={trust}>
             {busy ? '处理中…' : '信任并继续'}
           </Button>
         </>

@@ -68,7 +68,7 @@ function BookCard({ ref, open, onToggle }: BookCardProps) {
         <IconBook />
       </span>
       <span className={styles.lines}>
-        <b className={styles.title}>《{name}》</b>
+        <b className="book-title">《{name}》</b>
         <span className={styles.status} data-warn={warn}>
           {text}
         </span>
