@@ -76,6 +76,8 @@ export class WorkspaceEngine {
   private paused = false;
   private cancelled = false;
   private reconciling = false;
+  /** Counts starts, pauses and stops. */
+  private turn = 0;
 
   private currentFile: string | null = null;
   private pendingDeletes: readonly string[] = [];
@@ -130,9 +132,8 @@ export class WorkspaceEngine {
 
   // State
 
-  snapshot(): SyncStatusSnapshot {
+  snapshot({ queued, failed } = this.store.countOps(this.workspaceId)): SyncStatusSnapshot {
     const { store, workspaceId, phase, session } = this;
-    const { queued, failed } = store.countOps(workspaceId);
     const lastSyncAt = store.lastSyncAt(workspaceId);
     const draining = phase === 'indexing' && session.total > 0;
     return {
@@ -153,8 +154,8 @@ export class WorkspaceEngine {
     };
   }
 
-  emit(): void {
-    this.hooks.onStatus(this.snapshot());
+  emit(counts = this.store.countOps(this.workspaceId)): void {
+    this.hooks.onStatus(this.snapshot(counts));
   }
 
   setPhase(phase: SyncPhase, message = ''): void {
@@ -167,7 +168,11 @@ export class WorkspaceEngine {
 
   /** Returns once the folder is watched; catching up goes on. */
   async start(): Promise<void> {
-    if (!(await isThere(this.localRoot).catch(() => true))) {
+    const turn = ++this.turn;
+    const found = await isThere(this.localRoot).catch(() => true);
+    // Whoever paused or stopped meanwhile has the last word.
+    if (turn !== this.turn) return;
+    if (!found) {
       this.setPhase('error', missingRoot(this.localRoot));
       return;
     }
@@ -205,6 +210,7 @@ export class WorkspaceEngine {
    * to the baseline, unless the service keeps it waiting.
    */
   async stop(): Promise<void> {
+    this.turn++;
     this.cancelled = true;
     this.paused = true;
     if (this.tickTimer) clearInterval(this.tickTimer);
@@ -218,6 +224,7 @@ export class WorkspaceEngine {
   }
 
   pause(): void {
+    this.turn++;
     this.paused = true;
     void this.stopWatching();
     this.setPhase('paused', '已暂停：手机和其他设备看到的目录不再更新，恢复后会补报暂停期间的改动');
@@ -283,6 +290,7 @@ export class WorkspaceEngine {
       }
     }
     const deletions = events.filter(({ kind, relPath }) => isDeletion(kind) && !isNimbraTempName(relPath));
+    for (const { relPath } of deletions) this.store.clearSkipped(this.workspaceId, relPath);
     if (deletions.length > 0) await this.queueDeletes(deletions, at);
     this.emit();
   }
@@ -371,21 +379,22 @@ export class WorkspaceEngine {
     }
     if (!session.active) Object.assign(session, { active: true, done: 0, total: this.opsLeft() });
     this.busy = true;
-    const attempted = new Set<number>();
+    // What was tried and is still there: it has failed, and may be due again before the pass ends.
+    const failed = new Set<number>();
     try {
       while (ops.length > 0 && !this.paused) {
         this.setPhase('indexing', `正在更新目录 ${session.done}/${session.total}（剩 ${this.opsLeft()}）`);
         for (const op of ops) {
           if (this.paused) break;
-          attempted.add(op.id);
-          await this.run(op);
+          if (!(await this.run(op))) failed.add(op.id);
           session.done++;
-          session.total = Math.max(session.total, session.done + this.opsLeft());
-          this.emit();
+          const counts = store.countOps(workspaceId);
+          session.total = Math.max(session.total, session.done + counts.queued + counts.failed);
+          this.emit(counts);
         }
         ops = store
-          .nextOps(workspaceId, TICK_BATCH + attempted.size)
-          .filter((op) => !attempted.has(op.id))
+          .nextOps(workspaceId, TICK_BATCH + failed.size)
+          .filter((op) => !failed.has(op.id))
           .slice(0, TICK_BATCH);
       }
     } finally {
@@ -414,14 +423,16 @@ export class WorkspaceEngine {
     return queued + failed;
   }
 
-  private async run(op: PendingOp): Promise<void> {
+  /** False when the operation has failed and stays in the queue. */
+  private async run(op: PendingOp): Promise<boolean> {
     this.currentFile = op.path;
     this.store.markOpRunning(op.id);
     try {
       await this.perform(op);
       this.store.markOpDone(op.id);
+      return true;
     } catch (error) {
-      await this.handleOpError(op, error);
+      return this.handleOpError(op, error);
     }
   }
 
@@ -463,17 +474,26 @@ export class WorkspaceEngine {
     }
     await this.reportParent(path);
     await this.indexer.upsert(path);
+    // A file in the place of a folder has taken away what the folder held.
+    if (row?.type === 'dir') this.forgetContents(path);
   }
 
   /** A file brings its folders into the catalogue; without a baseline row nobody would report that they are gone. */
   private async reportParent(path: string): Promise<void> {
     const parent = path.slice(0, Math.max(0, path.lastIndexOf('/')));
-    if (parent === '' || this.store.getIndex(this.workspaceId, parent)) return;
+    if (parent === '' || this.store.getIndex(this.workspaceId, parent)?.type === 'dir') return;
     await this.reportParent(parent);
     await this.indexer.mkdir(parent);
   }
 
-  async handleOpError(op: Pick<PendingOp, 'id' | 'path' | 'attempts'>, error: unknown): Promise<void> {
+  private forgetContents(path: string): void {
+    for (const row of this.store.indexUnder(this.workspaceId, path)) {
+      if (row.path !== path) this.store.deleteIndexPrefix(this.workspaceId, row.path);
+    }
+  }
+
+  /** True when the operation is given up, false when it waits for its next attempt. */
+  async handleOpError(op: Pick<PendingOp, 'id' | 'path' | 'attempts'>, error: unknown): Promise<boolean> {
     const { id, path, attempts } = op;
     const code = codeOf(error) ?? '';
     if (PERMANENT_INDEX_ERRORS.includes(code)) {
@@ -484,16 +504,17 @@ export class WorkspaceEngine {
       );
       const reason = code === 'PATH_CASE_CONFLICT' ? 'case_conflict' : 'invalid';
       this.skip(path, reason, size, writtenExt(path), Date.now());
-      return;
+      return true;
     }
     this.store.markOpFailed(id, messageOf(error), retryDelay(attempts));
     if (code !== 'HOST_REPLACED') {
       this.setPhase('error', `${path}：${messageOf(error)}`);
-      return;
+      return false;
     }
     this.paused = true;
     this.setPhase('blocked', '本机已不是该空间的托管电脑（已被另一台电脑接管），已停止上报目录');
     this.hooks.onHostReplaced?.(this.workspaceId);
+    return false;
   }
 
   retryOne(path: string): void {
@@ -540,7 +561,9 @@ export class WorkspaceEngine {
     const entries = await this.scanLocal({ complete: true });
     const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
     const items: ManifestItem[] = [];
+    const pace = pacer();
     for (const { relPath, size, sha256 } of entries) {
+      await pace();
       if (sha256 === null || conflicts.has(relPath)) continue;
       const gate = evaluateGates({ relPath, isDirectory: false }, this.exclude);
       if (gate.ok) items.push({ path: gate.relPath, size, sha256, type: 'file' });
@@ -657,7 +680,9 @@ export class WorkspaceEngine {
     const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
     const counts = { files: 0, dirs: 0, bytes: 0 };
     const skipped: PrescanResult['skipped'][number][] = [];
+    const pace = pacer();
     for (const { relPath, isDir, size, ext } of entries) {
+      await pace();
       const gate = evaluateGates({ relPath, isDirectory: isDir }, this.exclude);
       if (conflicts.has(relPath)) skipped.push({ path: relPath, reason: 'case_conflict', ext, size });
       else if (!gate.ok) skipped.push({ path: relPath, reason: gate.reason, ext, size });
@@ -717,7 +742,8 @@ export class WorkspaceEngine {
       if (path === null) continue;
       indexable++;
       const row = this.store.getIndex(this.workspaceId, path);
-      if ((row && (entry.isDir || isSame(entry, row))) || changed.has(path)) continue;
+      const isKnown = row && (entry.isDir ? row.type === 'dir' : isSame(entry, row));
+      if (isKnown || changed.has(path)) continue;
       this.enqueue(entry.isDir ? 'mkdir' : 'upload', path, at);
       queued++;
     }

@@ -3,7 +3,7 @@ import { join, sep } from 'node:path';
 import { CodedError, messageOf } from '../../common/errors';
 import { isInsideFolder } from '../../common/paths';
 import { extOfPath } from '../../common/text';
-import { type DiskListing, DiskReader } from './disk-reader';
+import { type DiskEntry, type DiskListing, DiskReader } from './disk-reader';
 import type { ExcludeMatcher } from './exclude';
 import { pacer } from './pace';
 
@@ -50,30 +50,29 @@ export async function walkFolder(root: string, options: WalkOptions): Promise<Sc
   /** `trail` holds the real folders that the way here led through, to notice a link back to one of them. */
   async function walk(dir: string, relDir: string, trail: readonly string[]): Promise<void> {
     const { entries: found } = await list(dir, relDir);
-    const kept = found
-      .map((entry) => ({ ...entry, relPath: relDir === '' ? entry.name : `${relDir}/${entry.name}` }))
-      .filter((entry) => !exclude.isExcluded(entry.relPath, entry.isDir));
-
-    const digests = new Map<string, string | null>();
-    if (knownDigest) {
-      const files = kept.filter((entry) => !entry.isDir);
-      for (const { relPath, size, mtimeMs } of files)
-        digests.set(relPath, knownDigest(relPath, size, mtimeMs));
-      const unknown = files.filter((entry) => !digests.get(entry.relPath));
-      const hashed = unknown.length
-        ? await reader.ask(
-            'hash',
-            unknown.map((entry) => join(dir, entry.name)),
-          )
-        : [];
+    const kept: (DiskEntry & { relPath: string; sha256: string | null })[] = [];
+    for (const entry of found) {
+      await pace();
+      const { name, isDir, size, mtimeMs } = entry;
+      const relPath = relDir === '' ? name : `${relDir}/${name}`;
+      if (exclude.isExcluded(relPath, isDir)) continue;
+      const sha256 = isDir ? null : (knownDigest?.(relPath, size, mtimeMs) ?? null);
+      kept.push({ ...entry, relPath, sha256 });
+    }
+    const unknown = kept.filter((entry) => knownDigest && !entry.isDir && !entry.sha256);
+    if (unknown.length > 0) {
+      const digests = await reader.ask(
+        'hash',
+        unknown.map((entry) => join(dir, entry.name)),
+      );
       unknown.forEach((entry, at) => {
-        digests.set(entry.relPath, hashed[at]!);
+        entry.sha256 = digests[at]!;
       });
     }
 
-    for (const { name, relPath, size, mtimeMs, isDir, realPath } of kept) {
+    for (const { name, relPath, size, mtimeMs, sha256, isDir, realPath } of kept) {
       const ext = isDir ? '' : extOfPath(name);
-      entries.push({ relPath, size, mtimeMs, sha256: digests.get(relPath) ?? null, ext, isDir });
+      entries.push({ relPath, size, mtimeMs, sha256, ext, isDir });
       await pace();
       if (!isDir) continue;
       if (realPath === undefined) {
