@@ -191,6 +191,48 @@ test('a job from the phone runs in the page that registered for it', async () =>
     .toMatchObject({ status: 'waiting_user', replies: [{ body: expect.stringContaining('第 1 章写好了') }] });
 });
 
+test('the phone changes and tries the assistants of this computer', async () => {
+  const { relay, workspaces } = world.service.ctx;
+  const change = async (action: string, fields: object = {}) => {
+    const payload = Buffer.from(JSON.stringify({ action, ...fields }));
+    const workspace = workspaces.table.get(book.id)!;
+    const asked = relay.ask(workspace, { verb: 'assistantSettings', payload, timeoutMs: 90_000 });
+    return asked.then(
+      ({ result }) => result,
+      ({ message }) => message as string,
+    );
+  };
+  const provider = {
+    name: '自己的',
+    apiType: 'anthropic-messages',
+    baseUrl: 'http://127.0.0.1:9',
+    models: [{ id: 'm' }],
+  };
+  const saved = await change('save', { provider, apiKey: 'sk-secret' });
+  expect(saved).toMatchObject({ desktopVersion: '1.0.0', runtime: { available: true } });
+  expect(JSON.stringify(saved)).not.toContain('sk-secret');
+  const { id: providerId } = (await ask(page, 'local-agent:providers')).providers.find(
+    (one) => one.name === '自己的',
+  )!;
+  const own = { providerId, modelId: 'm' };
+  expect(await change('default', { model: own })).toMatchObject({ defaultModel: own });
+  expect(await change('default', { model: { providerId } })).toBe('请选择助手');
+  expect(await change('default', { model: null })).toMatchObject({ defaultModel: null });
+  expect(await change('remote-commands', { allow: 'true' })).toMatchObject({ allowRemoteCommands: false });
+  expect(await change('delete')).toBe('请选择供应商');
+  expect(await change('forget')).toBe('不支持的助手设置操作');
+  expect(await change('test')).toBe('请选择助手');
+
+  const sample = (await ask(page, 'local-agent:providers')).providers.find(
+    (one) => one.managed && one.hasKey,
+  )!;
+  const model = { providerId: sample.id, modelId: sample.models[0]!.id };
+  // Without a key of its own the draft is not what is tried.
+  expect(await change('test', { model, provider, apiKey: '' })).toMatchObject({ ok: true, response: 'OK' });
+  expect(await change('delete', { providerId })).toMatchObject({ defaultModel: null });
+  expect(await change('test', { model: own })).toBe('该助手不可用（未配置、已停用或缺少 API Key）');
+});
+
 test('an account comes by registering, by code or by password, and leaves without a network', async () => {
   const others = (await ask(page, 'devices:list')).items.filter((device) => !device.isCurrent);
   for (const { id } of others) await ask(page, 'devices:revoke', { id });
