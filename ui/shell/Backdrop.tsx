@@ -5,22 +5,27 @@ import { invoke } from './request';
 
 /** The picture that the user has chosen to lie behind the window, under a veil of the theme's colour. */
 export function Backdrop() {
-  const file = useApp(({ settings }) => settings?.bgImage ?? '');
-  const dim = useApp(({ settings }) => settings?.bgDim ?? 72);
+  const settings = useApp((app) => app.settings);
+  const file = settings?.bgImage ?? '';
+  const dim = settings?.bgDim ?? 72;
   const [picture, setPicture] = useState('');
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new picture may have the name of the old one, so every change of the settings reads it anew.
   useEffect(() => {
-    setPicture('');
-    if (!file) return;
+    if (!file) {
+      setPicture('');
+      return;
+    }
     let current = true;
+    const show = (dataUrl: string) => current && setPicture(dataUrl);
     invoke('settings:bg-data', {}, { background: true }).then(
-      ({ dataUrl }) => current && setPicture(dataUrl),
-      () => {},
+      ({ dataUrl }) => show(dataUrl),
+      () => show(''),
     );
     return () => {
       current = false;
     };
-  }, [file]);
+  }, [file, settings]);
 
   // Surfaces let a little of the picture through.
   useEffect(() => {
