@@ -8,7 +8,7 @@ import { LocalStore } from '../store/local-store';
 import { AppContext } from './context';
 import { accountHandlers } from './handlers/account';
 
-const desktop = vi.hoisted(() => ({ userData: '' }));
+const desktop = vi.hoisted(() => ({ userData: '', awake: false }));
 vi.mock('electron', () => ({
   app: {
     isPackaged: false,
@@ -20,6 +20,16 @@ vi.mock('electron', () => ({
     isEncryptionAvailable: () => true,
     encryptString: (text: string) => Buffer.from(text),
     decryptString: (bytes: Buffer) => bytes.toString(),
+  },
+  powerSaveBlocker: {
+    start: () => {
+      desktop.awake = true;
+      return 1;
+    },
+    isStarted: () => desktop.awake,
+    stop: () => {
+      desktop.awake = false;
+    },
   },
 }));
 
@@ -262,6 +272,22 @@ it('binds while offline, and hosts once the service can be asked', async () => {
   await expect(desk.ctx.bindWorkspace(id, folder)).rejects.toMatchObject({ code: 'NETWORK' });
   offline();
   expect((await desk.ctx.startEngine(id)).localRoot).toBe(folder);
+});
+
+it('keeps macOS from suspending it only while an engine reports or scans', async () => {
+  const { desk, id } = await host();
+  await expect.poll(() => desk.ctx.statusOf(id)?.phase).toBe('idle');
+  const status = desk.ctx.statusOf(id)!;
+  const { platform } = process;
+  const phases = ['scanning', 'idle', 'indexing', 'blocked'] as const;
+  Object.defineProperty(process, 'platform', { value: 'darwin' });
+  const awake = phases.map((phase) => {
+    desk.ctx.lastStatus.set(id, { ...status, phase });
+    desk.ctx.updateAppNapBlock();
+    return desktop.awake;
+  });
+  Object.defineProperty(process, 'platform', { value: platform });
+  expect(awake).toEqual([true, false, true, false]);
 });
 
 it('quits with its engines stopped and its data written', async () => {

@@ -1,5 +1,4 @@
 import { type BrowserWindow, ipcMain } from 'electron';
-import { Ipc } from '../../../common/channels';
 import { CodedError } from '../../../common/errors';
 import { type Channel, type Handlers, handle, ser } from '../channels';
 import type { AppContext } from '../context';
@@ -27,7 +26,7 @@ import { writingJobHandlers } from './writing-jobs';
 export function allHandlers(
   ctx: AppContext,
   getMainWindow: () => BrowserWindow | null,
-): Partial<Handlers<Channel>> {
+): Handlers<Exclude<Channel, 'writing-job:ready'>> {
   return {
     ...accountHandlers(ctx),
     ...workspaceHandlers(ctx, getMainWindow),
@@ -51,15 +50,8 @@ export function allHandlers(
 }
 
 export function registerIpc(ctx: AppContext, getMainWindow: () => BrowserWindow | null): void {
-  const handlers = allHandlers(ctx, getMainWindow);
-  for (const channel of Object.values(Ipc)) {
-    if (channel === 'writing-job:ready') continue;
-    const handler =
-      handlers[channel] ??
-      (() => {
-        throw new CodedError('NOT_IMPLEMENTED', `${channel} 还没有实现`);
-      });
-    handle(channel, handler as never, askedByOurPage);
+  for (const [channel, handler] of Object.entries(allHandlers(ctx, getMainWindow))) {
+    handle(channel as Channel, handler, askedByOurPage);
   }
   ipcMain.handle('writing-job:ready', (event) => {
     try {
