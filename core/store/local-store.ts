@@ -229,6 +229,12 @@ export class LocalStore {
     return this.db.all('SELECT * FROM local_index WHERE workspace_id = ? ORDER BY path', [workspaceId]);
   }
 
+  countIndexedFiles(workspaceId: string): number {
+    return this.count("SELECT COUNT(*) AS n FROM local_index WHERE workspace_id = ? AND type = 'file'", [
+      workspaceId,
+    ]);
+  }
+
   indexUnder(workspaceId: string, path: string): LocalIndexRow[] {
     return this.db.all(`SELECT * FROM local_index WHERE ${UNDER} ORDER BY path`, under(workspaceId, path));
   }

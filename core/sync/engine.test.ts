@@ -116,6 +116,12 @@ test('many deletions at once wait for the user, and only what is still missing g
   expect(desk.messages.at(-1)).toBe('idle 删除已确认并上报');
 });
 
+test('a disk that spells a name in another normal form still deletes it', async () => {
+  pretendReported(1, 'é');
+  await desk.engine.queueDeletes(unlinks(['é0.md'.normalize('NFD')]), 1);
+  expect(queued()).toEqual(['delete é0.md']);
+});
+
 test('an unplugged folder deletes nothing', async () => {
   write('a.md');
   await reportAll();

@@ -11,10 +11,10 @@ import type {
   SyncStatusSnapshot,
 } from '../../common/records/sync';
 import type { PrescanResult } from '../../common/records/workspace';
-import type { ApiClient } from '../net/api-client';
 import type { LocalIndexRow, LocalStore, PendingOp, PendingOpKind, SkippedFile } from '../store/local-store';
 import { sha256File } from './disk-reader';
 import { detectCaseConflicts, ExcludeMatcher, evaluateGates } from './exclude';
+import { compareManifest, type ManifestApi } from './manifest';
 import { pacer } from './pace';
 import { holdsPath, isThere, missingRoot, requireRoot } from './presence';
 import { type CatalogueApi, IndexReporter } from './reporter';
@@ -33,7 +33,7 @@ export interface EngineBinding {
   epochChanged: boolean;
 }
 
-export type EngineApi = CatalogueApi & Pick<ApiClient, 'manifest'>;
+export type EngineApi = CatalogueApi & ManifestApi;
 
 export interface EngineHooks {
   readonly onStatus: (snapshot: SyncStatusSnapshot) => void;
@@ -44,9 +44,9 @@ export interface EngineHooks {
 const TICK_BATCH = 8;
 const TICK_MS = 3000;
 const MANIFEST_INTERVAL_MS = 21_600_000;
-const MANIFEST_BATCH = 1000;
 const DELETE_SAFETY_MIN = 50;
 const DELETE_SAFETY_RATIO = 0.2;
+const NO_DIFFERENCE: ManifestResult = { onlyLocal: 0, onlyServer: 0, diff: 0 };
 const RETRY_CAP_MS = 60_000;
 const STOP_WAIT_MS = 3000;
 const PERMANENT_INDEX_ERRORS = ['INVALID_ARGUMENT', 'PATH_CONFLICT', 'PATH_CASE_CONFLICT', 'INVALID_OP'];
@@ -73,9 +73,9 @@ export class WorkspaceEngine {
 
   private busy = false;
   private pass: Promise<void> = Promise.resolve();
+  /** Paused or stopped. */
   private paused = false;
-  private cancelled = false;
-  private reconciling = false;
+  private reconciling: Promise<number> | null = null;
   /** Counts starts, pauses and stops. */
   private turn = 0;
 
@@ -177,7 +177,6 @@ export class WorkspaceEngine {
       return;
     }
     this.paused = false;
-    this.cancelled = false;
     this.startWatching();
     this.startLoops();
     this.setPhase('idle', '已连接');
@@ -211,7 +210,6 @@ export class WorkspaceEngine {
    */
   async stop(): Promise<void> {
     this.turn++;
-    this.cancelled = true;
     this.paused = true;
     if (this.tickTimer) clearInterval(this.tickTimer);
     if (this.manifestTimer) clearInterval(this.manifestTimer);
@@ -250,13 +248,18 @@ export class WorkspaceEngine {
     if (!this.binding.epochChanged || this.paused) return;
     this.binding.epochChanged = false;
     await this.manifestCheck();
-    if (this.cancelled) return;
+    if (this.paused) {
+      this.binding.epochChanged = true;
+      return;
+    }
     this.store.setSetting(`host-epoch-checked:${this.workspaceId}`, this.bindingEpoch);
   }
 
   /** A change between the scan's look at a file and the start of the watch would be seen by neither. */
   private async reconcileWhenWatching(): Promise<number> {
     await this.watcher?.ready;
+    // A scan under way began before this watch, or under other rules.
+    await this.reconciling;
     return this.reconcileLocal();
   }
 
@@ -278,7 +281,8 @@ export class WorkspaceEngine {
       }
       if (isDeletion(kind) || isNimbraTempName(relPath)) continue;
       const stats = await stat(join(this.localRoot, relPath)).catch(() => null);
-      if (!stats) continue;
+      // Reading a pipe or a device could wait for ever.
+      if (!stats?.isFile() && !stats?.isDirectory()) continue;
       const isDirectory = stats.isDirectory();
       const gate = evaluateGates({ relPath, isDirectory }, this.exclude);
       if (gate.ok) {
@@ -299,15 +303,17 @@ export class WorkspaceEngine {
   async queueDeletes(deletions: readonly WatchEvent[], at: number): Promise<void> {
     const gone: string[] = [];
     for (const { relPath } of deletions) {
-      const reported = this.store.getIndex(this.workspaceId, relPath) || this.isBeingReported(relPath);
-      if (reported && !(await this.isHosted(relPath))) gone.push(relPath);
+      // Disks may spell a name in another normal form than the catalogue.
+      const path = toNfc(relPath);
+      const reported = this.store.getIndex(this.workspaceId, path) || this.isBeingReported(path);
+      if (reported && !(await this.isHosted(path))) gone.push(path);
     }
     if (gone.length === 0) return;
     if (!(await isThere(this.localRoot))) {
       this.setPhase('error', missingRoot(this.localRoot));
       return;
     }
-    const threshold = deleteThreshold(this.indexedFiles());
+    const threshold = deleteThreshold(this.store.countIndexedFiles(this.workspaceId));
     if (gone.length <= threshold) {
       for (const path of gone) this.enqueue('delete', path, at);
       return;
@@ -330,7 +336,11 @@ export class WorkspaceEngine {
     if (held.length > 0) await requireRoot(this.localRoot);
     const gone = await this.stillGone(held);
     const at = Date.now();
-    for (const path of gone) this.enqueue('delete', path, at);
+    const pace = pacer();
+    for (const path of gone) {
+      await pace();
+      this.enqueue('delete', path, at);
+    }
     // Another batch may have been held meanwhile, which nobody confirmed.
     if (this.pendingDeletes === held) this.pendingDeletes = [];
     this.setPhase('idle', '删除已确认并上报');
@@ -347,10 +357,6 @@ export class WorkspaceEngine {
     const gone: string[] = [];
     for (const path of paths) if (!(await this.isHosted(path))) gone.push(path);
     return gone;
-  }
-
-  private indexedFiles(): number {
-    return this.store.allIndex(this.workspaceId).filter((row) => row.type === 'file').length;
   }
 
   private enqueue(op: PendingOpKind, path: string, at: number): void {
@@ -546,14 +552,13 @@ export class WorkspaceEngine {
 
   /** Compares the catalogue with the whole folder and repairs it; the disk is the truth. */
   async manifestCheck(): Promise<ManifestResult> {
-    const nothing = { onlyLocal: 0, onlyServer: 0, diff: 0 };
-    if (this.paused) return nothing;
+    if (this.paused) return NO_DIFFERENCE;
     this.setPhase('scanning', '一致性自检中…');
     try {
       return await this.watchingChanges((changed) => this.compareWithService(changed));
     } catch (error) {
-      this.setPhase('error', `自检失败：${messageOf(error)}`);
-      return nothing;
+      if (!this.paused) this.setPhase('error', `自检失败：${messageOf(error)}`);
+      return NO_DIFFERENCE;
     }
   }
 
@@ -568,28 +573,32 @@ export class WorkspaceEngine {
       const gate = evaluateGates({ relPath, isDirectory: false }, this.exclude);
       if (gate.ok) items.push({ path: gate.relPath, size, sha256, type: 'file' });
     }
-    const { onlyLocal, diff, onlyServer } = await this.askManifest(items);
+    const { onlyLocal, diff, onlyServer } = await compareManifest(this.api, this.workspaceId, items);
 
     // Files that appeared after the walk are on the service already, and no reason to delete anything.
     await requireRoot(this.localRoot);
     const gone = await this.stillGone(onlyServer);
-    this.pendingDeletes = await this.stillGone(this.pendingDeletes);
+    const held = this.pendingDeletes;
+    const stillHeld = await this.stillGone(held);
+    if (this.pendingDeletes === held) this.pendingDeletes = stillHeld;
+    if (this.paused) return NO_DIFFERENCE;
 
     const at = Date.now();
     for (const path of new Set([...onlyLocal, ...diff])) {
+      await pace();
       if (changed.has(path)) continue;
       this.forgetNode(path);
       this.enqueue('upload', path, at);
     }
-    const threshold = deleteThreshold(Math.max(items.length, this.indexedFiles()));
+    const threshold = deleteThreshold(Math.max(items.length, this.store.countIndexedFiles(this.workspaceId)));
     const waiting = new Set(this.pendingDeletes);
     if (gone.length > threshold) this.pendingDeletes = gone;
     // What already waits for the user's word goes on waiting for it.
     else for (const path of gone) if (!waiting.has(path)) this.enqueue('delete', path, at);
 
     const toReport = onlyLocal.size + diff.size;
-    const held = this.awaitingDeleteConfirmation;
-    if (held) {
+    const isHolding = this.awaitingDeleteConfirmation;
+    if (isHolding) {
       this.setPhase(
         'blocked',
         `服务端索引里有 ${gone.length} 项在本机文件夹中不存在，确认后才会从索引中删除`,
@@ -597,24 +606,8 @@ export class WorkspaceEngine {
     } else {
       this.setPhase('idle', `自检完成：待上报 ${toReport}，本机已不存在 ${gone.length}`);
     }
-    if (toReport + (held ? 0 : gone.length) > 0) void this.tick();
+    if (toReport + (isHolding ? 0 : gone.length) > 0) void this.tick();
     return { onlyLocal: onlyLocal.size, onlyServer: gone.length, diff: diff.size };
-  }
-
-  private async askManifest(items: readonly ManifestItem[]) {
-    const onlyLocal = new Set<string>();
-    const diff = new Set<string>();
-    let onlyServer: Set<string> | null = null;
-    for (let from = 0; from === 0 || from < items.length; from += MANIFEST_BATCH) {
-      const reply = await this.api.manifest(this.workspaceId, items.slice(from, from + MANIFEST_BATCH));
-      for (const { path } of reply.onlyLocal) onlyLocal.add(path);
-      for (const { path } of reply.diff) diff.add(path);
-      const missing = new Set(reply.onlyServer.filter(({ type }) => type !== 'dir').map(({ path }) => path));
-      // Every slice lacks the files of all others: only what is missing from each of them is gone.
-      const before: Set<string> = onlyServer ?? missing;
-      onlyServer = new Set([...before].filter((path) => missing.has(path)));
-    }
-    return { onlyLocal, diff, onlyServer: onlyServer ?? new Set<string>() };
   }
 
   /** Without a node the next report goes out whatever else the baseline says. */
@@ -648,29 +641,33 @@ export class WorkspaceEngine {
    */
   async reconcileLocal(): Promise<number> {
     if (this.reconciling || this.paused) return 0;
-    this.reconciling = true;
+    this.reconciling = this.queueOfflineChanges();
     try {
-      return await this.watchingChanges(async (changed) => {
+      return await this.reconciling;
+    } finally {
+      this.reconciling = null;
+    }
+  }
+
+  private async queueOfflineChanges(): Promise<number> {
+    try {
+      const queued = await this.watchingChanges(async (changed) => {
         const entries = await this.scanLocal({ hash: false });
-        if (this.paused) return 0;
-        const { queued } = await this.queueDifferences(
-          entries,
-          changed,
-          (entry, row) => row.type === 'file' && row.size === entry.size && row.mtime_ms === entry.mtimeMs,
-        );
-        if (queued === 0) {
-          this.emit();
-          return 0;
-        }
+        if (this.paused) return null;
+        const isSame = (entry: ScanEntry, row: LocalIndexRow) =>
+          row.type === 'file' && row.size === entry.size && row.mtime_ms === entry.mtimeMs;
+        return (await this.queueDifferences(entries, changed, isSame)).queued;
+      });
+      if (queued) {
         this.setPhase('indexing', `发现 ${queued} 项离线期间的本地改动，正在更新目录`);
         void this.tick();
-        return queued;
-      });
+      } else if (queued === 0) {
+        this.emit();
+      }
+      return queued ?? 0;
     } catch (error) {
       this.setPhase('error', `本地补扫失败：${messageOf(error)}`);
       return 0;
-    } finally {
-      this.reconciling = false;
     }
   }
 

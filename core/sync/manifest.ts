@@ -1,0 +1,37 @@
+import type { ManifestItem } from '../../common/records/sync';
+import type { ApiClient } from '../net/api-client';
+
+const MANIFEST_BATCH = 1000;
+
+export type ManifestApi = Pick<ApiClient, 'manifest'>;
+
+export interface ManifestDifference {
+  /** Paths that the service lacks. */
+  readonly onlyLocal: ReadonlySet<string>;
+  /** Paths that it holds with another size or digest. */
+  readonly diff: ReadonlySet<string>;
+  /** Files that it holds and the folder does not. */
+  readonly onlyServer: ReadonlySet<string>;
+}
+
+/** Lays all files of a folder beside the service's catalogue, one slice after another. */
+export async function compareManifest(
+  api: ManifestApi,
+  workspaceId: string,
+  items: readonly ManifestItem[],
+): Promise<ManifestDifference> {
+  const onlyLocal = new Set<string>();
+  const diff = new Set<string>();
+  let onlyServer: Set<string> | null = null;
+  // An empty folder is compared as well.
+  for (let from = 0; from === 0 || from < items.length; from += MANIFEST_BATCH) {
+    const reply = await api.manifest(workspaceId, items.slice(from, from + MANIFEST_BATCH));
+    for (const { path } of reply.onlyLocal) onlyLocal.add(path);
+    for (const { path } of reply.diff) diff.add(path);
+    const missing = new Set(reply.onlyServer.filter(({ type }) => type !== 'dir').map(({ path }) => path));
+    // Every slice lacks the files of all others: only what is missing from each of them is gone.
+    const before: Set<string> = onlyServer ?? missing;
+    onlyServer = new Set([...before].filter((path) => missing.has(path)));
+  }
+  return { onlyLocal, diff, onlyServer: onlyServer ?? new Set() };
+}
