@@ -1,0 +1,118 @@
+import { useEffect, useState } from 'react';
+import { AUTHOR_SYNOPSIS_PATH } from '../book/layout';
+import { authorSynopsisFile } from '../library/synopsis-prompts';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
+import { Drawer } from '../shell/Drawer';
+import { invoke } from '../shell/request';
+import { TextArea } from '../shell/TextArea';
+import styles from './BookSynopsisDrawer.module.css';
+import { type BookSynopsis, readBookSynopsis } from './book-synopsis';
+
+interface BookSynopsisDrawerProps {
+  workspaceId: string;
+  title: string;
+  onClose: () => void;
+}
+
+/** A book's synopsis, kept as a file of the book. */
+export const BookSynopsisDrawer = (props: BookSynopsisDrawerProps) => (
+  <Synopsis key={props.workspaceId} {...props} />
+);
+
+const messageOr = (error: unknown, otherwise: string) => (error as Error | null)?.message || otherwise;
+
+/** This computer's calendar date. */
+function today(): string {
+  const now = new Date();
+  const two = (part: number) => String(part).padStart(2, '0');
+  return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
+}
+
+function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
+  const [read, setRead] = useState<BookSynopsis | null>(null);
+  const [text, setText] = useState('');
+  const [loading, setLoading] = useState(true);
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+
+  useEffect(() => {
+    let isShown = true;
+    const load = async () => {
+      try {
+        const found = await readBookSynopsis(workspaceId);
+        if (!isShown) return;
+        // Without its hash a save would go over whatever the file holds by then.
+        if (found.exists && !found.sha256) throw new Error('无法读取简介文件版本，请重新打开后重试');
+        setRead(found);
+        setText(found.text);
+      } catch (failure) {
+        if (isShown) setError(messageOr(failure, '读取简介失败'));
+      }
+      if (isShown) setLoading(false);
+    };
+    void load();
+    return () => {
+      isShown = false;
+    };
+  }, [workspaceId]);
+
+  const save = async () => {
+    if (!read || saving) return;
+    setSaving(true);
+    setError('');
+    try {
+      await invoke('file:write', {
+        workspaceId,
+        path: AUTHOR_SYNOPSIS_PATH,
+        text: authorSynopsisFile({ title, today: today(), synopsis: text }),
+        ...(read.sha256 ? { baseSha: read.sha256 } : {}),
+        createOnly: !read.exists,
+      });
+      useApp.getState().showToast('ok', `已保存《${title}》的简介`);
+      onClose();
+    } catch (failure) {
+      setError(messageOr(failure, '保存简介失败'));
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  const locked = loading || saving || !read;
+  return (
+    <Drawer
+      title={`《${title}》的简介`}
+      subtitle="查看、填写或修改这本书的简介"
+      dismissible={!saving}
+      onClose={onClose}
+      footer={
+        <>
+          <Button disabled={saving} onClick={onClose}>
+            取消
+          </Button>
+          <Button variant="primary" busy={saving} disabled={locked} onClick={save}>
+            {saving ? '保存中…' : '保存简介'}
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.body}>
+        <p>简介按本书保存，生成封面时会自动带入。一键成书可读取已保存的简介，要求 30–1000 字。</p>
+        <p>修改简介不会自动改动已有规划或锚点卡；如故事方向有变化，请一并检查规划。</p>
+        <TextArea
+          label="书籍简介"
+          rows={12}
+          placeholder={loading ? '正在读取简介…' : '写下这本书的故事简介'}
+          disabled={locked}
+          value={text}
+          onChange={setText}
+        />
+        {error && (
+          <p className={styles.error} role="alert">
+            {error}
+          </p>
+        )}
+      </div>
+    </Drawer>
+  );
+}

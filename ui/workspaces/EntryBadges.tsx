@@ -1,0 +1,53 @@
+import type { NodeEntry, TreeNode } from '../../common/records/node';
+import { Badge } from '../shell/Badge';
+import { IconChat } from '../shell/icons';
+import styles from './EntryBadges.module.css';
+import { REVIEW_TEXT, type ReviewTone, SYNC_GLYPH, SYNC_TEXT, syncStateOf } from './file-kinds';
+
+const BADGE_TONE = { ok: undefined, wait: 'accent', warn: 'warn', cloud: undefined, err: 'danger' } as const;
+
+const REVIEW_BADGE: Readonly<Record<ReviewTone, 'accent' | 'ok' | 'warn' | undefined>> = {
+  draft: undefined,
+  review: 'accent',
+  changes: 'warn',
+  approved: 'ok',
+  archived: undefined,
+};
+
+/** Where an entry stands on this computer. */
+export function SyncMark({ node }: { node: Pick<NodeEntry, 'syncState'> }) {
+  const state = syncStateOf(node.syncState);
+  const { label, icon: Glyph } = SYNC_TEXT[state];
+  return (
+    <span className={styles.sync} data-tone={SYNC_GLYPH[state].tone} title={label}>
+      <Glyph size={12} />
+      {label}
+    </span>
+  );
+}
+
+/** The short form, for narrow columns. */
+export function SyncGlyph({ node }: { node: Pick<NodeEntry, 'syncState'> }) {
+  const { label, tone, quiet } = SYNC_GLYPH[syncStateOf(node.syncState)];
+  return quiet ? (
+    <span className={styles.dot} role="img" aria-label={label} title={label} />
+  ) : (
+    <Badge tone={BADGE_TONE[tone]}>{label}</Badge>
+  );
+}
+
+export function ReviewChip({ node }: { node: Pick<TreeNode, 'type' | 'reviewStatus'> }) {
+  const status = node.reviewStatus;
+  if (node.type !== 'file' || !status || !Object.hasOwn(REVIEW_TEXT, status)) return null;
+  const { label, tone } = REVIEW_TEXT[status];
+  return <Badge tone={REVIEW_BADGE[tone]}>{label}</Badge>;
+}
+
+export function AnnotationCount({ count }: { count: number | null | undefined }) {
+  if (!count || count < 0) return null;
+  return (
+    <Badge tone="accent" icon={<IconChat size={11} />} title={`${count} 条待处理批注`}>
+      {count}
+    </Badge>
+  );
+}

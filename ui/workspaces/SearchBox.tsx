@@ -1,0 +1,131 @@
+import type { NodeEntry, WorkspaceSearchItem } from '../../common/records/node';
+import { useApp } from '../shell/app-store';
+import { Badge } from '../shell/Badge';
+import { EmptyState } from '../shell/EmptyState';
+import { moveFocus } from '../shell/focus';
+import { IconButton } from '../shell/IconButton';
+import { IconClose, IconGrid, IconSearch } from '../shell/icons';
+import { Seg } from '../shell/Seg';
+import { Spinner } from '../shell/Spinner';
+import { TextField } from '../shell/TextField';
+import { FileTypeIcon } from './FileTypeIcon';
+import styles from './SearchBox.module.css';
+import type { useWorkspaceSearch } from './use-workspace-search';
+
+interface SearchBoxProps {
+  text: string;
+  onText: (text: string) => void;
+  placeholder: string;
+  /** The whole workspace is searched. */
+  isWide: boolean;
+  onWide: (isWide: boolean) => void;
+  search: ReturnType<typeof useWorkspaceSearch>;
+}
+
+/** Narrows the folder that is shown, or searches the whole workspace. */
+export function SearchBox({ text, onText, placeholder, isWide, onWide, search }: SearchBoxProps) {
+  const q = text.trim();
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys move between the field and what it found.
+    <div
+      className={styles.search}
+      onKeyDown={(event) => {
+        if (event.key === 'ArrowDown' || event.key === 'ArrowUp') moveFocus(event, 'input, [data-result]');
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing || !text) return;
+        event.preventDefault();
+        event.currentTarget.querySelector('input')?.focus();
+        onText('');
+      }}
+    >
+      <TextField
+        aria-label="搜索文件"
+        className={styles.field}
+        icon={<IconSearch size={14} />}
+        placeholder={placeholder}
+        value={text}
+        onChange={onText}
+        trailing={
+          text && (
+            <IconButton label="清除搜索" size="sm" onClick={() => onText('')}>
+              <IconClose size={13} />
+            </IconButton>
+          )
+        }
+      />
+      <IconButton
+        label="搜索整个空间"
+        tip="切换为跨目录搜索整个空间（文件名 / 内容）"
+        aria-pressed={isWide}
+        onClick={() => onWide(!isWide)}
+      >
+        <IconGrid size={15} />
+      </IconButton>
+      {isWide && (
+        <Seg
+          label="跨空间搜索范围"
+          value={search.kind}
+          options={[
+            { value: 'filename', label: '文件名' },
+            { value: 'content', label: '文件内容' },
+          ]}
+          onChange={search.setKind}
+        />
+      )}
+      {isWide && q && (
+        <section className={styles.results} aria-label="搜索结果" aria-live="polite">
+          {search.searching && (
+            <p className={styles.note}>
+              <Spinner /> 搜索中…
+            </p>
+          )}
+          {!search.searching && search.results.length === 0 && (
+            <EmptyState title={`没有找到匹配「${q}」的文件`} />
+          )}
+          {search.results.map((result) => (
+            <Result key={result.path} result={result} />
+          ))}
+        </section>
+      )}
+    </div>
+  );
+}
+
+/** The entry of a file that was found; its window opens by id and path. */
+function entryOfResult(result: WorkspaceSearchItem, workspaceId: string): NodeEntry {
+  const { nodeId, path, ext, reviewStatus, openAnnotationCount } = result;
+  return {
+    id: nodeId,
+    workspaceId,
+    parentId: null,
+    type: 'file',
+    path,
+    name: path.slice(path.lastIndexOf('/') + 1) || path,
+    ext,
+    size: null,
+    sha256: null,
+    currentRevisionId: null,
+    reviewStatus,
+    reviewable: true,
+    openAnnotationCount,
+    syncState: 'remote',
+    updatedAt: '',
+  };
+}
+
+function openSearchResult(result: WorkspaceSearchItem) {
+  const { currentWorkspaceId, openFile } = useApp.getState();
+  void openFile(entryOfResult(result, currentWorkspaceId ?? ''));
+}
+
+const Result = ({ result }: { result: WorkspaceSearchItem }) => (
+  <button type="button" data-result className={styles.result} onClick={() => openSearchResult(result)}>
+    <FileTypeIcon node={{ type: 'file', ext: result.ext }} />
+    <span className={styles.path}>
+      {result.path}
+      {result.highlight.length > 0 && (
+        <span className={styles.highlight}>{result.highlight.slice(0, 2).join(' … ')}</span>
+      )}
+    </span>
+    {result.openAnnotationCount > 0 && <Badge tone="accent">{result.openAnnotationCount} 条批注</Badge>}
+  </button>
+);

@@ -1,0 +1,127 @@
+import { useEffect, useState } from 'react';
+import type { WorkspaceListItem } from '../../common/records/workspace';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
+import { Checkbox } from '../shell/Checkbox';
+import { Dialog } from '../shell/Dialog';
+import { invoke, type Result } from '../shell/request';
+import { SelectPopover } from '../shell/SelectPopover';
+import { TextArea } from '../shell/TextArea';
+import { TextField } from '../shell/TextField';
+import { formOf, type SettingsForm, settingsPatch } from './settings-patch';
+import styles from './WorkspaceSettingsModal.module.css';
+
+interface WorkspaceSettingsModalProps {
+  ws: WorkspaceListItem;
+  onClose: () => void;
+  onSaved: () => void | Promise<void>;
+}
+
+/** What the service keeps of a space; only what was changed is sent. */
+export function WorkspaceSettingsModal({ ws, onClose, onSaved }: WorkspaceSettingsModalProps) {
+  // As it was when the dialog opened: a list that comes in meanwhile is no change of the user's.
+  const [before] = useState(ws);
+  const [form, setForm] = useState(() => formOf(ws));
+  const [saving, setSaving] = useState(false);
+  const templates = usePromptTemplates();
+  const change = (patch: Partial<SettingsForm>) => setForm({ ...form, ...patch });
+
+  const save = async () => {
+    if (saving || !form.name.trim()) return;
+    setSaving(true);
+    try {
+      const patch = settingsPatch(before, form);
+      if (Object.keys(patch).length > 0) {
+        await invoke('workspace:update', { id: ws.id, patch });
+        useApp.getState().showToast('ok', '空间设置已保存');
+      }
+      await onSaved();
+    } catch (error) {
+      useApp.getState().handleError(error);
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  return (
+    <Dialog
+      title={`空间设置 · ${before.name}`}
+      width={560}
+      onClose={onClose}
+      footer={
+        <>
+          <Button disabled={saving} onClick={onClose}>
+            取消
+          </Button>
+          <Button variant="primary" busy={saving} disabled={!form.name.trim()} onClick={save}>
+            {saving ? '保存中…' : '保存'}
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.form}>
+        <TextField
+          label="空间名称"
+          value={form.name}
+          disabled={saving}
+          autoFocus
+          onChange={(name) => change({ name })}
+        />
+        <TextArea
+          label="描述"
+          rows={2}
+          placeholder="给这个空间写点说明（可留空）"
+          value={form.description}
+          disabled={saving}
+          onChange={(description) => change({ description })}
+        />
+        <TextArea
+          label="排除规则（每行一条 glob 规则，如 node_modules/**；命中的文件不出现在其他设备的目录里）"
+          rows={3}
+          spellCheck={false}
+          value={form.excludes}
+          disabled={saving}
+          onChange={(excludes) => change({ excludes })}
+        />
+        <div className={styles.select}>
+          <span>默认 Prompt 模板（新建批注时预选，留空则沿用系统默认）</span>
+          <SelectPopover
+            label="默认 Prompt 模板"
+            value={form.promptId}
+            disabled={saving}
+            width={420}
+            options={[
+              { value: '', label: '（不修改当前设置）' },
+              ...templates.flatMap(({ id, name, isBuiltin }) =>
+                id ? [{ value: id, label: isBuiltin === false ? name : `${name}（内置）` }] : [],
+              ),
+            ]}
+            onChange={(promptId) => change({ promptId })}
+          />
+        </div>
+        <Checkbox
+          checked={form.agentEnabled}
+          disabled={saving}
+          onChange={(agentEnabled) => change({ agentEnabled })}
+        >
+          允许该空间的批注自动派发给云端助手
+        </Checkbox>
+      </div>
+    </Dialog>
+  );
+}
+
+/** Without them the space keeps the template that it has. */
+function usePromptTemplates(): Result<'agent:prompts'> {
+  const [templates, setTemplates] = useState<Result<'agent:prompts'>>([]);
+  useEffect(() => {
+    let isShown = true;
+    invoke('agent:prompts', undefined, { background: true })
+      .then((found) => isShown && setTemplates(found))
+      .catch(() => {});
+    return () => {
+      isShown = false;
+    };
+  }, []);
+  return templates;
+}

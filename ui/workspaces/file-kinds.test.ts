@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import type { TreeNode } from '../../common/records/node';
+import {
+  fileKindOf,
+  flattenFiles,
+  fmtMtime,
+  isInCategory,
+  isWithin,
+  parentOf,
+  siblingPath,
+  syncStateOf,
+} from './file-kinds';
+
+test.each([
+  [{ type: 'dir', ext: 'md' }, 'dir', []],
+  [{ type: 'file', ext: 'MD' }, 'md', ['doc']],
+  [{ type: 'file', ext: 'pdf' }, 'doc', ['doc']],
+  [{ type: 'file', ext: 'html' }, 'other', ['code']],
+  [{ type: 'file', ext: 'yaml' }, 'code', []],
+  [{ type: 'file' }, 'other', []],
+] as const)('%o is of the kind "%s" and in the categories %o', (entry, kind, categories) => {
+  expect(fileKindOf(entry)).toBe(kind);
+  const found = ['doc', 'image', 'sheet', 'code'].filter((category) => isInCategory(entry, category));
+  if (entry.type === 'file') expect(found).toEqual(categories);
+});
+
+test('what waits for the author is found whatever its extension', () => {
+  const chapter = { openAnnotationCount: 2, reviewStatus: 'changes_requested' } as const;
+  expect(isInCategory(chapter, 'annotated')).toBe(true);
+  expect(isInCategory(chapter, 'review')).toBe(true);
+  expect(isInCategory({ openAnnotationCount: 0, reviewStatus: 'draft' }, 'annotated')).toBe(false);
+  expect(isInCategory({ openAnnotationCount: 0, reviewStatus: 'draft' }, 'review')).toBe(false);
+});
+
+test('a time that is missing or cannot be read is a dash', () => {
+  expect(['', undefined, 'soon', new Date(0).toISOString()].map(fmtMtime)).toEqual(['—', '—', '—', '—']);
+  expect(fmtMtime(new Date(2024, 2, 5, 9, 7).toISOString())).toBe('2024-03-05 09:07');
+});
+
+test('paths', () => {
+  expect(['a/b/c.md', 'chapter.md', '/x'].map(parentOf)).toEqual(['a/b', '', '']);
+  expect(siblingPath('a/b.md', 'c.md')).toBe('a/c.md');
+  expect(siblingPath('b.md', 'c.md')).toBe('c.md');
+  expect(isWithin('正文/第一卷', '正文')).toBe(true);
+  expect(isWithin('正文稿', '正文')).toBe(false);
+});
+
+test('the files of a tree come in its order', () => {
+  const file = (path: string): TreeNode => ({ id: path, type: 'file', path, name: path });
+  const dir = (path: string, children: TreeNode[]): TreeNode => ({ ...file(path), type: 'dir', children });
+  const tree = [dir('a', [file('a/1'), dir('a/b', [file('a/b/2'), file('a/b/3')])]), file('4')];
+  expect(flattenFiles(tree).map(({ path }) => path)).toEqual(['a/1', 'a/b/2', 'a/b/3', '4']);
+  expect(flattenFiles(null)).toEqual([]);
+});
+
+test('an unknown sync state counts as the usual one', () => {
+  expect([undefined, 'toString', 'pending'].map(syncStateOf)).toEqual(['synced', 'synced', 'pending']);
+});

@@ -1,0 +1,15 @@
+import { joinPath } from './file-kinds';
+
+export type NewFileExt = 'md' | 'txt';
+
+/** The path and the first text of a file that is created under a typed name. */
+export function newFile(folder: string, typed: string, ext: NewFileExt): { path: string; text: string } {
+  const name = typed.trim();
+  const fileName = name.includes('.') ? name : `${name}.${ext}`;
+  const heading = fileName.replace(/\.[^./]+$/, '');
+  return { path: joinPath(folder, fileName), text: `# ${heading}\n\n开始撰写你的内容…\n` };
+}
+
+/** Whether a batch delete may go ahead: a large one only when its number was typed. */
+export const isBatchConfirmed = (count: number, typed: string, threshold: number): boolean =>
+  count <= threshold || typed.trim() === String(count);

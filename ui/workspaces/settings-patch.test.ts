@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { formOf, type SettingsForm, settingsPatch } from './settings-patch';
+
+const space = { name: '夜雨', description: '', excludePatterns: ['a/**', 'b/**'], agentEnabled: false };
+
+test.each<[string, Partial<SettingsForm>, object]>([
+  ['nothing changed', {}, {}],
+  ['blank lines and spaces are no change', { excludes: ' a/** \r\n\r\nb/**\n  ' }, {}],
+  ['the order of patterns', { excludes: 'b/**\na/**' }, { excludePatterns: ['b/**', 'a/**'] }],
+  ['all patterns gone', { excludes: '' }, { excludePatterns: [] }],
+  ['a name is trimmed', { name: ' 夜航 ' }, { name: '夜航' }],
+  ['a template that was chosen', { promptId: 'p1' }, { agentDefaultPromptId: 'p1' }],
+  ['the rest', { description: '江湖', agentEnabled: true }, { description: '江湖', agentEnabled: true }],
+])('%s', (_, change, patch) => {
+  expect(settingsPatch(space, { ...formOf(space), ...change })).toEqual(patch);
+});

@@ -1,0 +1,114 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { NodeEntry } from '../../common/records/node';
+import { useApp } from '../shell/app-store';
+import { invoke } from '../shell/request';
+import { type Column, chainOf, placeAfter } from './columns';
+import { listingFailed } from './listing';
+import type { NodeChange } from './NodeContextMenu';
+
+/** The folder that is being opened, and the column that it was chosen in. */
+interface Opening {
+  readonly at: number;
+  readonly path: string;
+  readonly name: string;
+}
+
+const app = () => useApp.getState();
+
+/** The folders from the root to the store's current path, side by side; the last one is the store's own listing. */
+export function useColumns() {
+  const workspaceId = useApp((state) => state.currentWorkspaceId);
+  const currentPath = useApp((state) => state.currentPath);
+  const nodes = useApp((state) => state.nodes);
+  const nodesLoading = useApp((state) => state.nodesLoading);
+  const showDotFiles = useApp((state) => state.settings?.showDotFiles ?? false);
+  const [columns, setColumns] = useState<readonly Column[]>([]);
+  const [opening, setOpening] = useState<Opening | null>(null);
+  const [loading, setLoading] = useState(false);
+  /** Only what was asked for last sets the columns. */
+  const turn = useRef(0);
+
+  const take = useCallback(async (load: (isLatest: () => boolean) => Promise<readonly Column[] | null>) => {
+    turn.current += 1;
+    const own = turn.current;
+    const isLatest = () => own === turn.current;
+    setLoading(true);
+    const loaded = await load(isLatest).catch(() => null);
+    if (!isLatest()) return;
+    if (loaded) setColumns(loaded);
+    setLoading(false);
+    setOpening(null);
+  }, []);
+
+  const rebuildChain = useCallback(
+    () =>
+      take(async () => {
+        const { currentWorkspaceId, currentPath: path, nodes: listed } = app();
+        if (!currentWorkspaceId) return [];
+        const above = chainOf(path).slice(0, -1);
+        const items = await Promise.all(
+          above.map((each) =>
+            invoke('node:children', { workspaceId: currentWorkspaceId, path: each }, { background: true }),
+          ),
+        );
+        return [...above.map((each, at) => ({ path: each, items: items[at]! })), { path, items: listed }];
+      }),
+    [take],
+  );
+
+  useEffect(() => {
+    setColumns([]);
+    if (!workspaceId) return;
+    void take(async () => {
+      await app().browse('');
+      return listingFailed() ? null : [{ path: '', items: app().nodes }];
+    });
+    return () => {
+      turn.current += 1;
+    };
+  }, [workspaceId, take]);
+
+  /** The listing that the last rebuild was made for: one that failed is not tried again and again. */
+  const rebuiltFor = useRef<unknown>(null);
+
+  // The breadcrumbs, a refresh and the sync engine change the store's listing from outside.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new listing is a reason.
+  useEffect(() => {
+    if (loading || nodesLoading || columns.length === 0 || listingFailed()) return;
+    if (columns.at(-1)!.path !== currentPath) {
+      if (rebuiltFor.current === nodes) return;
+      rebuiltFor.current = nodes;
+      void rebuildChain();
+    } else if (columns.at(-1)!.items !== nodes) {
+      setColumns([...columns.slice(0, -1), { path: currentPath, items: nodes }]);
+    }
+  }, [nodes, currentPath, nodesLoading, loading]);
+
+  const shownDots = useRef(showDotFiles);
+  useEffect(() => {
+    if (shownDots.current === showDotFiles) return;
+    shownDots.current = showDotFiles;
+    void rebuildChain();
+  }, [showDotFiles, rebuildChain]);
+
+  const openDir = (at: number, { path, name }: Pick<NodeEntry, 'path' | 'name'>) => {
+    const kept = columns.slice(0, at + 1);
+    setColumns(kept);
+    setOpening({ at, path, name });
+    return take(async (isLatest) => {
+      await app().browse(path);
+      if (!isLatest()) return null;
+      if (!listingFailed()) return [...kept, { path, items: app().nodes }];
+      // Back to the folder that is still shown, so that nothing new is made in one that nobody sees.
+      await app().browse(kept.at(-1)!.path);
+      return null;
+    });
+  };
+
+  const handleNodeChanged = async (change: NodeChange) => {
+    await app().browse(placeAfter(change, app().currentPath));
+    await rebuildChain();
+  };
+
+  return { columns, opening, loading, openDir, handleNodeChanged };
+}

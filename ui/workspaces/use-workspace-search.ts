@@ -1,0 +1,42 @@
+import { useEffect, useState } from 'react';
+import type { SearchKind, WorkspaceSearchItem } from '../../common/records/node';
+import { useApp } from '../shell/app-store';
+import { invoke } from '../shell/request';
+
+const TYPING_MS = 350;
+const LIMIT = 30;
+
+/** Searches a whole workspace once the typing pauses; only the latest question counts. */
+export function useWorkspaceSearch(workspaceId: string | null, text: string, isOn: boolean) {
+  const [kind, setKind] = useState<SearchKind>('filename');
+  const [results, setResults] = useState<readonly WorkspaceSearchItem[]>([]);
+  const [searching, setSearching] = useState(false);
+  const q = text.trim();
+
+  useEffect(() => {
+    if (!isOn || !workspaceId || !q) {
+      setResults([]);
+      setSearching(false);
+      return;
+    }
+    let isLatest = true;
+    setSearching(true);
+    const timer = setTimeout(async () => {
+      let items: readonly WorkspaceSearchItem[] = [];
+      try {
+        items = (await invoke('workspace:search', { id: workspaceId, q, kind, limit: LIMIT })).items;
+      } catch (error) {
+        if (isLatest) useApp.getState().handleError(error);
+      }
+      if (!isLatest) return;
+      setResults(items);
+      setSearching(false);
+    }, TYPING_MS);
+    return () => {
+      isLatest = false;
+      clearTimeout(timer);
+    };
+  }, [isOn, workspaceId, q, kind]);
+
+  return { kind, setKind, results, searching };
+}
