@@ -1,0 +1,456 @@
+import { Text } from '@codemirror/state';
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import { codeOf, messageOf } from '../../common/errors';
+import type { NodeEntry } from '../../common/records/node';
+import type { Toast } from '../shell/app-store-session';
+import type { Invoke } from '../shell/request';
+import type { Draft, Drafts } from './drafts';
+import { isSameText, type LoadedText, loadFullText, nameOf } from './full-text';
+
+export interface DocumentState {
+  readonly phase: 'loading' | 'ready' | 'failed';
+  readonly loadError: unknown;
+  readonly revNo: number | null;
+  /** The editor's text differs from what the file is known to hold. */
+  readonly dirty: boolean;
+  readonly saving: boolean;
+  /** Why the file's own encoding cannot hold the text. */
+  readonly askUtf8: string | null;
+  /** Somebody else changed the file, or took it away, while the editor holds text of its own. */
+  readonly conflict: 'changed' | 'gone' | null;
+  /** Why the last save did not get through. */
+  readonly saveError: unknown;
+}
+
+/** What the session needs of the editor on screen. */
+export interface EditorPort {
+  /** Puts another text in place; `undoable` leaves what stood there one undo away. */
+  show(doc: Text, undoable: boolean): void;
+  /** An input method is putting a word together: the text must not change under it. */
+  isComposing(): boolean;
+}
+
+export interface SessionDeps {
+  readonly invoke: Invoke;
+  readonly drafts: Drafts;
+  readonly now: () => number;
+  tell(kind: Toast['kind'], text: string): void;
+  fail(error: unknown): void;
+  /** The file's record as the service has it now: it may have moved. */
+  onNode(node: NodeEntry): void;
+}
+
+export interface DocumentSession {
+  readonly state: StoreApi<DocumentState>;
+  /** What the editor holds. */
+  doc(): Text;
+  attach(port: EditorPort): () => void;
+  load(): Promise<void>;
+  edited(doc: Text): void;
+  save(toUtf8?: boolean): Promise<void>;
+  /** Keeps the file's own encoding for now: the text stays unsaved. */
+  keepEncoding(): void;
+  /** Takes the file's latest text; the editor's own stays one undo away. */
+  takeLatest(): Promise<void>;
+  /** Puts the question of a conflict off: the next save asks again. */
+  keepMine(): void;
+  /** Writes the editor's text into a file of its own, or back where the file was taken away. */
+  saveApart(): Promise<void>;
+  /** Something may have changed the file: looks soon, once. */
+  lookSoon(): void;
+  /** The user gives up what is not saved. */
+  discard(): void;
+  dispose(): void;
+}
+
+/** The longest that typed text exists in the window's memory only. */
+const DRAFT_MS = 1000;
+const SENT_KEPT = 3;
+/** Changes come in bursts; one look after the last of them is enough. */
+const LOOK_MS = 1200;
+
+const START: DocumentState = {
+  phase: 'loading',
+  loadError: null,
+  revNo: null,
+  dirty: false,
+  saving: false,
+  askUtf8: null,
+  conflict: null,
+  saveError: null,
+};
+
+/** The hash of no file: a save on this base is refused until the file has been looked at. */
+const NO_VERSION = '0'.repeat(64);
+
+const isConflict = (error: unknown) =>
+  ['REVISION_CONFLICT', 'VERSION_CONFLICT'].includes(codeOf(error) ?? '');
+
+const textOf = (text: string) => Text.of(text.split('\n'));
+
+/** Where the editor's text goes when the file itself holds somebody else's. */
+export function copyPath(path: string, now: number): string {
+  const name = nameOf(path);
+  const dot = name.lastIndexOf('.');
+  const stem = dot > 0 ? name.slice(0, dot) : name;
+  const two = (part: number) => String(part).padStart(2, '0');
+  const at = new Date(now);
+  const date = `${two(at.getMonth() + 1)}${two(at.getDate())}`;
+  const time = `${two(at.getHours())}${two(at.getMinutes())}${two(at.getSeconds())}`;
+  return `${path.slice(0, path.length - name.length)}${stem}（我的修改 ${date}-${time}）${name.slice(stem.length)}`;
+}
+
+/** Loads, keeps and saves the text of one file while it is open. */
+export function createDocumentSession(
+  file: { readonly nodeId: string; readonly workspaceId: string; readonly path: string },
+  deps: SessionDeps,
+): DocumentSession {
+  const { nodeId, workspaceId } = file;
+  const { invoke, drafts, now, tell, fail } = deps;
+  const state = createStore<DocumentState>(() => START);
+  const set = (patch: Partial<DocumentState>) => state.setState(patch);
+
+  let { path } = file;
+  let doc = Text.empty;
+  /** What the file is known to hold; null while that cannot be told. */
+  let known: Text | null = null;
+  let base: Omit<LoadedText, 'text'> = { sha256: null, revisionId: null, revNo: null };
+  /** The texts of saves whose answer never came: the file may hold one of them. */
+  let sent: readonly string[] = [];
+  /** Counts saves: what was read before one says nothing about the file after it. */
+  let writes = 0;
+  /** The version of somebody else that the user was last asked about, and the one that was put off. */
+  let rival: string | null = null;
+  let putOff: string | null = null;
+  let port: EditorPort | null = null;
+  let ended = false;
+  let draftTimer: ReturnType<typeof setTimeout> | undefined;
+  let lookTimer: ReturnType<typeof setTimeout> | undefined;
+
+  // ── unsaved text ──────────────────────────────────────────────────────────────────────────────
+
+  function keepDraft() {
+    clearTimeout(draftTimer);
+    draftTimer = undefined;
+    const draft: Draft = { text: doc.toString(), baseSha: base.sha256, sent, path, at: now() };
+    drafts.write(nodeId, draft).catch((error) => console.warn('[nimbra] 草稿没能留存', error));
+  }
+
+  function dropDraft() {
+    clearTimeout(draftTimer);
+    draftTimer = undefined;
+    drafts.remove(nodeId).catch(() => {});
+  }
+
+  /** Compares the editor with the file, and keeps a draft of whatever the file does not hold. */
+  function weigh() {
+    const dirty = known === null || !doc.eq(known);
+    if (dirty !== state.getState().dirty) set({ dirty });
+    if (dirty) draftTimer ??= setTimeout(keepDraft, DRAFT_MS);
+    else if (sent.length === 0) dropDraft();
+  }
+
+  // ── what the file holds ───────────────────────────────────────────────────────────────────────
+
+  function adopt(latest: LoadedText, text: Text) {
+    const { sha256, revisionId, revNo } = latest;
+    base = { sha256, revisionId, revNo };
+    known = text;
+    set({ revNo });
+    weigh();
+  }
+
+  /** The file as the folder holds it, when the catalogue's answer does not come. */
+  async function readFile(readOnly: boolean): Promise<LoadedText> {
+    const answer = await invoke('file:read', { workspaceId, path, nodeId, readOnly });
+    const text = answer.text.replace(/\r\n?/g, '\n');
+    return { text, sha256: answer.sha256 || null, revisionId: null, revNo: null };
+  }
+
+  const readLatest = () => loadFullText(invoke, nodeId);
+
+  async function followNode(): Promise<NodeEntry> {
+    const node = await invoke('node:get', { id: nodeId }, { background: true });
+    if (!ended) {
+      path = node.path;
+      deps.onNode(node);
+    }
+    return node;
+  }
+
+  /** Whether a text is one that this page loaded or saved itself. */
+  const isOurs = (text: string) =>
+    (known !== null && isSameText(text, known.toString())) || sent.some((one) => isSameText(text, one));
+
+  function askAbout(latest: LoadedText) {
+    rival = latest.sha256;
+    const asked = rival !== null && rival === putOff && state.getState().conflict !== 'gone';
+    if (!asked) set({ conflict: 'changed' });
+  }
+
+  /** After a refused save: answers true when the file holds nothing that this page has not seen. */
+  async function isFalseAlarm(): Promise<boolean> {
+    const before = path;
+    await followNode().catch(() => {});
+    try {
+      const latest = await readLatest().catch(() => readFile(true));
+      if (!isOurs(latest.text)) {
+        putOff = null;
+        askAbout(latest);
+        return false;
+      }
+      adopt(latest, textOf(latest.text));
+      return true;
+    } catch (error) {
+      if (path !== before) return true;
+      const code = codeOf(error);
+      set({ conflict: code === 'NOT_FOUND' || code === 'FILE_NOT_AVAILABLE' ? 'gone' : 'changed' });
+      return false;
+    }
+  }
+
+  // ── saving ────────────────────────────────────────────────────────────────────────────────────
+
+  const write = (text: string, toUtf8: boolean) =>
+    invoke('file:write', {
+      workspaceId,
+      path,
+      text,
+      // Without one, the core would take the hash that another page has left with it.
+      baseSha: base.sha256 ?? NO_VERSION,
+      toUtf8,
+    });
+
+  async function writeOnce(text: string, toUtf8: boolean) {
+    try {
+      return await write(text, toUtf8);
+    } catch (error) {
+      if (!isConflict(error) || ended || !(await isFalseAlarm())) throw error;
+      return write(text, toUtf8);
+    }
+  }
+
+  async function save(toUtf8 = false) {
+    const { phase, dirty, saving } = state.getState();
+    if (phase !== 'ready' || !dirty || saving || ended) return;
+    const saved = doc;
+    const text = saved.toString();
+    set({ saving: true, saveError: null });
+    const earlier = sent;
+    sent = [...earlier, text].slice(-SENT_KEPT);
+    keepDraft();
+    try {
+      const written = await writeOnce(text, toUtf8);
+      sent = [];
+      writes += 1;
+      const revisionId = written.via === 'local' ? base.revisionId : written.revisionId || base.revisionId;
+      base = { ...base, sha256: written.sha256 || null, revisionId };
+      known = saved;
+      putOff = null;
+      set({ askUtf8: null, conflict: null });
+      weigh();
+      if (state.getState().dirty) keepDraft();
+      tell('ok', savedText(written.via, toUtf8));
+    } catch (error) {
+      const unrepresentable = codeOf(error) === 'ENCODING_UNREPRESENTABLE';
+      // Any other failure leaves open whether the file holds this text now.
+      if (unrepresentable || isConflict(error)) sent = earlier;
+      if (unrepresentable) {
+        const reason = messageOf(error).split('；')[0] || '新内容里有原编码无法表示的字符';
+        set({ askUtf8: reason });
+      } else if (isConflict(error)) {
+        if (state.getState().conflict === null) set({ conflict: 'changed' });
+        tell('err', '文件已被 云端助手或其他设备改过，没有覆盖。请先看顶部提示再决定');
+      } else {
+        set({ saveError: error });
+        fail(error);
+      }
+    } finally {
+      set({ saving: false });
+    }
+  }
+
+  async function saveApart() {
+    const { saving, conflict } = state.getState();
+    if (saving || ended) return;
+    const saved = doc;
+    const target = conflict === 'gone' ? path : copyPath(path, now());
+    set({ saving: true });
+    try {
+      const text = saved.toString();
+      const written = await invoke('file:write', { workspaceId, path: target, text, createOnly: true });
+      if (conflict !== 'gone') {
+        tell('ok', `你的文字已另存为「${nameOf(target)}」，可以放心载入最新版本了`);
+        return;
+      }
+      writes += 1;
+      sent = [];
+      base = { sha256: written.sha256 || null, revisionId: null, revNo: null };
+      known = saved;
+      set({ conflict: null, saveError: null });
+      weigh();
+      tell('ok', '已写回原来的位置');
+    } catch (error) {
+      if (codeOf(error) === 'FILE_EXISTS' && conflict === 'gone') set({ conflict: 'changed' });
+      fail(error);
+    } finally {
+      set({ saving: false });
+    }
+  }
+
+  // ── changes from outside ──────────────────────────────────────────────────────────────────────
+
+  function lookSoon() {
+    if (ended) return;
+    clearTimeout(lookTimer);
+    lookTimer = setTimeout(() => void look(), LOOK_MS);
+  }
+
+  async function look() {
+    const { phase, saving } = state.getState();
+    if (phase !== 'ready') return;
+    if (saving) return lookSoon();
+    const seen = writes;
+    try {
+      const node = await followNode();
+      if (ended) return;
+      const isNew = node.currentRevisionId && base.revisionId && node.currentRevisionId !== base.revisionId;
+      if (!isNew && state.getState().conflict !== 'gone') return;
+      const latest = await readLatest();
+      if (ended) return;
+      if (seen !== writes || state.getState().saving || port?.isComposing()) return lookSoon();
+      meet(latest);
+    } catch (error) {
+      if (!ended && codeOf(error) === 'NOT_FOUND') set({ conflict: 'gone' });
+      // Anything else says nothing about the file; the next change looks again.
+    }
+  }
+
+  /** Decides what becomes of a new version of the file. */
+  function meet(latest: LoadedText) {
+    const { dirty, conflict } = state.getState();
+    const text = textOf(latest.text);
+    if (known !== null && latest.sha256 !== null && latest.sha256 === base.sha256) {
+      adopt(latest, known);
+    } else if (isSameText(latest.text, doc.toString())) {
+      adopt(latest, doc);
+    } else if (isOurs(latest.text)) {
+      adopt(latest, text);
+    } else if (!dirty) {
+      doc = text;
+      adopt(latest, text);
+      port?.show(text, false);
+      tell('hint', '文件已被 云端助手或其他设备更新，已载入最新版本');
+    } else {
+      askAbout(latest);
+      return;
+    }
+    if (conflict !== null) set({ conflict: null });
+  }
+
+  async function takeLatest() {
+    try {
+      const latest = await readLatest().catch(() => readFile(false));
+      if (ended) return;
+      const text = textOf(latest.text);
+      const hadOwn = !doc.eq(text);
+      doc = text;
+      sent = [];
+      adopt(latest, text);
+      port?.show(text, true);
+      set({ conflict: null, askUtf8: null, saveError: null });
+      if (hadOwn) tell('hint', '已载入最新版本。按 Ctrl+Z 可以找回刚才的文字');
+    } catch (error) {
+      if (!ended) fail(error);
+    }
+  }
+
+  // ── opening ───────────────────────────────────────────────────────────────────────────────────
+
+  async function load() {
+    set(START);
+    const [draft, read] = await Promise.all([
+      drafts.read(nodeId).catch(() => null),
+      readLatest()
+        .catch((error) =>
+          readFile(false).catch(() => {
+            throw error;
+          }),
+        )
+        .then(
+          (loaded) => ({ loaded, error: null }),
+          (error: unknown) => ({ loaded: null, error }),
+        ),
+    ]);
+    if (ended) return;
+    const { loaded, error } = read;
+    if (!loaded && !draft) {
+      set({ phase: 'failed', loadError: error });
+      return;
+    }
+    known = loaded && textOf(loaded.text);
+    doc = known ?? Text.empty;
+    if (loaded) base = { sha256: loaded.sha256, revisionId: loaded.revisionId, revNo: loaded.revNo };
+    if (draft && !(loaded && isSameText(draft.text, loaded.text))) takeUpDraft(draft, loaded, error);
+    set({ phase: 'ready', revNo: base.revNo });
+    weigh();
+  }
+
+  /** Puts back what the window held when it was last seen. */
+  function takeUpDraft(draft: Draft, loaded: LoadedText | null, error: unknown) {
+    doc = textOf(draft.text);
+    const madeFromIt =
+      loaded && (loaded.sha256 === draft.baseSha || draft.sent.some((one) => isSameText(one, loaded.text)));
+    if (!madeFromIt) {
+      known = null;
+      base = { ...base, sha256: draft.baseSha };
+      sent = draft.sent;
+      if (loaded) askAbout(loaded);
+      else set({ saveError: error });
+    }
+    tell('hint', '上次没来得及保存的文字已经放回来了，记得保存（Ctrl+S）');
+  }
+
+  return {
+    state,
+    doc: () => doc,
+    attach(editor) {
+      port = editor;
+      return () => {
+        if (port === editor) port = null;
+      };
+    },
+    load,
+    edited(next) {
+      doc = next;
+      weigh();
+    },
+    save,
+    keepEncoding: () => set({ askUtf8: null }),
+    takeLatest,
+    keepMine() {
+      putOff = rival;
+      set({ conflict: null });
+    },
+    saveApart,
+    lookSoon,
+    discard() {
+      ended = true;
+      clearTimeout(lookTimer);
+      dropDraft();
+      set({ dirty: false });
+    },
+    dispose() {
+      clearTimeout(lookTimer);
+      if (!ended && state.getState().dirty) keepDraft();
+      clearTimeout(draftTimer);
+      ended = true;
+    },
+  };
+}
+
+function savedText(via: 'local' | 'remote' | 'cloud', toUtf8: boolean): string {
+  if (via === 'remote') return '已保存到托管电脑，其他设备随后可见';
+  if (via === 'cloud') return '已保存到云端（本机未绑定文件夹，直接生成新版本）';
+  return toUtf8 ? '已另存为 UTF-8 并保存' : '已保存到本机文件夹';
+}

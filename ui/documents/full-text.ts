@@ -1,0 +1,61 @@
+import { CodedError } from '../../common/errors';
+import type { TextLine, TextPage } from '../../common/records/node';
+import { extOfPath, isTextExt } from '../../common/text';
+import type { Invoke } from '../shell/request';
+
+export const IMAGE_EXTS: readonly string[] = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp'];
+
+/** How a file is shown: as text to edit, as a picture, or by its name alone. */
+export type FileView = 'text' | 'image' | 'other';
+
+export function fileViewOf(path: string): FileView {
+  const ext = extOfPath(path);
+  if (path === '' || isTextExt(ext)) return 'text';
+  return IMAGE_EXTS.includes(ext) ? 'image' : 'other';
+}
+
+export const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
+
+/** A whole text as it lies on the disk or in the service's storage. */
+export interface LoadedText {
+  /** Lines joined by a line feed. */
+  readonly text: string;
+  /** SHA-256 of the bytes as stored: the base of the next save. */
+  readonly sha256: string | null;
+  /** Both are missing when only the folder answered. */
+  readonly revisionId: string | null;
+  readonly revNo: number | null;
+}
+
+/** Reads a text page by page. Half a chapter must never pass for the whole one: the next save would cut it. */
+export async function loadFullText(invoke: Invoke, nodeId: string): Promise<LoadedText> {
+  const read = (fromLine: number, revisionId?: string): Promise<TextPage> =>
+    invoke('node:text', { nodeId, fromLine, toLine: 0, ...(revisionId ? { revisionId } : {}) });
+
+  const first = await read(1);
+  const lines: TextLine[] = [...first.lines];
+  for (let last = first; last.truncated && last.lines.length > 0; ) {
+    last = await read((last.toLine || last.lines.at(-1)!.n) + 1, first.revisionId);
+    if (last.sha256 !== first.sha256) {
+      throw new CodedError('VERSION_CONFLICT', '文件在读取期间发生了变化，请重试');
+    }
+    lines.push(...last.lines);
+  }
+  if (lines.length < (first.lineCount ?? 0)) {
+    throw new CodedError('INCOMPLETE_TEXT', '文件没有读完整，请重试');
+  }
+  const text = lines.map((line) => line.text).join('\n');
+  return {
+    // Pages leave out the last line break: an empty last line had one of its own.
+    text: lines.at(-1)?.text === '' ? `${text}\n` : text,
+    sha256: first.sha256 || null,
+    revisionId: first.revisionId || null,
+    revNo: first.revNo ?? null,
+  };
+}
+
+const withoutLastBreak = (text: string) => (text.endsWith('\n') ? text.slice(0, -1) : text);
+
+/** Whether two texts are the same to a reader: saving keeps the file's own last line break. */
+export const isSameText = (a: string, b: string): boolean =>
+  a === b || (Math.abs(a.length - b.length) <= 1 && withoutLastBreak(a) === withoutLastBreak(b));
