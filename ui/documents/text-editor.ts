@@ -1,0 +1,240 @@
+import { defaultKeymap, history, historyKeymap, indentWithTab, isolateHistory } from '@codemirror/commands';
+import { markdown } from '@codemirror/lang-markdown';
+import { HighlightStyle, syntaxHighlighting } from '@codemirror/language';
+import { search, searchKeymap } from '@codemirror/search';
+import { Compartment, EditorState, type Extension, type Text, Transaction } from '@codemirror/state';
+import {
+  drawSelection,
+  dropCursor,
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  highlightSpecialChars,
+  keymap,
+  lineNumbers,
+} from '@codemirror/view';
+import { tags } from '@lezer/highlight';
+import { annField } from './annotation-marks';
+
+export interface LineRange {
+  readonly start: number;
+  readonly end: number;
+}
+
+/** The lines of the main selection; none while it is only a cursor. */
+export function selectedLines({ doc, selection }: EditorState): LineRange | null {
+  const { main } = selection;
+  return main.empty ? null : { start: doc.lineAt(main.from).number, end: doc.lineAt(main.to).number };
+}
+
+function selectLines(view: EditorView, one: number, other: number) {
+  const { doc } = view.state;
+  const line = (n: number) => doc.line(Math.max(1, Math.min(doc.lines, n)));
+  view.dispatch({
+    selection: { anchor: line(Math.min(one, other)).from, head: line(Math.max(one, other)).to },
+  });
+}
+
+/** Line numbers that select whole lines: pressed, dragged over, or with Shift from the selection's first line on. */
+export const gutterLineSelect = (): Extension =>
+  lineNumbers({
+    domEventHandlers: {
+      mousedown(view, block, event) {
+        const press = event as MouseEvent;
+        if (press.button !== 0) return false;
+        const { doc, selection } = view.state;
+        const pressed = doc.lineAt(block.from).number;
+        selectLines(view, press.shiftKey ? doc.lineAt(selection.main.from).number : pressed, pressed);
+        view.focus();
+        if (press.shiftKey) return true;
+        const page = view.dom.ownerDocument;
+        const follow = (move: MouseEvent) => {
+          const under = view.lineBlockAtHeight(move.clientY - view.documentTop);
+          selectLines(view, pressed, view.state.doc.lineAt(under.from).number);
+        };
+        page.addEventListener('mousemove', follow);
+        page.addEventListener('mouseup', () => page.removeEventListener('mousemove', follow), { once: true });
+        return true;
+      },
+    },
+  });
+
+/** The lines that can be seen now. */
+export function visibleLines(view: EditorView): LineRange {
+  const { top, bottom } = view.scrollDOM.getBoundingClientRect();
+  const { doc } = view.state;
+  const lineAt = (y: number) => doc.lineAt(view.lineBlockAtHeight(y - view.documentTop).from).number;
+  return { start: lineAt(top + 1), end: lineAt(bottom - 1) };
+}
+
+const PHRASES = {
+  Find: '查找',
+  Replace: '替换为',
+  next: '下一个',
+  previous: '上一个',
+  all: '全选',
+  'match case': '区分大小写',
+  regexp: '正则',
+  'by word': '整词',
+  replace: '替换',
+  'replace all': '全部替换',
+  close: '关闭',
+  'current match': '当前匹配',
+  'replaced $ matches': '已替换 $ 处',
+  'replaced match on line $': '已替换第 $ 行的匹配',
+  'on line': '所在行',
+  'Go to line': '跳到行',
+  go: '跳转',
+  'Control character': '控制字符',
+};
+
+const markdownLook = HighlightStyle.define([
+  { tag: tags.heading, fontWeight: 'var(--weight-bold)' },
+  { tag: tags.strong, fontWeight: 'var(--weight-bold)' },
+  { tag: tags.emphasis, fontStyle: 'italic' },
+  { tag: tags.strikethrough, textDecoration: 'line-through' },
+  { tag: [tags.link, tags.url], color: 'var(--accent-text)' },
+  { tag: tags.quote, color: 'var(--text-2)' },
+  { tag: tags.monospace, fontFamily: 'var(--font-mono)' },
+  { tag: [tags.processingInstruction, tags.contentSeparator], color: 'var(--text-3)' },
+]);
+
+/** Prose first: one calm column of text, wide lines, nothing that moves while one writes. */
+const look = EditorView.theme({
+  '&': { height: '100%', color: 'var(--text)', fontSize: 'var(--text-lg)' },
+  '&.cm-focused': { outline: 'none' },
+  '.cm-scroller': { fontFamily: 'var(--font-ui)', lineHeight: 'var(--leading-prose)' },
+  '.cm-content': {
+    flex: '0 1 46em',
+    minWidth: '0',
+    marginRight: 'auto',
+    padding: 'var(--space-6) var(--space-6) 40vh var(--space-4)',
+    caretColor: 'var(--text)',
+  },
+  '.cm-line': { padding: '0 var(--space-2)' },
+  '.cm-gutters': {
+    marginLeft: 'auto',
+    border: 'none',
+    backgroundColor: 'var(--surface)',
+    color: 'var(--text-3)',
+    fontFamily: 'var(--font-mono)',
+    fontSize: 'var(--text-xs)',
+  },
+  '.cm-lineNumbers .cm-gutterElement': {
+    minWidth: '44px',
+    padding: '0 var(--space-2) 0 var(--space-3)',
+    // The number stands on the first row of its wrapped line.
+    lineHeight: 'calc(var(--text-lg) * var(--leading-prose))',
+    cursor: 'pointer',
+  },
+  '.cm-activeLine': { backgroundColor: 'var(--hover)' },
+  '.cm-activeLineGutter': { backgroundColor: 'transparent', color: 'var(--text)' },
+  '.cm-cursor': { borderLeftColor: 'var(--text)', borderLeftWidth: '2px' },
+  '.cm-selectionBackground, &.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground': {
+    backgroundColor: 'color-mix(in srgb, var(--accent) 26%, transparent)',
+  },
+  '.ann-line': { boxShadow: 'inset 3px 0 var(--accent-line)' },
+  '.ann-line.s-pending': { boxShadow: 'inset 3px 0 var(--warn)' },
+  '.ann-line.s-processing': { boxShadow: 'inset 3px 0 var(--accent)' },
+  '.ann-line.s-waiting_user': { boxShadow: 'inset 3px 0 var(--danger)' },
+  '.ann-line.s-resolved': { boxShadow: 'inset 3px 0 var(--ok-line)' },
+  '.cm-panels': {
+    borderColor: 'var(--line)',
+    backgroundColor: 'var(--surface-raised)',
+    color: 'var(--text)',
+  },
+  '.cm-panel.cm-search': { padding: 'var(--space-2) var(--space-8) var(--space-2) var(--space-4)' },
+  '.cm-panel.cm-search label': { fontSize: 'var(--text-sm)' },
+  '.cm-textfield': {
+    border: '1px solid var(--line-control)',
+    borderRadius: 'var(--radius-sm)',
+    backgroundColor: 'var(--surface)',
+    fontSize: 'var(--text-sm)',
+  },
+  '.cm-button': {
+    border: '1px solid var(--line-strong)',
+    borderRadius: 'var(--radius-sm)',
+    background: 'var(--surface-raised)',
+    fontSize: 'var(--text-sm)',
+  },
+  '.cm-panel.cm-search [name=close]': {
+    top: 'var(--space-2)',
+    right: 'var(--space-3)',
+    color: 'var(--text-2)',
+  },
+  '.cm-searchMatch': { backgroundColor: 'var(--warn-soft)', outline: '1px solid var(--warn-line)' },
+  '.cm-searchMatch-selected': { backgroundColor: 'var(--warn-line)' },
+});
+
+const pastEdits = new Compartment();
+const language = new Compartment();
+
+const languageOf = (path: string): Extension => (/\.(md|markdown)$/i.test(path) ? markdown() : []);
+
+export const setLanguage = (view: EditorView, path: string) =>
+  view.dispatch({ effects: language.reconfigure(languageOf(path)) });
+
+export const editorState = (doc: Text, path: string, ...more: Extension[]): EditorState =>
+  EditorState.create({
+    doc,
+    extensions: [
+      gutterLineSelect(),
+      highlightActiveLineGutter(),
+      highlightActiveLine(),
+      highlightSpecialChars(),
+      pastEdits.of(history()),
+      drawSelection(),
+      dropCursor(),
+      annField,
+      language.of(languageOf(path)),
+      syntaxHighlighting(markdownLook),
+      search({ top: true }),
+      keymap.of([...defaultKeymap, ...searchKeymap, ...historyKeymap, indentWithTab]),
+      EditorState.allowMultipleSelections.of(true),
+      EditorView.lineWrapping,
+      EditorState.phrases.of(PHRASES),
+      EditorView.contentAttributes.of({ 'aria-label': '正文' }),
+      look,
+      ...more,
+    ],
+  });
+
+/** The one stretch in which two texts differ: what lies outside keeps its place on the screen. */
+function changeTo(doc: Text, next: Text) {
+  const [before, after] = [doc.toString(), next.toString()];
+  const shorter = Math.min(before.length, after.length);
+  let from = 0;
+  while (from < shorter && before.charCodeAt(from) === after.charCodeAt(from)) from++;
+  let tail = 0;
+  while (
+    tail < shorter - from &&
+    before.charCodeAt(before.length - 1 - tail) === after.charCodeAt(after.length - 1 - tail)
+  ) {
+    tail++;
+  }
+  return { from, to: before.length - tail, insert: next.slice(from, after.length - tail) };
+}
+
+/** Puts another text in place. Either it can be undone as a whole, or the undo history starts anew with it. */
+export function replaceText(view: EditorView, next: Text, undoable: boolean): void {
+  view.dispatch({
+    changes: changeTo(view.state.doc, next),
+    annotations: undoable ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
+  });
+  if (undoable) return;
+  view.dispatch({ effects: pastEdits.reconfigure([]) });
+  view.dispatch({ effects: pastEdits.reconfigure(history()) });
+}
+
+/** Puts a text after the selection, which stays, and the cursor behind it. */
+export function insertAfterSelection(view: EditorView, text: string): void {
+  const at = view.state.selection.main.to;
+  const insert = view.state.toText(text);
+  view.dispatch({
+    changes: { from: at, insert },
+    selection: { anchor: at + insert.length },
+    scrollIntoView: true,
+    userEvent: 'input.paste',
+  });
+  view.focus();
+}
