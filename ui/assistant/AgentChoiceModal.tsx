@@ -1,0 +1,139 @@
+import { useEffect, useState } from 'react';
+import { Button } from '../shell/Button';
+import { Dialog } from '../shell/Dialog';
+import { invoke, on } from '../shell/request';
+import { assistantDisplayText } from '../shell/wording';
+import styles from './AgentChoiceModal.module.css';
+import { AgentModelPickerModal } from './AgentModelPicker';
+import { AssistantCell } from './AssistantCell';
+import {
+  type DesktopAgentInfo,
+  desktopInfoFailed,
+  desktopModelKey,
+  desktopUnavailableText,
+  keepModelKey,
+} from './desktop-agent';
+
+/** Who takes a piece of work: always the computer that hosts the workspace. */
+export interface AgentChoice {
+  readonly executor: 'desktop';
+  /** Model key; absent leaves the choice to the host. */
+  readonly model?: string;
+  readonly label: string | null;
+}
+
+interface AgentChoiceModalProps {
+  workspaceId: string;
+  title: string;
+  hint?: string;
+  confirmText?: string;
+  /** The model key of the last round. */
+  prevModel?: string | null;
+  onClose: () => void;
+  /** A failure keeps the dialog open; the caller tells of it. */
+  onConfirm: (choice: AgentChoice) => unknown;
+}
+
+/** The assistant of the computer that hosts a workspace, kept fresh; null until it was asked. */
+export function useDesktopAgent(workspaceId: string | null): DesktopAgentInfo | null {
+  const [read, setRead] = useState<{ workspaceId: string; info: DesktopAgentInfo } | null>(null);
+  useEffect(() => {
+    if (!workspaceId) return;
+    let asked = 0;
+    const load = async () => {
+      asked += 1;
+      const turn = asked;
+      const info = await invoke('workspace:desktop-agent', { workspaceId }, { background: true }).catch(
+        desktopInfoFailed,
+      );
+      if (turn === asked) setRead({ workspaceId, info });
+    };
+    void load();
+    const stops = [
+      on('ws:state', ({ state }) => state === 'online' && void load()),
+      on('agent:providers-changed', () => void load()),
+    ];
+    return () => {
+      asked += 1;
+      for (const stop of stops) stop();
+    };
+  }, [workspaceId]);
+  return read?.workspaceId === workspaceId ? (read?.info ?? null) : null;
+}
+
+/** Confirms that a piece of work goes to the host's assistant, and which of its models takes it. */
+export function AgentChoiceModal({
+  workspaceId,
+  title,
+  hint,
+  confirmText = '交给云端助手处理',
+  prevModel,
+  onClose,
+  onConfirm,
+}: AgentChoiceModalProps) {
+  const desktop = useDesktopAgent(workspaceId);
+  const [wanted, setWanted] = useState(prevModel ?? '');
+  const [busy, setBusy] = useState(false);
+  const [picking, setPicking] = useState(false);
+  const blocked = desktopUnavailableText(desktop);
+  const chosen = desktop ? keepModelKey(desktop, wanted) : wanted;
+
+  async function confirm() {
+    setBusy(true);
+    const model = desktop?.models.find((one) => desktopModelKey(one) === chosen);
+    try {
+      await onConfirm({ executor: 'desktop', model: chosen || undefined, label: model?.label ?? null });
+      onClose();
+    } catch {
+      // The caller has told why; the choice stays for another try.
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return (
+    <Dialog
+      title={title}
+      dismissible={!busy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button disabled={busy} onClick={onClose}>
+            取消
+          </Button>
+          <Button
+            variant="primary"
+            disabled={blocked !== null}
+            busy={busy}
+            title={blocked ? '主设备不可用，暂时无法发起' : undefined}
+            onClick={confirm}
+          >
+            {busy ? '提交中…' : confirmText}
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.body}>
+        {desktop && !blocked && (
+          <p className={styles.host}>主设备「{desktop.hostDeviceName ?? ''}」执行 · 云端只转发助手请求</p>
+        )}
+        {hint && <p className={styles.hint}>{assistantDisplayText(hint)}</p>}
+        <AssistantCell
+          desktop={desktop}
+          selected={chosen}
+          blocked={blocked}
+          onOpen={() => setPicking(true)}
+        />
+      </div>
+      {picking && desktop && (
+        <AgentModelPickerModal
+          models={desktop.models}
+          defaultModel={desktop.defaultModel}
+          selected={chosen}
+          onSelect={setWanted}
+          onClose={() => setPicking(false)}
+        />
+      )}
+    </Dialog>
+  );
+}

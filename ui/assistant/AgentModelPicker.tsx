@@ -1,0 +1,146 @@
+import { useEffect, useRef, useState } from 'react';
+import type { UsageToday } from '../../common/records/usage';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { assistantCachePrice, assistantPrice } from '../shell/chat-models';
+import { Dialog } from '../shell/Dialog';
+import { Drawer } from '../shell/Drawer';
+import { IconCheck } from '../shell/icons';
+import { Progress } from '../shell/Progress';
+import { invoke } from '../shell/request';
+import { assistantDisplayText } from '../shell/wording';
+import styles from './AgentModelPicker.module.css';
+import { type DesktopAgentModel, desktopModelKey, groupDesktopModels, reasonOf } from './desktop-agent';
+
+interface ModelChoiceProps {
+  models: readonly DesktopAgentModel[];
+  defaultModel: DesktopAgentModel | null;
+  /** Model key. */
+  selected: string;
+  onSelect: (key: string) => void;
+}
+
+export const ModelPickerCards = ({ models, defaultModel, selected, onSelect }: ModelChoiceProps) =>
+  groupDesktopModels(models).map(({ prefix, items }) => (
+    <section key={desktopModelKey(items[0]?.model)} className={styles.group}>
+      {prefix && <h3>{prefix}</h3>}
+      {items.map(({ name, model }) => {
+        const key = desktopModelKey(model);
+        const { description, pricing, source } = model;
+        return (
+          <button
+            key={key}
+            type="button"
+            className={styles.card}
+            aria-pressed={key === selected}
+            onClick={() => onSelect(key)}
+          >
+            <span className={styles.name}>
+              <b>{name}</b>
+              {key === desktopModelKey(defaultModel) && <Badge>默认</Badge>}
+              {key === selected && <IconCheck size={15} />}
+            </span>
+            <span>{description ? assistantDisplayText(description) : '暂无简介'}</span>
+            <small>{assistantPrice(pricing, source !== 'custom')}</small>
+            {pricing && <small>{assistantCachePrice(pricing)}</small>}
+          </button>
+        );
+      })}
+    </section>
+  ));
+
+/** The cards under today's usage. */
+export function ModelPickerBody(props: ModelChoiceProps) {
+  const body = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    body.current?.querySelector('[aria-pressed="true"]')?.scrollIntoView({ block: 'nearest' });
+  }, []);
+  return (
+    <div ref={body} className={styles.body}>
+      <TodayUsage />
+      <ModelPickerCards {...props} />
+    </div>
+  );
+}
+
+const amount = (points: number) => points.toFixed(2);
+
+/** How much of today's allowance is used, in percent. */
+export const usedPercent = ({ limitCny, remainingCny }: Pick<UsageToday, 'limitCny' | 'remainingCny'>) =>
+  limitCny > 0 ? Math.min(100, Math.round(((limitCny - remainingCny) / limitCny) * 100)) : 0;
+
+function TodayUsage() {
+  const [usage, setUsage] = useState<UsageToday | null>(null);
+  const [failure, setFailure] = useState('');
+  useEffect(() => {
+    let shown = true;
+    invoke('agent:usage-today', undefined, { background: true }).then(
+      (today) => shown && setUsage(today),
+      (error) => shown && setFailure(assistantDisplayText(reasonOf(error))),
+    );
+    return () => {
+      shown = false;
+    };
+  }, []);
+  if (failure) return <p className={styles.usage}>额度读取失败：{failure}</p>;
+  if (!usage) return <p className={styles.usage}>额度读取中…</p>;
+  const { unlimited, costCny, limitCny, remainingCny } = usage;
+  return (
+    <div className={styles.usage}>
+      <p>
+        <span>今日额度</span>
+        {unlimited ? (
+          <span>不限量 · 已用 {amount(costCny)} 积分</span>
+        ) : (
+          <span>
+            已用 {amount(costCny)} / {amount(limitCny)} 积分 <b>· 剩余 {amount(remainingCny)} 积分</b>
+          </span>
+        )}
+      </p>
+      {!unlimited && <Progress label="今日额度" value={usedPercent(usage) / 100} />}
+    </div>
+  );
+}
+
+interface AgentModelPickerModalProps extends ModelChoiceProps {
+  onClose: () => void;
+}
+
+export const AgentModelPickerModal = ({ onSelect, onClose, ...choice }: AgentModelPickerModalProps) => (
+  <Dialog title="选择助手型号" width={560} onClose={onClose} footer={<Button onClick={onClose}>关闭</Button>}>
+    <p className={styles.hint}>点卡片即选中并返回 · 卡片下方是助手简介</p>
+    <ModelPickerBody
+      {...choice}
+      onSelect={(key) => {
+        onSelect(key);
+        onClose();
+      }}
+    />
+  </Dialog>
+);
+
+interface AgentModelDrawerProps extends AgentModelPickerModalProps {
+  open: boolean;
+  title?: string;
+  subtitle?: string;
+}
+
+export const AgentModelDrawer = ({
+  open,
+  title = '选择默认助手',
+  subtitle = '点卡片即选中并关闭 · 卡片下方是助手简介',
+  onSelect,
+  onClose,
+  ...choice
+}: AgentModelDrawerProps) =>
+  open && (
+    <Drawer title={title} subtitle={subtitle} onClose={onClose}>
+      <ModelPickerBody
+        {...choice}
+        onSelect={(key) => {
+          onSelect(key);
+          onClose();
+        }}
+      />
+    </Drawer>
+  );

@@ -1,0 +1,172 @@
+import { loadBookProfile } from '../book/book-profile';
+import { useApp } from '../shell/app-store';
+import { confirmHolder } from '../shell/confirm';
+import {
+  loadGlobalRoutes,
+  type RouteStage,
+  resolveRoute,
+  routeStageLabel,
+  waitForServerRecommended,
+} from '../shell/model-routes';
+import { activate, loadChats, openSpace } from './chat-loads';
+import { send } from './chat-send';
+import { currentModelKey, editDraft, type HandoffSource, hostedSpaces, useChat } from './chat-store';
+import { settleRoute } from './model-choice';
+
+/** A prompt that another page hands to the assistant chat. */
+interface Handoff extends HandoffSource {
+  readonly draft: string;
+  readonly chatId: string | null;
+  readonly autoSend: boolean;
+}
+
+/** The names of the books on the shelf, by id. */
+export type BookNames = ReadonlyMap<string, string>;
+
+const AUTO_SEND_MS = 15_000;
+/** The choice of the model may still be settling. */
+const SETTLE_MS = 60;
+
+const get = () => useChat.getState();
+const toast = (kind: 'ok' | 'err' | 'hint', text: string) => useApp.getState().showToast(kind, text);
+
+export const needsHandoffConfirmation = (current: string, incoming: string): boolean =>
+  current.trim() !== '' && current !== incoming;
+
+export function describeHandoff({ workspaceId, stage }: HandoffSource, books: BookNames): string {
+  const title = workspaceId ? (books.get(workspaceId) ?? '未找到的书') : '当前空间';
+  return `《${title}》${stage ? ` · ${routeStageLabel(stage)}` : ''}`;
+}
+
+const { ask, answer } = confirmHolder((question) => useChat.setState({ question }));
+
+export const answerQuestion = answer;
+
+/** Takes the prompt that waits in the window's store: each is taken once. */
+async function takeDraft(books: () => BookNames): Promise<void> {
+  const app = useApp.getState();
+  const { agentLocalDraft: draft, agentLocalWorkspaceId: workspaceId, agentLocalStage: stage } = app;
+  if (!draft) return;
+  const { agentLocalChatId: chatId, agentLocalAutoSend: autoSend } = app;
+  app.takeAgentLocalDraft();
+  await waitForServerRecommended();
+
+  // Looked at after the wait, in which the user may have begun to type.
+  const { input, handoffSource, wsId } = get();
+  if (needsHandoffConfirmation(input, draft)) {
+    useChat.setState({ autoSendUntil: null });
+    const current = describeHandoff(handoffSource ?? { workspaceId: wsId, stage: null }, books());
+    const incoming = describeHandoff({ workspaceId, stage }, books());
+    const replace = await ask({
+      message: `输入框里还有一条没发送的提示词（${current}）。用${incoming}替换它吗？`,
+      okText: '替换',
+      cancelText: '保留原来的',
+    });
+    if (!replace) return toast('hint', '已保留原来的未发送提示词');
+  }
+  adopt({ draft, workspaceId, stage, chatId, autoSend });
+}
+
+function adopt({ draft, workspaceId, stage, chatId, autoSend }: Handoff): void {
+  const hosted = (id: string | null) => hostedSpaces().some((space) => space.id === id);
+  const { wsId } = get();
+  if (workspaceId && workspaceId !== wsId && hosted(workspaceId)) {
+    openSpace(workspaceId, chatId);
+  } else if (workspaceId && workspaceId !== wsId) {
+    const text =
+      '这个提示词是给另一个空间的，但那个空间不由本机托管：云端助手 改不了它。请先在「目录与托管」里接管该空间';
+    toast('err', text);
+  } else if (chatId) {
+    activate(chatId);
+    // The chat may have been made for this very prompt.
+    void loadChats(chatId);
+  }
+
+  const bookId = hosted(workspaceId) ? workspaceId : wsId;
+  const routes = bookId ? loadBookProfile(bookId).modelRoutes : null;
+  const route = stage ? resolveRoute(stage as RouteStage, routes, loadGlobalRoutes()) : null;
+  editDraft(draft, {
+    handoffSource: { workspaceId, stage },
+    manualModel: null,
+    routed: null,
+    routeMiss: null,
+    pendingRoute: stage ? { stage, ref: route?.ref ?? null, from: route?.from ?? 'default' } : null,
+    autoSendUntil: autoSend ? Date.now() + AUTO_SEND_MS : null,
+  });
+  if (autoSend) return;
+  const preselected = stage && route;
+  toast(
+    'hint',
+    preselected
+      ? `提示词已填入，已按「${routeStageLabel(stage)}」的助手分工预选助手，检查后按发送`
+      : '提示词已填入，检查一下助手后按发送',
+  );
+}
+
+/** Preselects the model of the stage as soon as the models are known. */
+function settlePendingRoute() {
+  const { pendingRoute, models, defaultModel } = get();
+  if (!pendingRoute || models.length === 0) return;
+  useChat.setState({ ...settleRoute(pendingRoute, models, defaultModel), pendingRoute: null });
+}
+
+function readyToSend(): boolean {
+  const { input, models, pendingRoute } = get();
+  return input.trim() !== '' && models.length > 0 && !pendingRoute;
+}
+
+async function sendByItself() {
+  useChat.setState({ autoSendUntil: null });
+  const outcome = await send();
+  if (outcome === 'sent') toast('ok', '已发送给 云端助手 执行；结果写好后会自动读回相应页面');
+  if (outcome === 'bail') {
+    toast('hint', '这条没能自动发送（可能该空间已有助手在跑），已填在输入框里，检查后手动按发送');
+  }
+}
+
+function takeFocus() {
+  const { agentFocus, takeAgentFocus } = useApp.getState();
+  const hosted = hostedSpaces();
+  if (!agentFocus || hosted.length === 0 || !get().wsId) return;
+  takeAgentFocus();
+  const { workspaceId, chatId } = agentFocus;
+  if (hosted.some(({ id }) => id === workspaceId)) openSpace(workspaceId, chatId);
+  else toast('hint', '这段对话所在的书不由本机托管，没法在这里打开');
+}
+
+/** Takes what other pages hand over while the panel is shown. */
+export function followHandoffs(books: () => BookNames): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const considerSending = () => {
+    clearTimeout(timer);
+    const { autoSendUntil } = get();
+    if (autoSendUntil === null) return;
+    if (Date.now() > autoSendUntil) return useChat.setState({ autoSendUntil: null });
+    if (readyToSend()) timer = setTimeout(sendByItself, SETTLE_MS);
+  };
+  const stops = [
+    useApp.subscribe((app, before) => {
+      if (app.agentLocalDraft && app.agentLocalDraft !== before.agentLocalDraft) void takeDraft(books);
+      if (app.agentFocus !== before.agentFocus || app.workspaces !== before.workspaces) takeFocus();
+    }),
+    useChat.subscribe((chat, before) => {
+      if (chat.pendingRoute !== before.pendingRoute || chat.models !== before.models) settlePendingRoute();
+      if (
+        chat.autoSendUntil !== before.autoSendUntil ||
+        chat.input !== before.input ||
+        chat.models !== before.models ||
+        chat.pendingRoute !== before.pendingRoute ||
+        currentModelKey(chat) !== currentModelKey(before)
+      )
+        considerSending();
+    }),
+  ];
+  void takeDraft(books);
+  takeFocus();
+  return () => {
+    for (const stop of stops) stop();
+    clearTimeout(timer);
+    answer(false);
+    useChat.setState({ autoSendUntil: null });
+  };
+}

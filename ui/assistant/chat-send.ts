@@ -1,0 +1,238 @@
+import type { AgentChatMessage, AgentQueueItem } from '../../common/agent/chats';
+import type { ModelRef } from '../../common/records/shared';
+import { useApp } from '../shell/app-store';
+import { invoke } from '../shell/request';
+import { useAgentLive } from './agent-live';
+import { activate, loadChats, loadMessages, toastError } from './chat-loads';
+import {
+  busyHere,
+  type ChatState,
+  currentModel,
+  EMPTY_QUEUE,
+  editDraft,
+  focusField,
+  handoffMatchesWorkspace,
+  isRunning,
+  useChat,
+} from './chat-store';
+import { parseMeta } from './message-meta';
+
+export type SendOutcome = 'sent' | 'bail' | 'mismatch';
+
+const get = () => useChat.getState();
+const toast = (kind: 'ok' | 'err' | 'hint', text: string) => useApp.getState().showToast(kind, text);
+
+const STEERED = '已插话：不打断当前操作，跑完手头这步就送达';
+
+export const busyText = (kind: 'task' | 'chat'): string =>
+  kind === 'task' ? '该空间正在执行批注任务' : '该空间另一段对话正在执行';
+
+/** The chat that the next message goes to; a new one where there is none. */
+async function targetChat({ wsId, activeId, chats }: ChatState, model: ModelRef): Promise<string> {
+  const shown = chats[wsId];
+  if (activeId && shown?.some(({ id }) => id === activeId)) return activeId;
+  // The list may not be read yet, nor hold a chat that was made elsewhere a moment ago.
+  const list =
+    shown && !activeId
+      ? shown
+      : await invoke('local-agent:chats', { workspaceId: wsId }, { background: true });
+  const found = activeId ? list.find(({ id }) => id === activeId) : list[0];
+  const chat = found ?? (await invoke('local-agent:chat-create', { workspaceId: wsId, model }));
+  const all = found ? list : [chat, ...list];
+  useChat.setState((state) => ({ chats: { ...state.chats, [wsId]: all } }));
+  if (get().wsId === wsId && get().activeId === activeId) activate(chat.id);
+  return chat.id;
+}
+
+interface Message {
+  readonly text: string;
+  readonly model: ModelRef;
+  readonly attachments: readonly string[];
+  readonly retry?: true;
+}
+
+async function deliver(findChat: () => Promise<string>, message: Message, onSent?: () => void) {
+  const live = useAgentLive.getState();
+  useChat.setState({ sending: true });
+  let chatId: string | null = null;
+  let placed = false;
+  try {
+    chatId = await findChat();
+    // The turn shows as running at once; the core reports it a moment later.
+    placed = live.placeholder(chatId);
+    await invoke('local-agent:chat-send', { chatId, ...message });
+    onSent?.();
+  } catch (error) {
+    if (chatId && placed) live.drop(chatId);
+    toastError(error);
+    return false;
+  } finally {
+    useChat.setState({ sending: false });
+  }
+  await Promise.all([loadMessages(chatId), loadChats()]);
+  return true;
+}
+
+/** Sends the draft. What is typed meanwhile stays in the field. */
+export async function send(): Promise<SendOutcome> {
+  const asked = get();
+  const { input, wsId, attaches, handoffSource, draftRevision, sending } = asked;
+  const text = input.trim();
+  if (!handoffMatchesWorkspace(handoffSource, wsId)) {
+    toast('err', '提示词来源与当前空间不同，请切回来源书的本机托管空间后发送');
+    return 'mismatch';
+  }
+  const model = currentModel(asked)?.ref;
+  if (!text || !wsId || sending || busyHere() || !model) return 'bail';
+  const sent = await deliver(
+    () => targetChat(asked, model),
+    { text, model, attachments: attaches.map(({ path }) => path) },
+    () => {
+      if (get().draftRevision !== draftRevision) return;
+      const rest = get().attaches.filter((one) => !attaches.includes(one));
+      useChat.setState({ input: '', attaches: rest, handoffSource: null, routed: null, routeMiss: null });
+    },
+  );
+  return sent ? 'sent' : 'bail';
+}
+
+/** Sends the last message of the active chat again. */
+export async function retryLast(): Promise<void> {
+  const state = get();
+  const { activeId, messages, sending } = state;
+  const isUser = ({ role }: AgentChatMessage) => role === 'user';
+  const last = activeId && messages[activeId]?.findLast(isUser);
+  const model = currentModel(state)?.ref;
+  if (!activeId || !last || sending || busyHere() || !model) return;
+  const attachments = (parseMeta(last).attachments ?? []).map(({ path }) => path);
+  await deliver(async () => activeId, { text: last.content, model, attachments, retry: true });
+}
+
+/** What Enter and the send button do with the draft. */
+export async function trySend(): Promise<void> {
+  const { input, activeId, queues, sending } = get();
+  // While a message goes out, the field still holds it: a second press must not queue it too.
+  if (!input.trim() || sending) return;
+  if (isRunning(activeId)) return enqueue();
+  const busy = busyHere();
+  if (busy) return toast('hint', `${busyText(busy.kind)}，结束后才能发送；输入已保留。`);
+  if (activeId && queues[activeId]?.items.length) return useChat.setState({ sendConfirm: true });
+  await send();
+}
+
+/** A text is on its way to the queue or the turn: a second press must not give it twice. */
+let handingOver = false;
+
+/** Takes the draft away that was given to the queue or the turn, unless it was changed meanwhile. */
+function clearDraft(revision: number) {
+  if (get().draftRevision === revision) editDraft('');
+}
+
+/** Lines the draft up behind the turn that runs. */
+export async function enqueue(): Promise<void> {
+  const state = get();
+  const { input, activeId, wsId, handoffSource, attaches, draftRevision } = state;
+  const text = input.trim();
+  const model = currentModel(state)?.ref;
+  if (!text || !activeId || !wsId || !model) return;
+  if (!handoffMatchesWorkspace(handoffSource, wsId)) {
+    return toast('err', '提示词来源与当前空间不同，请切回来源书的本机托管空间后再加入队列');
+  }
+  if (attaches.length > 0) {
+    return toast('hint', '附件不进队列：等这一轮结束后按发送（附件会随消息一起发）。');
+  }
+  if (handingOver) return;
+  handingOver = true;
+  try {
+    await invoke('local-agent:queue-add', { chatId: activeId, text, model });
+    clearDraft(draftRevision);
+  } catch (error) {
+    toastError(error);
+  } finally {
+    handingOver = false;
+  }
+}
+
+/** Hands the draft to the running turn, or lines it up when the turn takes nothing any more. */
+export async function steerOrEnqueue(): Promise<void> {
+  const { input, activeId, attaches, draftRevision, handoffSource, wsId, sending } = get();
+  const text = input.trim();
+  if (!text || !activeId || sending || handingOver) return;
+  if (attaches.length > 0) {
+    return toast('hint', '附件不随插话走：等这一轮结束后按发送（附件会随消息一起发）。');
+  }
+  // A prompt for another book must not reach this one: the queue says so.
+  if (!handoffMatchesWorkspace(handoffSource, wsId)) return enqueue();
+  handingOver = true;
+  const { accepted } = await invoke('local-agent:chat-steer', { chatId: activeId, text })
+    .catch(() => ({ accepted: false }))
+    .finally(() => {
+      handingOver = false;
+    });
+  if (accepted) {
+    clearDraft(draftRevision);
+    return toast('ok', STEERED);
+  }
+  // Only the draft that was refused, and only in its own chat.
+  if (get().draftRevision === draftRevision && get().activeId === activeId) await enqueue();
+}
+
+/** Hands a waiting message to the running turn. */
+export async function steerQueued({ id, text }: AgentQueueItem): Promise<void> {
+  const { activeId: chatId } = get();
+  if (!chatId || handingOver) return;
+  handingOver = true;
+  try {
+    const { accepted } = await invoke('local-agent:chat-steer', { chatId, text });
+    if (!accepted) return toast('hint', '这一轮已经结束，这条还在队列里。');
+    await invoke('local-agent:queue-remove', { chatId, id });
+    toast('ok', STEERED);
+  } catch (error) {
+    toastError(error);
+  } finally {
+    handingOver = false;
+  }
+}
+
+/** Takes a waiting message back into the field. */
+export async function queueEdit({ id, text }: AgentQueueItem): Promise<void> {
+  const { activeId: chatId, input } = get();
+  if (!chatId) return;
+  if (input.trim()) return toast('hint', '请先发送或清空当前草稿，再编辑队列消息。');
+  try {
+    await invoke('local-agent:queue-remove', { chatId, id });
+    const typed = get().input.trim();
+    // Both texts are the author's: what was typed meanwhile follows the message.
+    editDraft(typed ? `${text}\n${typed}` : text);
+    focusField();
+  } catch (error) {
+    toastError(error);
+  }
+}
+
+type QueueCall =
+  | { readonly channel: 'local-agent:queue-remove' | 'local-agent:queue-run-now'; readonly id: number }
+  | { readonly channel: 'local-agent:queue-reorder'; readonly ids: readonly number[] }
+  | { readonly channel: 'local-agent:queue-resume' | 'local-agent:queue-clear' };
+
+/** Changes the queue of the active chat; what comes of it arrives as a push. */
+export function queueCall({ channel, ...arg }: QueueCall): void {
+  const { activeId: chatId } = get();
+  if (chatId) invoke(channel, { chatId, ...arg } as never).catch(toastError);
+}
+
+export function stop(): void {
+  const { activeId: chatId } = get();
+  // A turn that has ended meanwhile needs no stopping.
+  if (chatId) invoke('local-agent:chat-cancel', { chatId }).catch(() => {});
+}
+
+/** Answers the question what becomes of the waiting messages. */
+export function answerSendConfirm(answer: 'clear' | 'send' | 'cancel'): void {
+  useChat.setState({ sendConfirm: false });
+  if (answer === 'cancel') return;
+  if (answer === 'clear') queueCall({ channel: 'local-agent:queue-clear' });
+  void send();
+}
+
+export const queueOf = ({ queues, activeId }: ChatState) => queues[activeId ?? ''] ?? EMPTY_QUEUE;

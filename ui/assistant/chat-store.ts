@@ -1,0 +1,172 @@
+import { create } from 'zustand';
+import type {
+  AgentChat,
+  AgentChatMessage,
+  AgentQueueSnapshot,
+  ChatAttachment,
+} from '../../common/agent/chats';
+import type { AgentStatusEntry } from '../../common/agent/pushes';
+import type { ModelRef } from '../../common/records/shared';
+import { useApp } from '../shell/app-store';
+import { type ChatModel, modelKey } from '../shell/chat-models';
+import type { ConfirmRequest } from '../shell/confirm';
+import { isLocallyHosted } from '../shell/scope-rows';
+import { readStored, writeStored } from '../shell/storage';
+import { IS_AGENT_CENTER_WINDOW } from '../shell/window-kind';
+import { useAgentLive } from './agent-live';
+import {
+  chooseModel,
+  type ManualModel,
+  type PendingRoute,
+  type RoutedModel,
+  type RouteMiss,
+} from './model-choice';
+
+/** Where the prompt in the message field came from. */
+export interface HandoffSource {
+  readonly workspaceId: string | null;
+  readonly stage: string | null;
+}
+
+/** What waits to be sent. */
+export interface Draft {
+  readonly input: string;
+  readonly attaches: readonly ChatAttachment[];
+  readonly handoffSource: HandoffSource | null;
+}
+
+type By<Value> = Readonly<Record<string, Value>>;
+
+export interface ChatState extends Draft {
+  /** The hosted space that the panel works in; empty when there is none. */
+  readonly wsId: string;
+  readonly activeId: string | null;
+  /** By space; absent until they were read. */
+  readonly chats: By<readonly AgentChat[]>;
+  /** By chat; absent until they were read. */
+  readonly messages: By<readonly AgentChatMessage[]>;
+  readonly queues: By<AgentQueueSnapshot>;
+  /** The spaces and chats whose last read failed. */
+  readonly failed: By<true>;
+  readonly models: readonly ChatModel[];
+  readonly defaultModel: ModelRef | null;
+  /** No answer about the models yet. */
+  readonly modelsLoading: boolean;
+  readonly manualModel: ManualModel | null;
+  readonly routed: RoutedModel | null;
+  readonly routeMiss: RouteMiss | null;
+  readonly pendingRoute: PendingRoute | null;
+  /** Changes with every change of the draft: a send takes away only what it sent. */
+  readonly draftRevision: number;
+  readonly sending: boolean;
+  /** The question what becomes of the queue is open. */
+  readonly sendConfirm: boolean;
+  /** The question whether a handed-over prompt may replace the draft. */
+  readonly question: ConfirmRequest | null;
+  /** Until when a handed-over prompt may send itself. */
+  readonly autoSendUntil: number | null;
+  /** Error messages that the user closed. */
+  readonly dismissed: ReadonlySet<number>;
+  /** Raised to open the model picker. */
+  readonly pickSignal: number;
+  /** Raised to put the focus into the message field. */
+  readonly focusSignal: number;
+}
+
+const DRAFT_KEY = `nimbra.agentDraft.${IS_AGENT_CENTER_WINDOW ? 'center' : 'main'}`;
+const NO_DRAFT: Draft = { input: '', attaches: [], handoffSource: null };
+
+function storedDraft(): Draft {
+  try {
+    const { input, attaches, handoffSource } = JSON.parse(readStored(DRAFT_KEY) ?? '{}');
+    return {
+      input: typeof input === 'string' ? input : '',
+      attaches: Array.isArray(attaches) ? attaches : [],
+      handoffSource: handoffSource ?? null,
+    };
+  } catch {
+    return NO_DRAFT;
+  }
+}
+
+/** The assistant chat of this window. It outlives the panel that shows it, and its draft the window. */
+export const useChat = create<ChatState>()(() => ({
+  ...storedDraft(),
+  wsId: '',
+  activeId: null,
+  chats: {},
+  messages: {},
+  queues: {},
+  failed: {},
+  models: [],
+  defaultModel: null,
+  modelsLoading: true,
+  manualModel: null,
+  routed: null,
+  routeMiss: null,
+  pendingRoute: null,
+  draftRevision: 0,
+  sending: false,
+  sendConfirm: false,
+  question: null,
+  autoSendUntil: null,
+  dismissed: new Set(),
+  pickSignal: 0,
+  focusSignal: 0,
+}));
+
+useChat.subscribe(({ input, attaches, handoffSource }, before) => {
+  if (input === before.input && attaches === before.attaches && handoffSource === before.handoffSource)
+    return;
+  const isEmpty = input === '' && attaches.length === 0;
+  writeStored(DRAFT_KEY, isEmpty ? null : JSON.stringify({ input, attaches, handoffSource }));
+});
+
+export const EMPTY_QUEUE: AgentQueueSnapshot = { items: [], paused: null };
+
+export const activeChat = ({ chats, wsId, activeId }: ChatState): AgentChat | null =>
+  chats[wsId]?.find(({ id }) => id === activeId) ?? null;
+
+/** The model of the next message. */
+export const currentModel = (state: ChatState): ChatModel | undefined => {
+  const { models, wsId, activeId, routed, manualModel, defaultModel } = state;
+  const { provider_id = '', model_id = '' } = activeChat(state) ?? {};
+  const chat = activeId ? { id: activeId, provider_id, model_id } : null;
+  return chooseModel(models, { workspaceId: wsId, chat, routed, manual: manualModel, defaultModel });
+};
+
+export const currentModelKey = (state: ChatState): string => {
+  const model = currentModel(state);
+  return model ? modelKey(model.ref) : '';
+};
+
+/** Whether a prompt may go to the assistant of this space. */
+export const handoffMatchesWorkspace = (source: HandoffSource | null, wsId: string): boolean =>
+  !source?.workspaceId || source.workspaceId === wsId;
+
+export const hostedSpaces = () => useApp.getState().workspaces.filter(isLocallyHosted);
+
+/** What the local agent does in a space. */
+export const runIn = (running: readonly AgentStatusEntry[], wsId: string): AgentStatusEntry | undefined =>
+  running.find(({ workspaceId }) => workspaceId === wsId);
+
+export const busyHere = (): AgentStatusEntry | undefined =>
+  runIn(useAgentLive.getState().running, useChat.getState().wsId);
+
+/** Whether a turn of this chat runs, or was just sent. */
+export function isRunning(chatId: string | null): boolean {
+  if (!chatId) return false;
+  const { running, lives } = useAgentLive.getState();
+  return chatId in lives || running.some(({ kind, id }) => kind === 'chat' && id === chatId);
+}
+
+/** Changes the draft as the user does. */
+export const editDraft = (input: string, rest: Partial<ChatState> = {}) =>
+  useChat.setState(({ draftRevision, handoffSource }) => ({
+    input,
+    draftRevision: draftRevision + 1,
+    handoffSource: input.trim() ? handoffSource : null,
+    ...rest,
+  }));
+
+export const focusField = () => useChat.setState(({ focusSignal }) => ({ focusSignal: focusSignal + 1 }));
