@@ -109,9 +109,12 @@ function randomOf(seed: number): (below: number) => number {
 
 test('the short cuts find the line that comparing everything finds', async () => {
   const random = randomOf(7);
-  const word = () => String.fromCharCode(...Array.from({ length: random(9) }, () => 0x4e00 + random(6)));
+  let longest = 9;
+  const word = () =>
+    String.fromCharCode(...Array.from({ length: random(longest) }, () => 0x4e00 + random(6)));
   let hits = 0;
   for (let round = 0; round < 400; round++) {
+    longest = round % 4 === 0 ? 80 : 9;
     const lines = Array.from({ length: 3 + random(12) }, word);
     const from = random(lines.length);
     const span = random(4);

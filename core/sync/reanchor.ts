@@ -96,28 +96,28 @@ export function findAll(lines: readonly string[], quote: string, span: number): 
 
 /**
  * The start line whose lines are closest to the quote, the first one of equals, when they differ by less than 30 %.
- * The distance of a window costs the more the longer the quote is, so the windows are tried in the order of a cheap
- * lower bound, and each only as far as it could still win.
+ * One look over the whole text says how close each window can be at best, so that the distance itself, which costs the
+ * more the longer the quote is, is needed only where it could win.
  */
 async function findSimilar(lines: readonly string[], quote: string, span: number): Promise<number | null> {
   const wanted = codeUnits(normalize(quote));
   const threshold = Math.floor((wanted.length * 3) / 10);
   if (threshold === 0) return null;
-  const pace = pacer();
 
   const text = new NormalizedLines(lines.slice(0, FUZZY_LINES + Math.max(0, span)));
   const units = codeUnits(text.text);
-  const shared = new SharedPairs(wanted, units);
+  const closest = await closestEndings(wanted, units);
   const candidates: { line: number; from: number; to: number; bound: number }[] = [];
   for (let line = 1; line <= Math.min(lines.length, FUZZY_LINES); line++) {
     const { from, to } = text.window(line, span);
-    const bound = Math.max(Math.abs(to - from - wanted.length), shared.lowerBound(from, to));
+    const bound = Math.max(Math.abs(to - from - wanted.length), closest[to] ?? 0);
     if (bound < threshold) candidates.push({ line, from, to, bound });
   }
   candidates.sort((a, b) => a.bound - b.bound || a.line - b.line);
 
   let best = threshold;
   let bestLine: number | null = null;
+  const pace = pacer();
   for (const { line, from, to, bound } of candidates) {
     if (bound > best) break;
     // An equal distance wins only on an earlier line.
@@ -166,55 +166,56 @@ class NormalizedLines {
 }
 
 /**
- * Counts the pairs of neighbouring characters that a sliding window has in common with the quote. One edit changes
- * two pairs at most, so what is missing gives a lower bound of the edit distance.
+ * For each end in the text, the smallest edit distance between the quote and any stretch that ends there. It keeps the
+ * differences between neighbouring cells of the comparison as bits, 32 cells of a column in one number (Myers 1999).
  */
-class SharedPairs {
-  private readonly ids = new Map<number, number>();
-  private readonly wantedCounts: number[] = [];
-  private readonly counts: number[];
-  private shared = 0;
-  private from = 0;
-  private to = 0;
-
-  constructor(
-    private readonly wanted: Uint16Array,
-    private readonly units: Uint16Array,
-  ) {
-    for (let i = 0; i + 1 < wanted.length; i++) {
-      const pair = pairAt(wanted, i);
-      const id = this.ids.get(pair) ?? this.ids.size;
-      this.ids.set(pair, id);
-      this.wantedCounts[id] = (this.wantedCounts[id] ?? 0) + 1;
+async function closestEndings(wanted: Uint16Array, text: Uint16Array): Promise<Uint32Array> {
+  const blocks = Math.ceil(wanted.length / 32);
+  const places = new Map<number, Int32Array>();
+  wanted.forEach((unit, at) => {
+    let bits = places.get(unit);
+    if (!bits) {
+      bits = new Int32Array(blocks);
+      places.set(unit, bits);
     }
-    this.counts = this.wantedCounts.map(() => 0);
-  }
+    bits[at >> 5]! |= 1 << (at & 31);
+  });
+  const nowhere = new Int32Array(blocks);
+  const up = new Int32Array(blocks).fill(-1);
+  const down = new Int32Array(blocks);
+  const lastBit = 1 << ((wanted.length - 1) & 31);
 
-  /** Both ends only ever move forward from call to call. */
-  lowerBound(from: number, to: number): number {
-    const end = Math.max(from, to - 1);
-    for (; this.to < end; this.to++) this.add(this.to);
-    for (; this.from < from; this.from++) this.remove(this.from);
-    const longest = Math.max(this.wanted.length, to - from) - 1;
-    return Math.ceil((longest - this.shared) / 2);
+  const closest = new Uint32Array(text.length + 1);
+  closest[0] = wanted.length;
+  let score = wanted.length;
+  const pace = pacer();
+  for (let at = 0; at < text.length; at++) {
+    if (at % 64 === 0) await pace();
+    const matches = places.get(text[at]!) ?? nowhere;
+    // The step from the column before, handed down from block to block.
+    let step = 0;
+    for (let block = 0; block < blocks; block++) {
+      const plus = up[block]!;
+      const minus = down[block]!;
+      const fell = step < 0 ? 1 : 0;
+      const equal = matches[block]! | fell;
+      const vertical = matches[block]! | minus;
+      const horizontal = ((((equal & plus) + plus) | 0) ^ plus) | equal;
+      let rise = minus | ~(horizontal | plus);
+      let fall = plus & horizontal;
+      const end = block === blocks - 1 ? lastBit : 1 << 31;
+      const next = (rise & end ? 1 : 0) - (fall & end ? 1 : 0);
+      rise = (rise << 1) | (step > 0 ? 1 : 0);
+      fall = (fall << 1) | fell;
+      up[block] = fall | ~(vertical | rise);
+      down[block] = rise & vertical;
+      step = next;
+    }
+    score += step;
+    closest[at + 1] = score;
   }
-
-  private add(at: number): void {
-    const id = this.ids.get(pairAt(this.units, at));
-    if (id === undefined) return;
-    this.counts[id]!++;
-    if (this.counts[id]! <= this.wantedCounts[id]!) this.shared++;
-  }
-
-  private remove(at: number): void {
-    const id = this.ids.get(pairAt(this.units, at));
-    if (id === undefined) return;
-    if (this.counts[id]! <= this.wantedCounts[id]!) this.shared--;
-    this.counts[id]!--;
-  }
+  return closest;
 }
-
-const pairAt = (units: Uint16Array, at: number): number => units[at]! * 65_536 + (units[at + 1] ?? 0);
 
 function codeUnits(text: string): Uint16Array {
   const units = new Uint16Array(text.length);
