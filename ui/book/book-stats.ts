@@ -1,16 +1,92 @@
-import type { Invoke } from '../shell/request';
-import type { BookProfile } from './book-profile';
+/** A book's writing state at one moment, kept for every screen that shows it. */
 
-/** A book's writing state at one moment. */
+import type { Invoke } from '../shell/request';
+import type { AnchorNode } from './anchor-card';
+import type { BookProfile } from './book-profile';
+import type { NextStage } from './growth-stage';
+import type { PlanThrill } from './hook-plan';
+import type { HookStats } from './hook-stats';
+import type { ThrillPlanCheck, ThrillStats } from './ledger-stats';
+import type { MoodTone } from './ledgers';
+import { createSnapshotCache } from './snapshot-cache';
+import { forgetSummary } from './summary-cache';
+
+export * from './hook-stats';
+export * from './next-action';
+export { bookStatsReadFailures, type StatsSource } from './stats-failures';
+
+/** Where the protagonist stands on one ladder. */
+export interface GrowthPosition {
+  readonly label: string;
+  readonly id: string;
+  readonly name: string;
+}
+
+/** The fields that may be absent are so while the book's files are not on this computer. */
+export interface GrowthState {
+  readonly known: boolean;
+  /** There is a ladder that names its protagonist. */
+  readonly has: boolean;
+  /** There is a file, even if it cannot be read as a ladder. */
+  readonly file?: boolean;
+  /** The ladder follows an older anchor card. */
+  readonly stale: boolean;
+  readonly stage: { readonly id: string; readonly name: string; readonly endsAt: number | null } | null;
+  readonly positions?: readonly GrowthPosition[];
+  /** What the positions are taken from. */
+  readonly basis?: { readonly kind: 'settle'; readonly chapter: number } | { readonly kind: 'timeline' };
+  readonly timeline?: { readonly id: string; readonly rangeText: string } | null;
+  readonly next?: NextStage | null;
+  /** Only with a ladder. */
+  readonly ladderVersion?: number;
+  readonly ladderAnchorVersion?: number;
+  /** The stages near the present one that lack what a chapter needs to know. */
+  readonly detailMissing: readonly string[];
+  /** Newest chapters in a row with a breakthrough. */
+  readonly upgradeStreak: number;
+}
+
 export interface BookStats {
-  readonly loadedAt: number;
-  readonly planTitle: string;
-  /** Chapters written. */
+  readonly workspaceId: string;
+  /** Chapter files; two of one number count twice. */
   readonly chapters: number;
-  /** Chapters written and not settled yet. */
+  /** The highest chapter number, 0 without chapters. */
+  readonly currentChapter: number;
+  readonly words: number;
+  /** Chapters written and not settled as they stand. */
   readonly unsettled: readonly number[];
-  /** `attention`: foreshadowing that is due to be resolved. */
-  readonly hooks: { readonly attention: readonly unknown[] };
+  /** Settlements that wait for the author; `path` is the chapter's file. */
+  readonly pendingSettle: readonly { readonly chapter: number; readonly path: string }[];
+  readonly settledCount: number;
+  /** Entries of the book's setting collection. */
+  readonly canonCount: number;
+  readonly planTitle: string;
+  readonly planStep: number;
+  readonly planTotal: number;
+  readonly hooks: HookStats;
+  readonly thrills: ThrillStats;
+  /** The summaries were read: no thrills means that there are none. */
+  readonly thrillsKnown: boolean;
+  /** Absent without a plan of thrills. */
+  readonly thrillPlan?: ThrillPlanCheck<PlanThrill>;
+  /** `known`, here and below: the book's files are on this computer. */
+  readonly anchor: {
+    readonly known: boolean;
+    readonly has: boolean;
+    readonly version: number;
+    readonly currentNode: AnchorNode | null;
+  };
+  /** `planned`: the last chapter with a plan; `stale`: segment plans that follow an older anchor card. */
+  readonly horizon: {
+    readonly known: boolean;
+    readonly planned: number;
+    readonly stale: readonly string[];
+  };
+  /** Newest chapters in a row that left the main line where it was. */
+  readonly progress: { readonly stalledStreak: number };
+  readonly mood: { readonly streakTone: MoodTone | null; readonly streak: number };
+  readonly growth: GrowthState;
+  readonly loadedAt: number;
 }
 
 export interface BookStatsDeps {
@@ -18,82 +94,36 @@ export interface BookStatsDeps {
   readonly readFile: (workspaceId: string, path: string) => Promise<string | null>;
   /** The book's files lie on this computer: only then are they read. */
   readonly filesLocal: boolean;
-  readonly now?: number;
+  readonly now?: () => number;
 }
 
-const FRESH_MS = 30_000;
-const RETRY_MS = 10_000;
+const cache = createSnapshotCache<BookStats>();
 
-const snapshots = new Map<string, BookStats>();
-const failures = new Map<string, number>();
-const stale = new Set<string>();
-const loading = new Map<string, Promise<BookStats>>();
-const listeners = new Set<(workspaceId: string) => void>();
+export const {
+  peek: peekBookStats,
+  isLoading: isBookStatsLoading,
+  hasFailure: hasBookStatsFailure,
+  isFresh: isBookStatsFresh,
+  needsRefresh,
+  subscribe: subscribeBookStats,
+} = cache;
 
-export const peekBookStats = (workspaceId: string): BookStats | null => snapshots.get(workspaceId) ?? null;
-
-export const hasBookStatsFailure = (workspaceId: string): boolean => failures.has(workspaceId);
-
-export function isBookStatsFresh(workspaceId: string, now = Date.now()): boolean {
-  const snapshot = snapshots.get(workspaceId);
-  if (!snapshot || stale.has(workspaceId) || failures.has(workspaceId)) return false;
-  return now - snapshot.loadedAt < FRESH_MS;
+/** `chapter`: the one whose text or summary changed. */
+export function invalidateBookStats(workspaceId: string, chapter?: number): void {
+  if (chapter !== undefined) forgetSummary(workspaceId, chapter);
+  cache.invalidate(workspaceId);
 }
 
-/** Whether a load is due by itself; after a failure it waits a while. */
-export function needsRefresh(workspaceId: string, now = Date.now()): boolean {
-  const failedAt = failures.get(workspaceId);
-  if (failedAt !== undefined && now - failedAt < RETRY_MS) return false;
-  return !isBookStatsFresh(workspaceId, now);
-}
-
-/** Called after every load and every invalidation of a book's statistics. */
-export function subscribeBookStats(listener: (workspaceId: string) => void): () => void {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
-}
-
-const notify = (workspaceId: string) => {
-  for (const listener of [...listeners]) listener(workspaceId);
-};
-
-export function invalidateBookStats(workspaceId: string): void {
-  stale.add(workspaceId);
-  notify(workspaceId);
-}
-
-/** Answers what is fresh, joins a load under way, or loads; one load per book at a time. */
 export function fetchBookStats(
   workspaceId: string,
   profile: BookProfile,
   deps: BookStatsDeps,
   force = false,
 ): Promise<BookStats> {
-  const snapshot = snapshots.get(workspaceId);
-  if (!force && snapshot && isBookStatsFresh(workspaceId, deps.now)) return Promise.resolve(snapshot);
-  const running = loading.get(workspaceId);
-  if (running) return running;
-  stale.delete(workspaceId);
   // Its parsers are large and not needed for the first screen.
-  const started = import('./load-book-stats')
-    .then(({ loadBookStats }) => loadBookStats(workspaceId, profile, deps))
-    .then(
-      (stats) => {
-        snapshots.set(workspaceId, stats);
-        failures.delete(workspaceId);
-        return stats;
-      },
-      (error) => {
-        failures.set(workspaceId, deps.now ?? Date.now());
-        throw error;
-      },
-    )
-    .finally(() => {
-      loading.delete(workspaceId);
-      notify(workspaceId);
-    });
-  loading.set(workspaceId, started);
-  return started;
+  const load = async () => {
+    const { loadBookStats } = await import('./load-book-stats');
+    return loadBookStats(workspaceId, profile, deps);
+  };
+  return cache.fetch(workspaceId, load, { force, now: deps.now });
 }

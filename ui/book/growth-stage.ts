@@ -130,7 +130,27 @@ export function resolveStage(
   };
 }
 
-const stageName = ({ id, name }: LadderRecord) => (name ? `${id} ${name}` : id);
+export const stageName = ({ id, name }: Pick<LadderRecord, 'id' | 'name'>): string =>
+  name ? `${id} ${name}` : id;
+
+/** A stage that the protagonist has yet to reach. */
+export interface NextStage {
+  readonly id: string;
+  readonly name: string;
+  /** What it takes to get there. */
+  readonly gate: string;
+  readonly cost: string;
+}
+
+export function nextStageOf(stage: LadderRecord): NextStage {
+  const { 门槛, 突破, 代价, 限制 } = stage.fields;
+  return {
+    id: stage.id,
+    name: stage.name,
+    gate: 门槛 || 突破 || '未写明',
+    cost: 代价 || 限制 || '未写明',
+  };
+}
 
 function resourceText(resource: LadderRecord): string {
   const about = (['获取', '稀缺'] as const).flatMap((label) => {
@@ -168,9 +188,7 @@ export function stageBlock(info: StageInfo, ladder: GrowthLadder, budget = STAGE
 }
 
 function breakthroughLine(next: LadderRecord): string {
-  const { 门槛, 突破, 代价, 限制 } = next.fields;
-  const gate = 门槛 || 突破 || '未写明';
-  const cost = 代价 || 限制 || '未写明';
+  const { gate, cost } = nextStageOf(next);
   return `下一次突破：${stageName(next)}——门槛：${gate}；代价：${cost}（要突破必须有铺垫与代价）`;
 }
 

@@ -127,7 +127,10 @@ export const cleanField = (text: string, limit: number): string =>
     limit,
   );
 
-const clipThrill = (value: unknown, limit: number) => clip(textOf(value).replace(/\s+/g, ' ').trim(), limit);
+/** A text as one line of limited length. */
+export const shortLine = (text: string, limit: number): string =>
+  clip(text.replace(/\s+/g, ' ').trim(), limit);
+
 const field = (value: unknown, limit: number) => cleanField(textOf(value), limit);
 
 const levelOfNumber = (number: number): Level => (number >= 3 ? 3 : number >= 2 ? 2 : 1);
@@ -146,9 +149,9 @@ export function toLevel(value: unknown): Level {
 export function normalizeThrills(value: unknown): Thrill[] {
   const thrills = listOf(value).flatMap((item): Thrill[] => {
     const raw = fieldsOf(item);
-    const note = clipThrill(raw.note, MAX_NOTE);
+    const note = shortLine(textOf(raw.note), MAX_NOTE);
     if (note === '') return [];
-    const kind = clipThrill(raw.kind, MAX_KIND).replace(/[【】·]/g, '') || '爽点';
+    const kind = shortLine(textOf(raw.kind), MAX_KIND).replace(/[【】·]/g, '') || '爽点';
     const evidence = filledOf(raw.evidence);
     return [{ kind, level: toLevel(raw.level), note, ...(evidence ? { evidence } : {}) }];
   });

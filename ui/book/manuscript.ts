@@ -4,6 +4,7 @@ import {
   type ChapterCand,
   chapterOfPath,
   isInManuscript,
+  numberedTitle,
   pickManuscriptDir,
   scanChapterCands,
 } from '../../common/chapters';
@@ -41,6 +42,15 @@ export function deriveManuscript(tree: Tree, manuscriptDir?: string): Manuscript
   const latest = chapters.at(-1) ?? null;
   return { chapters, root, latest, currentChapter: latest?.ch ?? 0 };
 }
+
+/** The title in a chapter file's name; empty when it is named by its number alone. */
+export const chapterHeadName = (fileName: string): string =>
+  numberedTitle(fileName)
+    .replace(/^第\s*\d+\s*章[-_·、\s]*/, '')
+    .trim();
+
+/** Words as a file's size tells them: a Chinese character takes three bytes. */
+export const wordsIn = (bytes: number): number => Math.round(bytes / 3);
 
 /** Chapters spread over the book, its beginning and its end among them. */
 export function sampleChapters(cands: readonly ChapterCand[], count: number): ChapterCand[] {

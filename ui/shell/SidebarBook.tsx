@@ -78,7 +78,9 @@ function BookCard({ ref, open, onToggle }: BookCardProps) {
   );
 }
 
-type Progress = Pick<BookStats, 'chapters' | 'unsettled' | 'hooks'>;
+type Progress = Pick<BookStats, 'chapters' | 'unsettled'> & {
+  readonly hooks: { readonly attention: readonly unknown[] };
+};
 
 /** The card's second line, and whether something waits for the author. */
 export function bookStatus(

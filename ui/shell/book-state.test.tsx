@@ -2,6 +2,7 @@
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { BLANK_STATS } from '../book/blank-stats';
 import {
   getWriteWorkspaceId,
   loadBookProfile,
@@ -20,11 +21,10 @@ vi.mock('../book/load-book-stats', () => ({
 }));
 
 const stats = (chapters: number): BookStats => ({
+  ...BLANK_STATS,
+  workspaceId: '',
   loadedAt: Date.now(),
-  planTitle: '',
   chapters,
-  unsettled: [],
-  hooks: { attention: [] },
 });
 
 interface HolderProps<Arg, Answer> {

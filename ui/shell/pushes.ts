@@ -3,6 +3,7 @@ import type { AgentChatEventPayload } from '../../common/agent/pushes';
 import type { Pushes } from '../../common/channels';
 import type { ServerEvent } from '../../common/records/server-event';
 import { invalidateBookStats } from '../book/book-stats';
+import { invalidateBookResources } from '../book/resources';
 import { chatDoneNotice, netOutageNotice } from './agent-notices';
 import { useApp } from './app-store';
 import { refreshServerRecommended } from './model-routes';
@@ -31,7 +32,10 @@ const HANDLERS: Handlers = {
     void refreshServerRecommended();
     takeUpSignIn();
   },
-  'writing:chapter-changed': ({ workspaceId }) => invalidateBookStats(workspaceId),
+  'writing:chapter-changed': ({ workspaceId, chapter }) => {
+    invalidateBookStats(workspaceId, chapter);
+    invalidateBookResources(workspaceId, chapter);
+  },
   'sync:status-removed': ({ workspaceId }) => {
     const { [workspaceId]: _, ...statusByWs } = app().statusByWs;
     const workspaces = app().workspaces.map((each) =>

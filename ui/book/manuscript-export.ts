@@ -1,0 +1,113 @@
+/** Chapters joined into one finished text. */
+
+import { splitLines, toLf } from '../../common/text';
+import { chapterHeadName } from './manuscript';
+
+export interface ExportChapter {
+  readonly ch: number;
+  readonly fileName: string;
+  readonly text?: string | null;
+}
+
+export interface PlainTextOptions {
+  /** Two ideographic spaces before each paragraph. */
+  readonly indent?: boolean;
+  /** An empty line between paragraphs. */
+  readonly blankBetween?: boolean;
+}
+
+export interface ExportOptions extends PlainTextOptions {
+  readonly title: string;
+  readonly format: 'md' | 'txt';
+}
+
+export const SCENE_BREAK = '* * *';
+export const INDENT = '\u3000\u3000';
+export const HAS_HEADING = /^\s*#{1,6}\s/;
+
+export const exportExt = (format: string): 'md' | 'txt' => (format === 'txt' ? 'txt' : 'md');
+
+/** Without the blank lines around it; the first paragraph keeps its indent, like the others. */
+export const cleanText = (text: string | null | undefined): string =>
+  toLf(text ?? '')
+    .replace(/^\uFEFF/, '')
+    .replace(/^\s*\n/, '')
+    .trimEnd();
+
+const headingOf = ({ ch, fileName }: ExportChapter): string =>
+  `第${ch}章 ${chapterHeadName(fileName)}`.trim();
+
+export function buildMarkdown(title: string, chapters: readonly ExportChapter[]): string {
+  const texts = chapters.map((chapter) => {
+    const text = cleanText(chapter.text);
+    return HAS_HEADING.test(text) ? text.replace(HAS_HEADING, '## ') : `## ${headingOf(chapter)}\n\n${text}`;
+  });
+  return [`# ${title}`, ...texts].map((text) => `${text}\n`).join('\n');
+}
+
+/** A line without inline Markdown. */
+export const stripInline = (line: string): string =>
+  line
+    .replace(/<!--.*?-->/g, '')
+    .replace(/!\[[^\]]*\]\([^)]*\)/g, '')
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/`([^`]+)`/g, '$1')
+    .replace(/(\*\*|__)(?=\S)(.+?)(?<=\S)\1/g, '$2')
+    .replace(/~~(?=\S)(.+?)(?<=\S)~~/g, '$1')
+    .replace(/(?<![*\\])\*(?![*\s])([^*]+)(?<![\s\\])\*(?!\*)/g, '$1')
+    .replace(/\\([\\`*_{}[\]()#+\-.!~>|])/g, '$1')
+    .trimEnd();
+
+export interface PlainLine {
+  readonly text: string;
+  readonly indent: boolean;
+}
+
+export interface PlainChapter {
+  /** The heading that the chapter begins with. */
+  readonly head: string | null;
+  readonly lines: readonly PlainLine[];
+}
+
+const HEADING = /^#{1,6}\s+(.+)$/;
+const RULE = /^([-*_])(?:\s*\1){2,}$/;
+
+export function chapterLines(text: string | null | undefined): PlainChapter {
+  const lines: PlainLine[] = [];
+  let head: string | null = null;
+  let isFenced = false;
+  const keep = (line: string, indent: boolean) => {
+    if (line !== '') lines.push({ text: line, indent });
+  };
+  for (const raw of splitLines(cleanText(text))) {
+    const line = raw.trim();
+    const heading = HEADING.exec(line)?.[1];
+    if (/^(?:```|~~~)/.test(line)) isFenced = !isFenced;
+    else if (isFenced) keep(raw.trimEnd(), true);
+    else if (heading && head === null && lines.length === 0) head = stripInline(heading).trim();
+    else if (heading) keep(stripInline(heading).trim(), false);
+    else if (RULE.test(line)) keep(SCENE_BREAK, false);
+    else keep(stripInline(line.replace(/^>\s?/, '')).trim(), true);
+  }
+  return { head, lines };
+}
+
+export function buildPlainText(
+  title: string,
+  chapters: readonly ExportChapter[],
+  { indent = true, blankBetween = false }: PlainTextOptions = {},
+): string {
+  const gap = blankBetween ? '\n\n' : '\n';
+  const blocks = chapters.map((chapter) => {
+    const { head, lines } = chapterLines(chapter.text);
+    const body = lines.map((line) => `${indent && line.indent ? INDENT : ''}${line.text}`);
+    return [head || headingOf(chapter), ...body].join(gap);
+  });
+  return `${title}\n\n${blocks.join('\n\n\n')}\n`;
+}
+
+export const buildExport = (
+  chapters: readonly ExportChapter[],
+  { title, format, ...options }: ExportOptions,
+): string =>
+  exportExt(format) === 'txt' ? buildPlainText(title, chapters, options) : buildMarkdown(title, chapters);

@@ -1,0 +1,131 @@
+/** All that the book page shows of one book, kept for its tabs, the cockpit and the phone. */
+
+import type { BookProfile } from './book-profile';
+import type { BookStatsDeps } from './book-stats';
+import type { Canon } from './canon';
+import type { PlanThrill } from './hook-plan';
+import { STEP7_PATH, stepResultPath } from './layout';
+import type { RelationEdge } from './relations';
+import { createSnapshotCache } from './snapshot-cache';
+import type { CharacterTrack, MainLineProgress, PlaceRow } from './story-tracks';
+import type { ChapterRow, TensionPoint } from './storyline';
+import { forgetSummary } from './summary-cache';
+
+export type PlanningKey = 'world' | 'character' | 'faction' | 'outline' | 'chapters';
+
+interface PlanningStep {
+  readonly key: PlanningKey;
+  readonly title: string;
+  readonly path: string;
+}
+
+const planningStep = (key: PlanningKey, index: number, title: string): PlanningStep => ({
+  key,
+  title,
+  path: stepResultPath(index, title),
+});
+
+/** The planning documents that belong on the book page. */
+export const PLANNING_STEPS: readonly PlanningStep[] = [
+  planningStep('world', 2, '世界观'),
+  planningStep('character', 3, '人物'),
+  planningStep('faction', 4, '势力与关系'),
+  planningStep('outline', 5, '主线大纲'),
+  { key: 'chapters', title: '分卷分章', path: STEP7_PATH },
+];
+
+/** One version of a planning document. */
+export interface PlanningDoc {
+  readonly key: PlanningKey;
+  readonly title: string;
+  readonly text: string;
+  /** The file in the book's folder, or the text in the planning record. */
+  readonly source: 'file' | 'record';
+  /** Only of a file, like `nodeId`. */
+  readonly path?: string;
+  readonly nodeId?: string;
+  /** The planning record has this step as done. */
+  readonly canReview: boolean;
+  /** The setting collection holds another version. */
+  readonly canonDifferent?: true;
+}
+
+/** The files that are there and could not be read. */
+export interface FileFailures {
+  /** Titles of planning documents. */
+  readonly planning?: readonly string[];
+  readonly ladder?: true;
+  readonly anchor?: true;
+  readonly segments?: true;
+  readonly thrills?: true;
+  /** Chapters. */
+  readonly summaries?: readonly number[];
+}
+
+export interface BookResources {
+  readonly workspaceId: string;
+  readonly canon: Canon;
+  /** Some source of the setting collection is missing, malformed or out of date. */
+  readonly canonReadFailed: boolean;
+  readonly planning: readonly PlanningDoc[];
+  readonly planningReadFailed: boolean;
+  /** The outlines that a planning document gave because the setting collection has none. */
+  readonly outlineSources: {
+    readonly outline?: PlanningDoc['source'];
+    readonly chapters?: PlanningDoc['source'];
+  };
+  readonly thrillPlan?: readonly PlanThrill[];
+  /** Entries of the setting collection that were not read because there are too many. */
+  readonly canonLimited?: {
+    readonly limit: number;
+    readonly omitted: number;
+    readonly categories: readonly string[];
+  };
+  /** Summaries below `fromChapter` were not read because there are too many. */
+  readonly summaryWindow?: { readonly limit: number; readonly fromChapter: number };
+  readonly fileReadFailed?: FileFailures;
+  /** The book's files are on this computer. */
+  readonly filesKnown: boolean;
+  readonly rows: readonly ChapterRow[];
+  readonly tracks: readonly CharacterTrack[];
+  readonly places: readonly PlaceRow[];
+  readonly mainLine: MainLineProgress | null;
+  readonly tension: readonly TensionPoint[];
+  /** How much the growth ladder says of people. */
+  readonly ladder: { readonly roles: number; readonly relationLinks: number } | null;
+  readonly relations: readonly RelationEdge[];
+  /** Relations of the growth ladder that do not name two characters. */
+  readonly relationSkipped: number;
+  readonly loadedAt: number;
+}
+
+const cache = createSnapshotCache<BookResources>({ freshWhileLoading: false });
+
+export const {
+  peek: peekBookResources,
+  isLoading: isBookResourcesLoading,
+  hasFailure: hasBookResourcesFailure,
+  isFresh: isBookResourcesFresh,
+  needsRefresh: needsResourcesRefresh,
+  subscribe: subscribeBookResources,
+} = cache;
+
+/** `chapter`: the one whose text or summary changed. */
+export function invalidateBookResources(workspaceId: string, chapter?: number): void {
+  if (chapter !== undefined) forgetSummary(workspaceId, chapter);
+  cache.invalidate(workspaceId);
+}
+
+export function fetchBookResources(
+  workspaceId: string,
+  profile: BookProfile,
+  deps: BookStatsDeps,
+  force = false,
+): Promise<BookResources> {
+  // The parsers come with the first book page.
+  const load = async () => {
+    const { loadBookResources } = await import('./load-resources');
+    return loadBookResources(workspaceId, profile, deps);
+  };
+  return cache.fetch(workspaceId, load, { force, now: deps.now });
+}

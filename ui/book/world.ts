@@ -1,0 +1,71 @@
+/** The world of a book: the sections of its setting collection and what chapters added to them. */
+
+import { splitLines } from '../../common/text';
+import type { CanonEntry, EntryRef } from './characters';
+import { shortLine } from './ledgers';
+import { sectionsOf } from './markdown-parts';
+
+const WORLD_CATEGORIES = ['world', 'faction', 'glossary'] as const;
+export type WorldCategory = (typeof WORLD_CATEGORIES)[number];
+
+export interface WorldSection extends EntryRef {
+  readonly key: string;
+  readonly category: WorldCategory;
+  readonly title: string;
+  readonly text: string;
+}
+
+/** A fact that the settlement of a chapter added to an entry. */
+export interface CanonUpdate extends EntryRef {
+  readonly chapter: number;
+  readonly text: string;
+}
+
+const UPDATE_LINE = /^\*\*第\s*(\d+)\s*章\*\*[：:]\s*(\S.*)$/;
+const isDivider = (line: string) => /^\s*(?:---)?\s*$/.test(line);
+
+export function parseWorldEntry(entry: CanonEntry): {
+  readonly sections: readonly WorldSection[];
+  readonly updates: readonly CanonUpdate[];
+} {
+  const ref: EntryRef = { entryId: entry.id, entryTitle: entry.title };
+  const updates: CanonUpdate[] = [];
+  const kept: string[] = [];
+  for (const line of splitLines(entry.content)) {
+    const [, chapter, text = ''] = UPDATE_LINE.exec(line) ?? [];
+    if (chapter) {
+      updates.push({ ...ref, chapter: Number(chapter), text: shortLine(text, 120) });
+      while (kept.length > 0 && isDivider(kept.at(-1)!)) kept.pop();
+    } else {
+      kept.push(line);
+    }
+  }
+  const rest = kept.join('\n');
+  const found = sectionsOf(rest);
+  const parts = found.length > 0 ? found : [{ heading: entry.title, text: rest.trim() }];
+  const sections = parts.map(({ heading, text }, index) => ({
+    ...ref,
+    key: `${entry.id}:${index}`,
+    category: entry.category as WorldCategory,
+    title: heading,
+    text,
+  }));
+  return { sections: sections.filter(({ text }) => text !== ''), updates };
+}
+
+export interface World {
+  readonly world: readonly WorldSection[];
+  readonly updates: readonly CanonUpdate[];
+}
+
+export function parseWorld(entries: readonly CanonEntry[]): World {
+  const parsed = WORLD_CATEGORIES.flatMap((wanted) =>
+    entries
+      .filter(({ category, enabled }) => category === wanted && enabled !== false)
+      .map((entry) => parseWorldEntry(entry)),
+  );
+  return {
+    world: parsed.flatMap(({ sections }) => sections),
+    updates: parsed.flatMap(({ updates }) => updates),
+  };
+}
