@@ -1,0 +1,32 @@
+/** The heading line of a chapter and the text under it. */
+
+const HEADING =
+  /^(\uFEFF?#{1,6}[ \t]*第[0-9０-９零〇一二三四五六七八九十百千两]+章)([^\r\n]*)(?:\r?\n(?:[ \t]*\r?\n)*|$)/;
+const TITLE_EDGE = /^[\s:：·、.．\-—]+|\s+$/g;
+
+export interface ChapterText {
+  /** The heading line with the blank lines after it; empty without a heading. */
+  readonly head: string;
+  readonly title: string;
+  readonly body: string;
+}
+
+export function splitChapterText(text: string): ChapterText {
+  const [head = '', , title = ''] = HEADING.exec(text) ?? [];
+  return { head, title: title.replace(TITLE_EDGE, ''), body: text.slice(head.length) };
+}
+
+export function joinChapterText(head: string, body: string): string {
+  const needsGap = head !== '' && body !== '' && !head.endsWith('\n');
+  return `${head}${needsGap ? '\n\n' : ''}${body}`;
+}
+
+export const chapterHeading = (chapter: number, title: string): string =>
+  `# 第${chapter}章${title ? ` ${title}` : ''}`;
+
+/** Changes the title alone: label, line breaks and body stay as they are. */
+export function setChapterTitle(text: string, chapter: number, title: string): string {
+  const [, label, oldTitle = ''] = HEADING.exec(text) ?? [];
+  if (label === undefined) return title ? joinChapterText(chapterHeading(chapter, title), text) : text;
+  return `${label}${title ? ` ${title}` : ''}${text.slice(label.length + oldTitle.length)}`;
+}

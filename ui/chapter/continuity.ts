@@ -1,0 +1,185 @@
+/** Compares a chapter's text with what the book has recorded. It looks for words, so a mere mention counts too. */
+
+import {
+  ALL_STAGES,
+  expandIds,
+  type GrowthLadder,
+  type LadderRecord,
+  mainPowerLadder,
+  numberOf,
+  prefixOf,
+} from '../book/growth-ladder';
+import type { StageInfo } from '../book/growth-stage';
+import { GONE_PATTERN, type GrowthFacts } from '../book/ledgers';
+import type { GenreProfile } from '../library/genres';
+import type { LocalFinding } from './local-audit';
+import type { ChapterContract, PackHook, StoryContext } from './story-context';
+import { evidenceOf, keyTokens, splitSentences } from './text-units';
+
+export interface GrowthContext {
+  readonly ladder: GrowthLadder;
+  readonly stage: StageInfo;
+  /** Of the newest settled chapter. */
+  readonly lastFacts: GrowthFacts | null;
+  readonly contract: Pick<ChapterContract, 'must'>;
+}
+
+export interface ContinuityContext {
+  readonly chapter: number;
+  readonly story: Pick<StoryContext, 'characters' | 'anchor' | 'openLoops'>;
+  readonly hooks: readonly Pick<PackHook, 'id' | 'title' | 'dueChapter'>[];
+  readonly genre: Pick<GenreProfile, 'label' | 'banned'> | null;
+  readonly growth?: GrowthContext;
+}
+
+const finding = (
+  id: string,
+  severity: LocalFinding['severity'],
+  title: string,
+  detail: string,
+  evidence?: string,
+): LocalFinding => ({
+  ...{ id, severity, category: 'continuity', title, detail },
+  ...(evidence === undefined ? {} : { evidence: [evidence] }),
+});
+
+/** A single character is part of too many words to be looked for. */
+const namedIn = (draft: string, name: string) => name.length >= 2 && draft.includes(name);
+
+/** Whether a chapter says nothing of a subject that has words to look for. */
+function isSilentOn(draft: string, subject: string): boolean {
+  const tokens = keyTokens(subject);
+  return tokens.length > 0 && !tokens.some((token) => draft.includes(token));
+}
+
+export function checkContinuity(draft: string, context: ContinuityContext): LocalFinding[] {
+  const { chapter, story, hooks, genre, growth } = context;
+  const forbidden = story.anchor?.forbiddenWords ?? [];
+
+  const gone = story.characters.flatMap(({ name, condition, chapter: recorded }) => {
+    const word = GONE_PATTERN.exec(condition)?.[0];
+    if (!word || !namedIn(draft, name)) return [];
+    const detail = `第 ${recorded} 章结算记录：${condition}。如果是回忆或提及请忽略，否则是连续性错误。`;
+    return finding(
+      `gone-${name}`,
+      'warn',
+      `${name} 已${word}，本章又出现了`,
+      detail,
+      evidenceOf(draft, name),
+    );
+  });
+  const banned = forbidden
+    .filter((word) => draft.includes(word))
+    .map((word) =>
+      finding(
+        `forbidden-${word}`,
+        'bad',
+        `出现锚点卡禁用词「${word}」`,
+        '锚点卡「不可违背」禁止使用这个词。',
+        evidenceOf(draft, word),
+      ),
+    );
+  const due = hooks
+    .filter(
+      ({ dueChapter, title }) => dueChapter !== null && dueChapter <= chapter && isSilentOn(draft, title),
+    )
+    .map(({ id, title, dueChapter }) =>
+      finding(
+        `hook-due-${id.slice(0, 8)}`,
+        'info',
+        `到期伏笔「${title}」本章没有出现相关字眼`,
+        `计划第 ${dueChapter} 章处理。确认是有意延后，结算时选「顺延」。`,
+      ),
+    );
+  const loops = story.openLoops.flatMap((loop, index) =>
+    isSilentOn(draft, loop)
+      ? finding(
+          `loop-${index}`,
+          'info',
+          `上章未了结没有接住：${loop}`,
+          '上一章结尾留下的事，本章没有出现相关字眼。',
+        )
+      : [],
+  );
+  const outOfGenre = (genre?.banned ?? [])
+    .filter((word) => !forbidden.includes(word) && draft.includes(word))
+    .map((word) =>
+      finding(
+        `genre-banned-${word}`,
+        'warn',
+        `出现「${word}」：《${genre?.label}》题材里容易出戏`,
+        '题材规范建议正文与对白都不用这个词。本书设定就是现代背景、或这是有意为之，可以不改；也可以在书档案里关掉题材规范。',
+        evidenceOf(draft, word),
+      ),
+    );
+  return [...gone, ...banned, ...due, ...loops, ...(growth ? checkGrowth(draft, growth) : []), ...outOfGenre];
+}
+
+const BREAKS_THROUGH = /突破|晋升|踏入|迈入|成就|结成|凝成|晋级/;
+
+/** Finds powers and resources for which the protagonist is not ready. */
+export function checkGrowth(draft: string, context: GrowthContext): LocalFinding[] {
+  const { ladder, stage, lastFacts, contract } = context;
+  const current = stage.power?.cur;
+  const stages = mainPowerLadder(ladder)?.stages;
+  if (!current || !stages) return [];
+  const level = numberOf(current.id);
+
+  const overreach = stages
+    .filter(({ id, name }) => numberOf(id) >= level + 2 && namedIn(draft, name))
+    .map(({ id, name }) =>
+      finding(
+        `growth-overreach-${id}`,
+        'warn',
+        `出现了高于当前阶段两级以上的境界「${name}」`,
+        `当前是 ${current.id} ${current.name}，正文出现了 ${id} ${name}；如是传闻或对手请交代来历。`,
+        evidenceOf(draft, name),
+      ),
+    );
+
+  const next = stages.find(({ id, name }) => numberOf(id) === level + 1 && name.length >= 2);
+  const isPrepared =
+    contract.must.some((line) => line.includes('突破到')) || lastFacts?.breakthrough?.foreshadowed === true;
+  const leap =
+    next && !isPrepared
+      ? splitSentences(draft).find(
+          (sentence) => sentence.includes(next.name) && BREAKS_THROUGH.test(sentence),
+        )
+      : undefined;
+  const breakthrough =
+    next && leap
+      ? finding(
+          'growth-breakthrough-nosetup',
+          'warn',
+          `疑似突破到「${next.name}」，但前面没有铺垫`,
+          `正文同一句出现了突破动作和 ${next.id} ${next.name}；请补足前文铺垫与代价。`,
+          leap.slice(0, 40),
+        )
+      : [];
+
+  return [overreach, breakthrough, earlyResources(draft, ladder.resources, current, lastFacts)].flat();
+}
+
+function earlyResources(
+  draft: string,
+  resources: readonly LadderRecord[],
+  current: LadderRecord,
+  lastFacts: GrowthFacts | null,
+): LocalFinding[] {
+  const held = lastFacts ? [...lastFacts.resources.hold, ...lastFacts.resources.gain] : [];
+  return resources.flatMap(({ id, name, fields }) => {
+    const applies = expandIds(fields.适用).filter((stage) => stage !== ALL_STAGES);
+    const [first] = applies
+      .filter((stage) => prefixOf(stage) === prefixOf(current.id))
+      .sort((one, other) => numberOf(one) - numberOf(other));
+    if (!first || numberOf(first) <= numberOf(current.id) || !namedIn(draft, name)) return [];
+    if (held.some((text) => text.includes(name))) return [];
+    return finding(
+      `growth-resource-early-${id || name}`,
+      'warn',
+      `「${name}」是 ${first} 阶段的资源，当前阶段还不该出现（除非交代来历）`,
+      `该资源适用 ${applies.join('、')}，当前为 ${current.id}；需要在正文中交代获取来历。`,
+      evidenceOf(draft, name),
+    );
+  });
+}

@@ -1,0 +1,331 @@
+/** Everything that one stage of one chapter needs before its prompt can be built. */
+
+import { messageOf } from '../../common/errors';
+import type { KnowledgeInjection } from '../../common/records/knowledge';
+import { loadBookProfile } from '../book/book-profile';
+import { type BookStats, peekBookStats } from '../book/book-stats';
+import { emptyPlan, type HookPlan, type PlanHint, planHintFor } from '../book/hook-plan';
+import { loadPlanForWriting } from '../book/hook-plan-prompts';
+import { chapterSummaryPath } from '../book/layout';
+import { thrillAdvice, thrillPlanAdvice } from '../book/ledger-stats';
+import { requireCurrentSummary } from '../book/manuscript';
+import {
+  type ChapterPlan,
+  type ChapterProblem,
+  planBudgetError,
+  planningText,
+  type WritingForm,
+} from '../book/scene-plan';
+import { listSegments, type SegmentRef } from '../book/segment-plans';
+import { createWritingFileReader, readWritingFile } from '../book/writing-file';
+import { type GenreProfile, genreRulesFor } from '../library/genres';
+import { type MethodSelection, resolveMethods } from '../library/method-cards';
+import { loadProseSkill, type ProseSkillBlock } from '../library/prose-skill';
+import {
+  type BoundSkills,
+  budgetSelectedSkills,
+  resolveBoundSkills,
+  type SkillBudget,
+} from '../library/skill-binding';
+import { type Invoke, invoke as request } from '../shell/request';
+import { type PackHook, toPackHook } from './contract';
+import {
+  canonOverflowWarning,
+  type GeneCategory,
+  loadDigests,
+  missingMaterialsWarning,
+  PERSONA_PINNED,
+  partitionKnowledge,
+  STYLE_PINNED,
+} from './digests';
+import type { PackDigest, Recap } from './prompt-blocks';
+import type { PackSkill } from './prompts';
+import { loadStoryContext, type ReadBookFile, type StoryContext } from './story-context';
+import {
+  extractStructureDigest,
+  parseStructureResearch,
+  STRUCTURE_TAG,
+  structureResearchFits,
+} from './structure-research';
+
+export { toPackHook } from './contract';
+export * from './digests';
+
+export type ChapterStage = 'plan' | 'write' | 'audit' | 'revise';
+
+export interface ChapterPackArgs {
+  readonly workspaceId: string;
+  readonly chapter: number;
+  /** "write" when absent. */
+  readonly stage?: ChapterStage;
+  /** What the service searches its knowledge with. */
+  readonly query: string;
+  readonly title: string;
+  readonly intent: string;
+  readonly outline: string;
+  readonly prevChapterPath: string | null;
+  /** Knowledge that the author struck out for this chapter. */
+  readonly excludeEntryIds: readonly string[];
+  readonly styleIds: readonly string[];
+  readonly personaIds: readonly string[];
+  /** All style and persona entries of the author's own bases. */
+  readonly allGeneIds: readonly string[];
+  readonly researchIds?: readonly string[];
+  readonly allResearchIds?: readonly string[];
+  /** The skills that the author named for the book. */
+  readonly skillIds: readonly string[];
+  readonly form?: WritingForm;
+  readonly problems?: readonly ChapterProblem[];
+  /** The method cards chosen for this stage; absent: those that fit best. */
+  readonly methodKeys?: readonly string[];
+  readonly planning?: ChapterPlan;
+  readonly genre?: string;
+  readonly genreRulesOff?: true;
+  readonly autoSkillsOff?: true;
+  readonly recapTake?: number;
+}
+
+/** A snapshot: whoever changes what it was built from builds a new one. */
+export interface ChapterPack {
+  readonly stage: ChapterStage;
+  /** The newest first. */
+  readonly recaps: readonly Recap[];
+  readonly hooks: readonly PackHook[];
+  readonly injection: KnowledgeInjection;
+  readonly styles: readonly PackDigest[];
+  readonly personas: readonly PackDigest[];
+  readonly skills: readonly PackSkill[];
+  readonly boundSkills: BoundSkills;
+  readonly prose: ProseSkillBlock | null;
+  readonly genreRules: GenreProfile | null;
+  readonly methods: MethodSelection;
+  readonly skillBudget: SkillBudget<PackSkill>;
+  readonly canonText: string;
+  readonly referenceText: string;
+  readonly research: readonly PackDigest[];
+  readonly planning: string;
+  /** While there is any, the stage must not be handed over. */
+  readonly blockingErrors: readonly string[];
+  readonly warnings: readonly string[];
+  readonly thrillHint: string | null;
+  readonly planHint: PlanHint | null;
+  readonly story: StoryContext;
+  readonly builtAt: number;
+}
+
+const BACKGROUND = { background: true };
+const RECAP_TAKE = 3;
+const RECAP_WINDOW = 10;
+const QUERY_CHARS = 1800;
+const RESEARCH_BUDGET = 2400;
+const RESEARCH_TOTAL = 3000;
+
+/** What a digest of each kind is made of. */
+const GENES = {
+  style: { pinned: STYLE_PINNED, budget: 2400, label: '所选文风' },
+  persona: { pinned: PERSONA_PINNED, budget: 2000, label: '所选人物声线' },
+} as const satisfies Readonly<Record<GeneCategory, unknown>>;
+
+const EMPTY_INJECTION: KnowledgeInjection = { items: [], usedChars: 0, budget: 6000, text: '' };
+
+/** The newest settled chapters of the last ten; fails for one whose text has changed since. */
+export async function gatherRecaps(
+  workspaceId: string,
+  chapter: number,
+  take = RECAP_TAKE,
+  readFile: ReadBookFile = (id, path) => readWritingFile(request, id, path),
+): Promise<Recap[]> {
+  const recaps: Recap[] = [];
+  for (let past = chapter - 1; past >= Math.max(1, chapter - RECAP_WINDOW); past--) {
+    if (recaps.length >= take) break;
+    const text = await readFile(workspaceId, chapterSummaryPath(past));
+    requireCurrentSummary(text, past);
+    if (text?.trim()) recaps.push({ chapter: past, text });
+  }
+  return recaps;
+}
+
+/** The built-in skills that the pack itself brings along for a stage. */
+export const bindTargetOfStage = (stage: ChapterStage): 'scene' | null => (stage === 'plan' ? 'scene' : null);
+
+/** The entries that the book takes along as references, as the account knows them. */
+async function chosenReferences(invoke: Invoke, workspaceId: string): Promise<ReadonlySet<string>> {
+  const reply = await invoke('bookprofile:list', undefined, BACKGROUND).catch(() => null);
+  const synced = reply?.items.find((profile) => profile.workspaceId === workspaceId)?.settings;
+  return new Set(synced?.referenceEntryIds ?? loadBookProfile(workspaceId).referenceEntryIds);
+}
+
+async function readKnowledge(
+  invoke: Invoke,
+  args: ChapterPackArgs,
+  stage: ChapterStage,
+): Promise<KnowledgeInjection> {
+  const { workspaceId, styleIds, personaIds, researchIds = [], allResearchIds = [] } = args;
+  const chosen = await chosenReferences(invoke, workspaceId);
+  // They come as digests of their own.
+  const separate = new Set([...styleIds, ...personaIds, ...researchIds]);
+  const own = [...args.allGeneIds, ...allResearchIds].filter((id) => !chosen.has(id) || separate.has(id));
+  return invoke(
+    'knowledge:inject-preview',
+    {
+      workspaceId,
+      query: args.query.slice(0, QUERY_CHARS),
+      stage,
+      excludeEntryIds: [...new Set([...args.excludeEntryIds, ...own])],
+    },
+    BACKGROUND,
+  );
+}
+
+async function readSkills(invoke: Invoke, ids: readonly string[], errors: string[]): Promise<PackSkill[]> {
+  if (ids.length === 0) return [];
+  const { items } = await invoke('skills:list', undefined, BACKGROUND);
+  const found = items.filter(({ id, enabled, body }) => ids.includes(id) && enabled && body?.trim());
+  if (found.length !== new Set(ids).size) {
+    errors.push('部分所选 Skill 不存在、已停用或正文为空，请重新选择。');
+  }
+  return found.map(({ skillKey, name, body = '' }) => ({ key: skillKey, name, body }));
+}
+
+interface Research {
+  readonly digests: readonly PackDigest[];
+  readonly errors: readonly string[];
+  readonly warnings: readonly string[];
+}
+
+/** The adopted studies of reference books, whole or not at all. */
+async function readResearch(invoke: Invoke, args: ChapterPackArgs): Promise<Research> {
+  const { researchIds = [], allResearchIds = [], form = 'long', genre = '' } = args;
+  const digests: PackDigest[] = [];
+  const errors: string[] = [];
+  const warnings: string[] = [];
+  for (const id of researchIds) {
+    try {
+      if (!allResearchIds.includes(id)) throw new Error('研究条目不在当前个人参考库里，请刷新后重选');
+      const { title, category, tags, content } = await invoke('knowledge:entry-get', { id }, BACKGROUND);
+      if (category !== 'material' || !tags.includes(STRUCTURE_TAG)) {
+        throw new Error('条目已经改变，不再是结构研究');
+      }
+      const { mechanisms } = parseStructureResearch(content);
+      if (!mechanisms.every((mechanism) => structureResearchFits(mechanism, { form, genre }))) {
+        warnings.push(`《${title}》部分机制与本章文体或题材不同，请先核对适用条件；已保留你的显式选择。`);
+      }
+      warnings.push(`《${title}》来源短证据未在本次重新核对，仅作为参考机制。`);
+      digests.push({ title, text: extractStructureDigest(content, RESEARCH_BUDGET) });
+    } catch (error) {
+      errors.push(`参考研究：${messageOf(error)}`);
+    }
+  }
+  if (digests.reduce((sum, { text }) => sum + text.length, 0) > RESEARCH_TOTAL) {
+    errors.push('所选结构研究机制超过3000字，请减少选择；完整机制不会被截断。');
+  }
+  return { digests, errors, warnings };
+}
+
+function thrillHintOf(stats: BookStats | null): string | null {
+  if (!stats) return null;
+  const advice = [thrillAdvice(stats.thrills), thrillPlanAdvice(stats.thrillPlan ?? null)];
+  return advice.filter(Boolean).join('；') || null;
+}
+
+/**
+ * Fails only when the chapters before this one cannot be read or have changed since they were settled; every
+ * other problem stands in the pack.
+ */
+export async function assemblePack(
+  invoke: Invoke,
+  args: ChapterPackArgs,
+  now: () => number = Date.now,
+): Promise<ChapterPack> {
+  const { workspaceId, chapter, stage = 'write', form = 'long', problems = [], planning } = args;
+  const errors: string[] = [];
+  const readFile = createWritingFileReader(invoke);
+  const methods = resolveMethods({ stage, form, problems, selectedKeys: args.methodKeys });
+
+  /** A failure that the author has to know of before anything is handed over. */
+  const orBlock = <Value>(read: Promise<Value>, without: Value, message: string): Promise<Value> =>
+    read.catch(() => {
+      errors.push(message);
+      return without;
+    });
+  const genes = (category: GeneCategory, ids: readonly string[]) =>
+    loadDigests(invoke, { ids, available: args.allGeneIds, category, ...GENES[category] }, errors);
+  const segments = async (): Promise<readonly SegmentRef[]> =>
+    listSegments(await invoke('node:tree', { workspaceId, depth: 3 }, BACKGROUND));
+  const plantedHooks = async (): Promise<readonly PackHook[]> => {
+    const { items } = await invoke('hooks:list', { workspaceId, status: 'planted' }, BACKGROUND);
+    return items.filter(({ status }) => status === 'planted').map(toPackHook);
+  };
+  const writes = stage === 'write' || stage === 'plan';
+
+  const [recaps, hooks, injection, styles, personas, skills, story, openingPlan] = await Promise.all([
+    gatherRecaps(workspaceId, chapter, args.recapTake, readFile),
+    orBlock(plantedHooks(), [], '伏笔台账读取失败，请重试后递交。'),
+    orBlock(
+      readKnowledge(invoke, args, stage),
+      EMPTY_INJECTION,
+      '本书设定与参考知识读取失败，请重试后递交。',
+    ),
+    genes('style', args.styleIds),
+    genes('persona', args.personaIds),
+    orBlock(
+      readSkills(invoke, stage === 'write' ? args.skillIds : [], errors),
+      [],
+      '所选 Skill 读取失败，请重试后递交。',
+    ),
+    loadStoryContext({
+      workspaceId,
+      chapter,
+      prevChapterPath: args.prevChapterPath,
+      haystack: [args.title, args.intent, args.outline].join(' '),
+      readFile,
+      listSegments: () => orBlock(segments(), [], '规划目录读取失败，请重试后递交。'),
+    }),
+    writes ? loadPlanForWriting({ invoke }, workspaceId) : Promise.resolve<HookPlan>(emptyPlan()),
+  ]);
+  const research = await readResearch(invoke, args);
+  const skillBudget = budgetSelectedSkills(skills);
+  const planError = planning && planBudgetError(planning);
+  const target = bindTargetOfStage(stage);
+  const off = args.autoSkillsOff === true;
+  const warnings = [
+    ...research.warnings,
+    ...[canonOverflowWarning(injection.items), missingMaterialsWarning(injection.items)].flatMap(
+      (warning) => warning ?? [],
+    ),
+    ...(story.anchorInvalid
+      ? ['锚点卡格式无法识别（立项规划/锚点卡.md），本章未注入简介；请按 doc/39 §1 的格式修正或重新生成']
+      : []),
+  ];
+  return {
+    stage,
+    recaps,
+    hooks,
+    injection,
+    styles,
+    personas,
+    skills,
+    boundSkills: target
+      ? await resolveBoundSkills(invoke, target, { off, chapter })
+      : { skills: [], missing: [], off },
+    prose: stage === 'write' || stage === 'revise' ? await loadProseSkill(invoke, workspaceId, stage) : null,
+    genreRules: genreRulesFor(args),
+    methods,
+    skillBudget,
+    ...partitionKnowledge(injection),
+    research: research.digests,
+    planning: planning ? planningText(planning, stage !== 'plan') : '',
+    blockingErrors: [
+      ...methods.errors,
+      ...skillBudget.errors,
+      ...errors,
+      ...research.errors,
+      ...(planError ? [planError] : []),
+    ],
+    warnings,
+    thrillHint: thrillHintOf(peekBookStats(workspaceId)),
+    planHint: planHintFor(openingPlan, chapter),
+    story,
+    builtAt: now(),
+  };
+}

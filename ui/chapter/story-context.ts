@@ -1,0 +1,187 @@
+/** What a chapter must not contradict, gathered from the book's folder before any of its stages is handed over. */
+
+import { ANCHOR_PATH, type AnchorCard, parseAnchorCard } from '../book/anchor-card';
+import { type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
+import { resolveStage, type StageInfo, stageBlock } from '../book/growth-stage';
+import { chapterSummaryPath, head, LADDER_PATH, PREFERENCE_PATH } from '../book/layout';
+import type { ChapterProgress, CharacterState, GrowthFacts, SummaryFacts } from '../book/ledgers';
+import { requireCurrentSummary } from '../book/manuscript';
+import { parseSegmentPlan, type SegmentRef, segmentFor } from '../book/segment-plans';
+import { parseGrowthFacts, parseSummaryFacts } from '../book/summary';
+
+export * from './contract';
+
+export const STATE_LOOKBACK = 30;
+export const STATE_MAX_CHARACTERS = 8;
+export const STATE_BUDGET = 1500;
+export const PREV_ENDING_CHARS = 600;
+export const PREFERENCE_BUDGET = 800;
+
+/** A character as the newest settled chapter left it. */
+export interface CharacterNow extends CharacterState {
+  /** The newest settled chapter that recorded the character. */
+  readonly chapter: number;
+}
+
+export interface StoryContext {
+  readonly anchor: AnchorCard | null;
+  /** There is an anchor card, but it cannot be read. */
+  readonly anchorInvalid: boolean;
+  readonly prevEnding: string;
+  /** What the previous chapter left open. */
+  readonly openLoops: readonly string[];
+  readonly characters: readonly CharacterNow[];
+  /** What the author's own edits taught. */
+  readonly preferences: string;
+  /** The plan's line for this chapter. */
+  readonly segmentLine: string;
+  readonly lastProgress: ChapterProgress | null;
+  /** Present, like the three fields below, only for a book whose growth ladder places the protagonist. */
+  readonly ladder?: GrowthLadder;
+  readonly stage?: StageInfo;
+  readonly stageBlock?: string;
+  readonly growthFacts?: GrowthFacts | null;
+}
+
+/** Null only when there is no such file; any other failure is an error. */
+export type ReadBookFile = (workspaceId: string, path: string) => Promise<string | null>;
+
+export interface StoryContextArgs {
+  readonly workspaceId: string;
+  readonly chapter: number;
+  readonly prevChapterPath: string | null;
+  /** Searched for the names of characters. */
+  readonly haystack: string;
+  readonly readFile: ReadBookFile;
+  readonly listSegments: () => Promise<readonly SegmentRef[]>;
+}
+
+interface Settled<Facts> {
+  readonly chapter: number;
+  readonly facts: Facts;
+}
+
+/** The newest state of each character; what a chapter did not mention comes from the ones before it. */
+export function mergeLatestStates(
+  settled: readonly Settled<Pick<SummaryFacts, 'characters'>>[],
+): CharacterNow[] {
+  const states = new Map<string, CharacterNow>();
+  const newestFirst = settled.toSorted((one, other) => other.chapter - one.chapter);
+  for (const { chapter, facts } of newestFirst) {
+    for (const older of facts.characters) {
+      const newer = states.get(older.name) ?? { ...older, chapter };
+      states.set(older.name, {
+        ...newer,
+        location: newer.location || older.location,
+        condition: newer.condition || older.condition,
+        goal: newer.goal || older.goal,
+        knows: newer.knows || older.knows,
+        relation: newer.relation || older.relation,
+      });
+    }
+  }
+  return [...states.values()];
+}
+
+/** Whoever the chapter names, and whoever was there in the last three. */
+export const pickRelevant = (
+  states: readonly CharacterNow[],
+  chapter: number,
+  searchText: string,
+): CharacterNow[] =>
+  states
+    .filter((state) => searchText.includes(state.name) || state.chapter >= chapter - 3)
+    .toSorted((one, other) => other.chapter - one.chapter)
+    .slice(0, STATE_MAX_CHARACTERS);
+
+/** The end of a chapter's text, from the start of a line on. */
+export function cutEnding(text: string, length = PREV_ENDING_CHARS): string {
+  const whole = text.trimEnd();
+  const tail = whole.slice(-length).replace(/^[\uDC00-\uDFFF]/, '');
+  const ending = whole.length > length ? tail.slice(tail.indexOf('\n') + 1) : tail;
+  return ending.replace(/^\uFEFF?#[^\S\n]*第.*/, '').trim();
+}
+
+/** The texts of the settled chapters before this one, the newest first. */
+async function readSummaries(chapter: number, read: (path: string) => Promise<string | null>) {
+  const summaries: { readonly chapter: number; readonly text: string }[] = [];
+  for (let past = chapter - 1; past >= Math.max(1, chapter - STATE_LOOKBACK); past--) {
+    const text = await read(chapterSummaryPath(past));
+    requireCurrentSummary(text, past);
+    if (text) summaries.push({ chapter: past, text });
+  }
+  return summaries;
+}
+
+async function readSegmentLine(
+  chapter: number,
+  read: (path: string) => Promise<string | null>,
+  listSegments: StoryContextArgs['listSegments'],
+): Promise<string> {
+  const segment = segmentFor(await listSegments().catch(() => []), chapter);
+  const text = segment && (await read(segment.path));
+  return (text && parseSegmentPlan(segment, text).chapters.get(chapter)) || '';
+}
+
+function growthAt(chapter: number, ladderText: string | null, tracked: readonly GrowthFacts[]) {
+  const ladder = ladderText ? parseGrowthLadder(ladderText) : null;
+  const stage = ladder && resolveStage(ladder, chapter, tracked);
+  if (!stage) return {};
+  return { ladder, stage, stageBlock: stageBlock(stage, ladder), growthFacts: tracked[0] ?? null };
+}
+
+/** Fails while a chapter before this one has changed since it was settled: its story state is not true any more. */
+export async function loadStoryContext(args: StoryContextArgs): Promise<StoryContext> {
+  const { workspaceId, chapter, prevChapterPath, haystack } = args;
+  const read = (path: string) => args.readFile(workspaceId, path);
+
+  const anchorText = await read(ANCHOR_PATH);
+  const anchor = anchorText ? parseAnchorCard(anchorText) : null;
+  const prevEnding = cutEnding((prevChapterPath && (await read(prevChapterPath))) || '');
+
+  const summaries = await readSummaries(chapter, read);
+  const settled = summaries.map(({ chapter, text }) => ({ chapter, facts: parseSummaryFacts(text) }));
+  const tracked = summaries.flatMap(({ text }) => parseGrowthFacts(text) ?? []);
+  const prevSummary = summaries.find((summary) => summary.chapter === chapter - 1)?.text ?? '';
+  const prevFacts = settled.find((summary) => summary.chapter === chapter - 1)?.facts;
+  const searchText = [haystack, prevSummary, prevEnding].join('\n');
+
+  return {
+    anchor,
+    anchorInvalid: anchorText !== null && anchor === null,
+    prevEnding,
+    openLoops: prevFacts?.openLoops ?? [],
+    characters: pickRelevant(mergeLatestStates(settled), chapter, searchText),
+    preferences: head((await read(PREFERENCE_PATH))?.trim() ?? '', PREFERENCE_BUDGET),
+    segmentLine: await readSegmentLine(chapter, read, args.listSegments),
+    lastProgress: prevFacts?.progress ?? null,
+    ...growthAt(chapter, await read(LADDER_PATH), tracked),
+  };
+}
+
+const STATE_FIELDS = [
+  ['位置', 'location'],
+  ['状态', 'condition'],
+  ['目标', 'goal'],
+  ['已知', 'knows'],
+  ['关系', 'relation'],
+] as const;
+
+/** As many characters as fit; the newest come first. */
+export function charactersBlock(states: readonly CharacterNow[], budget = STATE_BUDGET): string {
+  let block = '## 人物当前状态（截至上一章；与此冲突就是写错了）';
+  const heading = block;
+  for (const state of states) {
+    const fields = STATE_FIELDS.flatMap(([label, key]) => (state[key] ? [`${label}：${state[key]}`] : []));
+    const longer = `${block}\n${[`- ${state.name}（第${state.chapter}章）`, ...fields].join('｜')}`;
+    if (longer.length > budget) break;
+    block = longer;
+  }
+  return block === heading ? '' : block;
+}
+
+export const prevEndingBlock = (ending: string): string =>
+  ending && `## 上一章结尾（原文；紧接着写，不要重复，换场景要交代）\n${ending}`;
+
+export const preferencesBlock = (preferences: string): string =>
+  preferences && `## 作者偏好（从作者亲手修改中学到，优先于通用写作要求）\n${preferences}`;
