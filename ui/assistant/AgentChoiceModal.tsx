@@ -4,7 +4,7 @@ import { Dialog } from '../shell/Dialog';
 import { invoke, on } from '../shell/request';
 import { assistantDisplayText } from '../shell/wording';
 import styles from './AgentChoiceModal.module.css';
-import { AgentModelPickerModal } from './AgentModelPicker';
+import { AgentModelPickerModal } from './AgentModelPickerModal';
 import { AssistantCell } from './AssistantCell';
 import {
   type DesktopAgentInfo,

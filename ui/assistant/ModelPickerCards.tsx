@@ -1,18 +1,15 @@
 import { useEffect, useRef, useState } from 'react';
 import type { UsageToday } from '../../common/records/usage';
 import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
 import { assistantCachePrice, assistantPrice } from '../shell/chat-models';
-import { Dialog } from '../shell/Dialog';
-import { Drawer } from '../shell/Drawer';
 import { IconCheck } from '../shell/icons';
 import { Progress } from '../shell/Progress';
 import { invoke } from '../shell/request';
 import { assistantDisplayText } from '../shell/wording';
-import styles from './AgentModelPicker.module.css';
 import { type DesktopAgentModel, desktopModelKey, groupDesktopModels, reasonOf } from './desktop-agent';
+import styles from './ModelPickerCards.module.css';
 
-interface ModelChoiceProps {
+export interface ModelChoiceProps {
   models: readonly DesktopAgentModel[];
   defaultModel: DesktopAgentModel | null;
   /** Model key. */
@@ -101,46 +98,3 @@ function TodayUsage() {
     </div>
   );
 }
-
-interface AgentModelPickerModalProps extends ModelChoiceProps {
-  onClose: () => void;
-}
-
-export const AgentModelPickerModal = ({ onSelect, onClose, ...choice }: AgentModelPickerModalProps) => (
-  <Dialog title="选择助手型号" width={560} onClose={onClose} footer={<Button onClick={onClose}>关闭</Button>}>
-    <p className={styles.hint}>点卡片即选中并返回 · 卡片下方是助手简介</p>
-    <ModelPickerBody
-      {...choice}
-      onSelect={(key) => {
-        onSelect(key);
-        onClose();
-      }}
-    />
-  </Dialog>
-);
-
-interface AgentModelDrawerProps extends AgentModelPickerModalProps {
-  open: boolean;
-  title?: string;
-  subtitle?: string;
-}
-
-export const AgentModelDrawer = ({
-  open,
-  title = '选择默认助手',
-  subtitle = '点卡片即选中并关闭 · 卡片下方是助手简介',
-  onSelect,
-  onClose,
-  ...choice
-}: AgentModelDrawerProps) =>
-  open && (
-    <Drawer title={title} subtitle={subtitle} onClose={onClose}>
-      <ModelPickerBody
-        {...choice}
-        onSelect={(key) => {
-          onSelect(key);
-          onClose();
-        }}
-      />
-    </Drawer>
-  );
