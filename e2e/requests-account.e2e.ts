@@ -27,12 +27,10 @@ const bound = async (id: string) => {
   return bindings[id]?.localPath;
 };
 const rowOf = async (id: string) => (await ask(page, 'workspace:list')).find((row) => row.id === id);
-/** The writer's own files in the catalogue: a bound folder also gets a kit for outside agents. */
 const inCatalogue = (id: string) =>
   world.service.ctx.catalogue
     .list(id)
     .map((node) => node.path)
-    .filter((path) => /^[一二私]/.test(path))
     .sort();
 
 test('requests that make no sense are refused in words', async () => {

@@ -91,11 +91,10 @@ test('the folder answers for a book that is hosted here', async () => {
   const names = async () => (await ask(page, 'node:tree', { workspaceId: id })).map(({ name }) => name);
   const search = (q: string, kind: 'content' | 'filename', limit?: number) =>
     ask(page, 'workspace:search', { id, q, kind, limit });
-  expect(await names()).toEqual(['正文', '封面.PNG', 'AGENTS.md']);
-  const found = await search('雨', 'content', 3);
+  expect(await names()).toEqual(['正文', '封面.PNG']);
+  const found = await search('雨', 'content', 2);
   expect(found).toMatchObject({ nextCursor: null, hasMore: false });
-  // The first is the agents' kit, which names the book.
-  expect(found.items.slice(1).map(({ path, highlight }) => [path, highlight])).toEqual([
+  expect(found.items.map(({ path, highlight }) => [path, highlight])).toEqual([
     ['正文/第2章.md', ['1: 第1行，雨', '2: 第2行，雨', '3: 第3行，雨']],
     ['正文/第3章.md', ['1: 雨停了']],
   ]);

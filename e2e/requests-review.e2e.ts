@@ -156,8 +156,7 @@ test('the engine of a book is steered, and one that does not run answers calmly'
   await ask(page, 'sync:resume', here);
   await expect.poll(phase).toBe('idle');
   expect((await ask(page, 'sync:status')).map((one) => one.workspaceId)).toEqual([id]);
-  const { total, ...scan } = await ask(page, 'sync:force-scan', here);
-  expect(scan).toEqual({ indexable: total, skipped: 0 });
+  expect(await ask(page, 'sync:force-scan', here)).toEqual({ total: 2, indexable: 2, skipped: 0 });
   expect(await ask(page, 'sync:manifest-check', here)).toEqual({ onlyLocal: 0, onlyServer: 0, diff: 0 });
   expect(await ask(page, 'host:status', here)).toMatchObject({ role: 'host', info: { isMe: true } });
   await ask(page, 'host:takeover', here);

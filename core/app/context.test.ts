@@ -102,12 +102,10 @@ afterEach(async () => {
   rmSync(dir, { recursive: true, force: true });
 });
 
-/** The writer's own files in the catalogue: a bound folder also gets a kit for outside agents. */
 const catalogue = (id: string) =>
   service.ctx.catalogue
     .list(id)
     .map((node) => node.path)
-    .filter((path) => /^[一二]/.test(path))
     .sort();
 
 /** A signed-in computer that hosts a book of one file. */
@@ -198,7 +196,9 @@ it('unbinds a book only when the service says that it is gone', async () => {
 const ENDINGS: Readonly<Record<string, (desk: Computer) => Promise<unknown>>> = {
   'a sign-out': (desk) => desk.account['auth:logout']({}) as Promise<unknown>,
   'a refused request': async (desk) => {
-    service.fail({ kind: 'refuse', status: 401, path: '/api/v1/', times: 2 });
+    for (const path of ['/api/v1/me/profile', '/api/v1/auth/refresh']) {
+      service.fail({ kind: 'refuse', status: 401, path, times: 1 });
+    }
     await expect(desk.ctx.api.profile()).rejects.toMatchObject({ status: 401 });
     expect(desk.told('auth:expired')).toEqual([{}]);
   },

@@ -37,6 +37,8 @@ export type HostRole =
 const ACCOUNT_ID_KEY = 'knowledge-account-id';
 /** Followed by a workspace's id: its exclude rules as the service last told them. */
 const EXCLUDES_KEY = 'exclude-patterns:';
+/** The kit for outside agents is each computer's own: it stays out of the catalogue that other devices see. */
+const KIT_FILES = ['.nimbra/', '/AGENTS.md'];
 const STOPPED = 'STOPPED';
 const REPLACED_MESSAGE = '该空间已由另一台电脑接管托管，本机已停止上报目录（本地文件保留）';
 
@@ -367,7 +369,7 @@ export class AppContext {
       workspaceId,
       name: '',
       localPath: binding.localPath,
-      excludePatterns: this.store.getSetting<readonly string[]>(EXCLUDES_KEY + workspaceId, []),
+      excludePatterns: this.excludePatterns(workspaceId),
       bindingEpoch: this.store.getSetting(`host-epoch:${workspaceId}`, 0),
       epochChanged: false,
     };
@@ -384,7 +386,11 @@ export class AppContext {
   /** Kept for a start without the service: its rules also hide names from other devices. */
   setExcludePatterns(workspaceId: string, patterns: readonly string[]): void {
     this.store.setSetting(EXCLUDES_KEY + workspaceId, patterns);
-    this.engines.get(workspaceId)?.setGateContext(patterns);
+    this.engines.get(workspaceId)?.setGateContext(this.excludePatterns(workspaceId));
+  }
+
+  private excludePatterns(workspaceId: string): readonly string[] {
+    return [...KIT_FILES, ...this.store.getSetting<readonly string[]>(EXCLUDES_KEY + workspaceId, [])];
   }
 
   statusOf(workspaceId: string): SyncStatusSnapshot | null {
