@@ -2,9 +2,16 @@ import type { ReactNode } from 'react';
 import styles from './Disclosure.module.css';
 import { IconChevronRight } from './icons';
 
+interface DisclosureProps {
+  summary: ReactNode;
+  /** Changing it opens or closes the details; in between the user decides. */
+  open?: boolean;
+  children: ReactNode;
+}
+
 /** Details that most people need not see: closed at first. */
-export const Disclosure = ({ summary, children }: { summary: ReactNode; children: ReactNode }) => (
-  <details className={styles.details}>
+export const Disclosure = ({ summary, open, children }: DisclosureProps) => (
+  <details className={styles.details} open={open}>
     <summary className={styles.summary}>
       <IconChevronRight size={14} />
       <span>{summary}</span>

@@ -6,6 +6,7 @@ export interface SegOption<V extends string | number> {
   readonly label: string;
   /** Tooltip. */
   readonly title?: string;
+  readonly disabled?: boolean;
 }
 
 interface SegProps<V extends string | number> {
@@ -38,7 +39,7 @@ export function Seg<V extends string | number>({ label, value, options, onChange
             aria-checked={checked}
             tabIndex={checked || (!known && at === 0) ? 0 : -1}
             title={option.title}
-            disabled={disabled}
+            disabled={disabled || option.disabled}
             className={styles.option}
             onClick={() => onChange(option.value)}
           >

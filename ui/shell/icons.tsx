@@ -25,6 +25,7 @@ import {
   Laptop,
   LayoutGrid,
   List,
+  Lock,
   type LucideIcon,
   MessageSquare,
   Moon,
@@ -112,6 +113,7 @@ export const IconClose = outline(X);
 export const IconSettings = outline(Settings);
 export const IconScan = outline(ScanLine);
 export const IconLaptop = outline(Laptop);
+export const IconLock = outline(Lock);
 export const IconBook = outline(Book);
 export const IconEdit = outline(Pencil);
 

@@ -1,0 +1,72 @@
+import { useState } from 'react';
+import type { AppVersions } from '../../common/records/app';
+import { useApp } from '../shell/app-store';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { Card } from '../shell/Card';
+import { IconCheck } from '../shell/icons';
+import { invoke } from '../shell/request';
+import { SettingRow } from './SettingRow';
+import { useStep } from './use-step';
+
+interface AboutCardProps {
+  versions: AppVersions | null;
+}
+
+const versionLine = ({ app, shell, node }: AppVersions) =>
+  [`栖墨 v${app}`, `桌面外壳 ${shell || '—'}`, `脚本运行时 ${node}`].join(' · ');
+
+export function AboutCard({ versions }: AboutCardProps) {
+  const keychain = useApp((app) => app.keychain);
+  const [update, setUpdate] = useState<string | null>(null);
+  const checking = useStep();
+  const exporting = useStep();
+
+  const checkUpdate = () =>
+    checking.run('check', async () => {
+      const release = await invoke('app:check-update');
+      // Without the version that runs here nobody can say whether it is the newest.
+      const { app: own } = versions ?? (await invoke('app:versions'));
+      const forced = release.forceUpdate ? '，此更新为强制更新' : '';
+      setUpdate(
+        release.version && release.version !== own
+          ? `发现新版本 ${release.version}（当前 ${own}）${forced}`
+          : '当前已是最新版本',
+      );
+    });
+  const exportLogs = () =>
+    exporting.run('export', async () => {
+      const saved = await invoke('dialog:export-logs');
+      if (!saved.canceled) useApp.getState().showToast('ok', `诊断日志已导出至 ${saved.path}`);
+    });
+
+  return (
+    <Card title="关于与系统诊断" hint="版本详情与安全存储运行态">
+      <SettingRow title="客户端版本号" hint={versions ? versionLine(versions) : '正在读取版本信息…'}>
+        <Button size="sm" busy={checking.running !== null} onClick={checkUpdate}>
+          {checking.running ? '检查中…' : '检查更新'}
+        </Button>
+      </SettingRow>
+      {update && <SettingRow title={<span role="status">{update}</span>} />}
+      <SettingRow
+        title="凭据密钥库加密"
+        hint={
+          keychain === 'os-keychain'
+            ? '由本地操作系统系统密钥链加密存储 (AES-256)'
+            : '凭据仅在内存态，未持久化落盘'
+        }
+      >
+        {keychain === 'os-keychain' && (
+          <Badge tone="ok" icon={<IconCheck size={12} />}>
+            安全加密
+          </Badge>
+        )}
+      </SettingRow>
+      <SettingRow title="诊断排障日志" hint="导出本地同步引擎与网络长连接追踪日志用于排障">
+        <Button size="sm" busy={exporting.running !== null} onClick={exportLogs}>
+          {exporting.running ? '导出中…' : '导出诊断日志'}
+        </Button>
+      </SettingRow>
+    </Card>
+  );
+}

@@ -1,0 +1,49 @@
+import type { TrafficToday, TrafficWindow, UsageToday } from '../../common/records/usage';
+
+/** A byte count in decimal units: "1.50 MB", "1.0 KB", "999 B". */
+export function fmtTrafficBytes(bytes: number): string {
+  if (bytes >= 1e9) return `${(bytes / 1e9).toFixed(2)} GB`;
+  if (bytes >= 1e6) return `${(bytes / 1e6).toFixed(2)} MB`;
+  if (bytes >= 1e3) return `${(bytes / 1e3).toFixed(1)} KB`;
+  return `${bytes} B`;
+}
+
+const twoDigits = (part: number) => String(part).padStart(2, '0');
+
+/** A minute of the day as hours and minutes. */
+export const hhmm = (minute: number): string =>
+  `${twoDigits(Math.floor(minute / 60))}:${twoDigits(minute % 60)}`;
+
+const times = (multiplierX100: number) => (multiplierX100 / 100).toFixed(1);
+
+const windowText = ({ startMinute, endMinute, multiplierX100 }: TrafficWindow) =>
+  `${hhmm(startMinute)}–${hhmm(endMinute)} ×${times(multiplierX100)}`;
+
+export function trafficRateText({
+  rawBytes,
+  currentMultiplierX100,
+  windows,
+  peakTimezone,
+}: Pick<TrafficToday, 'rawBytes' | 'currentMultiplierX100' | 'windows' | 'peakTimezone'>): string {
+  const rate = `实际传输 ${fmtTrafficBytes(rawBytes)} · 当前时段按 ${times(currentMultiplierX100)} 倍计`;
+  if (windows.length === 0) return rate;
+  return `${rate}（${[...windows.map(windowText), peakTimezone].join('，')}）`;
+}
+
+const share = (used: number, limit: number, unlimited: boolean): number =>
+  unlimited || limit <= 0 ? 0 : Math.min(100, Math.round((used / limit) * 100));
+
+/** How much of today's allowance is used, in percent. */
+export const pointsShare = ({ limitCny, remainingCny, unlimited }: UsageToday): number =>
+  share(limitCny - remainingCny, limitCny, unlimited);
+
+export const trafficShare = ({ chargedBytes, limitBytes, unlimited }: TrafficToday): number =>
+  share(chargedBytes, limitBytes, unlimited);
+
+const DAY_MS = 86_400_000;
+
+/** The first of the last seven days, by this computer's calendar. */
+export function firstDayOfWeek(now: number): string {
+  const day = new Date(now - 6 * DAY_MS);
+  return [day.getFullYear(), twoDigits(day.getMonth() + 1), twoDigits(day.getDate())].join('-');
+}
