@@ -146,7 +146,7 @@ export const NAV: readonly NavEntry[] = [
     group: 'more',
     ico: 'violet',
     icon: IconSettings,
-    page: toCome('设置'),
+    page: () => import('../settings/Settings'),
   },
   {
     route: 'settle',
