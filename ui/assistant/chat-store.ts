@@ -153,12 +153,22 @@ export const runIn = (running: readonly AgentStatusEntry[], wsId: string): Agent
 export const busyHere = (): AgentStatusEntry | undefined =>
   runIn(useAgentLive.getState().running, useChat.getState().wsId);
 
+const runsChat =
+  (chatId: string | null) =>
+  ({ running, lives }: ReturnType<typeof useAgentLive.getState>): boolean =>
+    chatId !== null && (chatId in lives || running.some(({ kind, id }) => kind === 'chat' && id === chatId));
+
 /** Whether a turn of this chat runs, or was just sent. */
-export function isRunning(chatId: string | null): boolean {
-  if (!chatId) return false;
-  const { running, lives } = useAgentLive.getState();
-  return chatId in lives || running.some(({ kind, id }) => kind === 'chat' && id === chatId);
-}
+export const isRunning = (chatId: string | null): boolean => runsChat(chatId)(useAgentLive.getState());
+export const useIsRunning = (chatId: string | null): boolean => useAgentLive(runsChat(chatId));
+
+/** The user's own choice for the next messages of this chat. */
+export const pickModel = (key: string) =>
+  useChat.setState(({ wsId, activeId }) => ({
+    manualModel: { workspaceId: wsId, chatId: activeId, key },
+    routed: null,
+    routeMiss: null,
+  }));
 
 /** Changes the draft as the user does. */
 export const editDraft = (input: string, rest: Partial<ChatState> = {}) =>

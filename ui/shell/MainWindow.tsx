@@ -1,5 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import { AgentTaskDrawerHost } from '../assistant/AgentTaskDrawer';
 import { startAgentLiveSync } from '../assistant/agent-live';
+import { CloudWriterDrawerHost } from '../assistant/CloudWriterDrawer';
 import { useBookProfileSync } from '../book/use-profile-sync';
 import { useApp } from './app-store';
 import { BindRequestModal } from './BindRequestModal';
@@ -39,6 +41,8 @@ export function MainWindow() {
       <BindRequestModal />
       <HostTrustModal />
       <PromptHost />
+      <AgentTaskDrawerHost />
+      <CloudWriterDrawerHost />
     </div>
   );
 }

@@ -90,7 +90,7 @@ export const NAV: readonly NavEntry[] = [
     group: 'tools',
     ico: 'cyan',
     icon: IconRobot,
-    page: toCome('云端助手'),
+    page: () => import('../assistant/AgentCenter'),
   },
   {
     route: 'workshop',
@@ -114,7 +114,7 @@ export const NAV: readonly NavEntry[] = [
     group: 'more',
     ico: 'violet',
     icon: IconFolder,
-    page: toCome('全部文件'),
+    page: () => import('../workspaces/Workspaces'),
   },
   {
     route: 'sync',
@@ -122,7 +122,7 @@ export const NAV: readonly NavEntry[] = [
     group: 'more',
     ico: 'emerald',
     icon: IconSync,
-    page: toCome('目录与托管'),
+    page: () => import('../workspaces/SyncCenter'),
   },
   {
     route: 'reviews',
@@ -130,7 +130,7 @@ export const NAV: readonly NavEntry[] = [
     group: 'more',
     ico: 'pink',
     icon: IconChat,
-    page: toCome('批注与审阅'),
+    page: () => import('../documents/ReviewCenter'),
   },
   {
     route: 'ocr',
@@ -161,11 +161,11 @@ export const NAV: readonly NavEntry[] = [
 
 /** Pages that fill a window, or its content area, without a place in the side bar. */
 export const WINDOW_PAGES = {
-  editor: toCome('文件编辑器'),
-  document: toCome('文件'),
-  composer: toCome('新批注'),
-  agentLive: toCome('任务进度'),
-  agentCenter: toCome('云端助手'),
+  editor: () => import('../documents/EditorPage'),
+  document: () => import('../documents/DocWindowPage'),
+  composer: () => import('../documents/ComposerWindowPage'),
+  agentLive: () => import('../assistant/AgentLiveWindowPage'),
+  agentCenter: () => import('../assistant/AgentCenterWindowPage'),
 } as const;
 
 const BY_ROUTE = new Map(NAV.map((entry) => [entry.route, entry]));

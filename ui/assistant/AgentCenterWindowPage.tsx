@@ -1,0 +1,47 @@
+import { useEffect } from 'react';
+import type { AgentHandoff } from '../../common/records/window';
+import { useApp } from '../shell/app-store';
+import { invoke, on } from '../shell/request';
+import { ToastHost } from '../shell/ToastHost';
+import { TopLoadingBar } from '../shell/TopLoadingBar';
+import AgentCenter from './AgentCenter';
+import { startAgentLiveSync } from './agent-live';
+import { CloudWriterDrawerHost } from './CloudWriterDrawer';
+
+/** The assistant in a window of its own, beside the main one. */
+export default function AgentCenterWindowPage() {
+  useEffect(() => {
+    const sync = startAgentLiveSync({ on, invoke });
+    /** The same prompt may come with the answer and as a push. */
+    let adopted = 0;
+    const adopt = (handoff: AgentHandoff | null) => {
+      if (!handoff || handoff.id === adopted) return;
+      adopted = handoff.id;
+      const { draft, workspaceId, stage, chatId, autoSend } = handoff;
+      useApp.getState().handToLocalAgent(draft, { workspaceId, stage, chatId, autoSend });
+    };
+    const take = () =>
+      invoke('agent-center:take-handoff', undefined, { background: true }).then(
+        ({ handoff }) => adopt(handoff),
+        () => {},
+      );
+    const stop = on('agent-center:handoff', (handoff) => {
+      adopt(handoff);
+      // The core keeps a prompt until it is taken, and would push it again with the next opening.
+      void take();
+    });
+    void take();
+    return () => {
+      stop();
+      sync.dispose();
+    };
+  }, []);
+  return (
+    <>
+      <TopLoadingBar />
+      <AgentCenter />
+      <CloudWriterDrawerHost />
+      <ToastHost />
+    </>
+  );
+}

@@ -1,0 +1,29 @@
+import { useEffect, useState } from 'react';
+import { useApp } from '../shell/app-store';
+import { EmptyState } from '../shell/EmptyState';
+import { invoke, on } from '../shell/request';
+import { AgentLivePanel } from './AgentLivePanel';
+
+const taskOfAddress = () => new URLSearchParams(location.hash.split('?')[1]).get('taskId') ?? '';
+
+/** The window that follows one task. */
+export default function AgentLiveWindowPage() {
+  const [taskId, setTaskId] = useState(taskOfAddress);
+  // Only this window is sent snapshots: one for another task means that this is to be shown now.
+  useEffect(() => on('agent:local-task', (push) => 'snapshot' in push && setTaskId(push.taskId)), []);
+  useEffect(() => {
+    if (!taskId) return;
+    invoke('agent-live:snapshot', { taskId }, { background: true }).then(
+      ({ snapshot }) => {
+        const { agentActivities, applyAgentTaskPush } = useApp.getState();
+        if (!snapshot || agentActivities[taskId]) return;
+        applyAgentTaskPush({ taskId, workspaceId: snapshot.workspaceId, snapshot });
+      },
+      () => {},
+    );
+  }, [taskId]);
+  const isKnown = useApp(({ agentActivities }) => taskId in agentActivities);
+  if (!taskId) return <EmptyState title="缺少 taskId，请从批注卡片重新打开。" />;
+  if (!isKnown) return <EmptyState kind="loading" title="等我一下，正在等待助手响应…" />;
+  return <AgentLivePanel taskId={taskId} variant="window" />;
+}

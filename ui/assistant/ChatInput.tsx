@@ -1,0 +1,257 @@
+import { useEffect, useRef } from 'react';
+import { NetChip, OfflineBanner } from '../shell/AgentNotices';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { modelKey } from '../shell/chat-models';
+import { IconButton } from '../shell/IconButton';
+import { InlineConfirmBar } from '../shell/InlineConfirm';
+import { IconArrowUp, IconClose, IconStop } from '../shell/icons';
+import { ModelPicker } from '../shell/ModelPicker';
+import { TextArea } from '../shell/TextArea';
+import { useNow } from '../shell/use-now';
+import { useAgentLive } from './agent-live';
+import styles from './ChatInput.module.css';
+import { addAttachFiles, pickAttach, removeAttach } from './chat-attachments';
+import { answerQuestion, type BookNames, describeHandoff } from './chat-handoff';
+import { answerSendConfirm, busyText, enqueue, queueOf, steerOrEnqueue, stop, trySend } from './chat-send';
+import {
+  currentModelKey,
+  editDraft,
+  handoffMatchesWorkspace,
+  pickModel,
+  runIn,
+  useChat,
+  useIsRunning,
+} from './chat-store';
+import { goTo } from './go-to';
+import { routedPill, routedTag, routeMissPill } from './model-choice';
+
+interface ChatInputProps {
+  scopeLabel: string;
+  books: BookNames;
+}
+
+/** Where the next message is written, with what goes along with it. */
+export const ChatInput = ({ scopeLabel, books }: ChatInputProps) => (
+  // biome-ignore lint/a11y/noStaticElementInteractions: files may also be picked with the button.
+  <div
+    className={styles.area}
+    onDragOver={(event) => {
+      if (event.dataTransfer.types.includes('Files')) event.preventDefault();
+    }}
+    onDrop={(event) => {
+      if (event.dataTransfer.files.length === 0) return;
+      event.preventDefault();
+      void addAttachFiles([...event.dataTransfer.files]);
+    }}
+  >
+    <OfflineBanner />
+    <SendQuestion />
+    <ReplaceQuestion />
+    <PendingSource books={books} />
+    <div className={styles.box}>
+      <AttachChips />
+      <MessageField scopeLabel={scopeLabel} />
+      <div className={styles.controls}>
+        <IconButton label="添加附件" tip="添加附件（也可直接粘贴 / 拖入）" onClick={pickAttach}>
+          <span aria-hidden>📎</span>
+        </IconButton>
+        <ModelChoice />
+        <SendControls />
+      </div>
+    </div>
+  </div>
+);
+
+function SendQuestion() {
+  const open = useChat(({ sendConfirm }) => sendConfirm);
+  const count = useChat((chat) => queueOf(chat).items.length);
+  const first = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (open) first.current?.focus();
+  }, [open]);
+  if (!open) return null;
+  return (
+    <div role="alertdialog" aria-label="发送消息？" className={styles.question}>
+      <p>
+        <b>发送消息？</b>
+        <br />
+        你即将发送一条消息。要清除之前已排队的 {count} 条消息吗？
+      </p>
+      <Button size="sm" onClick={() => answerSendConfirm('clear')}>
+        清空队列并发送
+      </Button>
+      <Button ref={first} size="sm" variant="primary" onClick={() => answerSendConfirm('send')}>
+        发送消息
+      </Button>
+      <Button size="sm" onClick={() => answerSendConfirm('cancel')}>
+        取消
+      </Button>
+    </div>
+  );
+}
+
+function ReplaceQuestion() {
+  const question = useChat((chat) => chat.question);
+  return question && <InlineConfirmBar req={question} onAnswer={answerQuestion} />;
+}
+
+function PendingSource({ books }: { books: BookNames }) {
+  const source = useChat(({ handoffSource, input }) => (input.trim() ? handoffSource : null));
+  const matches = useChat(({ handoffSource, wsId }) => handoffMatchesWorkspace(handoffSource, wsId));
+  if (!source) return null;
+  return (
+    <p className={styles.source} data-elsewhere={!matches || undefined}>
+      待发送：{describeHandoff(source, books)}
+      {!matches && ' · 当前空间与来源不同，请切回来源书后发送'}
+    </p>
+  );
+}
+
+function AttachChips() {
+  const attaches = useChat((chat) => chat.attaches);
+  if (attaches.length === 0) return null;
+  return (
+    <ul className={styles.chips} aria-label="待发送附件">
+      {attaches.map(({ path, name }) => (
+        <li key={path} title={path}>
+          <span>📎 {name}</span>
+          <IconButton size="sm" label={`移除附件 ${name}`} tip="移除" onClick={() => removeAttach(path)}>
+            <IconClose size={12} />
+          </IconButton>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function MessageField({ scopeLabel }: { scopeLabel: string }) {
+  const input = useChat((chat) => chat.input);
+  const focusSignal = useChat((chat) => chat.focusSignal);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const signal = useRef(focusSignal);
+  useEffect(() => {
+    if (signal.current === focusSignal) return;
+    signal.current = focusSignal;
+    field.current?.focus();
+  }, [focusSignal]);
+  return (
+    <TextArea
+      ref={field}
+      rows={1}
+      aria-label="发给云端助手的消息"
+      placeholder={`让云端助手处理${scopeLabel}里的文件…（可粘贴 / 拖入图片或文件作附件）`}
+      value={input}
+      onChange={(text) => editDraft(text)}
+      onPaste={(event) => {
+        if (event.clipboardData.files.length === 0) return;
+        event.preventDefault();
+        void addAttachFiles([...event.clipboardData.files]);
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' || event.shiftKey) return;
+        // The key that ends a composition belongs to the input method.
+        if (event.nativeEvent.isComposing || event.keyCode === 229) return;
+        event.preventDefault();
+        void trySend();
+      }}
+    />
+  );
+}
+
+function ModelChoice() {
+  const { models, defaultModel, modelsLoading, routed, routeMiss, pickSignal } = useChat();
+  const key = useChat(currentModelKey);
+  const miss = routeMiss && routeMissPill(routeMiss);
+  const pill = routed && routedPill(routed);
+  return (
+    <>
+      <ModelPicker
+        models={models}
+        value={key}
+        defaultKey={defaultModel ? modelKey(defaultModel) : ''}
+        routed={routed ? routedTag(routed) : undefined}
+        loading={modelsLoading}
+        onChange={pickModel}
+        onAdd={() => goTo('settings')}
+        openSignal={pickSignal}
+      />
+      <NetTrouble />
+      {pill && (
+        <Badge tone="accent" title={pill.title}>
+          {pill.text}
+        </Badge>
+      )}
+      {miss && (
+        <Badge tone="warn" title={miss.title}>
+          {miss.text}
+        </Badge>
+      )}
+    </>
+  );
+}
+
+function NetTrouble() {
+  const activeId = useChat((chat) => chat.activeId);
+  const net = useAgentLive(({ nets }) => nets[activeId ?? '']);
+  const now = useNow(net !== undefined);
+  return net && <NetChip net={net} now={now} />;
+}
+
+function SendControls() {
+  const wsId = useChat((chat) => chat.wsId);
+  const activeId = useChat((chat) => chat.activeId);
+  const blank = useChat(({ input }) => !input.trim());
+  const canSend = useChat(
+    ({ input, models, handoffSource, wsId: here }) =>
+      input.trim() !== '' && models.length > 0 && handoffMatchesWorkspace(handoffSource, here),
+  );
+  const busy = useAgentLive(({ running }) => runIn(running, wsId));
+  const running = useIsRunning(activeId);
+  if (running) {
+    return (
+      <div className={styles.send}>
+        <span className={styles.hint}>Enter 加入队列 · Shift+Enter 换行</span>
+        {!blank && (
+          <>
+            <Button
+              size="sm"
+              title="插话：不打断当前操作，跑完手头这步就送达（这一轮就能看到）"
+              onClick={steerOrEnqueue}
+            >
+              插话
+            </Button>
+            <Button size="sm" title="加入队列：这一轮结束后自动接着发（Enter）" onClick={enqueue}>
+              加入队列
+            </Button>
+          </>
+        )}
+        <IconButton label="停止" className={styles.stop} onClick={stop}>
+          <IconStop size={13} />
+        </IconButton>
+      </div>
+    );
+  }
+  if (busy) {
+    return (
+      <div className={styles.send}>
+        <Badge tone="warn">{busyText(busy.kind)}</Badge>
+        <span className={styles.hint}>Shift+Enter 换行</span>
+      </div>
+    );
+  }
+  return (
+    <div className={styles.send}>
+      <span className={styles.hint}>Enter 发送 · Shift+Enter 换行</span>
+      <IconButton
+        label="发送"
+        tip="发送（Enter）"
+        className={styles.go}
+        disabled={!canSend}
+        onClick={trySend}
+      >
+        <IconArrowUp size={17} />
+      </IconButton>
+    </div>
+  );
+}

@@ -1,0 +1,109 @@
+import { toolProgress, WAITING_FOR_ANSWER } from '../../common/agent/live';
+import type {
+  CloudWriterEvent,
+  CloudWriterRevertResult,
+  CloudWriterStage,
+  CloudWriterStatus,
+} from '../../common/records/cloud-writer';
+import type { GatewayModel } from '../../common/records/gateway';
+import { assistantDisplayText } from '../shell/wording';
+
+/** The provider under which the assistants of the cloud writer stand in a choice of models. */
+export const GATEWAY_PROVIDER_ID = 'nimbra-cloud-writer';
+
+const ERROR_TEXT: Readonly<Record<string, string>> = {
+  CLOUD_WRITER_DISABLED: '云端写作暂未开放',
+  CLOUD_WRITER_NOT_CLOUD: '只有云空间的书支持交给云端写作',
+  CLOUD_SPACE_READONLY: '当前云空间为只读，可继续阅读和导出',
+  CLOUD_WRITER_COOLDOWN: '云端写作暂时冷却中，请稍后再试',
+  CLOUD_WRITER_MODEL_UNSUPPORTED: '所选助手不支持云端写作，请换一个',
+  AGENT_SESSION_LIMIT: '正在进行的云端助手已达上限，结束一个后再开始',
+  CLOUD_WRITER_BUSY: '这本书已经有一个云端写作在运行',
+  CLOUD_WRITER_VIOLATION: '越界操作次数过多，已自动停止',
+  CLOUD_WRITER_LOST: '运行失联（容器可能重启了），已自动结束',
+  CLOUD_WRITER_LIMIT: '达到步数或时长上限，已写入的内容都保留',
+  CLOUD_WRITER_EMPTY: '助手只返回了思考内容、没有正文',
+  CLOUD_WRITER_UPSTREAM: '助手请求失败，请稍后重试',
+  CLOUD_WRITER_ERROR: '运行出现了意外错误',
+  CLOUD_WRITER_RUNNING: '运行还在进行中，结束后才能撤销',
+};
+
+export const cloudWriterErrorText = (code: string | null | undefined): string =>
+  code ? (ERROR_TEXT[code] ?? code) : '出现了未知错误';
+
+/** The models that can call tools, as the cloud writer needs them. */
+export const filterCloudWriterModels = (models: readonly GatewayModel[]): GatewayModel[] =>
+  models.filter(
+    ({ available, apiFormat, capabilities }) =>
+      available === true && apiFormat === 'chat' && (capabilities ?? []).includes('tool_use'),
+  );
+
+const STAGES: readonly string[] = ['write', 'audit', 'revise', 'settle', 'chat'];
+
+export const toCloudWriterStage = (stage: string | null | undefined): CloudWriterStage =>
+  STAGES.includes(stage ?? '') ? (stage as CloudWriterStage) : 'write';
+
+export const isCloudWriterRunEnded = (status: CloudWriterStatus | null | undefined): boolean =>
+  status === 'completed' || status === 'failed' || status === 'cancelled';
+
+/** One event for each number, in order. */
+export function mergeCloudWriterEvents(
+  held: readonly CloudWriterEvent[],
+  added: readonly CloudWriterEvent[],
+): CloudWriterEvent[] {
+  const bySeq = new Map([...held, ...added].map((event) => [event.seq, event]));
+  return [...bySeq.values()].sort((one, other) => one.seq - other.seq);
+}
+
+export function cloudWriterProgress(
+  status: CloudWriterStatus | null | undefined,
+  last: CloudWriterEvent | null | undefined,
+  pollFailed: boolean,
+): string {
+  if (pollFailed) return '暂时无法更新进度，正在重试…';
+  if (status === 'queued') return '已提交，正在排队等待助手…';
+  if (last?.kind === 'tool_call') return toolProgress(last.payload.name, '');
+  if (last?.kind === 'text') return '助手已返回内容，正在完成任务…';
+  return WAITING_FOR_ANSWER;
+}
+
+const STATUS_TEXT: Readonly<Record<string, string>> = {
+  queued: '排队中',
+  running: '运行中',
+  completed: '已完成',
+  failed: '失败',
+  cancelled: '已停止',
+};
+const OP_TEXT: Readonly<Record<string, string>> = { write: '改写', delete: '删除', mkdir: '新建目录' };
+
+export const statusText = (status: string): string => STATUS_TEXT[status] ?? status;
+export const opText = (op: string): string => OP_TEXT[op] ?? op;
+
+const asText = (value: unknown): string =>
+  typeof value === 'string' ? value : value === undefined ? '' : JSON.stringify(value);
+
+/** An event of a run in one line. */
+export function eventText({ kind, payload }: CloudWriterEvent): string {
+  switch (kind) {
+    case 'text':
+      return payload.text ?? '';
+    case 'tool_call':
+      return `调用 ${payload.name ?? ''}：${asText(payload.args)}`;
+    case 'tool_result':
+      return `${payload.name ?? ''} → ${payload.text ?? ''}`;
+    case 'error':
+      return `错误：${assistantDisplayText(payload.message ?? '')}`;
+    default:
+      return kind;
+  }
+}
+
+/** What an undo did, one line for each part. */
+export function revertLines({ reverted, skipped }: CloudWriterRevertResult): string[] {
+  if (reverted.length === 0 && skipped.length === 0) return ['这次运行没有改动任何文件'];
+  const left = skipped.map(({ path, reason }) => `${path}（${reason}）`);
+  return [
+    ...(reverted.length > 0 ? [`已撤销：${reverted.join('、')}`] : []),
+    ...(left.length > 0 ? [`未撤销：${left.join('、')}`] : []),
+  ];
+}

@@ -1,0 +1,63 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { AgentTask, PromptTemplate } from '../../common/records/task';
+import { invoke } from '../shell/request';
+import { isQueued, isRunning } from './tasks';
+
+const MOST_TASKS = 200;
+const WHILE_ACTIVE_MS = 3_000;
+const WHILE_IDLE_MS = 10_000;
+
+interface Lists {
+  readonly tasks: readonly AgentTask[];
+  readonly templates: readonly PromptTemplate[];
+  /** The tasks could not be read; the last ones stay. */
+  readonly failed: boolean;
+}
+
+const NOTHING: Lists = { tasks: [], templates: [], failed: false };
+
+/** The tasks of a workspace and the prompt templates; `polling` while somebody watches the tasks. */
+export function useCenterLists(workspaceId: string | undefined, polling: boolean) {
+  const [lists, setLists] = useState(NOTHING);
+  const [loads, setLoads] = useState(0);
+  const asked = useRef(0);
+
+  const reload = useCallback(async () => {
+    asked.current += 1;
+    const turn = asked.current;
+    const background = { background: true };
+    setLoads((count) => count + 1);
+    const [tasks, templates] = await Promise.all([
+      invoke('agent:tasks', { workspaceId, limit: MOST_TASKS }, background).catch(() => null),
+      invoke('agent:prompts', undefined, background).catch(() => null),
+    ]);
+    setLoads((count) => count - 1);
+    // Another workspace, or a newer state of this one, has been asked for since.
+    if (turn !== asked.current) return;
+    setLists((before) => ({
+      tasks: tasks ?? before.tasks,
+      templates: templates ?? before.templates,
+      failed: tasks === null,
+    }));
+  }, [workspaceId]);
+
+  useEffect(() => {
+    setLists((before) => ({ ...before, tasks: [], failed: false }));
+    void reload();
+    return () => {
+      asked.current += 1;
+    };
+  }, [reload]);
+
+  const { tasks } = lists;
+  const state = tasks.map(({ id, status }) => `${id}:${status}`).join();
+  const active = tasks.some((task) => isQueued(task) || isRunning(task));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a task that changed starts the wait anew.
+  useEffect(() => {
+    if (!polling) return;
+    const timer = setInterval(() => void reload(), active ? WHILE_ACTIVE_MS : WHILE_IDLE_MS);
+    return () => clearInterval(timer);
+  }, [polling, active, state, reload]);
+
+  return { ...lists, loading: loads > 0, reload };
+}
