@@ -37,7 +37,8 @@ export const writeChapterField = (
   workspaceId: string,
   chapter: number,
   field: ChapterField,
-  text: string,
+  /** Null forgets the field. */
+  text: string | null,
 ): void => writeStored(lsKey(workspaceId, chapter, field), text);
 
 /** The chapter title that a file's name carries. */

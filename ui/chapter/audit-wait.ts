@@ -1,0 +1,48 @@
+/** An audit that was asked for: remembered over restarts, so that its result is found and can be called off. */
+
+import { chapterAuditPath } from '../book/layout';
+import { fieldsOf } from '../book/values';
+import type { Invoke } from '../shell/request';
+import { readChapterFile } from './chapter-files';
+import { readChapterField, writeChapterField } from './stage-inputs';
+
+export interface AuditWait {
+  /** What the audit's file holds until the assistant writes it. */
+  readonly baseline: string;
+  /** The audit before this one; null when there was none. */
+  readonly previous: string | null;
+}
+
+export function readAuditWait(workspaceId: string, chapter: number): AuditWait | null {
+  try {
+    const stored = readChapterField(workspaceId, chapter, 'awaitingAudit');
+    const { baseline, previous } = fieldsOf(JSON.parse(stored || 'null'));
+    if (typeof baseline !== 'string' || !(previous === null || typeof previous === 'string')) return null;
+    return { baseline, previous };
+  } catch {
+    return null;
+  }
+}
+
+/** Answers whether the wait is remembered: without it the audit before could not be put back. */
+export function storeAuditWait(workspaceId: string, chapter: number, wait: AuditWait): boolean {
+  const text = JSON.stringify(wait);
+  writeChapterField(workspaceId, chapter, 'awaitingAudit', text);
+  return readChapterField(workspaceId, chapter, 'awaitingAudit') === text;
+}
+
+export const clearAuditWait = (workspaceId: string, chapter: number): void =>
+  writeChapterField(workspaceId, chapter, 'awaitingAudit', '');
+
+/** Puts the audit before this one back, unless somebody has written the file since. */
+export async function restoreAuditWait(
+  invoke: Invoke,
+  workspaceId: string,
+  chapter: number,
+  { baseline, previous }: AuditWait,
+): Promise<void> {
+  const path = chapterAuditPath(chapter);
+  if ((await readChapterFile(invoke, workspaceId, path)) !== baseline) return;
+  if (previous === null) await invoke('node:delete', { workspaceId, path });
+  else await invoke('file:write', { workspaceId, path, text: previous });
+}

@@ -1,0 +1,151 @@
+/** The files of one chapter as its screens read and write them. Texts have plain line breaks; the core keeps a file's own. */
+
+import { toLf } from '../../common/text';
+import {
+  assistantDraftPath,
+  auditReviewPath,
+  chapterAuditPath,
+  chapterSummaryPath,
+  isOutdatedSummary,
+  pad2,
+  pad3,
+  previousDraftPath,
+  settlementReviewPath,
+} from '../book/layout';
+import type { PlanTexts } from '../book/scene-plan';
+import { createWritingFileReader, readWritingFile } from '../book/writing-file';
+import type { Invoke } from '../shell/request';
+import { type ChapterAuditResult, parseAuditResult } from './audit-prompts';
+
+const lines = (text: string | null): string | null => text && toLf(text);
+
+export const readChapterFile = async (
+  invoke: Invoke,
+  workspaceId: string,
+  path: string,
+): Promise<string | null> => lines(await readWritingFile(invoke, workspaceId, path));
+
+/** Replaces a side file on purpose. Unread, what it holds would count as somebody else's change. */
+export async function replaceFile(
+  invoke: Invoke,
+  workspaceId: string,
+  path: string,
+  text: string,
+): Promise<void> {
+  if ((await readWritingFile(invoke, workspaceId, path)) === text) return;
+  await invoke('file:write', { workspaceId, path, text });
+}
+
+export const pendingAudit = (chapter: number): string => JSON.stringify({ chapter, pending: true }, null, 2);
+
+/** A result file that still waits for its result. */
+export const isPending = (text: string): boolean => /"pending"\s*:\s*true/.test(text);
+
+/** The audit in a result file; null while there is none that can be read. */
+export function auditIn(text: string | null): ChapterAuditResult | null {
+  // Any other JSON would read as an audit without a complaint.
+  if (!text || isPending(text) || !/"(?:verdict|observations)"\s*:/.test(text)) return null;
+  try {
+    return parseAuditResult(text);
+  } catch {
+    return null;
+  }
+}
+
+export interface ChapterFiles {
+  readonly draft: string | null;
+  readonly summaryOk: boolean;
+  /** The chapter has changed since it was settled. */
+  readonly editedSettled: boolean;
+  readonly auditReviewNeeded: boolean;
+  /** Null also while the audit is outdated. */
+  readonly audit: ChapterAuditResult | null;
+}
+
+/** Fails when a file is there and cannot be read. */
+export async function readChapterFiles(
+  invoke: Invoke,
+  workspaceId: string,
+  chapter: number,
+  draftPath: string,
+): Promise<ChapterFiles> {
+  const readFile = createWritingFileReader(invoke);
+  const read = (path: string) => readFile(workspaceId, path);
+  const [draft, summary, auditReview, settlementReview] = await Promise.all([
+    read(draftPath),
+    read(chapterSummaryPath(chapter)),
+    read(auditReviewPath(chapter)),
+    read(settlementReviewPath(chapter)),
+  ]);
+  const auditReviewNeeded = auditReview !== null;
+  const summaryOk = Boolean(summary?.trim());
+  return {
+    draft: lines(draft),
+    summaryOk,
+    editedSettled: isOutdatedSummary(summary) || (summaryOk && settlementReview !== null),
+    auditReviewNeeded,
+    audit: auditReviewNeeded ? null : auditIn(await read(chapterAuditPath(chapter)).catch(() => null)),
+  };
+}
+
+const stampOf = (at: Date) =>
+  [
+    [at.getFullYear(), pad2(at.getMonth() + 1), pad2(at.getDate())],
+    [pad2(at.getHours()), pad2(at.getMinutes()), pad2(at.getSeconds())],
+  ]
+    .map((part) => part.join(''))
+    .join('-');
+
+/** Keeps a text. The copy before it moves on to a dated name, so that none is ever lost. */
+async function keepCopy(
+  invoke: Invoke,
+  workspaceId: string,
+  path: string,
+  text: string,
+  at: Date,
+): Promise<void> {
+  if (text.trim() === '') return;
+  const older = await readChapterFile(invoke, workspaceId, path);
+  if (older === text) return;
+  if (older?.trim()) {
+    const dated = path.replace(/\.md$/, `-${stampOf(at)}.md`);
+    await invoke('file:write', { workspaceId, path: dated, text: older, createOnly: true });
+  }
+  await invoke('file:write', { workspaceId, path, text });
+}
+
+/**
+ * Keeps a chapter's text before an assistant changes it. After a rewrite and a revision, the copy before the newest
+ * is the only one that holds what the author wrote.
+ */
+export const backUpDraft = (
+  invoke: Invoke,
+  workspaceId: string,
+  chapter: number,
+  text: string,
+  at = new Date(),
+): Promise<void> => keepCopy(invoke, workspaceId, previousDraftPath(chapter), text, at);
+
+export const previousPlanPath = (chapter: number): string =>
+  `写作任务/第${pad3(chapter)}章-场景规划-上一版.md`;
+
+/** Keeps the author's plan of a chapter before the assistant's takes its place, in a form that can be read back. */
+export const backUpPlan = (
+  invoke: Invoke,
+  workspaceId: string,
+  chapter: number,
+  { scenes, expectations, knowledge }: PlanTexts,
+  at = new Date(),
+): Promise<void> => {
+  const isEmpty = [scenes, expectations, knowledge].every((text) => text.trim() === '');
+  const text = `## 场景\n${scenes}\n\n## 期待\n${expectations}\n\n## 知情\n${knowledge}\n`;
+  return keepCopy(invoke, workspaceId, previousPlanPath(chapter), isEmpty ? '' : text, at);
+};
+
+/** Keeps a draft as the assistant wrote it: the author's edits are measured against it. */
+export const keepAssistantDraft = (
+  invoke: Invoke,
+  workspaceId: string,
+  chapter: number,
+  text: string,
+): Promise<void> => replaceFile(invoke, workspaceId, assistantDraftPath(chapter), text);

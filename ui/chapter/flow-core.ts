@@ -1,0 +1,47 @@
+import type { Ask } from '../shell/confirm';
+import type { Invoke, On } from '../shell/request';
+import type { AwaitedStage, ChapterFlowInput, FlowState } from './flow-state';
+import type { ChapterPack, ChapterStage } from './pack';
+
+/** What the flow does outside its own state. */
+export interface FlowDeps {
+  readonly invoke: Invoke;
+  readonly on: On;
+  showToast(kind: 'ok' | 'err' | 'hint', text: string): void;
+  /** Puts a prompt into the assistant's composer, where the author sends it. */
+  hand(prompt: string, to: { readonly workspaceId: string; readonly stage: ChapterStage }): void;
+  readonly ask: Ask;
+  openSettle(target: { readonly workspaceId: string; readonly path: string; readonly chapter: number }): void;
+  readonly now?: () => number;
+}
+
+/** What the steps of the flow share. */
+export interface FlowCore {
+  readonly deps: FlowDeps;
+  input(): ChapterFlowInput;
+  state(): FlowState;
+  set(patch: Partial<FlowState>): void;
+  draftPath(): string;
+  /**
+   * A test whether everything that a prompt is made of is still as it is now; what is awaited must not go on for a
+   * chapter that the author has left or changed.
+   */
+  watch(): () => boolean;
+  /** Reads the chapter's files anew; null also when the answer came too late. */
+  probe(): Promise<{ readonly draft: string | null }>;
+  assemble(stage?: ChapterStage): Promise<ChapterPack | null>;
+  /** `baseline`: what the result's file holds until then. */
+  awaitResult(stage: AwaitedStage, baseline: string | null): void;
+}
+
+/** The book and chapter that a step is for. */
+export interface Place {
+  readonly workspaceId: string;
+  readonly chapter: number;
+}
+
+export function placeOf(flow: Pick<FlowCore, 'input' | 'state'>): Place | null {
+  const { workspaceId } = flow.input();
+  const { chapter } = flow.state();
+  return workspaceId && chapter > 0 ? { workspaceId, chapter } : null;
+}

@@ -1,0 +1,452 @@
+/** Drives one book's chapters through their stages. It knows neither a screen nor the chat that runs a stage. */
+
+import { createStore } from 'zustand/vanilla';
+import { messageOf } from '../../common/errors';
+import { invalidateBookStats } from '../book/book-stats';
+import { loadChapterPlan } from '../book/scene-plan';
+import { listSegments } from '../book/segment-plans';
+import { createWritingFileReader } from '../book/writing-file';
+import { genreRulesFor } from '../library/genres';
+import { loadProseSkill } from '../library/prose-skill';
+import { readStored } from '../shell/storage';
+import { readChapterFiles } from './chapter-files';
+import { pickLandingChapter, readLastChapter } from './chapter-memory';
+import { toPackHook } from './contract';
+import { pendingDraftChapters } from './draft-buffer';
+import { type FlowCore, type FlowDeps, placeOf } from './flow-core';
+import {
+  blankChapter,
+  type ChapterFlowInput,
+  chapterFile,
+  checkDraft,
+  draftPathOf,
+  type FlowState,
+  hasText,
+  identityOf,
+  initialFlow,
+  targetWordsOf,
+} from './flow-state';
+import { createHandOffs } from './hand-offs';
+import { assemblePack, type ChapterPack, type ChapterStage, findOutline } from './pack';
+import { createResultCheck, defaultPicks } from './result-check';
+import { createScenePlanSteps } from './scene-plan-steps';
+import {
+  type ChapterField,
+  chapterPackArgs,
+  isActionable,
+  readChapterField,
+  titleOfPath,
+  writeChapterField,
+} from './stage-inputs';
+import { loadStoryContext } from './story-context';
+
+const CHECK_MS = 4000;
+/** Many files of a book change at once. */
+const BURST_MS = 500;
+/** An author who types does not ask for the book's records at every key. */
+const TYPING_MS = 400;
+
+const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
+  one.length === other.length && one.every((item, index) => Object.is(item, other[index]));
+
+export type ChapterFlowEngine = ReturnType<typeof createChapterFlow>;
+
+export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) {
+  const { invoke, showToast } = deps;
+  const store = createStore<FlowState>(initialFlow);
+  const state = store.getState;
+  let input = firstInput;
+  let isAlive = false;
+  // An answer that a newer question has overtaken counts no more.
+  let opening = 0;
+  let probing = 0;
+  let assembling = 0;
+  let storyLoad = 0;
+  let outlineRead: Promise<void> = Promise.resolve();
+
+  const draftPath = () => draftPathOf(input, state());
+  const identity = () => identityOf(input.workspaceId, state().chapter, draftPath());
+
+  const context = () => {
+    const { chapter, title, intent, outline, must, mustNot, plan, excluded } = state();
+    const { workspaceId, profile } = input;
+    return JSON.stringify({
+      ...{ workspaceId, chapter, title, intent, outline, must, mustNot, plan, profile },
+      excluded: [...excluded],
+    });
+  };
+
+  function watch(): () => boolean {
+    const asked = context();
+    return () => isAlive && context() === asked;
+  }
+
+  function set(patch: Partial<FlowState>): void {
+    store.setState(patch);
+    check();
+    reread();
+  }
+
+  // The local checks follow the draft.
+
+  let checkedOn: readonly unknown[] = [];
+  const seenFindings = new Set<string>();
+
+  function check(): void {
+    const now = state();
+    const on = [
+      ...[now.draftText, now.story, now.storyHooks, now.proseChecker, now.must, now.mustNot, now.chapter],
+      ...[targetWordsOf(input), genreRulesFor(input.profile)],
+    ];
+    if (isSameList(on, checkedOn)) return;
+    checkedOn = on;
+    const checked = checkDraft(input, now);
+    store.setState({ ...checked, pickedLocal: pickFindings(checked, now.pickedLocal) });
+  }
+
+  /** A new problem starts picked; one that the author put aside stays aside. */
+  function pickFindings({ findings }: Pick<FlowState, 'findings'>, picked: ReadonlySet<string>) {
+    const ids = findings.filter(isActionable).map(({ id }) => id);
+    const kept = new Set(ids.filter((id) => picked.has(id) || !seenFindings.has(id)));
+    for (const id of ids) seenFindings.add(id);
+    return kept;
+  }
+
+  // The files and records of the chapter follow what they are read for.
+
+  let probedFor = '';
+  let storyFor: readonly unknown[] = [];
+  let storyTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function reread(): void {
+    const place = placeOf({ input: () => input, state });
+    if (!isAlive || !place) return;
+    if (probedFor !== identity()) void probe();
+    const { title, intent, outline } = state();
+    const wanted = [place.workspaceId, place.chapter, input.model.chapters, title, intent, outline];
+    if (isSameList(wanted, storyFor)) return;
+    const isTyping = isSameList(wanted.slice(0, 3), storyFor.slice(0, 3));
+    storyFor = wanted;
+    clearTimeout(storyTimer);
+    storyTimer = setTimeout(() => void loadStory(), isTyping ? TYPING_MS : 0);
+  }
+
+  async function probe(): Promise<{ readonly draft: string | null }> {
+    const place = placeOf({ input: () => input, state });
+    if (!isAlive || !place) return { draft: null };
+    probing += 1;
+    const own = probing;
+    const draftIdentity = identity();
+    const isCurrent = () => isAlive && own === probing && identity() === draftIdentity;
+    probedFor = draftIdentity;
+    set({ probeBusy: true });
+    try {
+      const files = await readChapterFiles(invoke, place.workspaceId, place.chapter, draftPath());
+      if (!isCurrent()) return { draft: null };
+      const { draft, audit, ...review } = files;
+      set({ ...review, ...auditPatch(audit, review), draftText: draft, draftIdentity, probeError: '' });
+      return { draft };
+    } catch (error) {
+      const probeError = messageOf(error) || '草稿或结算摘要读取失败';
+      if (isCurrent()) set({ draftText: null, draftIdentity: '', summaryOk: false, probeError });
+      return { draft: null };
+    } finally {
+      if (own === probing) set({ probeBusy: false });
+    }
+  }
+
+  /** The same audit, read again, leaves the author's choice as it is. */
+  function auditPatch(
+    audit: FlowState['agentAudit'],
+    { auditReviewNeeded }: Pick<FlowState, 'auditReviewNeeded'>,
+  ): Partial<FlowState> {
+    if (auditReviewNeeded) return { agentAudit: null, pickedAgent: new Set() };
+    if (!audit) return {};
+    const { chapter, agentAudit, invalidAudits } = state();
+    const others = { invalidAudits: new Set([...invalidAudits].filter((each) => each !== chapter)) };
+    if (JSON.stringify(audit) === JSON.stringify(agentAudit)) return others;
+    return { ...others, agentAudit: audit, pickedAgent: defaultPicks(audit) };
+  }
+
+  async function loadStory(): Promise<void> {
+    const place = placeOf({ input: () => input, state });
+    if (!isAlive || !place) return;
+    const { workspaceId, chapter } = place;
+    storyLoad += 1;
+    const own = storyLoad;
+    const isCurrent = () => isAlive && own === storyLoad;
+    const readFile = createWritingFileReader(invoke);
+    const background = { background: true };
+    const { title, intent, outline } = state();
+    try {
+      const [tree, hooks] = await Promise.all([
+        invoke('node:tree', { workspaceId, depth: 3 }, background),
+        invoke('hooks:list', { workspaceId, status: 'planted' }, background),
+      ]);
+      const story = await loadStoryContext({
+        ...{ workspaceId, chapter },
+        prevChapterPath: chapterFile(input, chapter - 1)?.path ?? null,
+        haystack: [title, intent, outline].join(' '),
+        // Up to forty files: an overtaken load stops at the next one.
+        readFile: (id, path) =>
+          isCurrent() ? readFile(id, path) : Promise.reject(new Error('连续性材料读取已过期')),
+        listSegments: async () => listSegments(tree),
+      });
+      const storyHooks = hooks.items.filter(({ status }) => status === 'planted').map(toPackHook);
+      if (isCurrent()) set({ story, storyHooks, storyError: '' });
+    } catch (error) {
+      const storyError = messageOf(error) || '连续性材料读取失败';
+      if (isCurrent()) set({ story: null, storyHooks: [], storyError });
+    }
+  }
+
+  // The context pack.
+
+  function invalidatePack(): void {
+    assembling += 1;
+    set({ pack: null, packBusy: false });
+  }
+
+  async function assemble(stage: ChapterStage = 'write'): Promise<ChapterPack | null> {
+    const place = placeOf(core);
+    if (!place) return null;
+    if (input.materialsStatus !== 'ready') {
+      const isLoading = input.materialsStatus === 'loading';
+      showToast('err', isLoading ? '正在读取素材，请稍后重试。' : '素材列表读取失败，请重试后再递交。');
+      return null;
+    }
+    assembling += 1;
+    const own = assembling;
+    set({ packBusy: true });
+    try {
+      // It is part of every prompt; arriving later, it would call the hand-off off.
+      await outlineRead;
+      if (own !== assembling) return null;
+      const isSame = watch();
+      const { title, intent, outline, excluded, plan } = state();
+      const { profile, genes, research } = input;
+      const prevChapterPath = chapterFile(input, place.chapter - 1)?.path ?? null;
+      const args = chapterPackArgs({
+        ...{ ...place, title, intent, outline, prevChapterPath, excluded },
+        ...{ profile, genes, research, plan, stage },
+      });
+      const pack = await assemblePack(invoke, args, deps.now);
+      if (own !== assembling || !isSame()) return null;
+      set({ pack });
+      return pack;
+    } catch (error) {
+      if (isAlive && own === assembling) showToast('err', `组装写作包失败：${messageOf(error)}`);
+      return null;
+    } finally {
+      if (own === assembling) set({ packBusy: false });
+    }
+  }
+
+  const shared = { deps, input: () => input, state, set, draftPath, watch, probe, assemble };
+  const results = createResultCheck(shared);
+  const core: FlowCore = { ...shared, awaitResult: results.awaitResult };
+  const { expectPlan, ...planSteps } = createScenePlanSteps(core);
+  const handOffs = createHandOffs(core, expectPlan);
+
+  // Chapters.
+
+  function open(chapter: number): void {
+    opening += 1;
+    assembling += 1;
+    storyLoad += 1;
+    seenFindings.clear();
+    probedFor = '';
+    const { workspaceId } = input;
+    if (!workspaceId || chapter <= 0) {
+      results.resume(null);
+      set({ ...blankChapter(), chapter: 0 });
+      return;
+    }
+    const place = { workspaceId, chapter };
+    const field = (name: ChapterField) => readChapterField(workspaceId, chapter, name);
+    const file = chapterFile(input, chapter);
+    outlineRead = lookUpOutline(workspaceId, chapter);
+    set({
+      ...blankChapter(),
+      chapter,
+      title: field('title') || (file ? titleOfPath(file.path) : ''),
+      intent: field('intent'),
+      must: field('must'),
+      mustNot: field('mustNot'),
+      plan: loadChapterPlan(workspaceId, chapter),
+      awaiting: results.resume(place),
+      pendingOriginal: results.originalOf(place),
+    });
+  }
+
+  async function lookUpOutline(workspaceId: string, chapter: number): Promise<void> {
+    const own = opening;
+    const outline = await findOutline(invoke, workspaceId, chapter);
+    if (isAlive && own === opening && outline) set({ outline });
+  }
+
+  /** Opens the chapter where the author left off, once the book's chapters are known. */
+  function land(): void {
+    const { workspaceId, model } = input;
+    if (!isAlive || !workspaceId || state().chapter > 0 || model.loading || model.error) return;
+    const next = model.currentChapter + 1;
+    const { latest, settled } = model;
+    open(
+      pickLandingChapter({
+        remembered: readLastChapter({ getItem: readStored }, workspaceId),
+        chapters: model.chapters.map(({ ch }) => ch),
+        pending: pendingDraftChapters(workspaceId),
+        next,
+        fallback: latest && !settled.has(latest.ch) ? latest.ch : next,
+      }),
+    );
+  }
+
+  async function learnChecker(): Promise<void> {
+    const { workspaceId } = input;
+    if (!workspaceId) return;
+    const skill = await loadProseSkill(invoke, workspaceId, 'revise');
+    if (isAlive && workspaceId === input.workspaceId) set({ proseChecker: skill?.checker ?? null });
+  }
+
+  /** Takes what the screen around it knows of the book. */
+  function accept(next: ChapterFlowInput): void {
+    const before = input;
+    input = next;
+    if (!isAlive) return;
+    if (next.workspaceId !== before.workspaceId) {
+      open(0);
+      void learnChecker();
+    }
+    if (next.profile !== before.profile && JSON.stringify(next.profile) !== JSON.stringify(before.profile)) {
+      set({ pack: null });
+    }
+    if (next.model.chapters !== before.model.chapters) forgetListedPaths();
+    land();
+    check();
+    reread();
+  }
+
+  function forgetListedPaths(): void {
+    const { writtenPaths } = state();
+    const left = [...writtenPaths].filter(([chapter, path]) => chapterFile(input, chapter)?.path !== path);
+    if (left.length < writtenPaths.size) set({ writtenPaths: new Map(left) });
+  }
+
+  /** Takes up what the editor saved: nobody has to read it again. */
+  function manualSaved(
+    path: string,
+    text: string,
+    auditNeedsReview: boolean,
+    summaryNeedsReview: boolean,
+    structural: boolean,
+  ): void {
+    const place = placeOf(core);
+    if (!place) return;
+    const { workspaceId, chapter } = place;
+    // A read that began before the save brings the older text.
+    probing += 1;
+    const { writtenPaths, invalidAudits } = state();
+    const isListed = chapterFile(input, chapter)?.path === path;
+    const draftIdentity = identityOf(workspaceId, chapter, path);
+    probedFor = draftIdentity;
+    set({
+      ...(isListed ? {} : { writtenPaths: new Map(writtenPaths).set(chapter, path) }),
+      ...{ draftText: text, draftIdentity, probeBusy: false, probeError: '' },
+      ...{ agentAudit: null, pickedAgent: new Set(), auditReviewNeeded: auditNeedsReview },
+      invalidAudits: new Set(invalidAudits).add(chapter),
+      ...(summaryNeedsReview ? { summaryOk: true, editedSettled: true } : {}),
+    });
+    if (structural) results.bookChanged(place);
+  }
+
+  const saveField = (field: 'title' | 'intent' | 'must' | 'mustNot') => (text: string) => {
+    set({ [field]: text, pack: null });
+    const place = placeOf(core);
+    if (place) writeChapterField(place.workspaceId, place.chapter, field, text);
+  };
+
+  function goSettle(): void {
+    const place = placeOf(core);
+    if (place && hasText(state().draftText)) deps.openSettle({ ...place, path: draftPath() });
+  }
+
+  /** Begins to work and to listen; the answer ends it. What arrives after the end is dropped. */
+  function start(): () => void {
+    isAlive = true;
+    let burst: ReturnType<typeof setTimeout> | undefined;
+    const isOurs = (about: { readonly workspaceId?: string }) =>
+      about.workspaceId !== undefined && about.workspaceId === input.workspaceId;
+    const timer = setInterval(() => void results.settleWait(), CHECK_MS);
+    const silence = [
+      deps.on('writing:chapter-changed', (change) => {
+        if (!isOurs(change)) return;
+        invalidatePack();
+        if (change.chapter === state().chapter) {
+          set({ agentAudit: null, pickedAgent: new Set() });
+          void probe();
+        }
+        input.model.refresh();
+      }),
+      deps.on('ws:event', (event) => {
+        if (event.t !== 'sync.changed' || !isOurs(event) || state().chapter <= 0) return;
+        clearTimeout(burst);
+        burst = setTimeout(() => void probe(), BURST_MS);
+      }),
+      deps.on('sync:status-changed', (status) => {
+        const isIdle = status.phase === 'idle' && status.message === '目录已是最新';
+        if (!isIdle || !isOurs(status) || state().writtenPaths.size === 0) return;
+        input.model.refresh();
+        invalidateBookStats(status.workspaceId);
+      }),
+      deps.on('agent:chat-event', ({ event }) => {
+        if (event.type === 'done') void results.settleWait();
+      }),
+    ];
+    void learnChecker();
+    land();
+    reread();
+    return () => {
+      isAlive = false;
+      opening += 1;
+      probing += 1;
+      assembling += 1;
+      storyLoad += 1;
+      probedFor = '';
+      storyFor = [];
+      clearInterval(timer);
+      clearTimeout(burst);
+      clearTimeout(storyTimer);
+      for (const stop of silence) stop();
+    };
+  }
+
+  return {
+    store,
+    accept,
+    start,
+    actions: {
+      ...planSteps,
+      ...handOffs,
+      probe,
+      assemble,
+      invalidatePack,
+      manualSaved,
+      goSettle,
+      setChapter: (chapter: number) => {
+        if (chapter !== state().chapter) open(chapter);
+      },
+      saveTitle: saveField('title'),
+      saveIntent: saveField('intent'),
+      saveMust: saveField('must'),
+      saveMustNot: saveField('mustNot'),
+      setOutline: (outline: string) => set({ outline }),
+      setExcluded: (excluded: ReadonlySet<string>) => set({ excluded }),
+      setPickedLocal: (pickedLocal: ReadonlySet<string>) => set({ pickedLocal }),
+      setPickedAgent: (pickedAgent: ReadonlySet<number>) => set({ pickedAgent }),
+      settleWait: results.settleWait,
+      cancelWait: results.cancelWait,
+      retryOriginal: results.retryOriginal,
+    },
+  };
+}

@@ -1,0 +1,204 @@
+/** What the chapter workbench knows, and what follows from it. */
+
+import type { WorkspaceListItem } from '../../common/records/workspace';
+import type { BookModel } from '../book/book-model';
+import { type BookProfile, DEFAULT_TARGET_WORDS } from '../book/book-profile';
+import { chapterDraftPath, resolveWriteDir } from '../book/layout';
+import type { ChapterCand } from '../book/manuscript';
+import { type ChapterPlan, emptyChapterPlan } from '../book/scene-plan';
+import { type GenreProfile, genreRulesFor } from '../library/genres';
+import type { BoundSkills } from '../library/skill-binding';
+import type { ChapterAuditResult } from './audit-prompts';
+import { buildChapterContract, type PackHook } from './contract';
+import type { GeneEntry, ResearchEntry } from './digests';
+import { proseFindings } from './findings';
+import { auditChapter, checkContinuity, type LocalAudit, type LocalFinding } from './local-audit';
+import type { ChapterPack } from './pack';
+import type { ChapterState } from './prompts';
+import { PROSE_RULES } from './prose-rules';
+import type { StoryContext } from './story-context';
+
+export interface ChapterFlowInput {
+  readonly workspaceId: string | null;
+  readonly workspace: Pick<WorkspaceListItem, 'hostIsMe' | 'localPath'> | null;
+  readonly profile: BookProfile;
+  readonly model: BookModel;
+  readonly genes: readonly GeneEntry[];
+  readonly research: readonly ResearchEntry[];
+  /** Of the two lists above. */
+  readonly materialsStatus: 'loading' | 'ready' | 'error';
+}
+
+/** A stage whose result is awaited. */
+export type AwaitedStage = 'write' | 'audit' | 'revise';
+
+/** A draft as the assistant wrote it, while its copy in the book's folder could not be written. */
+export interface PendingOriginal {
+  readonly scope: string;
+  readonly text: string;
+  /** The window's storage holds it too. */
+  readonly savedLocally: boolean;
+}
+
+export interface StageSkills {
+  readonly stage: 'plan' | 'audit' | 'revise';
+  readonly bound: BoundSkills;
+}
+
+/** Starts anew with every chapter. */
+export interface OpenChapter {
+  readonly title: string;
+  readonly intent: string;
+  readonly must: string;
+  readonly mustNot: string;
+  readonly outline: string;
+  readonly plan: ChapterPlan;
+  /** Null: there is no file, or it could not be read. */
+  readonly draftText: string | null;
+  /** The chapter and path that the draft was read for; empty before it was read. */
+  readonly draftIdentity: string;
+  readonly summaryOk: boolean;
+  readonly editedSettled: boolean;
+  readonly auditReviewNeeded: boolean;
+  readonly probeError: string;
+  readonly story: StoryContext | null;
+  readonly storyHooks: readonly PackHook[];
+  readonly storyError: string;
+  readonly pack: ChapterPack | null;
+  readonly packBusy: boolean;
+  readonly excluded: ReadonlySet<string>;
+  readonly awaiting: AwaitedStage | null;
+  /** The file that the assistant was told to write: a new title does not move it. */
+  readonly awaitedPath: string | null;
+  readonly pendingOriginal: PendingOriginal | null;
+  readonly agentAudit: ChapterAuditResult | null;
+  readonly pickedLocal: ReadonlySet<string>;
+  readonly pickedAgent: ReadonlySet<number>;
+  /** Of the draft; null without any text. */
+  readonly audit: LocalAudit | null;
+  readonly findings: readonly LocalFinding[];
+}
+
+export interface FlowState extends OpenChapter {
+  /** 0 until the first chapter is chosen. */
+  readonly chapter: number;
+  readonly probeBusy: boolean;
+  /** Chapter files made here that the book model does not list yet. */
+  readonly writtenPaths: ReadonlyMap<number, string>;
+  /** Chapters whose audit describes an older text. */
+  readonly invalidAudits: ReadonlySet<number>;
+  readonly stageSkills: StageSkills | null;
+  /** The rule set that the book's prose skill asks for. */
+  readonly proseChecker: string | null;
+}
+
+export const blankChapter = (): OpenChapter => ({
+  title: '',
+  intent: '',
+  must: '',
+  mustNot: '',
+  outline: '',
+  plan: emptyChapterPlan(),
+  draftText: null,
+  draftIdentity: '',
+  summaryOk: false,
+  editedSettled: false,
+  auditReviewNeeded: false,
+  probeError: '',
+  story: null,
+  storyHooks: [],
+  storyError: '',
+  pack: null,
+  packBusy: false,
+  excluded: new Set(),
+  awaiting: null,
+  awaitedPath: null,
+  pendingOriginal: null,
+  agentAudit: null,
+  pickedLocal: new Set(),
+  pickedAgent: new Set(),
+  audit: null,
+  findings: [],
+});
+
+export const initialFlow = (): FlowState => ({
+  ...blankChapter(),
+  chapter: 0,
+  probeBusy: false,
+  writtenPaths: new Map(),
+  invalidAudits: new Set(),
+  stageSkills: null,
+  proseChecker: null,
+});
+
+export const hasText = (text: string | null): text is string => Boolean(text?.trim());
+
+export const scopeOf = (workspaceId: string | null, chapter: number): string =>
+  `${workspaceId ?? ''}:${chapter}`;
+
+export const identityOf = (workspaceId: string | null, chapter: number, path: string): string =>
+  JSON.stringify([workspaceId, chapter, path]);
+
+export const chapterFile = (
+  { model }: Pick<ChapterFlowInput, 'model'>,
+  chapter: number,
+): ChapterCand | null => model.chapters.find(({ ch }) => ch === chapter) ?? null;
+
+export const targetWordsOf = ({ profile }: Pick<ChapterFlowInput, 'profile'>): number =>
+  profile.targetWords ?? DEFAULT_TARGET_WORDS;
+
+type DraftPlace = Pick<FlowState, 'chapter' | 'title' | 'writtenPaths' | 'awaitedPath'>;
+
+/** The file of the chapter. One that is not written yet is named after the title. */
+export function draftPathOf(input: ChapterFlowInput, place: DraftPlace): string {
+  const { profile, model } = input;
+  const { chapter, title, writtenPaths, awaitedPath } = place;
+  const known = awaitedPath ?? writtenPaths.get(chapter) ?? chapterFile(input, chapter)?.path;
+  return (
+    known ?? chapterDraftPath(resolveWriteDir(profile, model.manuscriptRoot, model.latest), chapter, title)
+  );
+}
+
+/** How far a chapter has come. The open one is known better than the book model has it. */
+export function chapterStateOf(
+  { model }: Pick<ChapterFlowInput, 'model'>,
+  state: FlowState,
+  chapter: number,
+): ChapterState {
+  const isOpen = chapter === state.chapter;
+  const isDrafted = isOpen ? hasText(state.draftText) : model.chapters.some(({ ch }) => ch === chapter);
+  const isSettled = model.settled.has(chapter) || (isOpen && state.summaryOk);
+  if (isDrafted && isSettled && !(isOpen && state.editedSettled)) return 'settled';
+  const isAudited = model.audited.has(chapter) || (isOpen && state.agentAudit !== null);
+  const isOutdated = state.invalidAudits.has(chapter) || (isOpen && state.auditReviewNeeded);
+  if (isDrafted) return isAudited && !isOutdated ? 'audited' : 'drafted';
+  return model.tasked.has(chapter) || (isOpen && state.awaiting === 'write') ? 'task' : 'todo';
+}
+
+export type CheckedState = Pick<
+  FlowState,
+  'chapter' | 'draftText' | 'story' | 'storyHooks' | 'proseChecker' | 'must' | 'mustNot'
+>;
+
+/** What the draft is to be compared with; none while the book's records cannot be read. */
+function continuityFindings(draft: string, state: CheckedState, genre: GenreProfile | null): LocalFinding[] {
+  const { chapter, story, storyHooks: hooks, must, mustNot } = state;
+  if (!story) return [];
+  const { ladder, stage, growthFacts: lastFacts = null } = story;
+  const contract = () =>
+    buildChapterContract({ chapter, mustLines: must, mustNotLines: mustNot, story, hooks, stage });
+  const growth = ladder && stage ? { ladder, stage, lastFacts, contract: contract() } : undefined;
+  return checkContinuity(draft, { chapter, story, hooks, genre, growth });
+}
+
+export function checkDraft(
+  { profile }: Pick<ChapterFlowInput, 'profile'>,
+  state: CheckedState,
+): Pick<FlowState, 'audit' | 'findings'> {
+  const { draftText: draft } = state;
+  if (!hasText(draft)) return { audit: null, findings: [] };
+  const audit = auditChapter(draft, { targetWords: targetWordsOf({ profile }) });
+  const prose = state.proseChecker === PROSE_RULES ? proseFindings(draft, { dialogueExempt: true }) : [];
+  const continuity = continuityFindings(draft, state, genreRulesFor(profile));
+  return { audit, findings: [...audit.findings, ...continuity, ...prose] };
+}

@@ -1,0 +1,208 @@
+/** Hands the stages of a chapter to the assistant, and puts into the book's folder what must be there before. */
+
+import { messageOf } from '../../common/errors';
+import { chapterAuditPath, chapterTaskPath, pad3 } from '../book/layout';
+import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding';
+import type { InlineConfirmOptions } from '../shell/confirm';
+import { isLocallyHosted } from '../shell/scope-rows';
+import {
+  type AuditWait,
+  clearAuditWait,
+  readAuditWait,
+  restoreAuditWait,
+  storeAuditWait,
+} from './audit-wait';
+import { backUpDraft, isPending, pendingAudit, readChapterFile, replaceFile } from './chapter-files';
+import { type FlowCore, type Place, placeOf } from './flow-core';
+import { hasText, targetWordsOf } from './flow-state';
+import type { ChapterPack, ChapterStage } from './pack';
+import { buildChapterPlanningPrompt, buildChapterTaskPrompt, type ChapterPromptInput } from './prompts';
+import { chapterAuditPrompt, chapterPromptInput, chapterRevisePrompt, hasEvidence } from './stage-inputs';
+import { chapterTaskFile } from './task-file';
+import { countWords } from './text-units';
+
+const NOT_HOSTED =
+  '云端助手 只能写本机托管的空间。先在「目录与托管」把这个空间接管到本机，或复制提示词到托管电脑上用';
+
+const rewriteQuestion = (chapter: number, draft: string): InlineConfirmOptions => ({
+  title: `第 ${chapter} 章已有草稿`,
+  message: `约 ${countWords(draft)} 字，云端助手 会覆盖它。\n覆盖前会先备份到「写作任务/第${pad3(chapter)}章-上一版.md」。`,
+  okText: '备份后重写',
+  danger: true,
+});
+
+export function createHandOffs(
+  flow: FlowCore,
+  expectPlan: (workspaceId: string, chapter: number) => Promise<void>,
+) {
+  const { invoke, showToast, hand, ask, now = Date.now } = flow.deps;
+  const fail = (message: string) => showToast('err', message);
+
+  /** The chapter, when the assistant of this computer can write into its book. */
+  function writablePlace(): Place | null {
+    const place = placeOf(flow);
+    if (!place) return null;
+    if (isLocallyHosted(flow.input().workspace ?? {})) return place;
+    fail(NOT_HOSTED);
+    return null;
+  }
+
+  async function usablePack(stage: ChapterStage): Promise<ChapterPack | null> {
+    const pack = await flow.assemble(stage);
+    if (!pack || pack.blockingErrors.length === 0) return pack;
+    fail(pack.blockingErrors.join('\n'));
+    return null;
+  }
+
+  /** Does what must be done before the assistant starts; answers whether it was. */
+  async function done(label: string, work: Promise<unknown>): Promise<boolean> {
+    try {
+      await work;
+      return true;
+    } catch (error) {
+      fail(`${label}失败：${messageOf(error) || '请检查文件后重试'}`);
+      return false;
+    }
+  }
+
+  /** What the chapter's file holds now, with a copy of it kept; undefined when that did not work. */
+  async function backedUpDraft({ workspaceId, chapter }: Place): Promise<string | null | undefined> {
+    let draft: string | null = null;
+    const keep = async () => {
+      draft = await readChapterFile(invoke, workspaceId, flow.draftPath());
+      await backUpDraft(invoke, workspaceId, chapter, draft ?? '', new Date(now()));
+    };
+    return (await done('备份正文', keep())) ? draft : undefined;
+  }
+
+  function fields() {
+    const { chapter, title, intent, outline, must, mustNot, plan } = flow.state();
+    return {
+      ...{ chapter, title, intent, outline, must, mustNot },
+      path: flow.draftPath(),
+      targetWords: targetWordsOf(flow.input()),
+      form: plan.form,
+    };
+  }
+
+  const promptInput = (pack: ChapterPack): ChapterPromptInput => chapterPromptInput(fields(), pack);
+
+  async function handoffPlan(): Promise<void> {
+    const place = writablePlace();
+    const pack = place && (await usablePack('plan'));
+    if (!pack) return;
+    const { workspaceId, chapter } = place;
+    const isSame = flow.watch();
+    await expectPlan(workspaceId, chapter);
+    if (!isSame()) return;
+    flow.set({ stageSkills: { stage: 'plan', bound: pack.boundSkills } });
+    const { plan } = flow.state();
+    hand(buildChapterPlanningPrompt({ ...promptInput(pack), plan }), { workspaceId, stage: 'plan' });
+  }
+
+  async function handoffWrite(): Promise<void> {
+    const place = writablePlace();
+    if (!place) return;
+    const { workspaceId, chapter } = place;
+    const { pendingOriginal, probeBusy, probeError, draftText } = flow.state();
+    if (pendingOriginal) return fail('请先重试保存本章助手原稿');
+    if (probeBusy || probeError) return fail(probeError || '正在读取本章草稿，请稍候');
+    if (hasText(draftText) && !(await ask(rewriteQuestion(chapter, draftText)))) return;
+    // The question was about this chapter.
+    if (flow.state().chapter !== chapter) return;
+    const pack = await usablePack('write');
+    if (!pack) return;
+
+    const isSame = flow.watch();
+    const baseline = await backedUpDraft(place);
+    if (baseline === undefined || !isSame()) return;
+    const prompt = buildChapterTaskPrompt(promptInput(pack));
+    const task = JSON.stringify(chapterTaskFile(fields(), pack, new Date(now())), null, 2);
+    const path = chapterTaskPath(chapter);
+    if (!(await done('保存写作任务', replaceFile(invoke, workspaceId, path, task))) || !isSame()) return;
+    flow.awaitResult('write', baseline);
+    hand(prompt, { workspaceId, stage: 'write' });
+  }
+
+  /** The audit that a new one replaces. One that never came is no audit: the one before it is still the last. */
+  async function previousAudit({ workspaceId, chapter }: Place): Promise<string | null> {
+    const held = await readChapterFile(invoke, workspaceId, chapterAuditPath(chapter));
+    if (held === null || !isPending(held)) return held;
+    return readAuditWait(workspaceId, chapter)?.previous ?? null;
+  }
+
+  /** Takes a hand-off back whose chapter the author has left meanwhile. */
+  async function undoAudit({ workspaceId, chapter }: Place, wait: AuditWait): Promise<void> {
+    try {
+      await restoreAuditWait(invoke, workspaceId, chapter, wait);
+      clearAuditWait(workspaceId, chapter);
+    } catch {
+      fail('切换章节时未能恢复原审稿，请回到该章节重试');
+    }
+  }
+
+  async function handoffAudit(): Promise<void> {
+    if (!hasText(flow.state().draftText)) return;
+    const place = writablePlace();
+    const pack = place && (await usablePack('audit'));
+    if (!pack) return;
+    const { workspaceId, chapter } = place;
+    const isSame = flow.watch();
+    const bound = await resolveBoundSkills(invoke, 'audit', { off: flow.input().profile.autoSkillsOff });
+    if (!isSame()) return;
+    flow.set({ stageSkills: { stage: 'audit', bound } });
+
+    const baseline = pendingAudit(chapter);
+    let previous: string | null;
+    try {
+      previous = await previousAudit(place);
+    } catch (error) {
+      return fail(`读取上一次审稿失败：${messageOf(error)}`);
+    }
+    if (!isSame()) return;
+    const wait = { baseline, previous };
+    const waitBefore = readAuditWait(workspaceId, chapter);
+    if (!storeAuditWait(workspaceId, chapter, wait)) {
+      return fail('保存审稿等待信息失败，原审稿没有被覆盖');
+    }
+    const resultPath = chapterAuditPath(chapter);
+    const stub = replaceFile(invoke, workspaceId, resultPath, baseline);
+    if (!(await done('准备审稿结果文件', stub))) {
+      if (waitBefore) storeAuditWait(workspaceId, chapter, waitBefore);
+      else clearAuditWait(workspaceId, chapter);
+      return;
+    }
+    if (!isSame()) return undoAudit(place, wait);
+    flow.set({ agentAudit: null, pickedAgent: new Set() });
+    flow.awaitResult('audit', baseline);
+    const prompt = chapterAuditPrompt({ ...fields(), resultPath, boundSkills: bound.skills }, pack);
+    hand(prompt, { workspaceId, stage: 'audit' });
+  }
+
+  async function handoffRevise(): Promise<void> {
+    const { draftText, findings, pickedLocal, agentAudit, pickedAgent } = flow.state();
+    const place = hasText(draftText) ? writablePlace() : null;
+    if (!place) return;
+    const local = findings.filter(({ id }) => pickedLocal.has(id));
+    const agent = (agentAudit?.observations ?? []).filter(
+      (observation, index) => pickedAgent.has(index) && hasEvidence(observation),
+    );
+    if (local.length + agent.length === 0) return showToast('hint', '先勾选要处理的意见');
+    const pack = await usablePack('revise');
+    if (!pack) return;
+
+    const { workspaceId, chapter } = place;
+    const isSame = flow.watch();
+    const bound = await reviseBoundSkills(invoke, flow.input().profile);
+    if (!isSame()) return;
+    flow.set({ stageSkills: { stage: 'revise', bound } });
+    const baseline = await backedUpDraft(place);
+    if (baseline === undefined || !isSame()) return;
+    const path = flow.draftPath();
+    flow.awaitResult('revise', baseline);
+    const prompt = chapterRevisePrompt({ chapter, path, local, agent, boundSkills: bound.skills }, pack);
+    hand(prompt, { workspaceId, stage: 'revise' });
+  }
+
+  return { promptInput, handoffPlan, handoffWrite, handoffAudit, handoffRevise };
+}

@@ -1,0 +1,162 @@
+/** Waits for what the assistant writes, and takes it up once. */
+
+import { messageOf } from '../../common/errors';
+import { invalidateBookStats } from '../book/book-stats';
+import { chapterAuditPath } from '../book/layout';
+import { clearAuditReview } from '../book/manuscript';
+import { invalidateBookResources } from '../book/resources';
+import type { ChapterAuditResult } from './audit-prompts';
+import { clearAuditWait, readAuditWait, restoreAuditWait } from './audit-wait';
+import { auditIn, keepAssistantDraft, readChapterFile } from './chapter-files';
+import { type FlowCore, type Place, placeOf } from './flow-core';
+import { type AwaitedStage, type PendingOriginal, scopeOf } from './flow-state';
+import { hasEvidence, isActionable, readChapterField, writeChapterField } from './stage-inputs';
+
+/** One question to the assistant. What comes after it was called off or replaced answers nobody. */
+interface Wait extends Place {
+  readonly stage: AwaitedStage;
+  readonly baseline: string | null;
+}
+
+/** The observations that a revision deals with unless the author says otherwise. */
+export const defaultPicks = ({ observations }: ChapterAuditResult): ReadonlySet<number> =>
+  new Set(
+    observations.flatMap((observation, index) =>
+      isActionable(observation) && hasEvidence(observation) ? [index] : [],
+    ),
+  );
+
+export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
+  const { invoke, showToast } = flow.deps;
+  let wait: Wait | null = null;
+  let checking: Promise<void> | null = null;
+  /** Drafts of the assistant that have no copy in the book's folder yet, by chapter. */
+  const originals = new Map<string, PendingOriginal>();
+
+  function awaitResult(stage: AwaitedStage, baseline: string | null): void {
+    const place = placeOf(flow);
+    wait = place && { ...place, stage, baseline };
+    flow.set({ awaiting: wait && stage, awaitedPath: wait && flow.draftPath() });
+  }
+
+  function end(patch: Parameters<typeof flow.set>[0] = {}): void {
+    wait = null;
+    flow.set({ ...patch, awaiting: null, awaitedPath: null });
+  }
+
+  /** The wait of a chapter that is opened; those for a text end with their chapter. */
+  function resume(place: Place | null): AwaitedStage | null {
+    const stored = place && readAuditWait(place.workspaceId, place.chapter);
+    wait = stored && { ...place, stage: 'audit', baseline: stored.baseline };
+    return wait && 'audit';
+  }
+
+  function originalOf({ workspaceId, chapter }: Place): PendingOriginal | null {
+    const scope = scopeOf(workspaceId, chapter);
+    const text = readChapterField(workspaceId, chapter, 'pendingAssistantDraft');
+    return originals.get(scope) ?? (text ? { scope, text, savedLocally: true } : null);
+  }
+
+  function bookChanged({ workspaceId, chapter }: Place): void {
+    flow.input().model.refresh();
+    invalidateBookResources(workspaceId, chapter);
+    invalidateBookStats(workspaceId, chapter);
+  }
+
+  async function takeAudit(own: Wait): Promise<void> {
+    const { workspaceId, chapter, baseline } = own;
+    const text = await readChapterFile(invoke, workspaceId, chapterAuditPath(chapter)).catch(() => null);
+    const audit = text === baseline ? null : auditIn(text);
+    if (!audit || wait !== own) return;
+    try {
+      await clearAuditReview(invoke, workspaceId, chapter);
+    } catch {
+      return showToast('err', '审稿结果已读回，但审稿状态更新失败；请点击“立即检查”重试');
+    }
+    if (wait !== own) return;
+    clearAuditWait(workspaceId, chapter);
+    const invalidAudits = new Set(flow.state().invalidAudits);
+    invalidAudits.delete(chapter);
+    end({ agentAudit: audit, pickedAgent: defaultPicks(audit), auditReviewNeeded: false, invalidAudits });
+    bookChanged(own);
+    const { length } = audit.observations;
+    showToast('ok', length > 0 ? `审稿完成：${length} 条意见` : '审稿完成：没有发现问题');
+  }
+
+  /** Answers false when the copy could not be written; the text is then kept here until it can be. */
+  async function keepOriginal({ workspaceId, chapter }: Place, text: string): Promise<boolean> {
+    try {
+      await keepAssistantDraft(invoke, workspaceId, chapter, text);
+      return true;
+    } catch {
+      writeChapterField(workspaceId, chapter, 'pendingAssistantDraft', text);
+      const savedLocally = readChapterField(workspaceId, chapter, 'pendingAssistantDraft') === text;
+      const scope = scopeOf(workspaceId, chapter);
+      originals.set(scope, { scope, text, savedLocally });
+      return false;
+    }
+  }
+
+  async function takeDraft(own: Wait): Promise<void> {
+    const path = flow.draftPath();
+    const { draft } = await flow.probe();
+    if (wait !== own || !draft || draft === own.baseline) return;
+    const { chapter, stage } = own;
+    const isKept = stage !== 'write' || (await keepOriginal(own, draft));
+    if (wait !== own) return;
+    // The file is the chapter's from now on, whatever its title becomes.
+    const writtenPaths = new Map(flow.state().writtenPaths).set(chapter, path);
+    // What was found before was found in the old text.
+    end({ agentAudit: null, pickedAgent: new Set(), pendingOriginal: originalOf(own), writtenPaths });
+    bookChanged(own);
+    if (!isKept) showToast('err', `第 ${chapter} 章草稿已落地，但助手原稿保存失败，请在本章重试`);
+    else if (stage === 'write') showToast('ok', `第 ${chapter} 章草稿已落地`);
+    else showToast('ok', `第 ${chapter} 章已修订，已重新自检`);
+  }
+
+  /** Looks whether the result is there. A check under way is joined, so that it is taken up once. */
+  function settleWait(): Promise<void> {
+    if (!wait) return Promise.resolve();
+    checking ??= (wait.stage === 'audit' ? takeAudit(wait) : takeDraft(wait)).finally(() => {
+      checking = null;
+    });
+    return checking;
+  }
+
+  async function cancelWait(): Promise<void> {
+    const own = wait;
+    if (!own) return;
+    if (own.stage !== 'audit') return end();
+    const { workspaceId, chapter } = own;
+    const stored = readAuditWait(workspaceId, chapter);
+    if (!stored) return showToast('err', '审稿等待信息读取失败，无法恢复原审稿');
+    try {
+      await restoreAuditWait(invoke, workspaceId, chapter, stored);
+    } catch (error) {
+      return showToast('err', `恢复原审稿失败：${messageOf(error)}，请重试`);
+    }
+    clearAuditWait(workspaceId, chapter);
+    bookChanged(own);
+    if (wait !== own) return;
+    end();
+    await flow.probe();
+  }
+
+  async function retryOriginal(): Promise<void> {
+    const place = placeOf(flow);
+    const { pendingOriginal } = flow.state();
+    if (!place || !pendingOriginal) return;
+    const { workspaceId, chapter } = place;
+    try {
+      await keepAssistantDraft(invoke, workspaceId, chapter, pendingOriginal.text);
+    } catch (error) {
+      return showToast('err', `保存助手原稿失败：${messageOf(error) || '请检查文件后重试'}`);
+    }
+    originals.delete(pendingOriginal.scope);
+    writeChapterField(workspaceId, chapter, 'pendingAssistantDraft', null);
+    if (flow.state().pendingOriginal === pendingOriginal) flow.set({ pendingOriginal: null });
+    showToast('ok', `第 ${chapter} 章助手原稿已保存，可以用于学习作者偏好`);
+  }
+
+  return { awaitResult, resume, originalOf, bookChanged, settleWait, cancelWait, retryOriginal };
+}
