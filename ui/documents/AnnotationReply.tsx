@@ -1,0 +1,146 @@
+import { useState } from 'react';
+import type { Annotation, AnnotationReplyEntry } from '../../common/records/annotation';
+import { AgentChoiceModal } from '../assistant/AgentChoiceModal';
+import { SkillPickerPopover } from '../assistant/SkillPickerPopover';
+import { Button } from '../shell/Button';
+import { Checkbox } from '../shell/Checkbox';
+import { Chip } from '../shell/Chip';
+import { isEnterSubmit } from '../shell/keys';
+import { invoke } from '../shell/request';
+import { TextField } from '../shell/TextField';
+import styles from './AnnotationReply.module.css';
+import { isAgentActive } from './annotation-model';
+import {
+  answeredReply,
+  canContinue,
+  type NextModel,
+  nextModelName,
+  repliedText,
+  type useCardActions,
+  useTypingPresence,
+} from './use-annotation-card';
+
+interface Thread {
+  readonly replies: readonly AnnotationReplyEntry[] | null;
+  readonly setReplies: (replies: readonly AnnotationReplyEntry[]) => void;
+}
+
+export const toggled = (ids: readonly string[], id: string): readonly string[] =>
+  ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id];
+
+/** The reply being written, with what it takes along for the assistant. */
+export function useReply(a: Annotation, thread: Thread, run: ReturnType<typeof useCardActions>['run']) {
+  const [draft, setDraft] = useState('');
+  const [commentOnly, setCommentOnly] = useState(false);
+  const [next, setNext] = useState<NextModel | null>(null);
+  const [skills, setSkills] = useState<readonly string[]>([]);
+  useTypingPresence(a.workspaceId, a.id, draft.trim() !== '');
+
+  const send = async () => {
+    if (!draft.trim()) return;
+    const body = draft;
+    setDraft('');
+    let done = '已回复';
+    const sent = await run(
+      async () => {
+        const answer = await invoke('annotation:reply', {
+          id: a.id,
+          body,
+          replyTo: answeredReply(a, thread.replies),
+          continueWithAgent: a.agentTaskId ? !commentOnly : undefined,
+          model: next?.key,
+          skillIds: skills.length > 0 ? skills : undefined,
+        });
+        done = repliedText(answer, next);
+        // The reply has arrived: a thread that cannot be read now must not send it again.
+        const { replies } = await invoke('annotation:get', { id: a.id }).catch(() => a);
+        if (replies) thread.setReplies(replies);
+      },
+      () => done,
+    );
+    setSkills([]);
+    if (sent) setNext(null);
+    else setDraft(body);
+  };
+  return { draft, setDraft, commentOnly, setCommentOnly, next, setNext, skills, setSkills, send };
+}
+
+interface AnnotationReplyProps {
+  a: Annotation;
+  busy: boolean;
+  reply: ReturnType<typeof useReply>;
+}
+
+export function AnnotationReply({ a, busy, reply }: AnnotationReplyProps) {
+  const [picking, setPicking] = useState<'model' | 'skills' | null>(null);
+  const { draft, commentOnly, next, skills } = reply;
+  const goesOn = canContinue(a);
+  const withAgent = goesOn || isAgentActive(a);
+  return (
+    <div className={styles.reply}>
+      <div className={styles.row}>
+        <TextField
+          className={styles.field}
+          aria-label="回复批注"
+          placeholder={withAgent && !commentOnly ? '回复即交给云端助手继续修改，如：再精简一些' : '添加回复…'}
+          disabled={busy}
+          value={draft}
+          onChange={reply.setDraft}
+          onKeyDown={(event) => {
+            if (isEnterSubmit(event)) void reply.send();
+          }}
+        />
+        {draft && (
+          <Button size="sm" variant="primary" disabled={busy} onClick={() => void reply.send()}>
+            发送
+          </Button>
+        )}
+      </div>
+      {goesOn && !commentOnly && (
+        <div className={styles.row}>
+          <Button
+            size="sm"
+            variant="ghost"
+            title="发送回复后，云端助手将改用这里选定的助手继续处理本批注"
+            onClick={() => setPicking('model')}
+          >
+            🤖 下一轮助手为：{next ? nextModelName(next) : '沿用上一轮'} ▾
+          </Button>
+          <Chip
+            pressed={skills.length > 0}
+            title="点选 Skill 强制它随这条回复启用"
+            onClick={() => setPicking(picking === 'skills' ? null : 'skills')}
+          >
+            ⚡ Skill{skills.length > 0 && ` · 已选 ${skills.length}`}
+          </Chip>
+        </div>
+      )}
+      {goesOn && !commentOnly && (
+        <SkillPickerPopover
+          open={picking === 'skills'}
+          selected={skills}
+          onToggle={(id) => reply.setSkills(toggled(skills, id))}
+          onClose={() => setPicking(null)}
+        />
+      )}
+      {a.agentTaskId && withAgent && (
+        <span title="勾选后这条回复只作为留言，不会让云端助手再处理一轮">
+          <Checkbox checked={commentOnly} onChange={reply.setCommentOnly}>
+            只留言，不交给云端助手
+          </Checkbox>
+        </span>
+      )}
+      {picking === 'model' && (
+        <AgentChoiceModal
+          workspaceId={a.workspaceId}
+          title="选择下一轮助手"
+          hint="发送回复后，云端助手将改用这里选定的助手继续处理本批注。"
+          confirmText="使用该助手"
+          prevModel={next?.key ?? a.agentModel}
+          onClose={() => setPicking(null)}
+          onConfirm={({ model, label }) => reply.setNext(model ? { key: model, label } : null)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,59 @@
+import { useState } from 'react';
+import type { Annotation, AnnotationReplyEntry } from '../../common/records/annotation';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { MarkdownView } from '../shell/MarkdownView';
+import styles from './AnnotationThread.module.css';
+import { ClampText } from './ClampText';
+import type { ClampProps } from './ModernAnnCard';
+
+const SHOWN = 3;
+
+interface AnnotationThreadProps {
+  a: Annotation;
+  replies: readonly AnnotationReplyEntry[] | null;
+  loading: boolean;
+  clamp: ClampProps;
+}
+
+/** The last replies of an annotation, and the way to the earlier ones. */
+export function AnnotationThread({ a, replies, loading, clamp }: AnnotationThreadProps) {
+  const [all, setAll] = useState(false);
+  if (!replies?.length) {
+    const coming = (loading || replies === null) && (a.replyCount ?? 0) > 0;
+    return coming && <p className={styles.late}>加载对话记录中…</p>;
+  }
+  const hidden = all ? 0 : Math.max(0, replies.length - SHOWN);
+  return (
+    <div className={styles.thread}>
+      {hidden > 0 && (
+        <Button size="sm" variant="ghost" onClick={() => setAll(true)}>
+          显示更早的 {hidden} 条回复
+        </Button>
+      )}
+      {replies.slice(hidden).map((reply) => (
+        <Reply key={reply.id} reply={reply} clamp={clamp} />
+      ))}
+    </div>
+  );
+}
+
+function Reply({ reply, clamp }: { reply: AnnotationReplyEntry; clamp: ClampProps }) {
+  const { id, authorKind, body, createdAt } = reply;
+  const byAgent = authorKind === 'agent';
+  const time = createdAt
+    ? new Date(createdAt).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
+    : '';
+  return (
+    <div className={styles.reply} data-agent={byAgent || undefined}>
+      <p className={styles.head}>
+        {byAgent ? <Badge tone="accent">云端助手自动回填</Badge> : '👤 审阅回复'} <time>{time}</time>
+      </p>
+      {byAgent ? (
+        <MarkdownView source={body} className={styles.markdown} />
+      ) : (
+        <ClampText {...clamp(id)} text={body} maxLines={8} />
+      )}
+    </div>
+  );
+}

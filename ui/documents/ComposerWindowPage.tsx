@@ -1,0 +1,226 @@
+import { useEffect, useRef, useState } from 'react';
+import type { Priority } from '../../common/records/shared';
+import { useDesktopAgent } from '../assistant/AgentChoiceModal';
+import { AgentModelPickerModal } from '../assistant/AgentModelPickerModal';
+import { AssistantCell } from '../assistant/AssistantCell';
+import { desktopUnavailableText, keepModelKey } from '../assistant/desktop-agent';
+import { SkillPickerPopover } from '../assistant/SkillPickerPopover';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { Chip, ChipGroup } from '../shell/Chip';
+import { EmptyState } from '../shell/EmptyState';
+import { invoke } from '../shell/request';
+import { Switch } from '../shell/Switch';
+import { TextArea } from '../shell/TextArea';
+import { toggled } from './AnnotationReply';
+import { PRIORITIES } from './annotation-model';
+import styles from './ComposerWindowPage.module.css';
+import {
+  type ComposeTarget,
+  composeTarget,
+  createdText,
+  createFailedText,
+  draftOf,
+  newIdemKey,
+} from './compose';
+import { hashParams } from './hash-params';
+import { ReferencePickerModal } from './ReferencePickerModal';
+import { withQuote } from './reference-quote';
+
+const CLOSE_AFTER_MS = 1400;
+
+const closeWindow = () => window.close();
+
+/** The window in which one annotation is written. */
+export default function ComposerWindowPage() {
+  const [target] = useState(() => composeTarget(hashParams()));
+  if (target.fileId) return <Composer target={target} />;
+  return (
+    <EmptyState
+      kind="failed"
+      title="批注弹窗参数不完整"
+      action={<Button onClick={closeWindow}>关闭窗口</Button>}
+    >
+      请回到文档窗口重新选中要批注的行后再点「批注」。
+    </EmptyState>
+  );
+}
+
+function useComposer(target: ComposeTarget) {
+  const [body, setBody] = useState('');
+  const [assign, setAssign] = useState(true);
+  const [priority, setPriority] = useState<Priority>('normal');
+  const [wanted, setWanted] = useState('');
+  const [skillIds, setSkillIds] = useState<readonly string[]>([]);
+  const [submitting, setSubmitting] = useState(false);
+  const [done, setDone] = useState('');
+  const [error, setError] = useState('');
+  const [idem] = useState(() => newIdemKey());
+  const running = useRef(false);
+
+  const desktop = useDesktopAgent(target.workspaceId || null);
+  const blocked = desktopUnavailableText(desktop);
+  const model = desktop && !blocked ? keepModelKey(desktop, wanted) : wanted;
+
+  useEffect(() => {
+    if (!done) return;
+    const timer = setTimeout(closeWindow, CLOSE_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [done]);
+
+  const submit = async () => {
+    if (!body.trim() || running.current || (assign && blocked)) return;
+    running.current = true;
+    setSubmitting(true);
+    setError('');
+    const form = { body, priority, assign, model, skillIds };
+    try {
+      const created = await invoke('annotation:create', { idem, body: draftOf(target, form) });
+      if (assign) setSkillIds([]);
+      setDone(createdText(created, form));
+    } catch (failure) {
+      setError(createFailedText(failure));
+      running.current = false;
+      setSubmitting(false);
+    }
+  };
+  return {
+    ...{ body, setBody, assign, setAssign, priority, setPriority, skillIds, setSkillIds },
+    ...{ desktop, blocked, model, setWanted, submitting, done, error, submit },
+  };
+}
+
+function Composer({ target }: { target: ComposeTarget }) {
+  const { workspaceId, path, name, lines } = target;
+  const form = useComposer(target);
+  const { assign, blocked, submitting, done } = form;
+  const [quoting, setQuoting] = useState(false);
+  return (
+    <div className={styles.page}>
+      <header className={styles.head}>
+        <h1>添加批注</h1>
+        <span title={path}>{name}</span>
+        <Badge tone="accent">{lines ? `第 ${lines.start} - ${lines.end} 行` : '整个文件'}</Badge>
+      </header>
+      <div className={styles.form}>
+        <TextArea
+          autoFocus
+          rows={5}
+          aria-label="批注内容"
+          placeholder="要改什么？例如：这段审讯太 AI 味，改成短句+动作描写…"
+          value={form.body}
+          onChange={form.setBody}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+            if (event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            void form.submit();
+          }}
+        />
+        <div className={styles.row}>
+          <Button
+            size="sm"
+            title="浏览当前空间目录、文件或截取代码行段插入批注"
+            onClick={() => setQuoting(workspaceId !== '')}
+          >
+            📎 插入引用
+          </Button>
+          <ChipGroup label="优先级">
+            {PRIORITIES.map(({ value, label }) => (
+              <Chip key={value} pressed={value === form.priority} onClick={() => form.setPriority(value)}>
+                <span className={value === 'urgent' && form.priority === value ? styles.urgent : undefined}>
+                  {label}
+                </span>
+              </Chip>
+            ))}
+          </ChipGroup>
+        </div>
+        <div title="开启后由云端助手自动改写">
+          <Switch
+            label="指派云端助手自动处理"
+            hint="关闭则只记录批注，等待人工处理"
+            checked={assign}
+            onChange={form.setAssign}
+          />
+        </div>
+        {assign && <AssistantChoice {...form} />}
+        {form.error && (
+          <p role="alert" className={styles.error}>
+            {form.error}
+          </p>
+        )}
+        {done && (
+          <p role="status" className={styles.done}>
+            ✅ {done}，窗口即将关闭…
+          </p>
+        )}
+      </div>
+      <footer className={styles.foot}>
+        <Button disabled={submitting} onClick={closeWindow}>
+          取消
+        </Button>
+        <Button
+          variant="primary"
+          disabled={submitting || (assign && blocked !== null)}
+          title={assign && blocked ? '主设备不可用，暂时无法发起' : 'Ctrl+Enter 直接提交'}
+          onClick={() => void form.submit()}
+        >
+          {submitting ? '提交中…' : assign ? '🚀 提交并让云端助手改写' : '提交批注'}
+        </Button>
+      </footer>
+      {quoting && (
+        <ReferencePickerModal
+          workspaceId={workspaceId}
+          onInsert={(quote) => form.setBody((body) => withQuote(body, quote))}
+          onClose={() => setQuoting(false)}
+        />
+      )}
+    </div>
+  );
+}
+
+function AssistantChoice({
+  desktop,
+  blocked,
+  model,
+  setWanted,
+  skillIds,
+  setSkillIds,
+}: ReturnType<typeof useComposer>) {
+  const [open, setOpen] = useState<'model' | 'skills' | null>(null);
+  return (
+    <>
+      <AssistantCell
+        size="sm"
+        desktop={desktop}
+        selected={model}
+        blocked={blocked}
+        onOpen={() => setOpen('model')}
+      />
+      <div className={styles.row}>
+        <Chip
+          pressed={skillIds.length > 0}
+          title="点选 Skill 强制它随本条消息启用"
+          onClick={() => setOpen(open === 'skills' ? null : 'skills')}
+        >
+          ⚡ Skill{skillIds.length > 0 && ` · 已选 ${skillIds.length}`}
+        </Chip>
+      </div>
+      <SkillPickerPopover
+        open={open === 'skills'}
+        selected={skillIds}
+        onToggle={(id) => setSkillIds(toggled(skillIds, id))}
+        onClose={() => setOpen(null)}
+      />
+      {open === 'model' && desktop && (
+        <AgentModelPickerModal
+          models={desktop.models}
+          defaultModel={desktop.defaultModel}
+          selected={model}
+          onSelect={setWanted}
+          onClose={() => setOpen(null)}
+        />
+      )}
+    </>
+  );
+}

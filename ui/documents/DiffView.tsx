@@ -1,0 +1,34 @@
+import styles from './DiffView.module.css';
+import { diffLines, diffStat } from './proposals';
+
+interface DiffViewProps {
+  text: string;
+  title?: string;
+}
+
+/** One unified diff. */
+export function DiffView({ text, title = '统一差异（unified diff）' }: DiffViewProps) {
+  const { add, del } = diffStat(text);
+  return (
+    <figure className={styles.diff}>
+      <figcaption>
+        {title} <ins>+{add}</ins> <del>−{del}</del>
+      </figcaption>
+      <div className={styles.lines}>
+        {diffLines(text).map((line, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a diff never move.
+          <div key={at} className={styles[line.kind]}>
+            {line.text || ' '}
+          </div>
+        ))}
+      </div>
+    </figure>
+  );
+}
+
+/** How many lines a change adds and removes. */
+export const LineCounts = ({ added, removed }: { added: number; removed: number }) => (
+  <span className={styles.counts}>
+    <ins>+{added}</ins> <del>−{removed}</del>
+  </span>
+);

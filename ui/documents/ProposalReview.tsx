@@ -1,0 +1,95 @@
+import { useApp } from '../shell/app-store';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { EmptyState } from '../shell/EmptyState';
+import { useInlineConfirmAt } from '../shell/InlineConfirm';
+import { IconCheckCircle, IconRefresh } from '../shell/icons';
+import { timeAgoText } from './annotation-model';
+import { DiffView, LineCounts } from './DiffView';
+import styles from './Proposals.module.css';
+import { useProposals } from './use-proposals';
+
+/** The changes of the current workspace that wait for approval. */
+export function ProposalReview() {
+  const workspaceId = useApp((app) => app.currentWorkspaceId) ?? undefined;
+  const { proposals, loading, open, busyId, isViewed, load, toggleDiff, decide } = useProposals(
+    { workspaceId },
+    '已驳回该提案',
+  );
+  const { ask, barAt, pending } = useInlineConfirmAt();
+  if (loading) return <EmptyState kind="loading" title="正在读取待审批提案…" />;
+  if (proposals.length === 0) {
+    return (
+      <EmptyState icon={<IconCheckCircle size={22} />} title="没有待审批的修改">
+        云端助手改的是托管电脑上的真实文件，产出的修改会先停在「待审批」。 当前空间没有等待处理的提案 ——
+        有新的会自动出现在这里。
+      </EmptyState>
+    );
+  }
+
+  const reject = async (id: string, shortId: string) => {
+    const question = {
+      title: `驳回提案 ${shortId}？`,
+      message: '云端助手的这份修改不会写入托管电脑上的文件。',
+      okText: '驳回',
+      danger: true,
+    };
+    if (await ask(id, question)) await decide(id, 'reject');
+  };
+  return (
+    <div className={styles.review}>
+      <div className={styles.intro}>
+        <p>
+          <b>写入托管电脑上的文件需要本机设备签名。</b>
+          <br />
+          批准前请先展开差异看过改动 —— 你的签名只覆盖你真正看过的那份差异，托管电脑会据此校验后再写入。
+        </p>
+        <Button
+          size="sm"
+          icon={<IconRefresh size={14} />}
+          title="刷新待审批列表"
+          onClick={() => void load(true)}
+        >
+          刷新
+        </Button>
+      </div>
+      {proposals.map(({ proposalId: id, shortId, summary, path, addedLines, removedLines, createdAt }) => (
+        <article key={id} className={styles.card}>
+          <p className={styles.title}>
+            <b>{shortId}</b> {summary || '云端助手的修改'} <Badge tone="warn">待审批</Badge>
+          </p>
+          <p className={styles.place}>
+            <span title={path}>{path}</span>
+            <LineCounts added={addedLines} removed={removedLines} />
+            <time>{timeAgoText(createdAt)}</time>
+          </p>
+          <div className={styles.actions}>
+            {!isViewed(id) && <span className={styles.hint}>先展开差异，看过之后才能批准</span>}
+            <Button size="sm" disabled={busyId === id} onClick={() => void toggleDiff(id)}>
+              {open?.id === id ? '收起差异' : '查看差异'}
+            </Button>
+            <Button
+              size="sm"
+              variant="danger"
+              disabled={busyId === id || pending}
+              onClick={() => void reject(id, shortId)}
+            >
+              驳回
+            </Button>
+            <Button
+              size="sm"
+              variant="primary"
+              disabled={!isViewed(id) || busyId === id}
+              title={isViewed(id) ? undefined : '先查看差异，再批准'}
+              onClick={() => void decide(id, 'approve')}
+            >
+              {busyId === id ? '处理中…' : '批准并写入'}
+            </Button>
+          </div>
+          {barAt(id)}
+          {open?.id === id && (open.diff === null ? <p>读取差异…</p> : <DiffView text={open.diff} />)}
+        </article>
+      ))}
+    </div>
+  );
+}

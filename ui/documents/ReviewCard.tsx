@@ -1,0 +1,105 @@
+import type { Annotation } from '../../common/records/annotation';
+import { useApp } from '../shell/app-store';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { IconButton } from '../shell/IconButton';
+import { useInlineConfirm } from '../shell/InlineConfirm';
+import { IconTrash } from '../shell/icons';
+import { invoke } from '../shell/request';
+import { statusPill } from './annotation-model';
+import { ClampText } from './ClampText';
+import { Pill } from './Pill';
+import styles from './ReviewCard.module.css';
+import { cardLines, STATUS_TEXT } from './review-list';
+
+interface ReviewCardProps {
+  a: Annotation;
+  withWorkspace: boolean;
+  onOpen: () => void;
+  onDetail: () => void;
+  onDeleted: () => void;
+}
+
+/** One annotation of the stream; a press anywhere on it opens its file. */
+export function ReviewCard({ a, withWorkspace, onOpen, onDetail, onDeleted }: ReviewCardProps) {
+  const space = useApp((app) => app.workspaces.find(({ id }) => id === a.workspaceId)?.name ?? a.workspaceId);
+  const { ask, bar, pending } = useInlineConfirm();
+  const path = a.file?.path || '正文文件';
+  const open = a.status === 'pending' || a.status === 'waiting_user';
+
+  const remove = async () => {
+    const message = '删除这条批注及其全部讨论记录？此操作不可撤销。';
+    if (!(await ask({ message, okText: '删除', danger: true }))) return;
+    const { showToast, handleError } = useApp.getState();
+    try {
+      await invoke('annotation:delete', { id: a.id });
+      onDeleted();
+      showToast('ok', '批注已删除');
+    } catch (error) {
+      handleError(error);
+    }
+  };
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: a pointer's short way; the keyboard has 「定位到文档」.
+    <article className={styles.card} onClick={onOpen}>
+      <header className={styles.head}>
+        <b title={path}>{path}</b>
+        <span>{cardLines(a)}</span>
+        {withWorkspace && <Badge title="所属空间">{space}</Badge>}
+        <Pill tone={statusPill(a.status).tone}>{STATUS_TEXT[a.status] ?? a.status}</Pill>
+        <IconButton
+          size="sm"
+          label="删除批注"
+          tip="删除此批注"
+          disabled={pending}
+          onClick={(event) => {
+            event.stopPropagation();
+            void remove();
+          }}
+        >
+          <IconTrash size={14} />
+        </IconButton>
+      </header>
+      {bar}
+      {a.quote && (
+        <ClampText
+          className={styles.quote}
+          text={a.quote}
+          maxLines={2}
+          before="“"
+          after="”"
+          expanded={false}
+          onExpand={onDetail}
+        />
+      )}
+      <ClampText className={styles.body} text={a.body} maxLines={3} expanded={false} onExpand={onDetail} />
+      {a.agentError && open && (
+        <p className={styles.failure}>云端助手处理失败，打开文件后可在批注卡片上换个助手重试</p>
+      )}
+      <footer className={styles.foot}>
+        <span>
+          {a.authorKind === 'agent' ? '🤖' : '👤'} {a.creator?.nickname || '审阅者'}
+        </span>
+        {a.assignedTo != null && <span>指派给 🤖 云端助手</span>}
+        <Button
+          size="sm"
+          onClick={(event) => {
+            event.stopPropagation();
+            onDetail();
+          }}
+        >
+          查看 / 回复
+        </Button>
+        <Button
+          size="sm"
+          onClick={(event) => {
+            event.stopPropagation();
+            onOpen();
+          }}
+        >
+          定位到文档
+        </Button>
+      </footer>
+    </article>
+  );
+}

@@ -1,0 +1,64 @@
+import { useEffect, useState } from 'react';
+import type { RevisionEntry } from '../../common/records/node';
+import { fmtBytes } from '../shell/amounts';
+import { useApp } from '../shell/app-store';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { Dialog } from '../shell/Dialog';
+import { EmptyState } from '../shell/EmptyState';
+import { invoke } from '../shell/request';
+import styles from './RevisionHistoryModal.module.css';
+
+interface RevisionHistoryModalProps {
+  nodeId: string;
+  /** The revision that the editor shows; 0 when it has none. */
+  currentRevNo: number;
+  onClose: () => void;
+}
+
+export function RevisionHistoryModal({ nodeId, currentRevNo, onClose }: RevisionHistoryModalProps) {
+  const [revisions, setRevisions] = useState<readonly RevisionEntry[] | null>(null);
+  useEffect(() => {
+    let shown = true;
+    setRevisions(null);
+    invoke('revision:list', { nodeId }).then(
+      (list) => shown && setRevisions(list.toSorted((a, b) => b.revNo - a.revNo)),
+      (error) => {
+        if (!shown) return;
+        setRevisions([]);
+        useApp.getState().handleError(error);
+      },
+    );
+    return () => {
+      shown = false;
+    };
+  }, [nodeId]);
+
+  return (
+    <Dialog title="修改记录" width={560} onClose={onClose} footer={<Button onClick={onClose}>关闭</Button>}>
+      <p className={styles.note}>
+        文件内容只保存在托管电脑上，服务端不留历史正文，所以这里只能看记录、不能对比或恢复。
+      </p>
+      {revisions === null && <EmptyState kind="loading" title="加载中…" />}
+      {revisions?.length === 0 && <EmptyState title="暂无修改记录" />}
+      <ul className={styles.list}>
+        {revisions?.map((revision) => (
+          <li key={revision.id}>
+            <div className={styles.row}>
+              <Badge tone="accent">rev {revision.revNo}</Badge>
+              {revision.revNo === currentRevNo && <Badge tone="ok">当前</Badge>}
+              <span>
+                {[
+                  revision.authorKind === 'agent' ? '🤖 云端助手' : '🧑 人工',
+                  new Date(revision.createdAt).toLocaleString(),
+                  fmtBytes(revision.size),
+                ].join(' · ')}
+              </span>
+            </div>
+            {revision.commitMessage && <p className={styles.message}>{revision.commitMessage}</p>}
+          </li>
+        ))}
+      </ul>
+    </Dialog>
+  );
+}

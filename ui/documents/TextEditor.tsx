@@ -1,0 +1,77 @@
+import { EditorView } from '@codemirror/view';
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { useApp } from '../shell/app-store';
+import { type AnnMark, marksOf, setAnnMarks } from './annotation-marks';
+import type { DocumentSession } from './document-session';
+import styles from './TextEditor.module.css';
+import { editorState, replaceText, selectedLines, setLanguage } from './text-editor';
+
+interface TextEditorProps {
+  session: DocumentSession;
+  path: string;
+  viewRef: RefObject<EditorView | null>;
+}
+
+function reportSelection({ state }: EditorView) {
+  const lines = selectedLines(state);
+  const { selLines } = useApp.getState();
+  if (lines?.start !== selLines?.start || lines?.end !== selLines?.end) useApp.setState({ selLines: lines });
+}
+
+/** The editor on screen. It holds the text; the session only hears of it. */
+export function TextEditor({ session, path, viewRef }: TextEditorProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const openedAt = useRef(path);
+
+  useLayoutEffect(() => {
+    const heard = EditorView.updateListener.of(({ docChanged, selectionSet, state, view }) => {
+      if (docChanged) session.edited(state.doc);
+      if (docChanged || selectionSet) reportSelection(view);
+    });
+    const view = new EditorView({
+      state: editorState(session.doc(), openedAt.current, heard),
+      parent: place.current!,
+    });
+    viewRef.current = view;
+    const detach = session.attach({
+      show: (doc, undoable) => replaceText(view, doc, undoable),
+      isComposing: () => view.composing,
+    });
+    view.focus();
+    return () => {
+      detach();
+      view.destroy();
+      viewRef.current = null;
+      useApp.setState({ selLines: null });
+    };
+  }, [session, viewRef]);
+
+  useEffect(() => {
+    if (path !== openedAt.current && viewRef.current) setLanguage(viewRef.current, path);
+    openedAt.current = path;
+  }, [path, viewRef]);
+
+  useMarks(viewRef);
+  return <div ref={place} className={styles.editor} />;
+}
+
+function useMarks(viewRef: RefObject<EditorView | null>) {
+  const annotations = useApp((app) => app.annotations);
+  const shown = useRef<{ view: EditorView; marks: string } | null>(null);
+  useEffect(() => {
+    const view = viewRef.current;
+    if (!view) return;
+    const marks: readonly AnnMark[] = marksOf(annotations);
+    const key = JSON.stringify(marks);
+    // The list is read every few seconds; the text is touched only when its marks differ.
+    if (shown.current?.view === view && shown.current.marks === key) return;
+    const show = () => {
+      shown.current = { view, marks: key };
+      view.dispatch({ effects: setAnnMarks.of(marks) });
+    };
+    if (!view.composing) return show();
+    const later = () => setTimeout(show);
+    view.contentDOM.addEventListener('compositionend', later, { once: true });
+    return () => view.contentDOM.removeEventListener('compositionend', later);
+  }, [annotations, viewRef]);
+}

@@ -1,0 +1,28 @@
+import { useApp } from '../shell/app-store';
+import { invoke } from '../shell/request';
+import { fileViewOf } from './full-text';
+import type { LineRange } from './text-editor';
+
+/** A file that has no lines to select is annotated as a whole. */
+export const isWholeFile = (path: string): boolean => fileViewOf(path) !== 'text';
+
+/** Opens the window in which an annotation of the open file is written. */
+export function openComposerFor(lines: LineRange | null, whole = false): void {
+  const { openNodeId, openNodePath, currentWorkspaceId, handleError } = useApp.getState();
+  invoke('window:open-composer', {
+    nodeId: openNodeId ?? '',
+    workspaceId: currentWorkspaceId ?? '',
+    path: openNodePath,
+    start: lines ? Math.min(lines.start, lines.end) : 0,
+    end: lines ? Math.max(lines.start, lines.end) : 0,
+    whole,
+  }).catch(handleError);
+}
+
+/** Annotates the selected lines, or the whole of a file without lines. */
+export function openComposer(): void {
+  const { openNodePath, selLines, showToast } = useApp.getState();
+  const whole = isWholeFile(openNodePath);
+  if (whole || selLines) openComposerFor(selLines, whole);
+  else showToast('hint', '请先在左侧编辑器中用鼠标选中需要批注的代码或文本行');
+}

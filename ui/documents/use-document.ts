@@ -1,0 +1,102 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { useApp } from '../shell/app-store';
+import { invoke, on } from '../shell/request';
+import { createDocumentSession, type DocumentSession } from './document-session';
+import { windowDrafts } from './drafts';
+import { holdEditLease, type LeaseState } from './edit-lease';
+
+const app = () => useApp.getState();
+
+/** The text of the store's open file, from the first reading until another file is opened. */
+export function useDocumentSession(): DocumentSession | null {
+  const nodeId = useApp(({ openNodeId }) => openNodeId);
+  const [session, setSession] = useState<DocumentSession | null>(null);
+  useEffect(() => {
+    if (!nodeId) return;
+    const { currentWorkspaceId, openNodePath } = app();
+    const opened = createDocumentSession(
+      { nodeId, workspaceId: currentWorkspaceId ?? '', path: openNodePath },
+      {
+        invoke,
+        drafts: windowDrafts,
+        now: Date.now,
+        tell: (kind, text) => app().showToast(kind, text),
+        fail: (error) => app().handleError(error),
+        onNode(node) {
+          const { openNodeId, openNodePath } = app();
+          if (openNodeId === node.id && openNodePath !== node.path) {
+            useApp.setState({ openNode: node, openNodePath: node.path });
+          }
+        },
+      },
+    );
+    setSession(opened);
+    void opened.load();
+    const ends = [
+      on('sync:status-changed', opened.lookSoon),
+      on('ws:event', ({ t }) => {
+        if (t === 'sync.changed' || t === 'agent.task.updated' || t === 'annotation.updated') {
+          opened.lookSoon();
+        }
+      }),
+    ];
+    return () => {
+      for (const end of ends) end();
+      opened.dispose();
+      setSession(null);
+    };
+  }, [nodeId]);
+  return session;
+}
+
+export const useDocument = (session: DocumentSession) => useStore(session.state);
+
+/** What guards unsaved text against leaving, and the keys that save it. */
+export function useUnsavedGuard(session: DocumentSession, dirty: boolean): void {
+  useEffect(() => {
+    useApp.setState({ editorDirty: dirty });
+    if (!dirty) return;
+    const stay = (event: BeforeUnloadEvent) => {
+      // The discarded text of a window that is closing counts no more, though the page has not drawn since.
+      if (!session.state.getState().dirty) return;
+      event.preventDefault();
+      if (event.isTrusted) {
+        app().showToast('hint', '还有没保存的文字：按 Ctrl+S 保存后再关，或用左上角的「关闭窗口」放弃修改');
+      }
+    };
+    window.addEventListener('beforeunload', stay);
+    return () => {
+      window.removeEventListener('beforeunload', stay);
+      useApp.setState({ editorDirty: false });
+    };
+  }, [session, dirty]);
+
+  useEffect(() => {
+    const save = () => void session.save();
+    const onKey = (event: KeyboardEvent) => {
+      const isSave = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 's';
+      if (!isSave) return;
+      event.preventDefault();
+      // A word that is still being put together would be saved by its letters.
+      if (event.isComposing)
+        window.addEventListener('compositionend', () => setTimeout(save), { once: true });
+      else save();
+    };
+    window.addEventListener('keydown', onKey);
+    return () => window.removeEventListener('keydown', onKey);
+  }, [session]);
+}
+
+export function useEditLease(nodeId: string): LeaseState {
+  const [lease, setLease] = useState<LeaseState>({ held: false, conflict: null });
+  useEffect(
+    () =>
+      holdEditLease(nodeId, invoke, {
+        onChange: setLease,
+        onLost: () => app().showToast('err', '编辑锁已失效，其他设备可能已接管此文件'),
+      }),
+    [nodeId],
+  );
+  return lease;
+}

@@ -1,0 +1,93 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { Proposal, ProposalDecision } from '../../common/records/proposal';
+import { useApp } from '../shell/app-store';
+import { invoke, on } from '../shell/request';
+import { notAppliedText, proposalErrorText } from './proposals';
+
+export interface OpenDiff {
+  readonly id: string;
+  /** Null while it is read. */
+  readonly diff: string | null;
+}
+
+/** The pending proposals of one file or of one workspace. */
+export interface ProposalScope {
+  readonly nodeId?: string;
+  readonly workspaceId?: string;
+}
+
+/** A list of pending proposals, the one diff that is open in it, and the decision under way. */
+export function useProposals({ nodeId, workspaceId }: ProposalScope, rejectedText: string) {
+  const [proposals, setProposals] = useState<readonly Proposal[]>([]);
+  const [loading, setLoading] = useState(false);
+  const [open, setOpen] = useState<OpenDiff | null>(null);
+  const [busyId, setBusyId] = useState<string | null>(null);
+  const asked = useRef(0);
+
+  const load = useCallback(
+    async (inSight: boolean) => {
+      asked.current += 1;
+      const turn = asked.current;
+      const filter = nodeId ? { nodeId } : workspaceId ? { workspaceId } : null;
+      if (inSight && filter) setLoading(true);
+      const list = filter
+        ? await invoke('proposal:list', { ...filter, state: 'pending' }, { background: true }).catch(() => [])
+        : [];
+      if (turn !== asked.current) return;
+      setProposals(list);
+      setLoading(false);
+      setOpen((one) => (one && list.some(({ proposalId }) => proposalId === one.id) ? one : null));
+    },
+    [nodeId, workspaceId],
+  );
+
+  useEffect(() => {
+    setProposals([]);
+    setOpen(null);
+    void load(true);
+    const end = on('ws:event', (event) => {
+      if (event.t !== 'private.proposal.updated') return;
+      if (!nodeId || !event.nodeId || event.nodeId === nodeId) void load(false);
+    });
+    return () => {
+      asked.current += 1;
+      end();
+    };
+  }, [load, nodeId]);
+
+  const toggleDiff = async (id: string) => {
+    if (open?.id === id) {
+      setOpen(null);
+      return;
+    }
+    setOpen({ id, diff: null });
+    try {
+      const { diff } = await invoke('proposal:diff', { id });
+      setOpen((one) => (one?.id === id ? { id, diff } : one));
+    } catch (error) {
+      setOpen((one) => (one?.id === id ? null : one));
+      useApp.getState().showToast('err', proposalErrorText(error));
+    }
+  };
+
+  const decide = async (id: string, decision: ProposalDecision) => {
+    const { showToast, refreshCurrentView } = useApp.getState();
+    setBusyId(id);
+    try {
+      const failure = notAppliedText(await invoke('proposal:decide', { id, decision }));
+      if (failure) showToast('err', failure);
+      else showToast('ok', decision === 'approve' ? '已批准，修改已写入托管电脑上的文件' : rejectedText);
+      setOpen((one) => (one?.id === id ? null : one));
+      await load(false);
+      if (!failure && decision === 'approve') void refreshCurrentView();
+    } catch (error) {
+      showToast('err', proposalErrorText(error));
+    } finally {
+      setBusyId(null);
+    }
+  };
+
+  /** Only what was seen can be approved: the signature covers the diff on screen. */
+  const isViewed = (id: string) => open?.id === id && open.diff !== null;
+  return { proposals, loading, open, busyId, isViewed, load, toggleDiff, decide };
+}

@@ -1,0 +1,112 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { Annotation } from '../../common/records/annotation';
+import { useApp } from '../shell/app-store';
+import { fetchPages, invoke, on } from '../shell/request';
+
+export type ReviewScope = 'workspace' | 'mine' | 'proposals';
+
+interface Stream {
+  readonly annotations: readonly Annotation[];
+  readonly hasMore: boolean;
+  readonly total: number;
+}
+
+const PAGE = 50;
+const EMPTY: Stream = { annotations: [], hasMore: false, total: 0 };
+/** Pushes come in bursts. */
+const RELOAD_MS = 800;
+
+const isReviewEvent = (name: string) => name === 'annotation.updated' || name === 'agent.task.updated';
+
+/** The annotations of a workspace, or the user's own of all of them, kept fresh. */
+export function useReviewStream(scope: ReviewScope, workspaceId: string | null) {
+  const [stream, setStream] = useState(EMPTY);
+  const [loading, setLoading] = useState(true);
+  const [loadingMore, setLoadingMore] = useState(false);
+  const latest = useRef(0);
+  const shown = useRef(0);
+  shown.current = stream.annotations.length;
+
+  const load = useCallback(
+    async (want: number, background: boolean) => {
+      if (scope === 'proposals') return;
+      latest.current += 1;
+      const turn = latest.current;
+      if (!background) setLoading(true);
+      const options = { background };
+      try {
+        const page =
+          scope === 'mine'
+            ? await fetchPages('annotation:mine', {}, PAGE, want, options)
+            : workspaceId
+              ? await fetchPages('annotation:list', { workspaceId }, PAGE, want, options)
+              : null;
+        if (turn !== latest.current) return;
+        setStream(page ? { annotations: page.items, hasMore: page.hasMore, total: page.total } : EMPTY);
+      } catch (error) {
+        if (turn !== latest.current || background) return;
+        setStream(EMPTY);
+        useApp.getState().handleError(error);
+      } finally {
+        if (turn === latest.current) setLoading(false);
+      }
+    },
+    [scope, workspaceId],
+  );
+  const reload = useCallback(() => load(Math.max(PAGE, shown.current), true), [load]);
+
+  useEffect(() => {
+    void load(PAGE, false);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const end = on('ws:event', ({ t }) => {
+      if (!isReviewEvent(t)) return;
+      clearTimeout(timer);
+      timer = setTimeout(reload, RELOAD_MS);
+    });
+    return () => {
+      latest.current += 1;
+      clearTimeout(timer);
+      end();
+    };
+  }, [load, reload]);
+
+  const loadMore = async () => {
+    setLoadingMore(true);
+    await load(shown.current + PAGE, true);
+    setLoadingMore(false);
+  };
+  const forget = (id: string) =>
+    setStream(({ annotations, hasMore, total }) => ({
+      annotations: annotations.filter((one) => one.id !== id),
+      hasMore,
+      total: Math.max(0, total - 1),
+    }));
+  return { ...stream, loading, loadingMore, loadMore, reload, forget };
+}
+
+/** How many changes of a workspace wait for approval; null while that is unknown. */
+export function useProposalCount(workspaceId: string | null): number | null {
+  const [count, setCount] = useState<number | null>(null);
+  useEffect(() => {
+    setCount(null);
+    if (!workspaceId) return;
+    let asked = 0;
+    const load = () => {
+      asked += 1;
+      const turn = asked;
+      invoke('proposal:list', { workspaceId, state: 'pending' }, { background: true }).then(
+        (list) => turn === asked && setCount(Array.isArray(list) ? list.length : 0),
+        () => turn === asked && setCount(null),
+      );
+    };
+    load();
+    const end = on('ws:event', ({ t }) => {
+      if (t === 'private.proposal.updated') load();
+    });
+    return () => {
+      asked += 1;
+      end();
+    };
+  }, [workspaceId]);
+  return count;
+}
