@@ -1,12 +1,127 @@
-import { CodedError } from '../../common/errors';
+/** Reads a book's writing state from its folder tree, its records on the service and its files. */
+
+import type { HookDto } from '../../common/records/hooks';
+import type { TreeNode } from '../../common/records/node';
+import { currentNode } from './anchor-card';
+import { BLANK_STATS } from './blank-stats';
+import { hasPlanning, type Read, readPending, readPlans, readSummaries } from './book-files';
 import type { BookProfile } from './book-profile';
 import type { BookStats, BookStatsDeps } from './book-stats';
+import { growthState } from './growth-state';
+import { computeHookStats, type LedgerHook } from './hook-stats';
+import { STEP7_PATH, THRILL_PLAN_PATH } from './layout';
+import { checkThrillPlan, moodStats, progressStats, thrillStats } from './ledger-stats';
+import { deriveManuscript, settledFiles, wordsIn } from './manuscript';
+import { computeHorizon, staleSegments } from './segment-plans';
+import { failedSources, type StatsSource } from './stats-failures';
+import type { Digests, SummaryDigest } from './storyline';
+import { parseThrillPlanMarkdown } from './thrill-plan';
 
-/** Reads a book's writing state. Still to be built: every load fails, and screens show no figures. */
+const BACKGROUND = { background: true };
+const TREE_DEPTH = 6;
+
+type Tree = readonly TreeNode[];
+
+/** Sends the requests; what fails counts as empty and is named. */
+async function ask(workspaceId: string, { invoke }: BookStatsDeps) {
+  const failed: StatsSource[] = [];
+  const orNone = <Answer>(source: StatsSource, request: Promise<Answer>, none: Answer) =>
+    request.catch(() => {
+      failed.push(source);
+      return none;
+    });
+  const arg = { workspaceId };
+  const [tree, hooks, bases, plans] = await Promise.all([
+    orNone('node:tree', invoke('node:tree', { workspaceId, depth: TREE_DEPTH }, BACKGROUND), []),
+    orNone('hooks:list', invoke('hooks:list', arg, BACKGROUND), { items: [] }),
+    orNone('knowledge:bases', invoke('knowledge:bases', arg, BACKGROUND), { items: [] }),
+    orNone('knowledge:plan-list', invoke('knowledge:plan-list', arg, BACKGROUND), { items: [] }),
+  ]);
+  return { tree, hooks: hooks.items, bases: bases.items, plans: plans.items, failed };
+}
+
+const ledgerHook = (hook: HookDto): LedgerHook => ({
+  id: hook.id,
+  title: hook.title,
+  status: hook.status,
+  plantedChapter: hook.plantedChapter,
+  dueChapter: hook.dueChapter,
+  resolvedChapter: hook.resolvedChapter,
+  priority: hook.priority,
+  lastAdvancedChapter: hook.lastAdvancedChapter,
+});
+
+/** What the summaries and plans in the book's folder add. */
+async function readStory(tree: Tree, digests: Digests, currentChapter: number, read: Read) {
+  const pick = <Part>(part: (digest: SummaryDigest) => Part) =>
+    new Map([...digests].map(([chapter, digest]) => [chapter, part(digest)]));
+  const thrills = pick((digest) => digest.thrills);
+  const hasPlans = hasPlanning(tree);
+  const thrillPlan = hasPlans ? await read(THRILL_PLAN_PATH).catch(() => null) : null;
+  const step7 = hasPlans ? await read(STEP7_PATH) : null;
+  const plans = await readPlans(tree, read);
+  const { card, segments, segmentPlans } = plans;
+  const growth = [...pick((digest) => digest.growth)].map(([chapter, facts]) => ({ chapter, facts }));
+  return {
+    thrills: thrillStats(thrills),
+    thrillsKnown: true,
+    ...(thrillPlan
+      ? { thrillPlan: checkThrillPlan(parseThrillPlanMarkdown(thrillPlan), thrills, thrills.keys()) }
+      : {}),
+    progress: progressStats(pick(({ facts }) => facts.progress)),
+    mood: moodStats(pick(({ facts }) => facts.mood)),
+    anchor: {
+      known: true,
+      has: card !== null,
+      version: card?.version ?? 0,
+      currentNode: card && currentNode(card),
+    },
+    horizon: {
+      known: true,
+      planned: hasPlans ? computeHorizon(segments, step7).planned : 0,
+      stale: staleSegments(segmentPlans, card, currentChapter).map(({ path }) =>
+        path.slice(path.lastIndexOf('/') + 1),
+      ),
+    },
+    growth: growthState(plans, currentChapter, growth.reverse()),
+  };
+}
+
 export async function loadBookStats(
-  _workspaceId: string,
-  _profile: BookProfile,
-  _deps: BookStatsDeps,
+  workspaceId: string,
+  { manuscriptDir }: BookProfile,
+  deps: BookStatsDeps,
 ): Promise<BookStats> {
-  throw new CodedError('NOT_IMPLEMENTED', '书的进度统计还在建设中');
+  const { filesLocal, readFile, now = Date.now } = deps;
+  const { tree, hooks, bases, plans, failed } = await ask(workspaceId, deps);
+  const read: Read | null = filesLocal ? (path) => readFile(workspaceId, path) : null;
+
+  const { chapters, currentChapter } = deriveManuscript(tree, manuscriptDir);
+  const written = new Map(chapters.toReversed().map(({ ch, path }) => [ch, path]));
+  const summaries = new Map([...settledFiles(tree)].filter(([chapter]) => written.has(chapter)));
+  const { digests, outdated } = await readSummaries(workspaceId, summaries, read);
+  for (const chapter of outdated) summaries.delete(chapter);
+  const pending = await readPending(tree, (chapter) => written.has(chapter) && !summaries.has(chapter), read);
+
+  const plan = plans.find(({ step }) => step > 0) ?? plans[0];
+  const canon = bases.find((base) => base.kind === 'canon' && base.workspaceId === workspaceId);
+  const stats: BookStats = {
+    ...BLANK_STATS,
+    workspaceId,
+    chapters: chapters.length,
+    currentChapter,
+    words: wordsIn(chapters.reduce((bytes, { size }) => bytes + (size ?? 0), 0)),
+    unsettled: [...written.keys()].filter((chapter) => !summaries.has(chapter)).sort((a, b) => a - b),
+    pendingSettle: pending.map((chapter) => ({ chapter, path: written.get(chapter)! })),
+    settledCount: summaries.size,
+    canonCount: canon?.entryCount ?? 0,
+    planTitle: plan?.title ?? '',
+    planStep: plan?.step ?? 0,
+    planTotal: plan?.total ?? BLANK_STATS.planTotal,
+    hooks: computeHookStats(hooks.map(ledgerHook), currentChapter),
+    ...(read ? await readStory(tree, digests, currentChapter, read) : {}),
+    loadedAt: now(),
+  };
+  if (failed.length > 0) failedSources.set(stats, failed);
+  return stats;
 }

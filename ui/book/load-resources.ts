@@ -1,13 +1,165 @@
+/** Reads all that the book page shows of a book. */
+
 import { CodedError } from '../../common/errors';
+import type { TreeNode } from '../../common/records/node';
+import { MAX_SUMMARIES, type Read, readPending, readPlans, readSummaries } from './book-files';
 import type { BookProfile } from './book-profile';
 import type { BookStatsDeps } from './book-stats';
-import type { BookResources } from './resources';
+import { parseCanon } from './canon';
+import { readCanonEntries } from './canon-entries';
+import { ANCHOR_PATH, LADDER_PATH, THRILL_PLAN_PATH } from './layout';
+import { auditedFiles, deriveManuscript, settledFiles } from './manuscript';
+import { mergeOutlines } from './outline';
+import { compareWithCanon, readPlanningDocs, withPlannedOutline } from './planning-docs';
+import { ladderEdges, mergeEdges, settleEdges } from './relations';
+import type { BookResources, FileFailures } from './resources';
+import { buildMainLine, buildPlaces, buildTracks } from './story-tracks';
+import { buildRows, buildTension, type TensionPoint } from './storyline';
+import { parseThrillPlanMarkdown } from './thrill-plan';
+import { isRecord } from './values';
 
-/** Reads what the book page shows. Still to be built: every load fails. */
+const BACKGROUND = { background: true };
+const TREE_DEPTH = 6;
+
+function isTreeNode(value: unknown): value is TreeNode {
+  if (!isRecord(value)) return false;
+  const { id, path, name, type, children } = value;
+  const isNamed = [id, path, name].every((text) => typeof text === 'string');
+  const isEntry = type === 'dir' || type === 'file';
+  return isNamed && isEntry && (children == null || (Array.isArray(children) && children.every(isTreeNode)));
+}
+
+/** Every node, a folder before what it holds. */
+const allNodes = (tree: readonly TreeNode[]): TreeNode[] =>
+  tree.flatMap((node) => [node, ...allNodes(node.children ?? [])]);
+
+/** Without its tree a book would look as if it had no chapters: then nothing is loaded. */
+async function readTree(workspaceId: string, { invoke }: BookStatsDeps): Promise<readonly TreeNode[]> {
+  const tree: unknown = await invoke('node:tree', { workspaceId, depth: TREE_DEPTH }, BACKGROUND);
+  if (Array.isArray(tree) && tree.every(isTreeNode)) return tree;
+  throw new CodedError('BAD_ANSWER', '作品目录数据格式错误');
+}
+
+/** The book's current planning record, if it has one. */
+async function readPlan(workspaceId: string, { invoke }: BookStatsDeps) {
+  try {
+    const { items } = await invoke('knowledge:plan-list', { workspaceId }, BACKGROUND);
+    const id = items[0]?.id;
+    const plan = id ? await invoke('knowledge:plan-get', { id }, BACKGROUND) : null;
+    return { plan, failed: false };
+  } catch {
+    return { plan: null, failed: true };
+  }
+}
+
+const unreadPoint = (ch: number): TensionPoint => ({ ch, score: null, tone: null, level: 0, thrill: 0 });
+
+/** The fields that are set. */
+const present = <Fields extends object>(fields: Fields): Partial<Fields> =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<Fields>;
+
+const filled = <Item>(items: readonly Item[]) => (items.length > 0 ? items : undefined);
+
+/** Reads the book's files; a failure is told from a missing file by the tree. */
+function readerOf(workspaceId: string, { filesLocal, readFile }: BookStatsDeps): Read | null {
+  if (!filesLocal) return null;
+  return async (path) => {
+    try {
+      return await readFile(workspaceId, path);
+    } catch {
+      return null;
+    }
+  };
+}
+
+/** The chapters of a book and what was done for each. */
+async function readChapters(
+  workspaceId: string,
+  tree: readonly TreeNode[],
+  manuscriptDir: string | undefined,
+  read: Read | null,
+) {
+  const { chapters, currentChapter } = deriveManuscript(tree, manuscriptDir);
+  const written = new Set(chapters.map(({ ch }) => ch));
+  const summaries = new Map([...settledFiles(tree)].filter(([chapter]) => written.has(chapter)));
+  const { digests, outdated, unread } = await readSummaries(workspaceId, summaries, read);
+  const settled = new Set([...summaries.keys()].filter((chapter) => !outdated.includes(chapter)));
+  const isOpen = (chapter: number) => written.has(chapter) && !settled.has(chapter);
+  const pending = new Set(await readPending(tree, isOpen, read));
+  const rows = buildRows({ chapters, settled, audited: auditedFiles(tree), pending, digests });
+  const isCapped = read !== null && summaries.size > MAX_SUMMARIES;
+  const fromChapter = [...summaries.keys()].sort((a, b) => a - b).at(-MAX_SUMMARIES)!;
+  return {
+    currentChapter,
+    digests,
+    unread,
+    rows,
+    summaryWindow: isCapped ? { limit: MAX_SUMMARIES, fromChapter } : undefined,
+  };
+}
+
 export async function loadBookResources(
-  _workspaceId: string,
-  _profile: BookProfile,
-  _deps: BookStatsDeps,
+  workspaceId: string,
+  { manuscriptDir }: BookProfile,
+  deps: BookStatsDeps,
 ): Promise<BookResources> {
-  throw new CodedError('NOT_IMPLEMENTED', '作品资料还在建设中');
+  const { invoke, now = Date.now } = deps;
+  const read = readerOf(workspaceId, deps);
+  const [tree, bases, { plan, failed: planningReadFailed }] = await Promise.all([
+    readTree(workspaceId, deps),
+    invoke('knowledge:bases', { workspaceId }, BACKGROUND).catch(() => null),
+    readPlan(workspaceId, deps),
+  ]);
+  const files = new Map(allNodes(tree).flatMap((node) => (node.type === 'file' ? [[node.path, node]] : [])));
+  const hasFile = (path: string) => read !== null && files.has(path);
+  const readListed = async (path: string) => (hasFile(path) ? read!(path) : null);
+
+  const [planning, collection, plans, thrillText, manuscript] = await Promise.all([
+    readPlanningDocs(files, plan, read),
+    readCanonEntries(workspaceId, bases, invoke),
+    readPlans(tree, read),
+    readListed(THRILL_PLAN_PATH),
+    readChapters(workspaceId, tree, manuscriptDir, read),
+  ]);
+  const { card, ladder } = plans;
+  const { currentChapter, digests, rows, unread } = manuscript;
+  const segments = plans.segmentPlans.filter(({ chapters }) => chapters.size > 0);
+  const { canon, outlineSources } = withPlannedOutline(parseCanon(collection.entries, ladder), planning.docs);
+  const { characters } = canon;
+  const planned = ladderEdges(ladder?.relations.links ?? [], characters);
+
+  const isLost = (path: string, text: string | null, result: unknown) =>
+    (result === null && (text !== null || hasFile(path))) || undefined;
+  const fileReadFailed: FileFailures = present({
+    planning: filled(planning.unread),
+    ladder: isLost(LADDER_PATH, plans.ladderText, ladder),
+    anchor: isLost(ANCHOR_PATH, plans.cardText, card),
+    segments: segments.length < plans.segments.length || undefined,
+    thrills: isLost(THRILL_PLAN_PATH, null, thrillText),
+    summaries: filled(unread),
+  });
+  return {
+    workspaceId,
+    canon: { ...canon, chapterOutlines: mergeOutlines(canon.chapterOutlines, segments) },
+    canonReadFailed: collection.readFailed,
+    planning: compareWithCanon(planning.docs, collection.entries),
+    planningReadFailed,
+    outlineSources,
+    ...present({
+      thrillPlan: thrillText === null ? undefined : parseThrillPlanMarkdown(thrillText),
+      canonLimited: collection.limited,
+      summaryWindow: manuscript.summaryWindow,
+      fileReadFailed: Object.keys(fileReadFailed).length > 0 ? fileReadFailed : undefined,
+    }),
+    filesKnown: read !== null,
+    rows,
+    tracks: buildTracks(digests, characters),
+    places: buildPlaces(digests, characters),
+    mainLine: buildMainLine(card, digests, currentChapter),
+    tension: [...buildTension(rows, digests), ...unread.map(unreadPoint)].sort((a, b) => a.ch - b.ch),
+    ladder: ladder && { roles: ladder.roles.length, relationLinks: ladder.relations.links.length },
+    relations: mergeEdges(planned.edges, settleEdges(digests, characters)),
+    relationSkipped: planned.skipped,
+    loadedAt: now(),
+  };
 }

@@ -1,0 +1,141 @@
+/** The files of a book's folder that both its statistics and its page are made of. */
+
+import type { TreeNode } from '../../common/records/node';
+import { type AnchorCard, parseAnchorCard } from './anchor-card';
+import { type GrowthLadder, parseGrowthLadder } from './growth-ladder';
+import {
+  ANCHOR_PATH,
+  chapterSummaryPath,
+  isOutdatedPending,
+  isOutdatedSummary,
+  LADDER_PATH,
+  settlePendingPath,
+} from './layout';
+import { outdatedSettlementChapters, pendingSettleFiles } from './manuscript';
+import { listSegments, parseSegmentPlan, type SegmentPlan, type SegmentRef } from './segment-plans';
+import { digestSummary, type SummaryDigest } from './storyline';
+import { cachedSummary, startSummary } from './summary-cache';
+
+type Tree = readonly TreeNode[];
+
+/** The text of a file; null when there is none. */
+export type Read = (path: string) => Promise<string | null>;
+
+export const MAX_SUMMARIES = 300;
+const READ_CONCURRENCY = 6;
+const PLANNING_DIR = '立项规划';
+
+/** The results in the order of the items, a few of them worked on at a time. */
+export async function mapPool<Item, Result>(
+  items: readonly Item[],
+  work: (item: Item) => Promise<Result>,
+  limit = READ_CONCURRENCY,
+): Promise<Result[]> {
+  const results: Result[] = [];
+  const left = items.entries();
+  const worker = async () => {
+    for (const [index, item] of left) results[index] = await work(item);
+  };
+  await Promise.all(Array.from({ length: limit }, worker));
+  return results;
+}
+
+export interface Summaries {
+  readonly digests: ReadonlyMap<number, SummaryDigest>;
+  /** Chapters whose text has changed since. */
+  readonly outdated: readonly number[];
+  readonly unread: readonly number[];
+}
+
+const NO_SUMMARIES: Summaries = { digests: new Map(), outdated: [], unread: [] };
+
+/** Reads the newest summaries, none without a reader; `sizes`: of the summary files, by chapter. */
+export async function readSummaries(
+  workspaceId: string,
+  sizes: ReadonlyMap<number, number | null>,
+  read: Read | null,
+): Promise<Summaries> {
+  if (!read) return NO_SUMMARIES;
+  const newest = [...sizes].sort(([a], [b]) => a - b).slice(-MAX_SUMMARIES);
+  const digests = new Map<number, SummaryDigest>();
+  const outdated: number[] = [];
+  const unread: number[] = [];
+  const summaries = await mapPool(newest, async ([chapter, size]) => {
+    const cached = cachedSummary(workspaceId, chapter, size);
+    if (cached) return cached;
+    const keep = startSummary(workspaceId, chapter, size);
+    const text = await read(chapterSummaryPath(chapter));
+    if (isOutdatedSummary(text)) return 'outdated';
+    if (!text?.trim()) return 'unread';
+    const digest = digestSummary(text);
+    keep(digest);
+    return digest;
+  });
+  for (const [index, summary] of summaries.entries()) {
+    const [chapter] = newest[index]!;
+    if (summary === 'outdated') outdated.push(chapter);
+    else if (summary === 'unread') unread.push(chapter);
+    else digests.set(chapter, summary);
+  }
+  return { digests, outdated, unread };
+}
+
+/** Chapters with a settlement that waits for the author; without a reader only the tree says so. */
+export async function readPending(
+  tree: Tree,
+  isOpen: (chapter: number) => boolean,
+  read: Read | null,
+): Promise<number[]> {
+  const marked = outdatedSettlementChapters(tree);
+  const chapters = [...pendingSettleFiles(tree)].filter(isOpen).sort((a, b) => a - b);
+  const waits = await mapPool(chapters, async (chapter) => {
+    const text = await read?.(settlePendingPath(chapter));
+    return text ? !isOutdatedPending(text) : !marked.has(chapter);
+  });
+  return chapters.filter((_, index) => waits[index]);
+}
+
+/** Whether the book's folder holds plans at all. */
+export const hasPlanning = (tree: Tree): boolean =>
+  tree.some(({ path }) => path === PLANNING_DIR || path.startsWith(`${PLANNING_DIR}/`));
+
+export interface Plans {
+  /** The texts are null where there is no file; a text may hold no card and no ladder. */
+  readonly cardText: string | null;
+  readonly card: AnchorCard | null;
+  readonly ladderText: string | null;
+  readonly ladder: GrowthLadder | null;
+  readonly segments: readonly SegmentRef[];
+  /** Those of the segments that could be read. */
+  readonly segmentPlans: readonly SegmentPlan[];
+}
+
+const NO_PLANS: Plans = {
+  cardText: null,
+  card: null,
+  ladderText: null,
+  ladder: null,
+  segments: [],
+  segmentPlans: [],
+};
+
+export async function readPlans(tree: Tree, read: Read | null): Promise<Plans> {
+  if (!read || !hasPlanning(tree)) return NO_PLANS;
+  const segments = listSegments(tree);
+  const [cardText, ladderText, texts] = await Promise.all([
+    read(ANCHOR_PATH),
+    read(LADDER_PATH),
+    mapPool(segments, ({ path }) => read(path)),
+  ]);
+  return {
+    cardText,
+    card: cardText ? parseAnchorCard(cardText) : null,
+    ladderText,
+    ladder: ladderText ? parseGrowthLadder(ladderText) : null,
+    segments,
+    segmentPlans: segments.flatMap((segment, index) => {
+      const text = texts[index];
+      return text ? [parseSegmentPlan(segment, text)] : [];
+    }),
+  };
+}

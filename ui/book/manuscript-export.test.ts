@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { buildExport, chapterLines, stripInline } from './manuscript-export';
+
+const CHAPTERS = [
+  {
+    ch: 3,
+    fileName: '第003章.md',
+    text: '\uFEFF# 第3章 雨夜\r\n\r\n他说：**走**。\r\n\r\n***\r\n\r\n> 信上写着\r\n## 尾声\r\n完\r\n',
+  },
+  { ch: 4, fileName: '第004章-归途.md', text: '\n　　清晨。\n　　上路。\n' },
+  { ch: 5, fileName: '005 大雪.txt', text: '```\n\n```' },
+];
+
+test('as Markdown every chapter begins with a heading of the second level', () => {
+  expect(buildExport(CHAPTERS, { title: '残卷', format: 'md' })).toBe(
+    [
+      '# 残卷',
+      '',
+      '## 第3章 雨夜\n\n他说：**走**。\n\n***\n\n> 信上写着\n## 尾声\n完',
+      '',
+      '## 第4章 归途\n\n　　清晨。\n　　上路。',
+      '',
+      '## 第5章 大雪\n\n```\n\n```',
+      '',
+    ].join('\n'),
+  );
+});
+
+test('as plain text', () => {
+  expect(buildExport(CHAPTERS, { title: '残卷', format: 'txt' })).toBe(
+    [
+      '残卷\n',
+      '第3章 雨夜\n　　他说：走。\n* * *\n　　信上写着\n尾声\n　　完\n\n',
+      '第4章 归途\n　　清晨。\n　　上路。\n\n',
+      '第5章 大雪\n',
+    ].join('\n'),
+  );
+  const airy = { title: '残卷', format: 'txt', indent: false, blankBetween: true } as const;
+  expect(buildExport(CHAPTERS.slice(1), airy)).toBe(
+    '残卷\n\n第4章 归途\n\n清晨。\n\n上路。\n\n\n第5章 大雪\n',
+  );
+});
+
+test('fenced lines stay as they are', () => {
+  expect(chapterLines('正文\n~~~\n  **碑文**  \n# 不是标题\n~~~\n# 是标题').lines).toEqual([
+    { text: '正文', indent: true },
+    { text: '  **碑文**', indent: true },
+    { text: '# 不是标题', indent: true },
+    { text: '是标题', indent: false },
+  ]);
+});
+
+test.each([
+  ['**重**、__粗__、*斜*、~~删~~、`码`', '重、粗、斜、删、码'],
+  ['见[旧信](a.md)![图](b.png)<!-- 待改 -->', '见旧信'],
+  ['\\*不是斜体\\* 第1\\.', '*不是斜体* 第1.'],
+  ['三 * 四 * 五', '三 * 四 * 五'],
+])('%s', (line, plain) => {
+  expect(stripInline(line)).toBe(plain);
+});
