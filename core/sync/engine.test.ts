@@ -355,6 +355,11 @@ test('a computer that was taken over from stops reporting, and the new host goes
     message: '本机已不是该空间的托管电脑（已被另一台电脑接管），已停止上报目录',
   });
 
+  await expect(desk.api.bindHost(desk.binding.workspaceId, false)).rejects.toMatchObject({
+    code: 'HOST_ALREADY_BOUND',
+    detail: { hostDeviceName: 'laptop' },
+  });
+
   await other.engine.manifestCheck();
   await vi.waitFor(() => expect(other.catalogue()).toEqual(other.disk()), { timeout: 5000 });
 });
