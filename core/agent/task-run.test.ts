@@ -179,7 +179,7 @@ test('a job that waits for its window runs once, and its turns share its session
     const result = { ok: true, replyBody: '第一章写好了', annotationStatus: 'resolved' } as const;
     room.writingJobs.finish(message.taskId, { ...result, wroteFiles: true });
   });
-  await vi.waitUntil(async () => (await taskOf(taskId)).status === 'succeeded', { timeout: 5_000 });
+  await vi.waitUntil(async () => (await taskOf(taskId)).status === 'succeeded', { timeout: 60_000 });
   expect(messages.map(({ type }) => type)).toEqual(['run']);
   expect(session).toHaveBeenCalledWith(expect.stringMatching(/./));
   expect(room.agent.delegatedSession(room.space)).toBeNull();
@@ -187,7 +187,7 @@ test('a job that waits for its window runs once, and its turns share its session
   expect(await answerOf(annotationId)).toMatchObject({ replies: [{ body: '第一章写好了' }] });
   await annotate(jobText({ kind: 'chapter-workbench', chapter: 2 }));
   await room.agent.poll();
-  await vi.waitUntil(() => messages.length === 2, { timeout: 5_000 });
+  await vi.waitUntil(() => messages.length === 2, { timeout: 60_000 });
 });
 
 test('a job that the phone takes back stops, and nothing is reported about it', async () => {

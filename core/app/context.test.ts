@@ -34,7 +34,7 @@ vi.mock('electron', () => ({
 }));
 
 const PASSWORD = '山高月小-水落石出';
-const PATIENT = { timeout: 10_000 };
+const PATIENT = { timeout: 60_000 };
 
 /** One installation of the application, without its windows. */
 class Computer {

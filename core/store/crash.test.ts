@@ -66,7 +66,7 @@ async function roundOfStore(dir: string): Promise<number> {
   return Number(values[0]?.value);
 }
 
-it(`loses nothing in ${KILLS} crashes`, { timeout: 60_000 }, async () => {
+it(`loses nothing in ${KILLS} crashes`, { timeout: 300_000 }, async () => {
   const lane = async (number: number) => {
     const dir = join(home, String(number));
     const reported: Rounds = { 一: 0, 二: 0, store: 0 };

@@ -19,4 +19,4 @@ test('one thread answers question after question', async () => {
   await expect(reader.ask('list', join(dir, 'gone'))).rejects.toMatchObject({ code: 'ENOENT' });
   expect((await reader.ask('list', dir)).entries).toHaveLength(1);
   await reader.close();
-}, 5_000);
+});

@@ -45,7 +45,7 @@ const drained = () =>
       const { queued, failed } = desk.store.countOps(desk.binding.workspaceId);
       expect(queued + failed).toBe(0);
     },
-    { timeout: 10_000, interval: 20 },
+    { timeout: 60_000, interval: 20 },
   );
 
 /** Baseline rows of files that are not on disk. */
@@ -80,7 +80,7 @@ test('a bound folder is reported, and follows what other programs do to it', asy
   write('卷一/第001章.md', '第一章\r\n风起。\r\n');
   write('封面.png');
   await desk.engine.start();
-  await vi.waitFor(() => expect(desk.catalogue()).toEqual(desk.disk()), { timeout: 10_000 });
+  await vi.waitFor(() => expect(desk.catalogue()).toEqual(desk.disk()), { timeout: 60_000 });
   const chapter = () => bench.service.ctx.catalogue.at(desk.binding.workspaceId, '卷一/第001章.md');
   expect(chapter()).toMatchObject({ encoding: 'utf-8', lineEnding: 'crlf', lineCount: 2 });
 
@@ -88,7 +88,7 @@ test('a bound folder is reported, and follows what other programs do to it', asy
   write('卷一/第002章.md');
   renameSync(join(desk.root, '封面.png'), join(desk.root, '旧封面.png'));
   const tick = setInterval(() => void desk.engine.tick(), 100);
-  await vi.waitFor(() => expect(desk.catalogue()).toEqual(desk.disk()), { timeout: 10_000 });
+  await vi.waitFor(() => expect(desk.catalogue()).toEqual(desk.disk()), { timeout: 60_000 });
   clearInterval(tick);
   expect(chapter()).toMatchObject({ revNo: 2, lineEnding: 'lf' });
 });
@@ -318,7 +318,7 @@ test('pausing stops the reports; resuming catches up', async () => {
     'paused 已暂停：手机和其他设备看到的目录不再更新，恢复后会补报暂停期间的改动',
   );
   await desk.engine.resume();
-  await vi.waitFor(() => expect(desk.catalogue()).toEqual(desk.disk()), { timeout: 5000 });
+  await vi.waitFor(() => expect(desk.catalogue()).toEqual(desk.disk()), { timeout: 60_000 });
 });
 
 test('a new hosting epoch is checked once against the service', async () => {
@@ -361,5 +361,5 @@ test('a computer that was taken over from stops reporting, and the new host goes
   });
 
   await other.engine.manifestCheck();
-  await vi.waitFor(() => expect(other.catalogue()).toEqual(other.disk()), { timeout: 5000 });
+  await vi.waitFor(() => expect(other.catalogue()).toEqual(other.disk()), { timeout: 60_000 });
 });

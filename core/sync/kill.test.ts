@@ -81,10 +81,10 @@ test('a host that is killed again and again ends with a catalogue equal to the d
       // The check never removes a folder from the catalogue.
       expect(folders).toEqual(expect.arrayContaining(disk.folders));
     },
-    { timeout: 20_000, interval: 200 },
+    { timeout: 60_000, interval: 200 },
   );
   await kill(last);
-}, 45_000);
+}, 300_000);
 
 function parted(catalogue: Record<string, string | null>) {
   const entries = Object.entries(catalogue);

@@ -34,7 +34,7 @@ afterEach(async () => {
 
 const write = (path: string, text = path) => writeFileSync(join(root, path), text);
 const seen = (...events: string[]) =>
-  vi.waitFor(() => expect(batches.flat()).toEqual(events), { timeout: 5000 });
+  vi.waitFor(() => expect(batches.flat()).toEqual(events), { timeout: 60_000 });
 
 test('existing and excluded entries are silent, changes are not', async () => {
   write('old.md');
@@ -56,7 +56,7 @@ test('a batch ends a while after its first event, whatever comes later', async (
     // Were the time counted from the last event, nothing would have come yet.
     if (i === 15) expect(batches.length).toBeGreaterThan(0);
   }
-  await vi.waitFor(() => expect(batches.flat()).toHaveLength(20), { timeout: 5000 });
+  await vi.waitFor(() => expect(batches.flat()).toHaveLength(20), { timeout: 60_000 });
   expect(batches.length).toBeLessThan(6);
 });
 

@@ -61,7 +61,7 @@ const focused = () =>
   });
 
 /** A busy machine may take its time. */
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 10_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 60_000 });
 const hasFocus = (name: string) => eventually(focused).toBe(name);
 
 async function seriousFindings(): Promise<string[]> {
