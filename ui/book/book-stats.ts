@@ -11,8 +11,6 @@ import type { MoodTone } from './ledgers';
 import { createSnapshotCache } from './snapshot-cache';
 import { forgetSummary } from './summary-cache';
 
-export * from './hook-stats';
-export * from './next-action';
 export { bookStatsReadFailures, type StatsSource } from './stats-failures';
 
 /** Where the protagonist stands on one ladder. */

@@ -12,8 +12,6 @@ import {
 } from './ledger-stats';
 import { needsReplan } from './segment-plans';
 
-export { bookTitleOf } from './book-profile';
-
 /** So many chapters are settled in one go. */
 export const REBUILD_SUGGEST = 5;
 

@@ -1,15 +1,8 @@
 import { expect, test } from 'vitest';
-import {
-  type BookStats,
-  canBackfill,
-  computeHookStats,
-  formatWords,
-  growthCardLines,
-  type LedgerHook,
-  nextActionOf,
-  staleLevel,
-} from './book-stats';
+import type { BookStats } from './book-stats';
+import { computeHookStats, type LedgerHook, staleLevel } from './hook-stats';
 import { thrillStats } from './ledger-stats';
+import { canBackfill, formatWords, growthCardLines, nextActionOf } from './next-action';
 
 const hook = (id: string, fields: Partial<LedgerHook>): LedgerHook => ({
   id,
