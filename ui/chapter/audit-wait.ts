@@ -3,7 +3,7 @@
 import { chapterAuditPath } from '../book/layout';
 import { fieldsOf } from '../book/values';
 import type { Invoke } from '../shell/request';
-import { readChapterFile } from './chapter-files';
+import { isSameFile, readChapterFile } from './chapter-files';
 import { readChapterField, writeChapterField } from './stage-inputs';
 
 export interface AuditWait {
@@ -42,7 +42,7 @@ export async function restoreAuditWait(
   { baseline, previous }: AuditWait,
 ): Promise<void> {
   const path = chapterAuditPath(chapter);
-  if ((await readChapterFile(invoke, workspaceId, path)) !== baseline) return;
+  if (!isSameFile(await readChapterFile(invoke, workspaceId, path), baseline)) return;
   if (previous === null) await invoke('node:delete', { workspaceId, path });
   else await invoke('file:write', { workspaceId, path, text: previous });
 }

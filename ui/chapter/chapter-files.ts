@@ -14,10 +14,15 @@ import {
 } from '../book/layout';
 import type { PlanTexts } from '../book/scene-plan';
 import { createWritingFileReader, readWritingFile } from '../book/writing-file';
+import { isSameText } from '../documents/full-text';
 import type { Invoke } from '../shell/request';
 import { type ChapterAuditResult, parseAuditResult } from './audit-prompts';
 
 const lines = (text: string | null): string | null => text && toLf(text);
+
+/** Whether a file holds a text: it keeps its own last line break when one without it is saved. */
+export const isSameFile = (one: string | null, other: string | null): boolean =>
+  one === null || other === null ? one === other : isSameText(one, other);
 
 export const readChapterFile = async (
   invoke: Invoke,
@@ -32,7 +37,7 @@ export async function replaceFile(
   path: string,
   text: string,
 ): Promise<void> {
-  if ((await readWritingFile(invoke, workspaceId, path)) === text) return;
+  if (isSameFile(await readChapterFile(invoke, workspaceId, path), text)) return;
   await invoke('file:write', { workspaceId, path, text });
 }
 
@@ -106,7 +111,7 @@ async function keepCopy(
 ): Promise<void> {
   if (text.trim() === '') return;
   const older = await readChapterFile(invoke, workspaceId, path);
-  if (older === text) return;
+  if (isSameFile(older, text)) return;
   if (older?.trim()) {
     const dated = path.replace(/\.md$/, `-${stampOf(at)}.md`);
     await invoke('file:write', { workspaceId, path: dated, text: older, createOnly: true });

@@ -7,7 +7,7 @@ import { clearAuditReview } from '../book/manuscript';
 import { invalidateBookResources } from '../book/resources';
 import type { ChapterAuditResult } from './audit-prompts';
 import { clearAuditWait, readAuditWait, restoreAuditWait } from './audit-wait';
-import { auditIn, keepAssistantDraft, readChapterFile } from './chapter-files';
+import { auditIn, isSameFile, keepAssistantDraft, readChapterFile } from './chapter-files';
 import { type FlowCore, type Place, placeOf } from './flow-core';
 import { type AwaitedStage, type PendingOriginal, scopeOf } from './flow-state';
 import { hasEvidence, isActionable, readChapterField, writeChapterField } from './stage-inputs';
@@ -66,7 +66,7 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
   async function takeAudit(own: Wait): Promise<void> {
     const { workspaceId, chapter, baseline } = own;
     const text = await readChapterFile(invoke, workspaceId, chapterAuditPath(chapter)).catch(() => null);
-    const audit = text === baseline ? null : auditIn(text);
+    const audit = isSameFile(text, baseline) ? null : auditIn(text);
     if (!audit || wait !== own) return;
     try {
       await clearAuditReview(invoke, workspaceId, chapter);
@@ -100,7 +100,7 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
   async function takeDraft(own: Wait): Promise<void> {
     const path = flow.draftPath();
     const { draft } = await flow.probe();
-    if (wait !== own || !draft || draft === own.baseline) return;
+    if (wait !== own || !draft || isSameFile(draft, own.baseline)) return;
     const { chapter, stage } = own;
     const isKept = stage !== 'write' || (await keepOriginal(own, draft));
     if (wait !== own) return;

@@ -9,7 +9,7 @@ import {
   parsePlanningDocument,
   saveChapterPlan,
 } from '../book/scene-plan';
-import { backUpPlan, readChapterFile } from './chapter-files';
+import { backUpPlan, isSameFile, readChapterFile } from './chapter-files';
 import { type FlowCore, placeOf } from './flow-core';
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
@@ -57,7 +57,7 @@ export function createScenePlanSteps(flow: FlowCore) {
     const text = await readFile(workspaceId, chapter);
     if (!isStillHere()) return;
     const round = `${workspaceId}:${chapter}`;
-    if (!text || text === asked.get(round)) {
+    if (!text || isSameFile(text, asked.get(round) ?? null)) {
       return showToast('err', '还没有规划结果；请先让云端助手完成规划');
     }
     let plan: PlanTexts;

@@ -16,6 +16,8 @@ export function fileToWrite(prompt: string): string | null {
  */
 export function answer(turn: Turn): ModelReply {
   const plain = { ...turn, prompt: turn.prompt.replaceAll('**', '') };
+  const revised = /读取 `([^`\n]+)`[^\n]*覆盖写回同一个文件/.exec(plain.prompt)?.[1];
+  if (revised) return revise(revised, plain);
   const path = fileToWrite(plain.prompt);
   const writer = turn.tools.find((tool) => /^write/i.test(tool.name));
   const written = turn.steps.find((step) => step.tool === writer?.name);
@@ -34,6 +36,21 @@ export function answer(turn: Turn): ModelReply {
   return {
     text: `我是${SIGN}，能演示对话和写文件的流程，但不会真的构思。要认真写作，请在「设置 → 云端助手」里添加自己的助手。`,
   };
+}
+
+/** Marks the first paragraph and leaves the rest: a sample must not cost a writer any text. */
+function revise(path: string, { tools, steps }: Turn): ModelReply {
+  const toolOf = (name: RegExp) => tools.find((tool) => name.test(tool.name))?.name;
+  const [reader, editor] = [toolOf(/^read/i), toolOf(/^edit$/i)];
+  if (!reader || !editor || steps.some(({ tool }) => tool === editor)) {
+    return { text: `已修订 \`${path}\`：第一段末尾有${SIGN}留下的标记，只用来演示流程。` };
+  }
+  const read = steps.find(({ tool }) => tool === reader);
+  if (!read) return { text: `${SIGN}正在读 ${path}。`, call: { name: reader, input: { file_path: path } } };
+  const lines = read.result.split('\n').map((line) => line.replace(/^\s*\d+\t/, ''));
+  const first = lines.find((line) => line.trim() !== '' && !line.startsWith('#')) ?? lines[0]!;
+  const input = { file_path: path, old_string: first, new_string: `${first}（${SIGN}修订过这一段。）` };
+  return { text: `${SIGN}正在修订 ${path}。`, call: { name: editor, input } };
 }
 
 function fill(writer: ToolSpec, path: string, prompt: string): Record<string, unknown> {
