@@ -130,14 +130,14 @@ export function splitCards(value: unknown): CardSlice[] {
     });
 }
 
-const FIELD_LINE = /^\s*(?:[-*]\s*)?\*{0,2}([^*：:]{1,8})\*{0,2}\s*[：:]\s*(\S.*)$/;
+const FIELD_LINE = /^(?:[-*]\s*)?\*{0,2}([^*：:]{1,8})\*{0,2}\s*[：:]\s*(\S.*)$/;
 
 /** What a card says, point by point: a whole entry in sections, a slice of one in lines. */
 export function cardFields(body: string, wholeEntry: boolean): CardField[] {
   const fields = wholeEntry
     ? sectionsOf(body).map(({ heading, text }) => ({ label: heading, text }))
     : splitLines(body).map((line) => {
-        const [, label = '', text = ''] = FIELD_LINE.exec(line) ?? [];
+        const [, label = '', text = ''] = FIELD_LINE.exec(line.trim()) ?? [];
         return { label: label.trim(), text };
       });
   return fields

@@ -22,7 +22,7 @@ export interface CanonUpdate extends EntryRef {
 }
 
 const UPDATE_LINE = /^\*\*第\s*(\d+)\s*章\*\*[：:]\s*(\S.*)$/;
-const isDivider = (line: string) => /^\s*(?:---)?\s*$/.test(line);
+const isDivider = (line: string) => ['', '---'].includes(line.trim());
 
 export function parseWorldEntry(entry: CanonEntry): {
   readonly sections: readonly WorldSection[];
