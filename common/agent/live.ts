@@ -164,7 +164,8 @@ export function liveToolTarget(input: ToolInput | null | undefined): string {
   return value.length > 80 ? `${value.slice(0, 80)}…` : value;
 }
 
-const LINE_FIELDS = [
+/** The fields of a tool's input that name files. */
+export const PATH_FIELDS = [
   'file_path',
   'notebook_path',
   'path',
@@ -173,15 +174,15 @@ const LINE_FIELDS = [
   'destination',
   'new_path',
   'old_path',
-  'command',
-  'pattern',
-  'query',
 ] as const;
+
+/** The fields that say what a tool works on, the telling ones first. */
+export const TARGET_FIELDS = [...PATH_FIELDS, 'command', 'pattern', 'query'] as const;
 
 /** A tool call in one line: its name and what it works on. */
 export function describeToolLine(name: string, input: ToolInput): string {
   const isText = (value: unknown) => typeof value === 'string' && value !== '';
-  const told = LINE_FIELDS.map((field) => input[field]).find(isText) as string | undefined;
+  const told = TARGET_FIELDS.map((field) => input[field]).find(isText) as string | undefined;
   if (told) return `${name} ${told.slice(0, 160)}`;
   const patch = String(input.patch ?? input.input ?? '');
   const file = /^\*\*\* (?:Add|Update|Delete) File: (.+)$/m.exec(patch)?.[1];

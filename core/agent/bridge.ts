@@ -49,7 +49,8 @@ export class AgentBridge {
       this.token = this.loadToken();
       const server = createServer((request, response) => void this.answer(request, response));
       await new Promise<void>((listening, failed) => {
-        server.once('error', failed);
+        // Stays: a connection that can't be accepted later is no reason to end the application.
+        server.on('error', failed);
         server.listen(this.port, '127.0.0.1', listening);
       });
       this.server = server;

@@ -43,10 +43,6 @@ export class DelegatedJobs {
 
   constructor(private readonly deps: LocalAgentDeps) {}
 
-  has(taskId: string): boolean {
-    return this.jobs.has(taskId);
-  }
-
   taskIds(): string[] {
     return [...this.jobs.keys()];
   }

@@ -230,6 +230,27 @@ test('marks that a turn led to are undone with it; when they fail, the answer st
   ]);
 });
 
+test('an undo keeps every run out of the folder until it is over', async () => {
+  const { agent } = room;
+  agent.start();
+  const { id } = await agent.createChat(room.space);
+  const other = await agent.createChat(room.space);
+  script = [writes('雪夜。'), says('写好了'), says('接着写')];
+  await agent.send(id, '写第一章');
+  await room.turn(id, 1);
+  const refusals: unknown[] = [];
+  room.afterRun = () => {
+    room.afterRun = () => [];
+    agent.send(other.id, '改第一章').catch(({ code }) => refusals.push(code));
+    void agent.queueAdd(id, '继续');
+    return [];
+  };
+  await agent.rewindApply(id, room.told(id)[1].rewind.id, 'undo');
+  expect(refusals).toEqual(['AGENT_BUSY']);
+  expect(await room.turn(id, 2)).toMatchObject({ ok: true });
+  expect(room.told(id).at(-1)).toMatchObject({ content: '接着写' });
+});
+
 test("the gateway's second refusal ends a turn, as a failure and not as a stop", async () => {
   const { agent } = room;
   const { id } = await agent.createChat('__common__');

@@ -246,20 +246,28 @@ export class LocalChats {
   }
 
   async rewindApply(chatId: string, rewindId: string, direction: RewindDirection): Promise<RewindResult> {
-    const { deps, slots } = this.services;
+    const { deps, slots, queue } = this.services;
     const { dir, chat } = this.rewindDir(chatId, rewindId);
     if (slots.in(chat.workspace_id)) {
       throw new CodedError('AGENT_BUSY', '该空间正在执行，请等它完成后再撤销 / 重新应用');
     }
-    const record = await readRewind(dir);
-    const result = await applyRewind(dir, direction);
-    if (!result.ok) return result;
-    this.markRewound(chatId, rewindId, result.state);
-    if (chat.workspace_id !== COMMON_WS_ID && record) {
-      const files = record.entries.map(({ rel }) => rel);
-      await includeRewindSystemChanges(dir, await deps.afterRun(chat.workspace_id, files));
+    // Held to the end, so that no run writes into files that are being put back.
+    const slot = slots.take(chat.workspace_id, 'chat', chatId);
+    try {
+      const record = await readRewind(dir);
+      const result = await applyRewind(dir, direction);
+      if (!result.ok) return result;
+      this.markRewound(chatId, rewindId, result.state);
+      if (chat.workspace_id !== COMMON_WS_ID && record) {
+        const files = record.entries.map(({ rel }) => rel);
+        await includeRewindSystemChanges(dir, await deps.afterRun(chat.workspace_id, files));
+      }
+      return result;
+    } finally {
+      slots.release(slot);
+      // What the writer sent meanwhile was queued.
+      queue.afterTurn(chatId, 'ok');
     }
-    return result;
   }
 
   private rewindDir(chatId: string, rewindId: string): { readonly dir: string; readonly chat: AgentChat } {

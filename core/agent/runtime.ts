@@ -393,7 +393,8 @@ function readToEnd(
       partial = '';
       resolve({ exitCode, stderrTail });
     };
-    child.once('error', (error) => {
+    // A process that can't be killed reports one as well, each time.
+    child.on('error', (error) => {
       keep(messageOf(error));
       end(null);
     });

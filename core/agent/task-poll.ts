@@ -56,6 +56,8 @@ export class TaskPoll {
 
   stop(): void {
     this.again = false;
+    // Nothing is hosted while nobody is signed in, so that time must not count.
+    this.unhostedSince.clear();
   }
 
   /** The service takes no more runs of this account for now. */
@@ -83,8 +85,8 @@ export class TaskPoll {
       const runsHere = ranBefore.has(task.id) || this.runningIds().includes(task.id);
       await this.consider(task, runsHere);
     }
-    for (const id of this.claimBlocked.keys()) {
-      if (!tasks.some((task) => task.id === id)) this.claimBlocked.delete(id);
+    for (const known of [this.claimBlocked, this.unhostedSince]) {
+      for (const id of known.keys()) if (!tasks.some((task) => task.id === id)) known.delete(id);
     }
   }
 

@@ -1,5 +1,6 @@
 import type { AgentDoneEvent, ToolInput } from '../../common/agent/events';
 import { type AgentFailure, classifyFailure } from '../../common/agent/failure';
+import { TARGET_FIELDS } from '../../common/agent/live';
 import { type AgentNetState, describeNet } from '../../common/agent/net-state';
 import type { AgentStatusEntry } from '../../common/agent/pushes';
 
@@ -107,21 +108,6 @@ export function agentStatusLine(
   }
   return { text: '空闲', tone: 'idle', title: '云端助手空闲，随时可以对话或处理批注' };
 }
-
-/** The fields of a tool's input that say what it works on, the telling ones first. */
-const TARGET_FIELDS = [
-  'file_path',
-  'notebook_path',
-  'path',
-  'filePath',
-  'target',
-  'destination',
-  'new_path',
-  'old_path',
-  'command',
-  'pattern',
-  'query',
-];
 
 const asText = (value: unknown): string =>
   typeof value === 'string' ? value : value === undefined ? '' : JSON.stringify(value);

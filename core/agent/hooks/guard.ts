@@ -43,7 +43,9 @@ export function guard(rules: ToolTargets): void {
       // A link whose target is missing: writing through it would create the target.
       if (isLink(at)) {
         if (links > 40) throw new Error(`too many links: ${given}`);
-        return path.join(realOf(path.resolve(path.dirname(at), fs.readlinkSync(at)), links + 1), ...missing);
+        // It counts from where its own folder really lies.
+        const target = path.resolve(fs.realpathSync.native(path.dirname(at)), fs.readlinkSync(at));
+        return path.join(realOf(target, links + 1), ...missing);
       }
       if (path.dirname(at) === at) return path.resolve(given);
       missing.unshift(path.basename(at));

@@ -58,6 +58,7 @@ describe('the guard', () => {
     ['a link to a folder outside', 'Edit', { file_path: 'link/a.md' }, CHAT, write('link/a.md')],
     ['a link whose target is still missing', 'Write', { file_path: 'dangling' }, CHAT, write('dangling')],
     ['a folder behind such a link', 'Write', { file_path: 'dangling/a.md' }, CHAT, write('dangling/a.md')],
+    ['such a link in a folder elsewhere', 'Write', { file_path: 'link/near' }, CHAT, write('link/near')],
     ['a move out', 'Move', { old_path: 'a.md', new_path: '../a.md' }, CHAT, write('../a.md')],
     [
       'a patch that moves a file out',
@@ -107,6 +108,7 @@ describe('the guard', () => {
     writeFileSync(join(root, 'plain'), '');
     symlinkSync(outside, join(root, 'link'));
     symlinkSync(join(outside, 'missing'), join(root, 'dangling'));
+    symlinkSync('../missing', join(outside, 'near'));
     expect(ask(tool, input, env)).toBe(answer);
   });
 

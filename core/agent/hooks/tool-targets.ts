@@ -1,3 +1,5 @@
+import { PATH_FIELDS } from '../../../common/agent/live';
+
 /**
  * Which tools touch files and where their calls name them. One table for the guard, which runs as a program of its
  * own, and for the list of a turn's changed files: what one misses, the other would report wrongly.
@@ -6,16 +8,7 @@ export const TOOL_TARGETS = {
   writeTools: ['write', 'edit', 'multiedit', 'notebookedit', 'applypatch', 'delete', 'move', 'rename'],
   readTools: ['read', 'glob', 'grep', 'ls', 'list', 'notebookread'],
   webTools: ['WebFetch', 'WebSearch'],
-  pathFields: [
-    'file_path',
-    'notebook_path',
-    'path',
-    'filePath',
-    'target',
-    'destination',
-    'new_path',
-    'old_path',
-  ],
+  pathFields: PATH_FIELDS,
   /** The lines of a patch that name a file. */
   patchPath: String.raw`^\*\*\* (?:Add File|Update File|Delete File|Move to): (.+)$`,
 } as const;
