@@ -1,0 +1,281 @@
+import { readdirSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import iconv from 'iconv-lite';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Book, hostBook, takePhone } from './book';
+import { ask } from './bridge';
+import { createWorld, picture, signIn, type World } from './world';
+
+let world: World;
+let book: Book;
+let phone: Awaited<ReturnType<typeof takePhone>>;
+
+const PARAGRAPHS = [
+  '第一章 夜雨',
+  '',
+  '　　雨下了一夜。檐下的灯笼被风吹得左右摇晃，影子在青石板上忽长忽短，像是有人提着一盏灯，在院子里来来回回地走。',
+  '',
+  '　　天亮时，门开了。',
+  '',
+  '　　来的是一个陌生人。他的斗篷还在滴水，靴子上沾着城外的黄泥，站在门槛外面，既不进来，也不说话。',
+  '',
+  '　　“你是谁？”她问。',
+];
+const CHAPTER = `${PARAGRAPHS.join('\n')}\n`;
+const FIRST = '正文/第1章.md';
+const OLD = '正文/旧稿.txt';
+const OLD_TEXT = '第一章 夜雨\r\n\r\n雨下了一夜。\n天亮时，门开了。\r\n来的是一个陌生人。\r\n';
+
+beforeAll(async () => {
+  world = await createWorld();
+  book = await hostBook(world, {
+    [FIRST]: CHAPTER,
+    [OLD]: iconv.encode(OLD_TEXT, 'gb18030'),
+    '正文/第2章.md': '雨停了。\n',
+    '正文/第3章.md': '他走了。\n',
+    '正文/第4章.md': '她没有送。\n',
+  });
+  phone = await takePhone(world);
+});
+afterAll(() => world?.end());
+
+/** Opens a file in its own window, as the file browser does. */
+async function openDocument(path: string, workspaceId = book.id): Promise<Page> {
+  const main = await world.app.window('main');
+  const folder = path.slice(0, Math.max(0, path.lastIndexOf('/')));
+  const list = () => ask(main, 'node:children', { workspaceId, path: folder }).catch(() => []);
+  let nodeId = '';
+  await expect
+    .poll(
+      async () => {
+        nodeId = (await list()).find((entry) => entry.path === path)?.id ?? '';
+        return nodeId;
+      },
+      { timeout: 20_000 },
+    )
+    .not.toBe('');
+  await ask(main, 'window:open-doc', { nodeId, workspaceId, path });
+  let page: Page | undefined;
+  await expect
+    .poll(async () => {
+      const pages = (await world.app.window('main')).context().pages();
+      page = pages.find((one) => one.url().includes(nodeId) && one.url().includes('#doc'));
+      return page !== undefined;
+    })
+    .toBe(true);
+  await page!.locator('.cm-content').waitFor();
+  return page!;
+}
+
+const textOf = (page: Page) => page.locator('.cm-content');
+const save = (page: Page) => page.keyboard.press('Control+s');
+const isSaved = (page: Page) => page.getByRole('button', { name: '已保存 (Ctrl+S)' }).waitFor();
+const onDisk = (path: string) => book.bytes(path).toString();
+
+/** Types at the end of the text. */
+async function type(page: Page, text: string) {
+  await textOf(page).click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.insertText(text);
+}
+
+test('a writer opens a chapter, writes on and saves', async () => {
+  const page = await openDocument(FIRST);
+  expect(await page.title()).toBe('第1章.md · 栖墨批注');
+  await page.getByText('rev 1 · 修改记录').waitFor();
+  await type(page, '\n　　没有人回答。');
+  await page.getByRole('button', { name: '● 保存修改 (Ctrl+S)' }).waitFor();
+  await picture(page, 'documents-unsaved');
+  await save(page);
+  await isSaved(page);
+  expect(onDisk(FIRST)).toBe(`${CHAPTER}　　没有人回答。\n`);
+
+  // The catalogue reports the save back; the text, the cursor and what is typed meanwhile stay.
+  await page.keyboard.insertText('雨声更大了。');
+  await page.getByText('rev 2 · 修改记录').waitFor({ timeout: 20_000 });
+  expect(await page.getByText('你有未保存的修改').count()).toBe(0);
+  await page.keyboard.insertText('又过了很久。');
+  await save(page);
+  await isSaved(page);
+  expect(onDisk(FIRST)).toBe(`${CHAPTER}　　没有人回答。雨声更大了。又过了很久。\n`);
+});
+
+test('a chapter in GB18030 keeps every byte that was not touched', async () => {
+  const page = await openDocument(OLD);
+  await page.getByText('雨下了一夜。').click();
+  await page.keyboard.press('End');
+  await page.keyboard.insertText('没有停。');
+  await save(page);
+  await isSaved(page);
+  const expected = OLD_TEXT.replace('一夜。', '一夜。没有停。');
+  expect(book.bytes(OLD)).toEqual(iconv.encode(expected, 'gb18030'));
+});
+
+test('another program changes the file: an untouched text follows, one with own words asks', async () => {
+  const path = '正文/第2章.md';
+  const page = await openDocument(path);
+  book.put(path, '雨又下起来了。\n');
+  await expect.poll(() => textOf(page).innerText(), { timeout: 20_000 }).toBe('雨又下起来了。');
+
+  await type(page, '我写的。');
+  book.put(path, '别人写的。\n');
+  await page.getByText('文件已被 云端助手或其他设备更新，你有未保存的修改').waitFor({ timeout: 20_000 });
+  await picture(page, 'documents-conflict');
+  await save(page);
+  await page.getByText('没有覆盖').waitFor();
+  expect(onDisk(path)).toBe('别人写的。\n');
+
+  await page.getByRole('button', { name: '把我的文字另存一份' }).click();
+  await page.getByText('你的文字已另存为').waitFor();
+  const copy = readdirSync(join(book.folder, '正文')).find((name) => name.startsWith('第2章（我的修改'));
+  expect(onDisk(`正文/${copy}`).trimEnd()).toBe('雨又下起来了。我写的。');
+  await page.getByRole('button', { name: '载入最新版本（丢弃我的修改）' }).click();
+  await expect.poll(() => textOf(page).innerText()).toBe('别人写的。');
+  await textOf(page).click();
+  await page.keyboard.press('Control+z');
+  expect(await textOf(page).innerText()).toBe('雨又下起来了。我写的。');
+  await page.keyboard.press('Control+Shift+z');
+});
+
+test('two windows write on one file: neither takes the words of the other', async () => {
+  const path = '正文/第3章.md';
+  const page = await openDocument(path);
+  const count = () => world.app.control.windows().then((all) => all.length);
+  const before = await count();
+  expect(await openDocument(path)).toBe(page);
+  expect(await count()).toBe(before);
+
+  await type(page, '他回头看了一眼。');
+  // The chapter page of the main window has the same text open.
+  const at = { workspaceId: book.id, path };
+  const main = await world.app.window('main');
+  const { sha256: baseSha } = await ask(main, 'file:read', at);
+  await ask(main, 'file:write', { ...at, text: '他走了，没有回头。', baseSha });
+  await save(page);
+  await page.getByText('你有未保存的修改').waitFor();
+  expect(onDisk(path)).toBe('他走了，没有回头。\n');
+  expect(await textOf(page).innerText()).toBe('他走了。他回头看了一眼。');
+});
+
+test('the folder is unplugged and comes back: the text waits for it', async () => {
+  const path = '正文/第4章.md';
+  const page = await openDocument(path);
+  await type(page, '她关上了门。');
+  renameSync(book.folder, `${book.folder}-away`);
+  await save(page);
+  await page.getByText('文字都还在这里').first().waitFor();
+  await picture(page, 'documents-unplugged');
+  renameSync(`${book.folder}-away`, book.folder);
+  await save(page);
+  await isSaved(page);
+  expect(onDisk(path)).toBe('她没有送。她关上了门。\n');
+});
+
+test('lines are annotated, discussed and settled', async () => {
+  const page = await openDocument(FIRST);
+  await page.locator('.cm-lineNumbers .cm-gutterElement').getByText('5', { exact: true }).click();
+  await page.getByRole('button', { name: '批注第 5-5 行' }).click();
+  const composer = await world.app.window('composer');
+  await composer.getByRole('heading', { name: '添加批注' }).waitFor();
+  await composer.getByLabel('批注内容').fill('门是谁开的？');
+  await composer.getByRole('button', { name: '📎 插入引用' }).click();
+  await composer.getByRole('button', { name: '正文', exact: true }).click();
+  await composer.getByRole('button', { name: '第1章.md' }).click();
+  await composer.getByRole('button', { name: '天亮时，门开了。' }).click();
+  await picture(composer, 'documents-reference');
+  await composer.getByRole('button', { name: '确认插入引用' }).click();
+  await composer.getByRole('switch', { name: '指派云端助手自动处理' }).click();
+  await picture(composer, 'documents-composer');
+  const closed = composer.waitForEvent('close');
+  await composer.getByRole('button', { name: '提交批注' }).click();
+  await closed;
+
+  const card = page.getByRole('article').filter({ hasText: '门是谁开的？' });
+  await card.waitFor({ timeout: 20_000 });
+  expect(await card.innerText()).toContain('> 5: 　　天亮时，门开了。');
+  expect(await page.locator('.ann-line.s-pending').innerText()).toBe('　　天亮时，门开了。');
+  await card.getByLabel('回复批注').fill('是她自己开的。');
+  await page.keyboard.press('Enter');
+  await card.getByText('👤 审阅回复').waitFor();
+  await picture(page, 'documents-annotation');
+  await card.getByRole('button', { name: '解决' }).click();
+  await card.getByText('已解决').waitFor();
+
+  const main = await world.app.window('main');
+  await main.getByRole('button', { name: '批注与审阅' }).first().click();
+  await main.getByRole('heading', { name: '批注与审阅流' }).waitFor();
+  await main.getByText('门是谁开的？').waitFor();
+  await picture(main, 'reviews');
+  await main.getByRole('button', { name: '查看 / 回复' }).click();
+  await main.getByRole('dialog').getByText('是她自己开的。').waitFor();
+  await picture(main, 'reviews-detail');
+  await main.keyboard.press('Escape');
+});
+
+test('a change by the assistant is written once its difference was read', async () => {
+  const page = await openDocument(FIRST);
+  const { id: nodeId } = await book.node(FIRST);
+  const edits = [{ startLine: 1, endLine: 1, replacement: '第一章 夜雨人' }];
+  await phone('POST', '/api/agent/v1/files/patch', { nodeId, edits });
+  const panel = page.getByRole('region', { name: '待审批的修改' });
+  await panel.waitFor({ timeout: 20_000 });
+  expect(await panel.getByRole('button', { name: '批准' }).isDisabled()).toBe(true);
+  await panel.getByRole('button', { name: '查看差异' }).click();
+  await panel.getByText('+第一章 夜雨人').waitFor();
+  await picture(page, 'documents-proposal');
+  await panel.getByRole('button', { name: '批准' }).click();
+  await panel.waitFor({ state: 'detached' });
+  await expect.poll(() => textOf(page).innerText(), { timeout: 20_000 }).toContain('第一章 夜雨人');
+});
+
+test('the application is killed in the middle of a save, while the writer types on', async () => {
+  const main = await world.app.window('main');
+  const { consentVersion } = await ask(main, 'cloud:policy');
+  const cloud = { storageMode: 'cloud', cloudConsentVersion: consentVersion } as const;
+  const { id: workspaceId } = await ask(main, 'workspace:create', { name: '云上', ...cloud });
+  await ask(main, 'file:write', { workspaceId, path: '一.md', text: '起初。', createOnly: true });
+  const page = await openDocument('一.md', workspaceId);
+
+  await type(page, '第一句。');
+  const restore = world.service.fail({ kind: 'slow', ms: 3000, path: /save|cloud/ });
+  await save(page);
+  await page.getByRole('button', { name: '正在保存…' }).waitFor();
+  await page.keyboard.insertText('第二句。');
+  await page.evaluate(() => new Promise((done) => setTimeout(done, 1500)));
+  await world.app.kill();
+  restore();
+
+  await world.restart();
+  const again = await openDocument('一.md', workspaceId);
+  expect(await textOf(again).innerText()).toBe('起初。第一句。第二句。');
+  await again.getByText('上次没来得及保存的文字已经放回来了').waitFor();
+  await save(again);
+  await isSaved(again);
+  const saved = await ask(await world.app.window('main'), 'file:read', {
+    workspaceId,
+    path: '一.md',
+    nodeId: new URLSearchParams(again.url().split('?')[1]).get('nodeId')!,
+  });
+  expect(saved.text).toBe('起初。第一句。第二句。');
+});
+
+test('an expired sign-in takes neither the file nor the text away', async () => {
+  const page = await openDocument('正文/第4章.md');
+  await type(page, '外面还在下雨。');
+  const main = await world.app.window('main');
+  await ask(main, 'auth:logout');
+  await main.reload();
+  await signIn(main);
+  await main.getByRole('navigation').first().waitFor();
+  expect(await textOf(page).innerText()).toContain('外面还在下雨。');
+  await expect
+    .poll(
+      async () => {
+        await save(page);
+        return onDisk('正文/第4章.md');
+      },
+      { timeout: 20_000 },
+    )
+    .toContain('外面还在下雨。');
+});
