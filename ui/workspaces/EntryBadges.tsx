@@ -19,7 +19,7 @@ export function SyncMark({ node }: { node: Pick<NodeEntry, 'syncState'> }) {
   const state = syncStateOf(node.syncState);
   const { label, icon: Glyph } = SYNC_TEXT[state];
   return (
-    <span className={styles.sync} data-tone={SYNC_GLYPH[state].tone} title={label}>
+    <span className={styles.sync} data-state={SYNC_GLYPH[state].tone} title={label}>
       <Glyph size={12} />
       {label}
     </span>

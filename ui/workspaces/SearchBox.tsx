@@ -1,10 +1,11 @@
 import type { NodeEntry, WorkspaceSearchItem } from '../../common/records/node';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
+import { Chip } from '../shell/Chip';
 import { EmptyState } from '../shell/EmptyState';
 import { moveFocus } from '../shell/focus';
 import { IconButton } from '../shell/IconButton';
-import { IconClose, IconGrid, IconSearch } from '../shell/icons';
+import { IconClose, IconSearch } from '../shell/icons';
 import { Seg } from '../shell/Seg';
 import { Spinner } from '../shell/Spinner';
 import { TextField } from '../shell/TextField';
@@ -52,14 +53,13 @@ export function SearchBox({ text, onText, placeholder, isWide, onWide, search }:
           )
         }
       />
-      <IconButton
-        label="搜索整个空间"
-        tip="切换为跨目录搜索整个空间（文件名 / 内容）"
-        aria-pressed={isWide}
+      <Chip
+        pressed={isWide}
+        title="切换为跨目录搜索整个空间（文件名 / 内容）"
         onClick={() => onWide(!isWide)}
       >
-        <IconGrid size={15} />
-      </IconButton>
+        全空间
+      </Chip>
       {isWide && (
         <Seg
           label="跨空间搜索范围"

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { codeOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { useApp } from '../shell/app-store';
@@ -7,6 +7,7 @@ import { invoke } from '../shell/request';
 import { AllSpaces } from './AllSpaces';
 import { useCloudStorageChoice } from './cloud-choice';
 import { OneSpace } from './OneSpace';
+import { isSyncing } from './sync-progress';
 import { WorkspaceSettingsModal } from './WorkspaceSettingsModal';
 
 const app = () => useApp.getState();
@@ -127,12 +128,24 @@ function useSpaceSteps() {
 
 export type SpaceSteps = ReturnType<typeof useSpaceSteps>;
 
+/** A space's number of files and its size are known anew once its catalogue is. */
+function useFreshCounts() {
+  const isBusy = useApp(({ statusByWs }) => Object.values(statusByWs).some(isSyncing));
+  useEffect(() => {
+    if (isBusy) return;
+    app()
+      .refreshWorkspaces()
+      .catch(() => {});
+  }, [isBusy]);
+}
+
 /** The account's spaces: all of them, or one with its files. */
 export default function Workspaces() {
   const workspaces = useApp((state) => state.workspaces);
   const currentId = useApp((state) => state.currentWorkspaceId);
   const wsHome = useApp((state) => state.wsHome);
   const steps = useSpaceSteps();
+  useFreshCounts();
   const [settingsOf, setSettingsOf] = useState<WorkspaceListItem | null>(null);
   const current = workspaces.find(({ id }) => id === currentId) ?? workspaces[0] ?? null;
   return (

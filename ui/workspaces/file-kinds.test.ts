@@ -17,11 +17,12 @@ test.each([
   [{ type: 'file', ext: 'pdf' }, 'doc', ['doc']],
   [{ type: 'file', ext: 'html' }, 'other', ['code']],
   [{ type: 'file', ext: 'yaml' }, 'code', []],
-  [{ type: 'file' }, 'other', []],
+  [{ type: 'file', ext: undefined }, 'other', []],
 ] as const)('%o is of the kind "%s" and in the categories %o', (entry, kind, categories) => {
   expect(fileKindOf(entry)).toBe(kind);
+  if (entry.type === 'dir') return;
   const found = ['doc', 'image', 'sheet', 'code'].filter((category) => isInCategory(entry, category));
-  if (entry.type === 'file') expect(found).toEqual(categories);
+  expect(found).toEqual(categories);
 });
 
 test('what waits for the author is found whatever its extension', () => {

@@ -1,0 +1,175 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { hostBook } from './book';
+import { ask } from './bridge';
+import { createWorld, picture, signIn, type World } from './world';
+
+let world: World;
+let page: Page;
+
+beforeEach(async () => {
+  world = await createWorld();
+  page = await world.app.window('main');
+});
+afterEach(() => world.end());
+
+const openPage = async (name: string) => {
+  const pages = page.getByRole('navigation', { name: '页面' });
+  if ((await pages.getByRole('button', { name, exact: true }).count()) === 0) {
+    await pages.getByRole('button', { name: '更多', exact: true }).click();
+  }
+  await pages.getByRole('button', { name, exact: true }).click();
+};
+
+const files = () => page.getByRole('region', { name: '文件', exact: true });
+const row = (name: string) => files().getByRole('row', { name, exact: true });
+const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? '');
+const toast = (text: string | RegExp) => page.getByText(text).first().waitFor();
+
+/** Sizes the main window as by its frame. */
+const resize = async (width: number, height: number) => {
+  const [main] = await world.app.control.windows();
+  await world.app.control.place(main!.id, { width, height });
+  await expect.poll(() => page.evaluate(() => innerWidth)).toBe(width);
+};
+
+test('a writer makes a space of a folder, works in it by keyboard, and finds what was deleted', async () => {
+  await signIn(page);
+  await openPage('全部文件');
+  await page.getByText('欢迎使用栖墨工作台').waitFor();
+  await picture(page, 'workspaces-welcome');
+
+  const folder = join(world.dir, '夜雨');
+  mkdirSync(join(folder, '正文', '第一卷'), { recursive: true });
+  for (const name of ['第001章.md', '第002章.md', '第003章.md']) {
+    writeFileSync(join(folder, '正文', name), '夜雨。\n');
+  }
+  writeFileSync(join(folder, '大纲.md'), '# 大纲\n');
+
+  await page.getByRole('button', { name: '创建第一个协同空间' }).click();
+  const picked = world.app.control.answer({ paths: [folder] });
+  await page.getByRole('dialog').getByLabel('空间名称').fill('夜雨');
+  await page.keyboard.press('Enter');
+  await picked;
+  const bind = page.getByRole('dialog', { name: '把本地文件夹绑定到空间' });
+  await bind.getByRole('button', { name: /夜雨/ }).click();
+  await bind.getByRole('button', { name: '确认由本机托管' }).click();
+  await expect.poll(() => row('正文').count(), { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => row('大纲.md').getByTitle('同步完成').count(), { timeout: 20_000 }).toBe(1);
+  await resize(1360, 880);
+  await picture(page, 'workspaces-list');
+  await resize(1100, 720);
+  await picture(page, 'workspaces-list-small');
+
+  // In by Enter, up by Backspace: the focus is on the folder that was left.
+  await row('正文').focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toBe('第一卷');
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(focused).toBe('第001章.md');
+  await page.keyboard.press('Backspace');
+  await expect.poll(focused).toBe('正文');
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toBe('第一卷');
+
+  // A new chapter.
+  await files().getByRole('button', { name: '新建文件', exact: true }).click();
+  await page.getByRole('dialog', { name: '新建文档' }).getByLabel('文件名', { exact: true }).fill('第十章');
+  await page.keyboard.press('Enter');
+  await toast('已创建 正文/第十章.md，目录更新后会出现在列表中');
+  expect(readFileSync(join(folder, '正文/第十章.md'), 'utf8')).toBe('# 第十章\n\n开始撰写你的内容…\n');
+  await row('第十章.md').waitFor({ timeout: 20_000 });
+
+  // Renamed by F2: only the name is selected, not its extension.
+  await row('第十章.md').focus();
+  await page.keyboard.press('F2');
+  await page.getByRole('dialog', { name: '重命名文件' }).waitFor();
+  await page.keyboard.type('第010章');
+  await page.keyboard.press('Enter');
+  await row('第010章.md').waitFor({ timeout: 20_000 });
+  expect(existsSync(join(folder, '正文/第010章.md'))).toBe(true);
+
+  // Deleted by keyboard: asked first, and the focus goes on.
+  await row('第002章.md').focus();
+  await page.keyboard.press('Delete');
+  const question = page.getByRole('alertdialog', { name: '从云端空间删除 正文/第002章.md？' });
+  await question.waitFor();
+  await picture(page, 'workspaces-delete');
+  await page.keyboard.press('Escape');
+  await question.waitFor({ state: 'detached' });
+  expect(existsSync(join(folder, '正文/第002章.md'))).toBe(true);
+  await page.keyboard.press('Delete');
+  await question.getByRole('button', { name: '删除', exact: true }).click();
+  await toast('已删除 正文/第002章.md');
+  await expect.poll(() => row('第002章.md').count()).toBe(0);
+  await expect.poll(focused).toBe('第003章.md');
+
+  // Several at once.
+  await page.keyboard.press('Space');
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Space');
+  await files().getByText('已选择 2 项').waitFor();
+  await files().getByRole('button', { name: '批量删除' }).click();
+  await page.getByRole('button', { name: '确认删除 2 项' }).click();
+  await toast('已从云端删除 2 项（本机文件在系统回收站）');
+  expect(readdirSync(join(world.app.userDataDir, 'trash'))).toHaveLength(3);
+
+  // Another folder hosts nothing of this space any more, and the files stay.
+  await page.getByRole('button', { name: '解除本机绑定' }).click();
+  await page.getByRole('button', { name: '解除绑定' }).click();
+  await page.getByRole('heading', { name: '全部空间' }).waitFor();
+  await picture(page, 'workspaces-all');
+  expect(existsSync(join(folder, '大纲.md'))).toBe(true);
+});
+
+test('two thousand chapters are as quick as two', async () => {
+  const chapters = Array.from({ length: 2_000 }, (_, at) => `第${String(at + 1).padStart(4, '0')}章.md`);
+  const book = await hostBook(
+    world,
+    Object.fromEntries(chapters.map((name) => [`正文/${name}`, '夜雨。\n'])),
+  );
+  const listed = async () =>
+    (await ask(page, 'node:children', { workspaceId: book.id, path: '正文' })).length;
+  await expect.poll(listed, { timeout: 90_000, interval: 500 }).toBe(2_000);
+
+  await openPage('全部文件');
+  await page.getByRole('main').getByRole('button', { name: '夜雨' }).click();
+  await row('正文').click();
+  await files().getByText('共 2000 个项目').waitFor();
+  await row('第0001章.md').focus();
+  await page.keyboard.press('End');
+  await expect.poll(focused).toBe('第2000章.md');
+  await page.keyboard.press('Home');
+  await expect.poll(focused).toBe('第0001章.md');
+  expect(await files().getByRole('row').count()).toBeLessThan(80);
+
+  const typed = await page.evaluate(async () => {
+    const field = document.querySelector<HTMLInputElement>('input[aria-label="搜索文件"]')!;
+    const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!;
+    const start = performance.now();
+    setValue.call(field, '777');
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+    return performance.now() - start;
+  });
+  expect(typed).toBeLessThan(250);
+  await files().getByText('共 2 个项目').waitFor();
+  await page.getByRole('button', { name: '清除搜索' }).click();
+
+  await page.getByRole('button', { name: '网格卡片视图' }).click();
+  await files().getByRole('gridcell', { name: '第0001章.md' }).focus();
+  await page.keyboard.press('End');
+  await expect.poll(focused).toBe('第2000章.md');
+  await picture(page, 'workspaces-grid');
+  await page.getByRole('button', { name: '分栏视图（Finder 风）' }).click();
+  await files().getByRole('option', { name: '正文' }).click();
+  await files().getByRole('option', { name: '第0003章.md' }).waitFor();
+  await picture(page, 'workspaces-columns');
+  await page.getByRole('navigation', { name: '分类与空间' }).getByRole('button', { name: '文档' }).click();
+  await files()
+    .getByText(/共 200\d 个文件/)
+    .waitFor();
+  await picture(page, 'workspaces-category');
+});
