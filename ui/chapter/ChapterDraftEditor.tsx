@@ -1,0 +1,243 @@
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from 'react';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
+import { copyText } from '../shell/copy-text';
+import { Menu } from '../shell/Menu';
+import { TextArea } from '../shell/TextArea';
+import { TextField } from '../shell/TextField';
+import styles from './ChapterDraftEditor.module.css';
+import { DraftNotices } from './DraftNotices';
+import { type DraftReports, type DraftSource, isEmptyNew, isSaveBlocked, partsOf } from './draft-session';
+import { annotationOf, type BodyRange, editorStatus, lineAround } from './draft-view';
+import { hasText } from './flow-state';
+import { countWords } from './text-units';
+import { useDraft } from './use-draft';
+
+export interface ChapterDraftEditorHandle {
+  /** Puts a text in the place of `expected`; false when that no longer stands there. */
+  replaceBodySelection(
+    startOffset: number,
+    endOffset: number,
+    expected: string,
+    replacement: string,
+  ): boolean;
+}
+
+export interface ChapterDraftEditorProps extends DraftSource, DraftReports {
+  ref?: Ref<ChapterDraftEditorHandle>;
+  workspaceId: string;
+  chapter: number;
+  settled: boolean;
+  editedSettled: boolean;
+  auditReviewNeeded: boolean;
+  /** The chapter is being opened in a window of its own. */
+  opening: boolean;
+  onAnnotate?(
+    startLine: number,
+    endLine: number,
+    selectedText: string,
+    startOffset: number,
+    endOffset: number,
+  ): void;
+  onViewAnnotations?(): void;
+  onOpen(): void;
+  /** Stands among the buttons. */
+  headExtra?: ReactNode;
+}
+
+const toast = (kind: 'ok' | 'err' | 'hint', text: string) => useApp.getState().showToast(kind, text);
+
+/** Edits one chapter's text. Give it a key of workspace and chapter. */
+export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
+  const { workspaceId, chapter, awaiting, autoSave, draft, ready, error, opening } = props;
+  const { session, state, dirty, confirmBar } = useDraft({ workspaceId, chapter }, props, props);
+  const body = useRef<HTMLTextAreaElement>(null);
+  const [menu, setMenu] = useState<(BodyRange & { readonly x: number; readonly y: number }) | null>(null);
+  /** As it is typed: the heading drops the blanks at its ends. */
+  const [typedTitle, setTypedTitle] = useState<string | null>(null);
+
+  const parts = partsOf(state);
+  const status = editorStatus(state, props);
+  const isNew = isEmptyNew(state);
+  const isSaved = hasText(draft);
+  const isClosed = error !== '' || !ready;
+
+  useImperativeHandle(ref, () => ({
+    replaceBodySelection(...change) {
+      const isDone = session.replaceBodySelection(...change);
+      if (isDone) requestAnimationFrame(() => body.current?.focus({ preventScroll: true }));
+      return isDone;
+    },
+  }));
+  useEffect(() => {
+    if (isNew) body.current?.focus({ preventScroll: true });
+  }, [isNew]);
+
+  const saveByKey = (event: KeyboardEvent) => {
+    if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') return;
+    event.preventDefault();
+    void session.save();
+  };
+
+  /** A caret from the menu stands for its line. */
+  function annotate(fromMenu?: BodyRange) {
+    const field = body.current;
+    if (!field || !props.onAnnotate) return;
+    if (dirty || state.saving) return toast('hint', '请先保存正文，再对正文添加批注');
+    let range = fromMenu ?? { start: field.selectionStart, end: field.selectionEnd };
+    if (fromMenu && range.start === range.end) {
+      range = lineAround(parts.body, range.start);
+      if (!parts.body.slice(range.start, range.end).trim()) {
+        return toast('hint', '请将光标放在正文行，或选中要批注的内容');
+      }
+    }
+    if (range.start === range.end) return toast('hint', '请先在正文中选中要批注的内容');
+    const { startLine, endLine, text, start, end } = annotationOf(parts, range);
+    props.onAnnotate(startLine, endLine, text, start, end);
+  }
+
+  async function copySelection({ start, end }: BodyRange) {
+    const isCopied = await copyText(parts.body.slice(start, end));
+    if (isCopied) toast('ok', '已复制选中的正文');
+    else toast('err', '复制失败，请使用键盘快捷键');
+  }
+
+  return (
+    <section id="cw-manuscript" className={styles.editor} aria-label="本章正文">
+      <header className={styles.head}>
+        <span className={styles.chapter}>第 {chapter} 章</span>
+        <TextField
+          className={styles.title}
+          aria-label={`第 ${chapter} 章章名`}
+          placeholder="可留空，写完再起"
+          value={typedTitle ?? (parts.head ? parts.title : props.title)}
+          readOnly={awaiting !== null}
+          onChange={(title) => {
+            setTypedTitle(title);
+            session.editTitle(title);
+          }}
+          onFocus={() => session.setTitleFocused(true)}
+          onBlur={() => {
+            setTypedTitle(null);
+            session.setTitleFocused(false);
+          }}
+          onKeyDown={saveByKey}
+        />
+        <p className={styles.status} data-tone={status?.tone} role="status">
+          {status?.text}
+        </p>
+        <span className={styles.words}>{countWords(parts.body).toLocaleString('zh-CN')} 字</span>
+      </header>
+      <div className={styles.tools}>
+        <code className={styles.path}>{props.path}</code>
+        {props.headExtra}
+        {isSaved && props.onViewAnnotations && (
+          <Button
+            size="sm"
+            variant="ghost"
+            title="查看本章批注和助手处理进度"
+            disabled={isClosed}
+            onClick={props.onViewAnnotations}
+          >
+            本章批注
+          </Button>
+        )}
+        {isSaved && props.onAnnotate && (
+          <Button
+            size="sm"
+            variant="ghost"
+            title="先选中正文中的一段，再打开批注抽屉"
+            disabled={isClosed || awaiting !== null}
+            onClick={() => annotate()}
+          >
+            批注选中正文
+          </Button>
+        )}
+        {isSaved && (
+          <Button
+            size="sm"
+            variant="ghost"
+            title="在独立批注窗口打开已保存的正文"
+            disabled={opening}
+            onClick={props.onOpen}
+          >
+            {opening ? '打开中…' : '打开这一章'}
+          </Button>
+        )}
+        <Button
+          size="sm"
+          title={isNew ? '先写正文' : '保存正文（⌘S / Ctrl+S）'}
+          disabled={isSaveBlocked(state, props)}
+          onClick={() => void session.save()}
+        >
+          {state.saving ? '保存中…' : '保存正文'}
+        </Button>
+      </div>
+      <DraftNotices {...props} state={state} onLoadLatest={() => void session.loadLatest()} />
+      {confirmBar}
+      {state.buffer ? (
+        <TextArea
+          ref={body}
+          className={styles.body}
+          aria-label={`第 ${chapter} 章正文`}
+          placeholder={
+            autoSave
+              ? `在这里写第 ${chapter} 章正文，停手 3 秒自动保存。`
+              : `在这里写第 ${chapter} 章正文，写完按 ⌘S 保存。`
+          }
+          rows={14}
+          spellCheck={false}
+          value={parts.body}
+          readOnly={awaiting !== null}
+          onChange={session.editBody}
+          onKeyDown={saveByKey}
+          onContextMenu={(event) => {
+            event.preventDefault();
+            const { selectionStart: start, selectionEnd: end } = event.currentTarget;
+            setMenu({ start, end, x: event.clientX, y: event.clientY });
+          }}
+        />
+      ) : (
+        <p className={styles.empty}>{error ? '正文读取失败，请刷新后重试。' : '正在读取本章正文…'}</p>
+      )}
+      {props.settled && !props.editedSettled && (
+        <p className={styles.foot}>这章已有结算摘要；修改正文后请重新核对审稿与结算。</p>
+      )}
+      {menu && (
+        <Menu
+          label="正文操作"
+          at={menu}
+          minWidth={200}
+          onClose={() => setMenu(null)}
+          items={[
+            {
+              label: menu.start === menu.end ? '批注光标所在行' : '批注选中正文',
+              disabled: isClosed || awaiting !== null,
+              onClick: () => annotate(menu),
+            },
+            {
+              label: '复制选中内容',
+              disabled: menu.start === menu.end,
+              onClick: () => void copySelection(menu),
+            },
+            {
+              label: '全选正文',
+              onClick() {
+                body.current?.focus({ preventScroll: true });
+                body.current?.select();
+              },
+            },
+          ]}
+        />
+      )}
+    </section>
+  );
+}

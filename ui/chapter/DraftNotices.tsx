@@ -1,0 +1,100 @@
+import type { ReactNode } from 'react';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
+import { copyText } from '../shell/copy-text';
+import { Disclosure } from '../shell/Disclosure';
+import styles from './ChapterDraftEditor.module.css';
+import type { DraftSource, DraftState } from './draft-session';
+import type { AwaitedStage } from './flow-state';
+
+export const AWAITING_LABEL: Readonly<Record<AwaitedStage, string>> = {
+  write: '写这一章',
+  audit: '审稿',
+  revise: '修订',
+};
+
+/** Where the page shows the progress of a stage. */
+export const AWAITING_SECTION: Readonly<Record<AwaitedStage, string>> = {
+  write: 'cw-sec-3',
+  audit: 'cw-sec-4',
+  revise: 'cw-sec-4',
+};
+
+const scrollTo = (id: string) =>
+  document.getElementById(id)?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+
+const Notice = ({ tone, children }: { tone: 'info' | 'warn' | 'err'; children: ReactNode }) => (
+  <div className={styles.notice} data-tone={tone} role={tone === 'info' ? 'status' : 'alert'}>
+    {children}
+  </div>
+);
+
+interface DraftNoticesProps extends Pick<DraftSource, 'awaiting' | 'error'> {
+  chapter: number;
+  auditReviewNeeded: boolean;
+  editedSettled: boolean;
+  state: DraftState;
+  onLoadLatest(): void;
+}
+
+/** What the author has to know before going on with the text. */
+export function DraftNotices(props: DraftNoticesProps) {
+  const { chapter, awaiting, error, state, onLoadLatest } = props;
+  const { conflict, buffer } = state;
+  const copyOwn = async () => {
+    const isCopied = await copyText(buffer?.text ?? '');
+    const { showToast } = useApp.getState();
+    if (isCopied) showToast('ok', '已复制你的修改');
+    else showToast('err', '复制失败，请手动选择正文复制');
+  };
+  return (
+    <>
+      {awaiting && (
+        <Notice tone="info">
+          <p>
+            云端助手正在{AWAITING_LABEL[awaiting]}（第 {chapter} 章）。
+            {awaiting === 'audit'
+              ? '审稿按现在的正文来，审完前正文暂时只读。'
+              : '为免两边同时改，正文暂时只读；助手写完会自动换成新正文。'}
+          </p>
+          <Button size="sm" variant="ghost" onClick={() => scrollTo(AWAITING_SECTION[awaiting])}>
+            去看进度
+          </Button>
+        </Notice>
+      )}
+      {error && (
+        <Notice tone="err">
+          <p>正文未能读取，刷新成功后才能保存；已输入的内容仍在编辑框中。</p>
+        </Notice>
+      )}
+      {props.auditReviewNeeded && (
+        <Notice tone="warn">
+          <p>本章正文已修改，之前的审稿结果需要重新核对。请在下方重新审稿。</p>
+        </Notice>
+      )}
+      {props.editedSettled && (
+        <Notice tone="warn">
+          <p>
+            本章正文已修改，旧摘要已标记为需要重新结算。请在下方重新结算并核对台账，后续写作会提示先更新前情。
+          </p>
+        </Notice>
+      )}
+      {conflict && (
+        <Notice tone="err">
+          <p>正文已被助手或其他设备修改，你的修改尚未覆盖它。可以先复制自己的内容，再载入最新版本。</p>
+          <Button size="sm" onClick={() => void copyOwn()}>
+            复制我的修改
+          </Button>
+          <Button size="sm" onClick={onLoadLatest}>
+            载入最新正文
+          </Button>
+          {conflict.latest !== null && (
+            <Disclosure summary="查看最新正文">
+              <pre className={styles.latest}>{conflict.latest}</pre>
+            </Disclosure>
+          )}
+        </Notice>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,308 @@
+/** The text of one chapter while it is edited: buffered at every key, saved in the pauses, never overwritten unseen. */
+
+import { createStore } from 'zustand/vanilla';
+import { toLf } from '../../common/text';
+import type { Ask } from '../shell/confirm';
+import type { Invoke } from '../shell/request';
+import { isSameFile } from './chapter-files';
+import { type ChapterText, joinChapterText, setChapterTitle, splitChapterText } from './chapter-text';
+import { type DraftBuffer, draftBufferKey, isDirty, loadBuffer, storeBuffer } from './draft-buffer';
+import type { AwaitedStage } from './flow-state';
+import { saveDraft } from './save-draft';
+
+export const AUTOSAVE_MS = 3000;
+
+/** What the chapter flow knows of the chapter. */
+export interface DraftSource {
+  readonly title: string;
+  readonly path: string;
+  /** The file's text as last read; null: there is no file. */
+  readonly draft: string | null;
+  /** The text above was read for this path. */
+  readonly ready: boolean;
+  readonly busy: boolean;
+  /** Why the chapter cannot be read; empty when it can. */
+  readonly error: string;
+  /** The assistant's stage in progress: the text is then read-only. */
+  readonly awaiting: AwaitedStage | null;
+  readonly autoSave: boolean;
+}
+
+export interface DraftReports {
+  onStatus(chapter: number, dirty: boolean, saving: boolean): void;
+  onSaved(
+    path: string,
+    text: string,
+    auditNeedsReview: boolean,
+    summaryNeedsReview: boolean,
+    structural: boolean,
+  ): void;
+  /** Asks for the chapter to be read again. */
+  onReload(): void;
+  onTitle(title: string): void;
+}
+
+export interface DraftSessionDeps extends DraftReports {
+  readonly invoke: Invoke;
+  readonly ask: Ask;
+  showToast(kind: 'ok' | 'err' | 'hint', text: string): void;
+  /** Screens that show the book have to read it again. */
+  bookChanged(chapter: number): void;
+  readonly clock?: () => string;
+}
+
+export interface DraftState {
+  readonly buffer: DraftBuffer | null;
+  /** How much of the text belongs to the title field. Typing never moves the border: the caret would jump. */
+  readonly headLength: number;
+  /** The window's storage holds the buffer. */
+  readonly stored: boolean;
+  readonly saving: boolean;
+  readonly savedAt: string | null;
+  readonly autoFailed: string | null;
+  readonly titleFocused: boolean;
+  /** The file's text, which is neither what was loaded nor what was typed. */
+  readonly conflict: { readonly latest: string | null } | null;
+}
+
+export const clock = (at = new Date()): string =>
+  at.toLocaleTimeString('zh-CN', { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
+
+const headLengthOf = (text: string) => splitChapterText(text).head.length;
+
+export function partsOf({ buffer, headLength }: Pick<DraftState, 'buffer' | 'headLength'>): ChapterText {
+  const text = buffer?.text ?? '';
+  const head = text.slice(0, headLength);
+  return { head, title: splitChapterText(head).title, body: text.slice(headLength) };
+}
+
+/** A chapter without a file and without a word: nothing to save yet. */
+export const isEmptyNew = (state: Pick<DraftState, 'buffer' | 'headLength'>): boolean =>
+  state.buffer?.base === null && partsOf(state).body.trim() === '';
+
+export const isSaveBlocked = (state: DraftState, source: DraftSource): boolean =>
+  !state.buffer ||
+  !isDirty(state.buffer) ||
+  isEmptyNew(state) ||
+  state.saving ||
+  state.conflict !== null ||
+  source.busy ||
+  source.error !== '' ||
+  !source.ready ||
+  source.awaiting !== null;
+
+/** The name of a new file follows the title: it waits until the title stands. */
+export const waitsForTitle = (state: DraftState, { title }: Pick<DraftSource, 'title'>): boolean =>
+  state.buffer?.base === null && (title.trim() === '' || state.titleFocused);
+
+export type DraftSession = ReturnType<typeof createDraftSession>;
+
+export function createDraftSession(
+  deps: DraftSessionDeps,
+  workspaceId: string,
+  chapter: number,
+  firstSource: DraftSource,
+) {
+  const key = draftBufferKey(workspaceId, chapter);
+  const kept = loadBuffer(key);
+  const store = createStore<DraftState>(() => ({
+    buffer: kept,
+    headLength: headLengthOf(kept?.text ?? ''),
+    stored: true,
+    saving: false,
+    savedAt: null,
+    autoFailed: null,
+    titleFocused: false,
+    conflict: null,
+  }));
+  const state = store.getState;
+  let source = firstSource;
+  let isOpen = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let timedText: string | null = null;
+
+  function set(patch: Partial<DraftState>): void {
+    store.setState(patch);
+    planAutosave();
+  }
+
+  /** The wait begins anew with every change of the text. */
+  function planAutosave(): void {
+    const now = state();
+    const canSave =
+      isOpen &&
+      source.autoSave &&
+      !isSaveBlocked(now, source) &&
+      !waitsForTitle(now, source) &&
+      now.autoFailed === null;
+    const text = canSave ? (now.buffer?.text ?? null) : null;
+    if (text === timedText) return;
+    timedText = text;
+    clearTimeout(timer);
+    if (text !== null) timer = setTimeout(() => void save('auto'), AUTOSAVE_MS);
+  }
+
+  const report = () => {
+    const { buffer, saving } = state();
+    deps.onStatus(chapter, buffer !== null && isDirty(buffer), saving);
+  };
+
+  const keep = (buffer: DraftBuffer) => storeBuffer(key, isDirty(buffer) ? buffer : null);
+
+  const load = (path: string, draft: string | null) => {
+    const text = draft ?? '';
+    set({ buffer: { path, base: draft, text }, headLength: headLengthOf(text), conflict: null });
+  };
+
+  /** Takes up what was read; what was typed is never given up for it. */
+  function follow(): void {
+    const { path } = source;
+    const draft = source.draft && toLf(source.draft);
+    const { buffer } = state();
+    if (!buffer || !isDirty(buffer)) {
+      const isShown = buffer?.path === path && isSameFile(buffer.base, draft);
+      if (isShown) set({ conflict: null });
+      else load(path, draft);
+      report();
+      return;
+    }
+    const isMoved = buffer.path !== path;
+    if (isMoved && buffer.base === null) {
+      const moved = { ...buffer, path };
+      set({ buffer: moved, stored: keep(moved), conflict: draft === null ? null : { latest: draft } });
+      return;
+    }
+    const isKnown = !isMoved && (isSameFile(buffer.base, draft) || isSameFile(buffer.text, draft));
+    set({ conflict: isKnown ? null : { latest: draft } });
+  }
+
+  function accept(next: DraftSource): void {
+    const before = source;
+    source = next;
+    const isRead = next.ready !== before.ready || next.path !== before.path || next.draft !== before.draft;
+    if (next.ready && (isRead || !state().buffer)) follow();
+    planAutosave();
+  }
+
+  function changeText(text: string, headLength: number): void {
+    const { buffer } = state();
+    if (!buffer) return;
+    const changed = { ...buffer, text };
+    set({ buffer: changed, headLength, autoFailed: null, stored: keep(changed) });
+    report();
+  }
+
+  function editBody(body: string): void {
+    const text = joinChapterText(partsOf(state()).head, body);
+    changeText(text, text.length - body.length);
+  }
+
+  function editTitle(title: string): void {
+    const { buffer } = state();
+    if (!buffer) return;
+    const text = setChapterTitle(buffer.text, chapter, title);
+    changeText(text, headLengthOf(text));
+    deps.onTitle(title);
+  }
+
+  /** Puts a text in the place of another; false when that one is no longer there. */
+  function replaceBodySelection(start: number, end: number, expected: string, replacement: string): boolean {
+    const { buffer, saving, conflict } = state();
+    const { body } = partsOf(state());
+    if (!buffer || source.awaiting || saving || conflict || start < 0 || end <= start) return false;
+    if (body.slice(start, end) !== expected) return false;
+    editBody(body.slice(0, start) + replacement + body.slice(end));
+    return true;
+  }
+
+  async function save(by: 'hand' | 'auto' = 'hand'): Promise<void> {
+    const snapshot = state().buffer;
+    if (!snapshot || isSaveBlocked(state(), source)) return;
+    set({ saving: true });
+    report();
+    const outcome = await saveDraft(deps.invoke, workspaceId, chapter, snapshot);
+    if (outcome.kind === 'saved') {
+      // What was typed meanwhile is a change of the text that is saved now.
+      const { text } = state().buffer ?? snapshot;
+      const buffer = { path: snapshot.path, base: snapshot.text, text };
+      const stored = keep(buffer);
+      if (!isOpen) return;
+      set({
+        buffer,
+        stored,
+        conflict: null,
+        autoFailed: null,
+        savedAt: (deps.clock ?? clock)(),
+        saving: false,
+      });
+      const { auditNeedsReview, summaryNeedsReview, structural, marked, hadPending } = outcome;
+      deps.onSaved(snapshot.path, snapshot.text, auditNeedsReview, summaryNeedsReview, structural);
+      const more = hadPending ? '；之前的待确认结算需要重新生成' : '';
+      if (by === 'hand' || marked || hadPending) deps.showToast('ok', `第 ${chapter} 章正文已保存${more}`);
+    } else {
+      if (!isOpen) return;
+      if (!outcome.clean) {
+        deps.bookChanged(chapter);
+        deps.onReload();
+      }
+      set({ saving: false, ...failureOf(outcome, by) });
+    }
+    report();
+  }
+
+  /** Tells what went wrong, in the place where the author looks. */
+  function failureOf(
+    outcome: Exclude<Awaited<ReturnType<typeof saveDraft>>, { kind: 'saved' }>,
+    by: 'hand' | 'auto',
+  ): Partial<DraftState> {
+    if (outcome.kind === 'conflict') return { conflict: { latest: outcome.latest } };
+    if (outcome.kind === 'unreadable') {
+      deps.showToast('err', '正文已发生变化，读取最新版本失败，请重试');
+      // The next try would only meet the same change.
+      return { autoFailed: '正文已发生变化' };
+    }
+    const message = outcome.message || '请检查文件后重试';
+    if (by === 'auto') return { autoFailed: message };
+    const marks = outcome.clean ? '' : '；部分审稿或结算资料已标记为需要重新核对';
+    deps.showToast('err', `正文保存失败：${message}，你的修改仍在编辑框中${marks}`);
+    return {};
+  }
+
+  async function loadLatest(): Promise<void> {
+    const { conflict } = state();
+    if (!conflict) return;
+    const yes = await deps.ask({
+      title: '载入最新正文',
+      message: '这会放弃编辑框中尚未保存的修改。需要保留时，请先复制你的修改。',
+      okText: '放弃修改并载入',
+      danger: true,
+    });
+    if (!yes || !isOpen || state().conflict !== conflict) return;
+    storeBuffer(key, null);
+    load(source.path, conflict.latest);
+    report();
+    deps.onReload();
+  }
+
+  function start(): () => void {
+    isOpen = true;
+    if (source.ready) follow();
+    planAutosave();
+    return () => {
+      isOpen = false;
+      planAutosave();
+    };
+  }
+
+  return {
+    store,
+    start,
+    accept,
+    editBody,
+    editTitle,
+    replaceBodySelection,
+    save,
+    loadLatest,
+    setTitleFocused: (titleFocused: boolean) => set({ titleFocused }),
+  };
+}

@@ -1,0 +1,60 @@
+/** What the chapter editor says of its text. */
+
+import type { ChapterText } from './chapter-text';
+import { isDirty } from './draft-buffer';
+import { AUTOSAVE_MS, type DraftSource, type DraftState, isEmptyNew, waitsForTitle } from './draft-session';
+
+export interface EditorStatus {
+  readonly text: string;
+  readonly tone: 'plain' | 'dirty' | 'err';
+}
+
+const SECONDS = AUTOSAVE_MS / 1000;
+
+export function editorStatus(
+  state: DraftState,
+  source: Pick<DraftSource, 'title' | 'autoSave'>,
+): EditorStatus | null {
+  const { buffer, saving, conflict, autoFailed, stored, savedAt } = state;
+  if (!buffer) return null;
+  if (saving) return { text: '保存中…', tone: 'plain' };
+  if (conflict) return { text: '有冲突，已暂停自动保存', tone: 'dirty' };
+  if (autoFailed !== null) return { text: `自动保存失败：${autoFailed} · 修改暂存在本机`, tone: 'err' };
+  if (isEmptyNew(state)) return { text: '还没有正文，开始写后保存', tone: 'plain' };
+  if (!isDirty(buffer)) return { text: savedAt ? `已保存 ${savedAt}` : '正文已保存', tone: 'plain' };
+  if (!stored) return { text: '未保存 · 本机暂存不可用，请先保存正文', tone: 'dirty' };
+  if (!source.autoSave) {
+    return { text: '● 未保存 · 这本书不在本机托管，保存会走中继，请手动保存（⌘S）', tone: 'dirty' };
+  }
+  return waitsForTitle(state, source)
+    ? { text: '● 未保存 · 新章起好章名后自动保存，不起名请按 ⌘S', tone: 'dirty' }
+    : { text: `● 未保存 · 停手 ${SECONDS} 秒自动保存`, tone: 'dirty' };
+}
+
+/** A stretch of the body, in UTF-16 units. */
+export interface BodyRange {
+  readonly start: number;
+  readonly end: number;
+}
+
+export interface BodyAnnotation extends BodyRange {
+  /** Lines of the whole file, its heading included, from 1. */
+  readonly startLine: number;
+  readonly endLine: number;
+  readonly text: string;
+}
+
+const breaksIn = (text: string) => text.split('\n').length - 1;
+
+/** The line around a caret. */
+export function lineAround(body: string, caret: number): BodyRange {
+  const start = caret === 0 ? 0 : body.lastIndexOf('\n', caret - 1) + 1;
+  const end = body.indexOf('\n', caret);
+  return { start, end: end < 0 ? body.length : end };
+}
+
+export function annotationOf({ head, body }: ChapterText, { start, end }: BodyRange): BodyAnnotation {
+  const text = body.slice(start, end);
+  const startLine = breaksIn(head) + breaksIn(body.slice(0, start)) + 1;
+  return { start, end, text, startLine, endLine: startLine + breaksIn(text.replace(/\n$/, '')) };
+}

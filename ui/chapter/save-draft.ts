@@ -1,0 +1,118 @@
+/** Saves a chapter's text, and marks the audit and settlement that no longer describe it. */
+
+import { type ChapterReviewChange, chapterReviewChanges } from '../../common/chapter-review';
+import { codeOf, messageOf } from '../../common/errors';
+import { toLf } from '../../common/text';
+import {
+  auditReviewPath,
+  chapterAuditPath,
+  chapterSummaryPath,
+  settlementReviewPath,
+  settlePendingPath,
+} from '../book/layout';
+import { readWritingFile } from '../book/writing-file';
+import type { Invoke } from '../shell/request';
+import { isSameFile, readChapterFile } from './chapter-files';
+import type { DraftBuffer } from './draft-buffer';
+
+export type DraftSave =
+  | {
+      readonly kind: 'saved';
+      readonly auditNeedsReview: boolean;
+      readonly summaryNeedsReview: boolean;
+      /** The file is new, or marks were written: others have to read the book anew. */
+      readonly structural: boolean;
+      readonly marked: boolean;
+      /** A settlement waited for the author; it has to be made again. */
+      readonly hadPending: boolean;
+    }
+  /** `clean`, here and below: no mark of this save was left behind. */
+  | { readonly kind: 'conflict'; readonly latest: string | null; readonly clean: boolean }
+  | { readonly kind: 'unreadable'; readonly clean: boolean }
+  | { readonly kind: 'failed'; readonly message: string; readonly clean: boolean };
+
+const CONFLICTS = new Set<string | null>(['REVISION_CONFLICT', 'VERSION_CONFLICT', 'FILE_EXISTS']);
+
+/** A file's text with the hash of what was read: the core itself only remembers who read last. */
+async function readVersion(invoke: Invoke, workspaceId: string, path: string) {
+  let baseSha: string | undefined;
+  const listening = (async (...call: Parameters<Invoke>) => {
+    const answer: unknown = await invoke(...call);
+    if (call[0] === 'file:read') baseSha = (answer as { sha256?: string }).sha256;
+    return answer;
+  }) as Invoke;
+  const text = await readWritingFile(listening, workspaceId, path);
+  return { latest: text && toLf(text), baseSha };
+}
+
+async function reviewFiles(invoke: Invoke, workspaceId: string, chapter: number) {
+  const paths = [
+    chapterAuditPath(chapter),
+    auditReviewPath(chapter),
+    chapterSummaryPath(chapter),
+    settlePendingPath(chapter),
+    settlementReviewPath(chapter),
+  ];
+  const texts = await Promise.all(paths.map((path) => readChapterFile(invoke, workspaceId, path)));
+  const [audit = null, auditReview = null, summary = null, pending = null, settlementReview = null] = texts;
+  return { audit, auditReview, summary, pending, settlementReview };
+}
+
+/** Takes back the marks of a save that failed, as far as nobody has changed them since. */
+async function unmark(
+  invoke: Invoke,
+  workspaceId: string,
+  written: readonly ChapterReviewChange[],
+): Promise<boolean> {
+  let isClean = true;
+  for (const { path, previous, marked } of written.toReversed()) {
+    try {
+      if (!isSameFile(await readChapterFile(invoke, workspaceId, path), marked)) continue;
+      if (previous === null) await invoke('node:delete', { workspaceId, path });
+      else await invoke('file:write', { workspaceId, path, text: previous });
+    } catch {
+      isClean = false;
+    }
+  }
+  return isClean;
+}
+
+export async function saveDraft(
+  invoke: Invoke,
+  workspaceId: string,
+  chapter: number,
+  { path, base, text }: DraftBuffer,
+): Promise<DraftSave> {
+  const written: ChapterReviewChange[] = [];
+  try {
+    const { latest, baseSha } = await readVersion(invoke, workspaceId, path);
+    const isSaved = isSameFile(latest, text);
+    if (!isSaved && !isSameFile(latest, base)) return { kind: 'conflict', latest, clean: true };
+    const files = await reviewFiles(invoke, workspaceId, chapter);
+    for (const change of chapterReviewChanges(chapter, files)) {
+      await invoke('file:write', { workspaceId, path: change.path, text: change.marked });
+      written.push(change);
+    }
+    if (!isSaved) {
+      const version = base === null ? { createOnly: true } : { baseSha };
+      await invoke('file:write', { workspaceId, path, text, ...version });
+    }
+    const marked = written.length > 0;
+    return {
+      kind: 'saved',
+      auditNeedsReview: files.audit !== null || files.auditReview !== null,
+      summaryNeedsReview: Boolean(files.summary?.trim()),
+      structural: base === null || marked,
+      marked,
+      hadPending: files.pending !== null,
+    };
+  } catch (error) {
+    const clean = await unmark(invoke, workspaceId, written);
+    if (!CONFLICTS.has(codeOf(error))) return { kind: 'failed', message: messageOf(error), clean };
+    try {
+      return { kind: 'conflict', latest: await readChapterFile(invoke, workspaceId, path), clean };
+    } catch {
+      return { kind: 'unreadable', clean };
+    }
+  }
+}

@@ -1,0 +1,54 @@
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { invalidateBookStats } from '../book/book-stats';
+import { invalidateBookResources } from '../book/resources';
+import { useApp } from '../shell/app-store';
+import { useInlineConfirm } from '../shell/InlineConfirm';
+import { invoke } from '../shell/request';
+import { isDirty } from './draft-buffer';
+import { createDraftSession, type DraftReports, type DraftSource } from './draft-session';
+
+interface DraftOf {
+  readonly workspaceId: string;
+  readonly chapter: number;
+}
+
+/** The text of the chapter that an editor shows; the editor is made anew for another chapter. */
+export function useDraft({ workspaceId, chapter }: DraftOf, source: DraftSource, reports: DraftReports) {
+  const confirm = useInlineConfirm();
+  const latest = useRef(reports);
+  const [session] = useState(() =>
+    createDraftSession(
+      {
+        ...{ invoke, ask: confirm.ask },
+        showToast: (kind, text) => useApp.getState().showToast(kind, text),
+        bookChanged(changed) {
+          invalidateBookResources(workspaceId, changed);
+          invalidateBookStats(workspaceId, changed);
+        },
+        onStatus: (...about) => latest.current.onStatus(...about),
+        onSaved: (...about) => latest.current.onSaved(...about),
+        onReload: () => latest.current.onReload(),
+        onTitle: (title) => latest.current.onTitle(title),
+      },
+      workspaceId,
+      chapter,
+      source,
+    ),
+  );
+  useLayoutEffect(() => {
+    latest.current = reports;
+    session.accept(source);
+  });
+  useEffect(() => session.start(), [session]);
+
+  const state = useStore(session.store);
+  const dirty = state.buffer !== null && isDirty(state.buffer);
+  useEffect(() => {
+    if (!dirty) return;
+    const askToStay = (event: BeforeUnloadEvent) => event.preventDefault();
+    window.addEventListener('beforeunload', askToStay);
+    return () => window.removeEventListener('beforeunload', askToStay);
+  }, [dirty]);
+  return { session, state, dirty, confirmBar: confirm.bar as ReactNode };
+}
