@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { toolTarget, toRel } from './book-paths';
+import { changedInBook } from './turn-record';
 
 it('names what tools work on as the book does', () => {
   const root = process.platform === 'win32' ? 'C:\\book' : '/book';
@@ -13,6 +14,8 @@ it('names what tools work on as the book does', () => {
     null,
     null,
   ]);
+
+  expect(changedInBook(root, { changedFiles: ['a.md', `${root}/a.md`, '../b.md'] })).toEqual(['a.md']);
 
   const inputs = [
     { file_path: `${root}/a.md`, command: 'ls' },

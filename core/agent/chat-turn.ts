@@ -173,7 +173,8 @@ export class ChatTurn {
       changedFiles = changedInBook(this.root, result);
       const told = await this.finish(result, changedFiles);
       const { inputTokens, outputTokens } = result;
-      outcome = told.ok ? 'ok' : told.cancelled ? 'stopped' : 'error';
+      // A stop that came after the last word changes nothing but what follows.
+      if (told.ok || told.cancelled) outcome = this.slot.isCancelled ? 'stopped' : 'ok';
       const usage = { inputTokens, outputTokens };
       this.done({ type: 'done', ...told, changedFiles, title, workspaceId, usage });
     } catch (thrown) {

@@ -230,6 +230,21 @@ test('marks that a turn led to are undone with it; when they fail, the answer st
   ]);
 });
 
+test('a stop after the last word still holds back what waits', async () => {
+  const { agent } = room;
+  agent.start();
+  const { id } = await agent.createChat(room.space);
+  room.afterRun = () => {
+    void agent.queueAdd(id, '第二章');
+    agent.cancelChat(id);
+    return [];
+  };
+  script = [says('写好了')];
+  await agent.send(id, '写第一章');
+  expect(await room.turn(id, 1)).toMatchObject({ ok: true });
+  expect(agent.queue(id)).toMatchObject({ items: [{ text: '第二章' }], paused: 'stopped' });
+});
+
 test('an undo keeps every run out of the folder until it is over', async () => {
   const { agent } = room;
   agent.start();

@@ -266,7 +266,7 @@ export class LocalChats {
     } finally {
       slots.release(slot);
       // What the writer sent meanwhile was queued.
-      queue.afterTurn(chatId, 'ok');
+      queue.afterTurn(chatId, slot.isCancelled ? 'stopped' : 'ok');
     }
   }
 

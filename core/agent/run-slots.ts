@@ -3,7 +3,7 @@ import { type AgentNetState, reduceNet } from '../../common/agent/net-state';
 import type { AgentStatusEntry } from '../../common/agent/pushes';
 import type { AgentRunHandle } from './runtime';
 
-/** The right of one run, a desktop task's or a chat turn's, to work in a workspace's folder. */
+/** The right to work in a workspace's folder: of a desktop task's run, a chat's turn, or the undo of one. */
 export class RunSlot {
   net: AgentNetState | null = null;
   private handle: AgentRunHandle | null = null;

@@ -30,9 +30,11 @@ export function outcomeOf(result: AgentRunResult, limit: string | null): TurnOut
   return { ok, cancelled, error: told, failure };
 }
 
-/** The files of the book that a run wrote. */
-export const changedInBook = (root: string, { changedFiles }: AgentRunResult): string[] =>
-  changedFiles.map((path) => toRel(root, path)).filter((path) => path !== null);
+/** The files of the book that a run wrote, each once: the tools may have named one in several ways. */
+export const changedInBook = (
+  root: string,
+  { changedFiles }: Pick<AgentRunResult, 'changedFiles'>,
+): string[] => [...new Set(changedFiles.map((path) => toRel(root, path)).filter((path) => path !== null))];
 
 export interface TurnRecord {
   readonly result: AgentRunResult;
