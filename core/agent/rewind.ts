@@ -1,7 +1,7 @@
 import { createHash, randomInt } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { lstat, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type {
   RewindDirection,
@@ -17,6 +17,7 @@ import type {
 import { codeOf, messageOf } from '../../common/errors';
 import { isInsideFolder } from '../../common/paths';
 import { atomicWrite } from '../store/atomic-write';
+import { toRel } from './book-paths';
 
 /** Of larger files no copy is kept, so that a turn that touches one cannot be undone. */
 export const REWIND_MAX_BYTES = 5 * 1024 * 1024;
@@ -63,13 +64,6 @@ async function hashFile(path: string): Promise<string> {
   const hash = createHash('sha256');
   await pipeline(createReadStream(path), hash);
   return hash.digest('hex');
-}
-
-/** The path of a file below the root, with "/" separators; null for the root itself and outside. */
-function below(root: string, path: string): string | null {
-  const rel = relative(root, path);
-  if (rel === '' || rel.split(sep)[0] === '..' || isAbsolute(rel)) return null;
-  return rel.split(sep).join('/');
 }
 
 // ── the record of a turn ────────────────────────────────────────────────────────────────────────
@@ -122,7 +116,7 @@ async function readJournal(dir: string, key: string): Promise<JournalEntry | nul
 
 async function entryOf(dir: string, root: string, key: string): Promise<RewindEntry | null> {
   const journal = await readJournal(dir, key);
-  const rel = journal && below(root, journal.p);
+  const rel = journal && toRel(root, journal.p);
   if (!journal || !rel) return null;
   const existed = journal.existed === true;
   const before = existed && journal.backup ? await unlessMissing(readFile(join(dir, 'b', key))) : null;
@@ -187,7 +181,7 @@ export function planRewind(
 
 async function currentState(root: string, path: string): Promise<CurrentState> {
   try {
-    if (below(root, path) === null || !(await staysInside(root, path))) return 'error';
+    if (toRel(root, path) === null || !(await staysInside(root, path))) return 'error';
     const found = await findFile(path);
     if (!found) return null;
     return found.isFile() ? await hashFile(path) : 'error';

@@ -8,7 +8,7 @@ import { messageOf } from '../../common/errors';
 import { RunFold, type RunTotals } from './events';
 import { type GuardEnv, prepareHome } from './home';
 import type { RuntimeInfo } from './locate';
-import { finalizeRewind } from './rewind';
+import { finalizeRewind, REWIND_MAX_BYTES } from './rewind';
 import {
   buildEnv,
   buildProviderConfig,
@@ -25,7 +25,6 @@ const STALE_RUN_MS = 60 * 60_000;
 /** How long pipes may stay open after the process is gone; a descendant can hold them for ever. */
 const EXIT_GRACE_MS = 5_000;
 const STDERR_TAIL_LINES = 40;
-const REWIND_MAX_BYTES = 5 * 1024 * 1024;
 /** The loopback's discard port: the runtime needs no endpoint of its own, and must not find one. */
 const DEAD_ENDPOINT = 'http://127.0.0.1:9';
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { toLf } from '../../common/text';
 import { displayOf, openExisting, resultOf, saveText } from './text-files';
 import { inFolder, type ToolContext, type ToolResult, tool } from './tool';
 
@@ -8,8 +9,6 @@ const replacement = z.object({
   replace_all: z.boolean().optional().describe('换掉所有相同的地方；默认原文必须只出现一次'),
 });
 type Replacement = z.infer<typeof replacement>;
-
-const toLf = (text: string) => text.replace(/\r\n?/g, '\n');
 
 function replaceIn(text: string, edit: Replacement): string {
   const [before, after] = [toLf(edit.old_string), toLf(edit.new_string)];
