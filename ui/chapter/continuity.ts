@@ -57,7 +57,7 @@ export function checkContinuity(draft: string, context: ContinuityContext): Loca
   const forbidden = story.anchor?.forbiddenWords ?? [];
 
   const gone = story.characters.flatMap(({ name, condition, chapter: recorded }) => {
-    const word = GONE_PATTERN.exec(condition)?.[0];
+    const word = GONE_PATTERN.exec(condition)?.[0].replace(/^已/, '');
     if (!word || !namedIn(draft, name)) return [];
     const detail = `第 ${recorded} 章结算记录：${condition}。如果是回忆或提及请忽略，否则是连续性错误。`;
     return finding(

@@ -1,0 +1,198 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { CodedError } from '../../common/errors';
+import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../book/layout';
+import type { Invoke } from '../shell/request';
+import { pendingDraftChapters } from './draft-buffer';
+import {
+  AUTOSAVE_MS,
+  createDraftSession,
+  type DraftSession,
+  type DraftSource,
+  partsOf,
+} from './draft-session';
+import { annotationOf, editorStatus, lineAround } from './draft-view';
+
+const PATH = '正文/第001章_渡口.md';
+const SHOWN = '# 第1章 渡口\n\n林风上了船。';
+
+let files: Map<string, string>;
+/** Runs before the core writes a file. */
+let beforeWrite: (path: string) => void;
+let session: DraftSession;
+let source: DraftSource;
+let stop: () => void;
+let book = 0;
+const said: string[] = [];
+
+const answers: Readonly<Record<string, (arg: Record<string, string>) => unknown>> = {
+  'file:read': ({ path = '' }) => {
+    const text = files.get(path);
+    if (text === undefined) throw new CodedError('NOT_FOUND', path);
+    return { text, sha256: `#${text}` };
+  },
+  'file:write': ({ path = '', text = '', baseSha, createOnly }) => {
+    beforeWrite(path);
+    const found = files.get(path);
+    if (createOnly && found !== undefined) throw new CodedError('FILE_EXISTS', path);
+    if (baseSha && baseSha !== `#${found}`) throw new CodedError('REVISION_CONFLICT', path);
+    // A file keeps its last line break.
+    files.set(path, found?.endsWith('\n') && !text.endsWith('\n') ? `${text}\n` : text);
+    return { ok: true };
+  },
+  'node:delete': ({ path = '' }) => files.delete(path),
+};
+const invoke = (async (channel: string, arg: Record<string, string>) =>
+  answers[channel]!(arg)) as never as Invoke;
+
+function open(chapter: number, more: Partial<DraftSource> = {}) {
+  source = {
+    ...{ title: '渡口', path: PATH, draft: files.get(PATH) ?? null, ready: true, busy: false, error: '' },
+    ...{ awaiting: null, autoSave: true, ...more },
+  };
+  session = createDraftSession(
+    {
+      ...{ invoke, ask: async () => true, showToast: (_, text) => said.push(text), bookChanged: () => {} },
+      ...{
+        onStatus: () => {},
+        onSaved: () => {},
+        onReload: () => {},
+        onTitle: () => {},
+        clock: () => '08:00',
+      },
+    },
+    `book-${book}`,
+    chapter,
+    source,
+  );
+  stop = session.start();
+}
+const reread = (more: Partial<DraftSource> = {}) => {
+  const next = { ...source, ...more };
+  source = { ...next, draft: files.get(next.path) ?? null };
+  session.accept(source);
+};
+const state = () => session.store.getState();
+const status = () => editorStatus(state(), source)?.text;
+const rest = () => vi.advanceTimersByTimeAsync(AUTOSAVE_MS);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  });
+  book += 1;
+  files = new Map([[PATH, `${SHOWN}\n`]]);
+  beforeWrite = () => {};
+  said.length = 0;
+  open(1);
+});
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('a pause saves what was typed; what is typed meanwhile is still unsaved', async () => {
+  session.editBody('林风上了船');
+  await vi.advanceTimersByTimeAsync(AUTOSAVE_MS - 1);
+  session.editBody('林风上了船，');
+  await vi.advanceTimersByTimeAsync(AUTOSAVE_MS - 1);
+  expect(files.get(PATH)).toContain('林风上了船。');
+  beforeWrite = () => session.editBody('林风上了船，又下来');
+  await vi.advanceTimersByTimeAsync(1);
+  beforeWrite = () => {};
+  expect(files.get(PATH)).toBe('# 第1章 渡口\n\n林风上了船，\n');
+  // The file keeps its last line break: that is nobody else's change.
+  reread();
+  expect([status(), partsOf(state()).body]).toEqual(['● 未保存 · 停手 3 秒自动保存', '林风上了船，又下来']);
+  await rest();
+  expect([status(), files.get(PATH)]).toEqual(['已保存 08:00', '# 第1章 渡口\n\n林风上了船，又下来\n']);
+});
+
+test('a chapter that somebody else changed is not written over, and both texts stay', async () => {
+  session.editBody('我的');
+  files.set(PATH, '别人的');
+  await rest();
+  expect([status(), files.get(PATH)]).toEqual(['有冲突，已暂停自动保存', '别人的']);
+  stop();
+  open(1);
+  expect(partsOf(state()).body).toBe('我的');
+  expect([state().conflict, pendingDraftChapters(`book-${book}`)]).toEqual([{ latest: '别人的' }, [1]]);
+  await session.loadLatest();
+  expect([partsOf(state()).body, pendingDraftChapters(`book-${book}`)]).toEqual(['别人的', []]);
+});
+
+test('a change in the very moment of the save wins, and leaves no mark behind', async () => {
+  files.set(chapterAuditPath(1), '{"verdict":"pass"}');
+  session.editBody('我的');
+  beforeWrite = (path) => {
+    if (path === PATH) files.set(PATH, '助手的');
+  };
+  await session.save();
+  expect(state().conflict).toEqual({ latest: '助手的' });
+  expect([files.get(PATH), files.has(auditReviewPath(1))]).toEqual(['助手的', false]);
+});
+
+test('a saved change marks the audit; a save that fails keeps the text and says so once', async () => {
+  files.set(chapterAuditPath(1), '{"verdict":"pass"}');
+  session.editBody('我的');
+  beforeWrite = () => {
+    throw new Error('磁盘已满');
+  };
+  await rest();
+  await rest();
+  expect(status()).toBe('自动保存失败：磁盘已满 · 修改暂存在本机');
+  await session.save();
+  expect(said).toEqual(['正文保存失败：磁盘已满，你的修改仍在编辑框中']);
+  beforeWrite = () => {};
+  await session.save();
+  expect(files.get(auditReviewPath(1))).toBe(AUDIT_REVIEW_NOTICE);
+  expect(said.at(-1)).toBe('第 1 章正文已保存');
+});
+
+test('a new chapter waits for its title, and its unsaved text goes with it', async () => {
+  stop();
+  open(2, { title: '', path: '正文/第002章.md', draft: null });
+  expect(status()).toBe('还没有正文，开始写后保存');
+  session.editBody('门响了。');
+  await rest();
+  expect([status(), files.size]).toEqual(['● 未保存 · 新章起好章名后自动保存，不起名请按 ⌘S', 1]);
+  files.set('正文/第002章_门.md', '早就有的一章');
+  session.editTitle('门');
+  reread({ title: '门', path: '正文/第002章_门.md' });
+  await rest();
+  expect(state().conflict).toEqual({ latest: '早就有的一章' });
+  session.editTitle('灯');
+  reread({ title: '灯', path: '正文/第002章_灯.md' });
+  await rest();
+  expect(files.get('正文/第002章_灯.md')).toBe('# 第2章 灯\n\n门响了。');
+});
+
+test('while the assistant works nothing is saved, and its text is taken up', async () => {
+  session.editBody('我的');
+  reread({ awaiting: 'write' });
+  await rest();
+  expect([files.get(PATH), session.replaceBodySelection(0, 2, '我的', '你的')]).toEqual([
+    `${SHOWN}\n`,
+    false,
+  ]);
+  reread({ awaiting: null });
+  expect(session.replaceBodySelection(0, 2, '他的', '你的')).toBe(false);
+  expect(session.replaceBodySelection(0, 2, '我的', '你的')).toBe(true);
+  expect(partsOf(state()).body).toBe('你的');
+});
+
+test('annotations count the lines of the whole file', () => {
+  const parts = { head: '# 第1章\n\n', title: '', body: '一\n二\n三\n四' };
+  expect(annotationOf(parts, { start: 4, end: 5 })).toMatchObject({ startLine: 5, endLine: 5, text: '三' });
+  expect(annotationOf(parts, { start: 0, end: 4 })).toMatchObject({ startLine: 3, endLine: 4 });
+  expect([0, 2, 3, 7].map((caret) => lineAround(parts.body, caret))).toEqual([
+    { start: 0, end: 1 },
+    { start: 2, end: 3 },
+    { start: 2, end: 3 },
+    { start: 6, end: 7 },
+  ]);
+});

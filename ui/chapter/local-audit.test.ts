@@ -1,0 +1,138 @@
+import { expect, test } from 'vitest';
+import { parseAnchorCard } from '../book/anchor-card';
+import { parseGrowthLadder } from '../book/growth-ladder';
+import { resolveStage } from '../book/growth-stage';
+import { auditChapter, auditVerdict, checkContinuity, repeatedPhrases, splitSentences } from './local-audit';
+
+const ids = (text: string, targetWords?: number) =>
+  auditChapter(text, { targetWords }).findings.map(({ id, severity }) => `${id} ${severity}`);
+
+test.each([
+  ['他说：「走吧。」然后离开。', ['他说：「走吧。」然后离开。']],
+  ['好……', ['好…']],
+  ['门开了\n风进来。真的？！', ['门开了风进来。', '真的？']],
+])('the sentences of %s', (text, sentences) => {
+  expect(splitSentences(text)).toEqual(sentences);
+});
+
+/** Prose of a length in which nothing repeats. */
+const prose = (length: number, from = 0) =>
+  Array.from({ length }, (_, at) => String.fromCharCode(0x4e00 + (((from + at) * 7919) % 20_000))).join('');
+
+test.each([
+  [2400, []],
+  [2399, ['length-range warn']],
+  [1679, ['length-range bad']],
+  [3600, []],
+  [4681, ['length-range bad']],
+])('%i words against a target of 3000', (words, findings) => {
+  expect(ids(prose(words), 3000).filter((id) => id.startsWith('length'))).toEqual(findings);
+});
+
+test('an empty chapter is found out, and a heading is enough for a title', () => {
+  expect(ids('', 3000)).toEqual(['length-range bad', 'length-tiny bad', 'no-title info']);
+  expect(ids('## 楔子\n雨')).toEqual(['length-tiny bad']);
+  expect(auditVerdict(auditChapter(''))).toEqual({ level: 'bad', text: '1 项需处理' });
+});
+
+test('phrases of a machine count by how densely they stand', () => {
+  const filler = prose(700);
+  expect(ids(`# 第1章\n${'不禁'.repeat(4)}${filler}`)).toContain('stock-phrases warn');
+  expect(ids(`# 第1章\n${'不禁'.repeat(7)}${filler}`)).toContain('stock-phrases bad');
+  expect(ids(`# 第1章\n${'不禁'.repeat(7)}${prose(500)}`).join()).not.toContain('stock-phrases');
+});
+
+test('a repeated phrase is named once and whole', () => {
+  const phrase = '他缓缓抬起了那只手';
+  const text = ['一', '二', '三', '四']
+    .map((word, at) => `${phrase}${word}${prose(20, at * 100)}。`)
+    .join('');
+  expect(repeatedPhrases(text)[0]).toEqual({ phrase, count: 4 });
+});
+
+test('told feelings, a crowd of one mind, slogans and sums are named', () => {
+  const text =
+    '# 第1章\n他感到愤怒。她心中一阵悲伤。我觉得害怕。\n众人纷纷哗然，全场震惊。\n从这一刻起，一切才刚刚开始。';
+  const found = auditChapter(text).findings;
+  expect(found.map(({ id }) => id)).toEqual([
+    ...['length-tiny', 'emotion-telling', 'crowd-uniform', 'summary-ending'],
+  ]);
+  expect(found.at(-1)?.evidence?.slice(1)).toEqual([
+    ...['命中「这一刻」', '命中「从这一刻起」', '命中「才刚刚开始」', '命中「一切才刚刚」'],
+  ]);
+});
+
+const openers = (same: number, of: number) =>
+  `# 第1章\n${Array.from({ length: of }, (_, at) => (at < same ? `他${prose(3 + at)}` : `${prose(at + 40)[at + 30]}了`)).join('\n')}`;
+
+test('paragraphs may begin alike up to a point', () => {
+  expect(ids(openers(7, 20)).join()).not.toContain('same-opener');
+  expect(ids(openers(8, 20))).toContain('same-opener info');
+});
+
+const anchor = parseAnchorCard('## 一句话简介\n江上\n## 不可违背\n- 禁：手机、银行')!;
+const person = { location: '', goal: '', knows: '', relation: '' };
+
+test('a chapter is compared with what the book has recorded', () => {
+  const found = checkContinuity('师父推开门，摸出手机，叫了出租车。', {
+    chapter: 9,
+    story: {
+      anchor,
+      openLoops: ['船家的来历', '的'],
+      characters: [{ ...person, name: '师父', condition: '已死亡', chapter: 7 }],
+    },
+    hooks: [
+      { id: '0123456789', title: '断剑的主人', dueChapter: 8 },
+      { id: 'b', title: '门', dueChapter: 8 },
+      { id: 'c', title: '玉佩', dueChapter: 10 },
+    ],
+    genre: { label: '武侠', banned: ['手机', '出租车'] },
+  });
+  expect(found.map(({ id, severity }) => [id, severity])).toEqual([
+    ['gone-师父', 'warn'],
+    ['forbidden-手机', 'bad'],
+    ['hook-due-01234567', 'info'],
+    ['loop-0', 'info'],
+    ['genre-banned-出租车', 'warn'],
+  ]);
+  expect(found[0]).toMatchObject({
+    title: '师父 已死，本章又出现了',
+    evidence: ['师父推开门，摸出手机，叫了出租车。'],
+  });
+});
+
+const LADDER = parseGrowthLadder(
+  [
+    '## 力量体系（P）',
+    '- P1 · 炼气',
+    '- P2 · 筑基',
+    '- P3 · 金丹',
+    '## 资源',
+    '- 金髓丹 · 适用：P2-P3',
+    '- 灵石 · 适用：全阶段',
+    '## 角色',
+    '- 林风 · 定位：主角',
+    '## 阶段总表',
+    '- T1 · 第1-60章 · 力量：P1',
+  ].join('\n'),
+)!;
+
+test('powers and resources that come too early are found', () => {
+  const growthOf = (must: string[], hold: string[] = []) => ({
+    ladder: LADDER,
+    stage: resolveStage(LADDER, 9)!,
+    lastFacts: { positions: {}, breakthrough: null, resources: { gain: [], spend: [], hold } },
+    contract: { must },
+  });
+  const check = (draft: string, must: string[], hold?: string[]) =>
+    checkContinuity(draft, {
+      chapter: 9,
+      story: { anchor: null, openLoops: [], characters: [] },
+      ...{ hooks: [], genre: null, growth: growthOf(must, hold) },
+    }).map(({ id }) => id);
+  const draft = '他吞下金髓丹，数着灵石。一夜之间踏入筑基，连金丹老祖也侧目。';
+  expect(check(draft, [])).toEqual([
+    ...['growth-overreach-P3', 'growth-breakthrough-nosetup', 'growth-resource-early-金髓丹'],
+  ]);
+  expect(check(draft, ['本章突破到筑基'], ['金髓丹一枚'])).toEqual(['growth-overreach-P3']);
+});

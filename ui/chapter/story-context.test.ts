@@ -1,0 +1,142 @@
+import { expect, test } from 'vitest';
+import { parseAnchorCard } from '../book/anchor-card';
+import { OUTDATED_SUMMARY_NOTICE } from '../book/layout';
+import {
+  buildChapterContract,
+  type CharacterNow,
+  charactersBlock,
+  contractBlock,
+  cutEnding,
+  loadStoryContext,
+  mergeLatestStates,
+  type PackHook,
+  pickRelevant,
+  rows,
+} from './story-context';
+
+const summary = (chapter: number) => `章节结算/第${String(chapter).padStart(3, '0')}章-摘要.md`;
+
+const loadFrom = (files: Readonly<Record<string, string>>, chapter: number, haystack = '') => {
+  const read: string[] = [];
+  const context = loadStoryContext({
+    ...{ workspaceId: 'w', chapter, prevChapterPath: '正文/上一章.md', haystack },
+    listSegments: async () => [{ path: '立项规划/分段规划/第001-060章.md', from: 1, to: 60 }],
+    readFile: async (_, path) => {
+      read.push(path);
+      return files[path] ?? null;
+    },
+  });
+  return { context, read };
+};
+
+test('a chapter takes up what the thirty before it have left', async () => {
+  const { context, read } = loadFrom(
+    {
+      [summary(9)]: OUTDATED_SUMMARY_NOTICE,
+      [summary(20)]: '## 人物状态\n- 船家｜目标：过江\n- 师父｜状态：闭关',
+      [summary(39)]:
+        '## 人物状态\n- 船家｜位置：渡口\n## 未了结\n- 谁在敲门\n## 本章推进\n- 主线：推进｜节点：N2',
+      '正文/上一章.md': '# 第39章 夜\n\n门响了。\n',
+      '立项规划/锚点卡.md': '看不懂的卡',
+      '立项规划/作者偏好.md': `  ${'短'.repeat(900)}`,
+      '立项规划/分段规划/第001-060章.md': '- 第040章：开门｜钩子：门外是谁',
+    },
+    40,
+  );
+  expect(await context).toMatchObject({
+    anchor: null,
+    anchorInvalid: true,
+    prevEnding: '门响了。',
+    openLoops: ['谁在敲门'],
+    characters: [{ name: '船家', chapter: 39, location: '渡口', goal: '过江' }],
+    preferences: '短'.repeat(800),
+    segmentLine: '开门｜钩子：门外是谁',
+    lastProgress: { node: 'N2' },
+  });
+  const summaries = read.filter((path) => path.endsWith('-摘要.md'));
+  expect([summaries[0], summaries.at(-1), summaries.length]).toEqual([summary(39), summary(10), 30]);
+});
+
+test('a chapter that changed after it was settled stops the chapters that build on it', async () => {
+  const files = { [summary(10)]: `${OUTDATED_SUMMARY_NOTICE}\n\n旧摘要` };
+  await expect(loadFrom(files, 40).context).rejects.toThrow('第 10 章正文已修改');
+  expect(await loadFrom(files, 1).context).toMatchObject({ openLoops: [], lastProgress: null });
+});
+
+test.each([
+  ['甲'.repeat(600), '甲'.repeat(600)],
+  [`${'甲'.repeat(10)}\n${'乙'.repeat(595)}`, '乙'.repeat(595)],
+  ['甲'.repeat(700), '甲'.repeat(600)],
+  // Most files end with a line break: it is not the first one of the ending.
+  [`${'甲'.repeat(700)}\n`, '甲'.repeat(600)],
+  ['# 第12章 夜雨\n\n雨停了。\n', '雨停了。'],
+])('the ending of %j', (text, ending) => {
+  expect(cutEnding(text)).toBe(ending);
+});
+
+const person = (name: string, chapter: number, about: Partial<CharacterNow> = {}): CharacterNow => ({
+  ...{ name, chapter, location: '', condition: '', goal: '', knows: '', relation: '' },
+  ...about,
+});
+
+test('the newest record of a character counts, older ones fill its gaps', () => {
+  const settled = [
+    { chapter: 28, facts: { characters: [person('林风', 28, { goal: '找钥匙', location: '城里' })] } },
+    { chapter: 30, facts: { characters: [person('林风', 30, { location: '江上' })] } },
+  ];
+  expect(mergeLatestStates(settled)).toEqual([person('林风', 30, { goal: '找钥匙', location: '江上' })]);
+});
+
+test('whoever is named or was there lately comes along, eight at most', () => {
+  const past = [person('师父', 10), person('路人', 10), person('船家', 28)];
+  expect(pickRelevant(past, 30, '师父回来了').map(({ name }) => name)).toEqual(['船家', '师父']);
+  const crowd = Array.from({ length: 11 }, (_, index) => person(`人${index}`, 27 + (index % 3)));
+  expect(pickRelevant(crowd, 30, '')).toHaveLength(8);
+});
+
+test('a character that does not fit ends the list', () => {
+  const long = person('甲乙', 1, { condition: '伤'.repeat(60) });
+  const block = charactersBlock([person('林风', 3), long, person('船家', 2)], 80);
+  expect(block.split('\n').slice(1)).toEqual(['- 林风（第3章）']);
+  expect(charactersBlock([])).toBe('');
+});
+
+const hook = (id: string, dueChapter: number | null, priority?: number): PackHook => ({
+  ...{ id, title: id, detail: '', notes: '', plantedChapter: 1, dueChapter, priority },
+});
+
+const ANCHOR = parseAnchorCard(
+  '## 一句话简介\n江上\n## 不可违背\n- 不会游泳\n## 主线节点\n- [ ] N1 · 第001-010章 · 上船',
+)!;
+
+const contractOf = (must: string, segmentLine = '- 第10章：开门｜钩子：门外是谁｜钩子：是他') =>
+  buildChapterContract({
+    chapter: 10,
+    mustLines: must,
+    mustNotLines: '不写梦\r\n\n 不写梦 ',
+    story: { anchor: ANCHOR, segmentLine, openLoops: ['一', '二', '三', '四', '五', '六'] },
+    hooks: [hook('八', 8, 3), hook('九', 9, 1), hook('十二', 12)],
+  });
+
+test('the contract holds what the author, the plan and the ledgers ask of the chapter', () => {
+  expect(contractOf('回头')).toEqual({
+    must: ['回头', '开门', '完成主线节点 N1：上船'],
+    mustNot: ['不写梦', '不会游泳'],
+    carry: ['一', '二', '三', '四', '五'],
+    hooksDue: [
+      { id: '九', title: '九' },
+      { id: '八', title: '八' },
+    ],
+    endingHook: '门外是谁｜钩子：是他',
+    node: 'N1',
+  });
+  expect(contractOf('1\n2\n3\n4\n5').must).toEqual(['1', '2', '3', '4', '5']);
+  expect(rows(' a\r\n\nb\na ')).toEqual(['a', 'b']);
+});
+
+test('only a long novel is asked for a hook at the end of its chapter', () => {
+  const nothing = { must: [], mustNot: [], carry: [], hooksDue: [], endingHook: '', node: null };
+  expect(contractBlock(nothing, 'short')).toBe('');
+  expect(contractBlock(nothing, 'long').split('\n')).toHaveLength(2);
+  expect(contractBlock({ ...nothing, endingHook: '谁' }, 'long')).toMatch(/章末：.*钩子——谁$/);
+});
