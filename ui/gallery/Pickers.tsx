@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { GenreRulesToggle, PlanStepSkills } from '../library/Pickers';
+import { ModelRoutesButton } from '../settings/ModelRoutesButton';
 import { BookScopePicker } from '../shell/BookScopePicker';
 import { modelKey, useChatModels } from '../shell/chat-models';
 import { ModelPicker } from '../shell/ModelPicker';
@@ -63,6 +64,9 @@ export function Pickers() {
       </Sample>
       <Sample title="StageModelPicker" stack>
         <StageModelPicker workspaceId={BOOK} stage="write" prominent onAdd={nothing} />
+      </Sample>
+      <Sample title="ModelRoutesButton">
+        <ModelRoutesButton workspaceId={BOOK} />
       </Sample>
       <Sample title="BookScopePicker" stack>
         <BookScopePicker rows={rows} others={others} value={space} onChange={setSpace} onManage={nothing} />

@@ -14,7 +14,7 @@ interface AboutCardProps {
 }
 
 const versionLine = ({ app, shell, node }: AppVersions) =>
-  [`栖墨 v${app}`, `桌面外壳 ${shell || '—'}`, `脚本运行时 ${node}`].join(' · ');
+  [`栖墨 v${app}`, shell && `桌面外壳 ${shell}`, `脚本运行时 ${node}`].filter(Boolean).join(' · ');
 
 export function AboutCard({ versions }: AboutCardProps) {
   const keychain = useApp((app) => app.keychain);

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
@@ -70,6 +70,12 @@ export default function Settings() {
   const { draft, edit, isChanged, save, saving } = useSettingsDraft();
   const [current, setCurrent] = useState<SectionId>('general');
 
+  const top = useRef<HTMLDivElement>(null);
+  const show = (id: SectionId) => {
+    setCurrent(id);
+    top.current?.scrollIntoView();
+  };
+
   const hint = useApp(({ routeHint }) => routeHint);
   useEffect(() => {
     if (hint?.route !== 'settings' || hint.mode !== 'usage') return;
@@ -85,7 +91,7 @@ export default function Settings() {
   if (!draft) return <EmptyState kind="loading" title="正在加载设置…" />;
   const section = SETTINGS_SECTIONS.find(({ id }) => id === current)!;
   return (
-    <div className={styles.page}>
+    <div ref={top} className={styles.page}>
       <header className={styles.head}>
         <div>
           <h1>偏好设置</h1>
@@ -96,7 +102,7 @@ export default function Settings() {
         </Button>
       </header>
       <div className={styles.body}>
-        <SectionList current={current} onPick={setCurrent} />
+        <SectionList current={current} onPick={show} />
         <div className={styles.content}>
           <header className={styles.about}>
             <p className={styles.path}>偏好设置 / {section.label}</p>

@@ -7,6 +7,7 @@ test.each([
   ['linux-Android-14', 'Android'],
   ['darwin', 'darwin'],
   ['', '未知设备'],
+  ['unknown', '未知设备'],
 ])('the platform "%s" is called %s', (platform, label) => {
   expect(devicePlatformLabel(platform)).toBe(label);
 });
