@@ -1,0 +1,102 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
+import { IconDownload, IconPlus, IconRefresh } from '../shell/icons';
+import { askText } from '../shell/prompt';
+import { invoke } from '../shell/request';
+import { BaseList } from './BaseList';
+import { CategoryOverview } from './CategoryOverview';
+import { createCenter } from './center';
+import { centerChanges } from './center-changes';
+import { EntryList } from './EntryList';
+import { EntryPane } from './EntryPane';
+import styles from './KnowledgeCenter.module.css';
+import { KnowledgeImportDrawer } from './KnowledgeImportDrawer';
+import { OfficialLibrariesDrawer } from './OfficialLibrariesDrawer';
+import { TargetNotice } from './TargetNotice';
+
+function createPage() {
+  const deps = { invoke, app: useApp.getState };
+  const center = createCenter(deps);
+  return { center, changes: centerChanges(center, { ...deps, askText }) };
+}
+
+export type KnowledgePage = ReturnType<typeof createPage>;
+
+/** All knowledge bases of the account, their entries, and the entry that is read or written. */
+export default function KnowledgeCenter() {
+  const [page] = useState(createPage);
+  const { center, changes } = page;
+  const state = useStore(center.store);
+  const target = useApp((app) => app.knowledgeTarget);
+  const [attempt, setAttempt] = useState(0);
+  const [drawer, setDrawer] = useState<'import' | 'official' | null>(null);
+  const { acting, baseId, bases, mode } = state;
+  const working = mode !== 'read';
+  const base = bases?.find(({ id }) => id === baseId);
+  const busy = acting || working;
+
+  useEffect(() => {
+    if (!useApp.getState().knowledgeTarget) void center.loadBases();
+    return center.dispose;
+  }, [center]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt asks again.
+  useEffect(() => {
+    if (target && !busy) return center.openTarget();
+  }, [center, target, busy, attempt]);
+
+  return (
+    <div className={styles.page}>
+      <header className={styles.head}>
+        <div>
+          <h1>知识库</h1>
+          <p>管理作品设定与参考资料，写作时可按需使用。</p>
+        </div>
+        <Button icon={<IconRefresh />} disabled={busy} onClick={() => void center.loadBases()}>
+          刷新
+        </Button>
+        <Button icon={<IconPlus />} disabled={busy} onClick={() => void changes.createBase()}>
+          新建参考库
+        </Button>
+        <Button title="管理官方参考库的订阅" disabled={working} onClick={() => setDrawer('official')}>
+          官方参考库（可选订阅）
+        </Button>
+        <Button
+          icon={<IconDownload />}
+          title={
+            base?.isOwn
+              ? '扫描目录 → 确认「目录 → 用途分类」映射 → 导入（可剥标题编号）'
+              : '请先选择可编辑的知识库'
+          }
+          disabled={busy || !base?.isOwn}
+          onClick={() => setDrawer('import')}
+        >
+          从本机导入
+        </Button>
+      </header>
+      <TargetNotice page={page} onRetry={() => setAttempt(attempt + 1)} />
+      <div className={styles.body}>
+        <BaseList center={center} />
+        <div className={styles.entries}>
+          <CategoryOverview center={center} />
+          <div className={styles.panes}>
+            <EntryList page={page} />
+            <EntryPane page={page} />
+          </div>
+        </div>
+      </div>
+      {drawer === 'official' && (
+        <OfficialLibrariesDrawer onClose={() => setDrawer(null)} onChanged={() => void center.loadBases()} />
+      )}
+      {drawer === 'import' && base && (
+        <KnowledgeImportDrawer
+          baseId={base.id}
+          baseName={base.name}
+          onClose={() => setDrawer(null)}
+          onDone={() => void changes.imported()}
+        />
+      )}
+    </div>
+  );
+}

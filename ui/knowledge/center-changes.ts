@@ -1,0 +1,169 @@
+import type { KnowledgeBase, KnowledgeEntry } from '../../common/records/knowledge';
+import { invalidateBookStats } from '../book/book-stats';
+import { head } from '../book/layout';
+import { invalidateBookResources } from '../book/resources';
+import type { Ask } from '../shell/confirm';
+import type { PromptQuestion } from '../shell/prompt';
+import { type Center, type CenterDeps, canonBaseOf, type Draft, draftOf, tagsOf } from './center';
+
+const CANON_NAME_CHARS = 120;
+
+interface ChangeDeps extends CenterDeps {
+  readonly askText: (question: PromptQuestion) => Promise<string | null>;
+}
+
+export type CenterChanges = ReturnType<typeof centerChanges>;
+
+/** The steps of the knowledge page that change knowledge, one at a time. */
+export function centerChanges(center: Center, { invoke, app, askText }: ChangeDeps) {
+  const { getState: get, setState: set } = center.store;
+
+  const currentBase = (): KnowledgeBase | undefined => {
+    const { bases, baseId } = get();
+    return bases?.find(({ id }) => id === baseId);
+  };
+
+  /** `change` answers false when nothing came of it. */
+  async function act(done: string, change: () => Promise<false | undefined>) {
+    if (get().acting) return;
+    set({ acting: true });
+    try {
+      if ((await change()) !== false) app().showToast('ok', done);
+    } catch (error) {
+      app().handleError(error);
+    } finally {
+      set({ acting: false });
+    }
+  }
+
+  /** The pages of a book show its settings, and count them. */
+  function forgetBook() {
+    const base = currentBase();
+    if (base?.kind !== 'canon' || !base.workspaceId) return;
+    invalidateBookResources(base.workspaceId);
+    invalidateBookStats(base.workspaceId);
+  }
+
+  /** Whether the entry may be written: asks when another device has changed it since it was opened. */
+  async function mayWrite(detail: KnowledgeEntry, confirm: Ask): Promise<boolean> {
+    const now = await invoke('knowledge:entry-get', { id: detail.id, fresh: true });
+    const isSame =
+      now.title === detail.title &&
+      now.content === detail.content &&
+      now.tags.join('、') === detail.tags.join('、');
+    if (isSame) return true;
+    return confirm({
+      title: '这个条目刚在别处改过',
+      message: '现在保存会盖掉那边的修改。要保留两边的内容，请先取消并复制你的修改，再重新打开条目。',
+      okText: '仍然保存',
+      danger: true,
+    });
+  }
+
+  return {
+    startEdit() {
+      const { detail } = get();
+      if (detail) set({ mode: 'edit', draft: draftOf(detail) });
+    },
+
+    setDraft: (patch: Partial<Draft>) => set({ draft: { ...get().draft, ...patch } }),
+
+    /** Leaves the form; what was typed is dropped. */
+    cancel() {
+      const { detail } = get();
+      set({ mode: 'read', ...(detail ? { draft: draftOf(detail) } : {}) });
+    },
+
+    saveEdit: (confirm: Ask) =>
+      act('已保存', async () => {
+        const { detail, draft } = get();
+        if (!detail || !(await mayWrite(detail, confirm))) return false;
+        const saved = { title: draft.title, content: draft.body, tags: tagsOf(draft.tags) };
+        await invoke('knowledge:entry-update', { id: detail.id, ...saved });
+        forgetBook();
+        set({ mode: 'read', detail: { ...detail, ...saved } });
+        await center.loadRows();
+        void center.loadDetail();
+      }),
+
+    async deleteEntry(confirm: Ask) {
+      const { detail } = get();
+      if (!detail) return;
+      const yes = await confirm({
+        message: `删除条目「${detail.title}」？删除后不能恢复。`,
+        okText: '删除',
+        danger: true,
+      });
+      if (!yes) return;
+      await act('已删除', async () => {
+        await invoke('knowledge:entry-delete', { id: detail.id });
+        forgetBook();
+        center.setSearch(get().search);
+        await center.loadRows();
+      });
+    },
+
+    async createBase() {
+      const name = await askText({
+        title: '新建参考库',
+        label: '参考库名称',
+        placeholder: '如：玄幻写作方法论 / 我的文风',
+        okText: '创建',
+      });
+      if (!name) return;
+      await act('参考库已创建（内容存云端，可跨设备使用）', async () => {
+        const { id } = await invoke('knowledge:base-create', { name, kind: 'reference' });
+        await center.loadBases(id);
+      });
+    },
+
+    createCanon: () =>
+      act('本书设定集已准备好', async () => {
+        const { missingWorkspaceId: workspaceId } = get();
+        if (!workspaceId) return false;
+        const { items } = await invoke('knowledge:bases', {});
+        const book = app().workspaces.find(({ id }) => id === workspaceId)?.name ?? '本书';
+        const name = `${head(book, CANON_NAME_CHARS)} · 设定集`;
+        const listed = canonBaseOf(items, workspaceId);
+        const base = listed ?? (await invoke('knowledge:base-create', { name, kind: 'canon', workspaceId }));
+        set({ bases: listed ? items : [...items, base] });
+        center.selectBase(base.id);
+      }),
+
+    startEntry() {
+      const category = currentBase()?.kind === 'canon' ? 'world' : 'method';
+      center.setSearch('');
+      center.setFilter(null);
+      center.selectEntry(null);
+      set({ mode: 'create', draft: { title: '', body: '', tags: '', category } });
+    },
+
+    createEntry: () =>
+      act('条目已保存', async () => {
+        const { draft } = get();
+        const base = currentBase();
+        const title = draft.title.trim();
+        if (!base || !title || !draft.body.trim()) return false;
+        const { category, body: content } = draft;
+        const tags = tagsOf(draft.tags);
+        const entry = await invoke('knowledge:entry-create', {
+          baseId: base.id,
+          title,
+          category,
+          content,
+          tags,
+        });
+        forgetBook();
+        set({ mode: 'read' });
+        await center.loadRows(entry.id);
+        await center.loadBases();
+      }),
+
+    /** A folder was imported into the current base. */
+    async imported() {
+      forgetBook();
+      await center.loadRows();
+      await center.loadBases();
+    },
+  };
+}

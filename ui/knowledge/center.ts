@@ -1,0 +1,290 @@
+import { createStore } from 'zustand/vanilla';
+import type {
+  KnowledgeBase,
+  KnowledgeEntry,
+  KnowledgeEntryRow,
+  KnowledgeSearchHit,
+} from '../../common/records/knowledge';
+import type { AppState } from '../shell/app-store';
+import type { Invoke } from '../shell/request';
+
+export interface Draft {
+  readonly title: string;
+  readonly body: string;
+  /** As one line of text. */
+  readonly tags: string;
+  /** Of a new entry. */
+  readonly category: string;
+}
+
+export interface CenterState {
+  /** null until they were read once. */
+  readonly bases: readonly KnowledgeBase[] | null;
+  readonly basesFailed: boolean;
+  readonly baseId: string | null;
+  readonly rows: readonly KnowledgeEntryRow[];
+  readonly rowsLoading: boolean;
+  readonly rowsFailed: boolean;
+  readonly entryId: string | null;
+  /** The whole entry that is selected. */
+  readonly detail: KnowledgeEntry | null;
+  readonly detailFailed: boolean;
+  /** Only of this category. */
+  readonly filter: string | null;
+  readonly search: string;
+  readonly hits: readonly KnowledgeSearchHit[];
+  readonly searching: boolean;
+  readonly mode: 'read' | 'edit' | 'create';
+  readonly draft: Draft;
+  /** A change is on its way. */
+  readonly acting: boolean;
+  /** What became of the book's entry that another page asked for. */
+  readonly message: 'missing' | 'entry-missing' | 'failed' | null;
+  /** The book that has no setting collection. */
+  readonly missingWorkspaceId: string | null;
+}
+
+export type CenterApp = Pick<
+  AppState,
+  | 'currentWorkspaceId'
+  | 'workspaces'
+  | 'knowledgeTarget'
+  | 'clearKnowledgeTarget'
+  | 'showToast'
+  | 'handleError'
+>;
+
+export interface CenterDeps {
+  readonly invoke: Invoke;
+  readonly app: () => CenterApp;
+}
+
+export const SEARCH_DELAY_MS = 180;
+const SEARCH_LIMIT = 50;
+
+const NO_DRAFT: Draft = { title: '', body: '', tags: '', category: 'world' };
+const NO_SEARCH = { search: '', hits: [], searching: false } as const;
+
+const INITIAL: CenterState = {
+  bases: null,
+  basesFailed: false,
+  baseId: null,
+  rows: [],
+  rowsLoading: false,
+  rowsFailed: false,
+  entryId: null,
+  detail: null,
+  detailFailed: false,
+  filter: null,
+  ...NO_SEARCH,
+  mode: 'read',
+  draft: NO_DRAFT,
+  acting: false,
+  message: null,
+  missingWorkspaceId: null,
+};
+
+export const tagsOf = (line: string): string[] =>
+  line
+    .split(/[、,，\s]+/)
+    .map((tag) => tag.trim())
+    .filter(Boolean);
+
+export const draftOf = ({ title, content, tags, category }: KnowledgeEntry): Draft => ({
+  title,
+  body: content,
+  tags: tags.join('、'),
+  category,
+});
+
+export const canonBaseOf = (bases: readonly KnowledgeBase[], workspaceId: string | null) =>
+  bases.find((base) => workspaceId !== null && base.kind === 'canon' && base.workspaceId === workspaceId);
+
+export type Center = ReturnType<typeof createCenter>;
+
+/** The knowledge page's state and what loads it; the steps that change knowledge are in center-changes.ts. */
+export function createCenter({ invoke, app }: CenterDeps) {
+  const store = createStore<CenterState>(() => INITIAL);
+  const { getState: get, setState: set } = store;
+  /** Each answer counts only for the question asked last. */
+  const asked = { bases: 0, rows: 0, detail: 0, search: 0 };
+  let searchTimer: ReturnType<typeof setTimeout> | undefined;
+  /** The entry that a repeated reading of the rows selects. */
+  let wantedEntry: string | null = null;
+
+  /** What is being typed must outlast every answer that comes late. */
+  const isWorking = () => get().mode !== 'read';
+
+  function stopSearch() {
+    clearTimeout(searchTimer);
+    asked.search += 1;
+  }
+
+  function selectBase(baseId: string | null, entryId: string | null = null) {
+    if (baseId === get().baseId) return;
+    stopSearch();
+    asked.rows += 1;
+    asked.detail += 1;
+    set({
+      baseId,
+      entryId: null,
+      detail: null,
+      detailFailed: false,
+      rows: [],
+      rowsLoading: false,
+      rowsFailed: false,
+      filter: null,
+      mode: 'read',
+      ...NO_SEARCH,
+    });
+    if (baseId) void loadRows(entryId);
+  }
+
+  /** Reads the list of bases and keeps the one given, where it is still there. */
+  async function loadBases(keep: string | null = get().baseId) {
+    asked.bases += 1;
+    const turn = asked.bases;
+    set({ basesFailed: false });
+    try {
+      const { items: bases } = await invoke('knowledge:bases', {});
+      if (turn !== asked.bases) return;
+      set({ bases });
+      if (isWorking()) return;
+      const kept = bases.find(({ id }) => id === keep);
+      const next = kept ?? canonBaseOf(bases, app().currentWorkspaceId) ?? bases[0];
+      selectBase(next?.id ?? null);
+    } catch (error) {
+      if (turn !== asked.bases) return;
+      set({ basesFailed: get().bases === null });
+      app().handleError(error);
+    }
+  }
+
+  async function loadRows(wanted: string | null = null) {
+    const { baseId } = get();
+    if (!baseId) return;
+    asked.rows += 1;
+    const turn = asked.rows;
+    wantedEntry = wanted;
+    set({ rowsLoading: true, rowsFailed: false });
+    try {
+      const { items: rows } = await invoke('knowledge:entries', { baseId });
+      if (turn !== asked.rows) return;
+      set({ rows, rowsLoading: false });
+      if (isWorking()) return;
+      const has = (id: string | null) => rows.some((row) => row.id === id);
+      if (wanted && !has(wanted)) set({ message: 'entry-missing' });
+      selectEntry([wanted, get().entryId].find(has) ?? null);
+    } catch (error) {
+      if (turn !== asked.rows) return;
+      set({ rows: [], rowsLoading: false, rowsFailed: true });
+      app().handleError(error);
+    }
+  }
+
+  function selectEntry(entryId: string | null) {
+    if (entryId === get().entryId) return;
+    set({ entryId, detail: null, mode: 'read' });
+    void loadDetail();
+  }
+
+  /** Reads the selected entry; one that is on screen stays there until the answer comes. */
+  async function loadDetail() {
+    asked.detail += 1;
+    const turn = asked.detail;
+    const { entryId, rows } = get();
+    set({ detailFailed: false });
+    if (!entryId) return;
+    try {
+      let detail = await invoke('knowledge:entry-get', { id: entryId });
+      const row = rows.find(({ id }) => id === entryId);
+      // Another device has changed it since this computer kept its copy.
+      if (row && row.updatedAt !== detail.updatedAt) {
+        detail = await invoke('knowledge:entry-get', { id: entryId, fresh: true });
+      }
+      if (turn !== asked.detail || isWorking()) return;
+      set({ detail, draft: draftOf(detail) });
+    } catch (error) {
+      if (turn !== asked.detail) return;
+      set({ detailFailed: true });
+      app().handleError(error);
+    }
+  }
+
+  function setSearch(search: string) {
+    stopSearch();
+    const turn = asked.search;
+    const { baseId } = get();
+    const q = search.trim();
+    set({ search, hits: [], searching: Boolean(q && baseId) });
+    if (!q || !baseId) return;
+    searchTimer = setTimeout(async () => {
+      try {
+        const { items } = await invoke('knowledge:search', { q, baseId, limit: SEARCH_LIMIT });
+        if (turn === asked.search) set({ hits: items ?? [], searching: false });
+      } catch (error) {
+        if (turn !== asked.search) return;
+        set({ searching: false });
+        app().handleError(error);
+      }
+    }, SEARCH_DELAY_MS);
+  }
+
+  /** Opens the setting collection that another page asked for. Answers the operation that gives it up. */
+  function openTarget(): () => void {
+    const target = app().knowledgeTarget;
+    asked.bases += 1;
+    const turn = asked.bases;
+    const cancel = () => {
+      if (turn === asked.bases) asked.bases += 1;
+    };
+    if (!target) return cancel;
+    const { workspaceId, entryId = null } = target;
+    set({ message: null, basesFailed: false });
+    invoke('knowledge:bases', {}).then(
+      ({ items: bases }) => {
+        if (turn !== asked.bases) return;
+        const base = canonBaseOf(bases, workspaceId);
+        set({ bases, missingWorkspaceId: base ? null : workspaceId, message: base ? null : 'missing' });
+        if (base && base.id === get().baseId) {
+          setSearch('');
+          set({ filter: null });
+          if (entryId) selectEntry(null);
+          void loadRows(entryId);
+        } else {
+          selectBase(base?.id ?? null, entryId);
+        }
+        app().clearKnowledgeTarget();
+      },
+      () => {
+        if (turn !== asked.bases) return;
+        selectBase(null);
+        set({ missingWorkspaceId: null, message: 'failed' });
+      },
+    );
+    return cancel;
+  }
+
+  return {
+    store,
+    loadBases,
+    openTarget,
+    setSearch,
+    selectEntry,
+    loadDetail,
+    loadRows,
+    /** Reads the rows again after a failure. */
+    retryRows: () => loadRows(wantedEntry),
+    selectBase(baseId: string) {
+      app().clearKnowledgeTarget();
+      set({ message: null, missingWorkspaceId: null });
+      selectBase(baseId);
+    },
+    setFilter: (filter: string | null) => set({ filter }),
+    /** Ends what waits: nobody sees the answers any more. */
+    dispose() {
+      stopSearch();
+      for (const question of ['bases', 'rows', 'detail'] as const) asked[question] += 1;
+    },
+  };
+}

@@ -1,0 +1,83 @@
+import type { TreeNode } from '../../common/records/node';
+import { isOutdatedSummary } from '../book/layout';
+import { SUMMARY_SUFFIX } from '../book/manuscript';
+import type { Invoke } from '../shell/request';
+
+export const RECAP_TAKE = 3;
+export const RECAP_COLOR = '#7C3AED';
+
+/** The summary of a settled chapter. */
+export interface Recap {
+  readonly chapter: number;
+  readonly path: string;
+  readonly text: string;
+}
+
+export interface Recaps {
+  /** The latest chapter first. */
+  readonly recaps: readonly Recap[];
+  /** Chapters whose text has changed since. */
+  readonly outdated: readonly number[];
+}
+
+export function recapChapterOf(name: string): number | null {
+  const digits = /第\s*0*(\d{1,5})\s*章/.exec(name)?.[1];
+  return digits ? Number(digits) : null;
+}
+
+/** The newest summary files, the latest chapter first. */
+export function latestSummaries(tree: readonly TreeNode[]): { chapter: number; path: string }[] {
+  const files = (nodes: readonly TreeNode[]): { chapter: number; path: string }[] =>
+    nodes.flatMap(({ type, path, name, children }) => {
+      if (type === 'dir') return files(children ?? []);
+      const chapter = recapChapterOf(name);
+      const isSummary = path.startsWith('章节结算/') && name.endsWith(SUMMARY_SUFFIX);
+      return isSummary && chapter ? [{ chapter, path }] : [];
+    });
+  return files(tree)
+    .sort((a, b) => b.chapter - a.chapter)
+    .slice(0, RECAP_TAKE);
+}
+
+/** What happened last; null when the book's folder could not be read. */
+export async function loadRecaps(invoke: Invoke, workspaceId: string): Promise<Recaps | null> {
+  const tree = await invoke('node:tree', { workspaceId, depth: 2 }).catch(() => null);
+  if (!Array.isArray(tree)) return null;
+  const recaps: Recap[] = [];
+  const outdated: number[] = [];
+  for (const { chapter, path } of latestSummaries(tree)) {
+    const text = await invoke('file:read', { workspaceId, path }).then(
+      (file) => file.text,
+      () => '',
+    );
+    if (isOutdatedSummary(text)) outdated.push(chapter);
+    else if (text) recaps.push({ chapter, path, text });
+  }
+  return { recaps, outdated };
+}
+
+/** The recaps as they stand before the injected knowledge: in the order of the story. */
+export function recapBlock(recaps: readonly Recap[]): string {
+  if (recaps.length === 0) return '';
+  const parts = recaps
+    .toSorted((a, b) => a.chapter - b.chapter)
+    .map(({ chapter, text }) => {
+      const body = text
+        .replace(/^#\s*第\s*\d+\s*章结算\s*/m, '')
+        .replace(/^- (?:文件|结算时间)：.*$/gm, '')
+        .trim();
+      return `【第 ${chapter} 章】\n${body}`;
+    });
+  const title = `## 前情提要（最近 ${recaps.length} 章的结算摘要——写作时以此为已发生的事实，不要与之矛盾）`;
+  return [title, ...parts].join('\n\n');
+}
+
+export const fullText = (recaps: readonly Recap[], injected: string): string =>
+  recaps.length === 0 ? injected : `${recapBlock(recaps)}\n\n${injected}`;
+
+/** The first words of a summary, without its marks. */
+export const recapPreview = (text: string): string =>
+  `${text
+    .replace(/[#*\r\n-]+/g, ' ')
+    .trim()
+    .slice(0, 72)}…`;

@@ -1,0 +1,43 @@
+import type { NodeEntry } from '../../common/records/node';
+import type { ShelfEntry } from '../../common/records/shelf';
+import { roughSize } from './sizes';
+
+export type { ShelfEntry } from '../../common/records/shelf';
+
+export const KIND_LABEL: Readonly<Record<ShelfEntry['kind'], string>> = {
+  'local-file': '本机文件',
+  'workspace-file': '空间文件',
+  'workspace-dir': '空间目录',
+};
+
+/** Names of the files that can be a reference book, or a chapter of one. */
+export const TEXT_FILE = /\.(md|markdown|txt)$/i;
+
+export const fmtSize = (size: number | null | undefined): string => (size ? roughSize(size) : '');
+
+/** A file or folder of a workspace that becomes a reference book. */
+export interface WorkspaceBookChoice {
+  readonly kind: 'workspace-file' | 'workspace-dir';
+  readonly path: string;
+  readonly title: string;
+  readonly nodeId?: string;
+  readonly size?: number;
+}
+
+export function workspaceBookChoice(entry: NodeEntry): WorkspaceBookChoice | null {
+  const { id, name, path, size } = entry;
+  if (entry.type === 'dir') return { kind: 'workspace-dir', path, title: name };
+  if (!TEXT_FILE.test(name)) return null;
+  const title = name.replace(TEXT_FILE, '');
+  return { kind: 'workspace-file', path, title, nodeId: id, ...(size === null ? {} : { size }) };
+}
+
+const byName = new Intl.Collator('zh-Hans-CN', { numeric: true });
+
+export const comparePaths = (a: string, b: string): number => byName.compare(a, b);
+
+/** A folder's listing: folders first, and the second chapter before the tenth. */
+export const workspaceBookRows = (entries: readonly NodeEntry[]): NodeEntry[] =>
+  entries.toSorted(
+    (a, b) => Number(b.type === 'dir') - Number(a.type === 'dir') || byName.compare(a.name, b.name),
+  );
