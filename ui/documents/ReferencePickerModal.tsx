@@ -32,6 +32,9 @@ type Preview =
 export function ReferencePickerModal({ workspaceId, onInsert, onClose }: ReferencePickerModalProps) {
   const picker = useReferencePicker(workspaceId);
   const { columns, loading, target } = picker;
+  const strip = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a folder that was just opened comes into view.
+  useEffect(() => strip.current?.scrollTo({ left: strip.current.scrollWidth }), [columns.length]);
   return (
     <Dialog
       title="插入空间资源引用"
@@ -60,7 +63,7 @@ export function ReferencePickerModal({ workspaceId, onInsert, onClose }: Referen
     >
       <p className={styles.hint}>支持浏览空间所有目录、选取文件或截取特定代码行段插入批注</p>
       <div className={styles.body}>
-        <div className={styles.columns}>
+        <div ref={strip} className={styles.columns}>
           {loading && columns.length === 0 && <EmptyState kind="loading" title="正在加载空间目录…" />}
           {columns.map((column, at) => (
             <section key={column.path} className={styles.column}>

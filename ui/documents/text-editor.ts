@@ -1,5 +1,4 @@
 import { defaultKeymap, history, historyKeymap, indentWithTab, isolateHistory } from '@codemirror/commands';
-import { markdown } from '@codemirror/lang-markdown';
 import { HighlightStyle, syntaxHighlighting } from '@codemirror/language';
 import { search, searchKeymap } from '@codemirror/search';
 import { Compartment, EditorState, type Extension, type Text, Transaction } from '@codemirror/state';
@@ -15,6 +14,7 @@ import {
 } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
 import { annField } from './annotation-marks';
+import { markdownLanguage } from './markdown-language';
 
 export interface LineRange {
   readonly start: number;
@@ -169,7 +169,7 @@ const look = EditorView.theme({
 const pastEdits = new Compartment();
 const language = new Compartment();
 
-const languageOf = (path: string): Extension => (/\.(md|markdown)$/i.test(path) ? markdown() : []);
+const languageOf = (path: string): Extension => (/\.(md|markdown)$/i.test(path) ? markdownLanguage : []);
 
 export const setLanguage = (view: EditorView, path: string) =>
   view.dispatch({ effects: language.reconfigure(languageOf(path)) });
@@ -192,6 +192,8 @@ export const editorState = (doc: Text, path: string, ...more: Extension[]): Edit
       keymap.of([...defaultKeymap, ...searchKeymap, ...historyKeymap, indentWithTab]),
       EditorState.allowMultipleSelections.of(true),
       EditorView.lineWrapping,
+      // The line that is being written keeps away from the window's edge.
+      EditorView.scrollMargins.of(() => ({ top: 48, bottom: 120 })),
       EditorState.phrases.of(PHRASES),
       EditorView.contentAttributes.of({ 'aria-label': '正文' }),
       look,
