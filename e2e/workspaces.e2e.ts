@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { hostBook } from './book';
+import { hostBook, takePhone } from './book';
 import { ask } from './bridge';
 import { createWorld, picture, signIn, type World } from './world';
 
@@ -172,4 +172,132 @@ test('two thousand chapters are as quick as two', async () => {
     .getByText(/共 200\d 个文件/)
     .waitFor();
   await picture(page, 'workspaces-category');
+});
+
+test('a space in the cloud: its terms, its files, its copy on disk, and no promise that a delete cannot keep', async () => {
+  await signIn(page);
+  await openPage('全部文件');
+  await page.getByRole('button', { name: '新建空间' }).first().click();
+  const dialog = page.getByRole('dialog', { name: '创建新空间' });
+  await dialog.getByLabel('空间名称').fill('云上');
+  await dialog.getByRole('button', { name: '云空间', exact: true }).click();
+  const create = dialog.getByRole('button', { name: '确认创建' });
+  expect(await create.isDisabled()).toBe(true);
+  await dialog.getByText(/我已阅读并同意/).click();
+  await picture(page, 'workspaces-create-cloud');
+  await create.click();
+  await toast('云空间创建成功，可直接在云端编辑文本文件');
+
+  await files().getByRole('button', { name: '立即新建第一个文档' }).click();
+  await page.keyboard.type('楔子');
+  await page.keyboard.press('Enter');
+  await row('楔子.md').waitFor({ timeout: 20_000 });
+  await row('楔子.md').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '复制本机绝对路径' }).waitFor();
+  expect(await page.getByRole('menuitem', { name: '复制本机绝对路径' }).isDisabled()).toBe(true);
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await page.getByText(/云空间的文件在本机没有副本，删除后不能还原/).waitFor();
+  await picture(page, 'workspaces-menu');
+  await page.keyboard.press('Escape');
+  await expect.poll(focused).toBe('楔子.md');
+
+  const zip = join(world.dir, '云上.zip');
+  void world.app.control.answer({ paths: [zip] });
+  await page.getByRole('button', { name: '导出云空间' }).click();
+  await toast(`云空间已导出到 ${zip}`);
+});
+
+test('the hosting centre: pause, check, a mass delete held back, and the hosting taken back', async () => {
+  const chapters = Array.from({ length: 60 }, (_, at) => `正文/第${at + 1}章.md`);
+  const book = await hostBook(world, Object.fromEntries(chapters.map((path) => [path, `${path}\n`])));
+  await book.node('正文/第60章.md');
+  await openPage('目录与托管');
+  const state = page.getByRole('region', { name: '目录状态' });
+  await state.getByText('目录已是最新').first().waitFor({ timeout: 20_000 });
+  await page.getByRole('button', { name: '以本机为准核对目录' }).click();
+  await page.getByText('核对结果：目录缺少 0 项').waitFor();
+  await resize(1360, 880);
+  await picture(page, 'sync-center');
+
+  await page.getByRole('button', { name: '暂停目录上报' }).click();
+  await state.getByText('目录上报已暂停').waitFor();
+  rmSync(join(book.folder, '正文'), { recursive: true });
+  await page.getByRole('button', { name: '恢复目录上报' }).click();
+  await page.getByRole('button', { name: '以本机为准核对目录' }).click();
+  await page.getByText(/有 6\d 个删除等待你确认/).waitFor({ timeout: 20_000 });
+  await picture(page, 'sync-center-deletes');
+  await page.getByRole('button', { name: '确认删除' }).click();
+  await toast('已确认，正在从目录中移除');
+  await expect.poll(() => page.getByText(/个删除等待你确认/).count()).toBe(0);
+
+  const phone = await takePhone(world);
+  await phone('POST', `/api/v1/private/workspaces/${book.id}/host/bind`, { takeover: true });
+  await page.getByText('「夜雨」不由本机托管').waitFor({ timeout: 20_000 });
+  await page.getByRole('button', { name: '管理这个空间' }).click();
+  await page.getByText(/该空间由「手机」托管/).waitFor();
+  await page.getByRole('button', { name: '改由本机托管' }).click();
+  await resize(1100, 720);
+  await picture(page, 'workspaces-takeover');
+  await page.getByRole('alertdialog').getByRole('button', { name: '改由本机托管' }).click();
+  await toast('已改由本机托管');
+  await expect.poll(() => page.getByText(/该空间由/).count()).toBe(0);
+});
+
+test('a folder that cannot be read is not an empty one, and a search finds a line in any folder', async () => {
+  const book = await hostBook(world, { '正文/第1章.md': '灯笼照着山门。\n', '设定/人物.md': '提灯人\n' });
+  await book.node('正文/第1章.md');
+  await openPage('全部文件');
+  await page.getByRole('main').getByRole('button', { name: '夜雨' }).click();
+  await row('正文').waitFor();
+
+  const heal = world.service.fail({ kind: 'refuse', status: 502, path: /nodes/ });
+  await row('正文').click();
+  await files().getByText('没能读到这个文件夹').waitFor();
+  await picture(page, 'workspaces-unreachable');
+  heal();
+  await files().getByRole('button', { name: '重试' }).click();
+  await row('第1章.md').waitFor();
+
+  await files().getByLabel('搜索文件').fill('山门');
+  await files().getByText('未找到匹配文件').waitFor();
+  await files().getByRole('button', { name: '全空间' }).click();
+  await files().getByRole('radio', { name: '文件内容' }).click();
+  const found = files().getByRole('button', { name: /第1章\.md.*灯笼照着山门/ });
+  await found.waitFor();
+  await picture(page, 'workspaces-search');
+  await files().getByLabel('搜索文件').focus();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  const file = await world.app.window('doc');
+  expect(decodeURIComponent(file.url())).toContain('正文/第1章.md');
+});
+
+test('the columns follow the keyboard, and a renamed folder takes the writer along', async () => {
+  const book = await hostBook(world, { '正文/第1卷/第1章.md': '一\n', '正文/第2卷/第2章.md': '二\n' });
+  await book.node('正文/第2卷/第2章.md');
+  await openPage('全部文件');
+  await page.getByRole('main').getByRole('button', { name: '夜雨' }).click();
+  await page.getByRole('button', { name: '分栏视图（Finder 风）' }).click();
+  const entry = (name: string) => files().getByRole('option', { name });
+  const current = () => page.evaluate(() => document.activeElement?.getAttribute('title'));
+  await entry('正文').focus();
+  await page.keyboard.press('ArrowRight');
+  await entry('第2卷').waitFor();
+  await page.keyboard.press('ArrowRight');
+  await expect.poll(current).toBe('正文/第1卷');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await entry('第2章.md').waitFor();
+  await page.keyboard.press('ArrowLeft');
+  await expect.poll(current).toBe('正文');
+  await page.keyboard.press('F2');
+  await page.getByRole('dialog', { name: '重命名文件夹' }).waitFor();
+  await page.keyboard.type('书稿');
+  await page.keyboard.press('Enter');
+  await expect
+    .poll(() => page.getByRole('navigation', { name: '当前位置' }).innerText())
+    .toMatch(/夜雨\s+书稿\s+第2卷/);
+  await entry('第2章.md').waitFor();
+  await expect.poll(() => files().getByRole('option').count()).toBeGreaterThanOrEqual(4);
+  expect(existsSync(join(book.folder, '书稿/第2卷/第2章.md'))).toBe(true);
 });

@@ -7,8 +7,8 @@ import { CAT_LABEL } from './file-kinds';
 
 interface BrowserBarProps {
   spaceName: string;
-  /** Of what is listed below. */
-  count: number;
+  /** Of what is listed below; null while that is not known. */
+  count: number | null;
 }
 
 /** The way back to every folder above, and how much lies in this one. */
@@ -41,7 +41,9 @@ export function BrowserBar({ spaceName, count }: BrowserBarProps) {
         {isGathered && <Crumb isCurrent>{CAT_LABEL[fileCategory]}</Crumb>}
       </ol>
       {isGathered && <span className={styles.note}>全空间分类视图</span>}
-      <span className={styles.count}>{isGathered ? `共 ${count} 个文件` : `共 ${count} 个项目`}</span>
+      {count !== null && (
+        <span className={styles.count}>{isGathered ? `共 ${count} 个文件` : `共 ${count} 个项目`}</span>
+      )}
       {!isGathered && (
         <IconButton label="刷新当前目录" size="sm" onClick={() => void browse(currentPath)}>
           <IconRefresh size={13} />

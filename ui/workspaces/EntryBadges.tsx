@@ -1,4 +1,5 @@
 import type { NodeEntry, TreeNode } from '../../common/records/node';
+import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { IconChat } from '../shell/icons';
 import styles from './EntryBadges.module.css';
@@ -14,10 +15,17 @@ const REVIEW_BADGE: Readonly<Record<ReviewTone, 'accent' | 'ok' | 'warn' | undef
   archived: undefined,
 };
 
+type Placed = Pick<NodeEntry, 'syncState' | 'workspaceId'>;
+
+/** The files of a cloud space lie on no computer. */
+const useIsInCloud = (workspaceId: string): boolean =>
+  useApp(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.storageMode === 'cloud');
+
 /** Where an entry stands on this computer. */
-export function SyncMark({ node }: { node: Pick<NodeEntry, 'syncState'> }) {
+export function SyncMark({ node }: { node: Placed }) {
   const state = syncStateOf(node.syncState);
-  const { label, icon: Glyph } = SYNC_TEXT[state];
+  const { label: hosted, icon: Glyph } = SYNC_TEXT[state];
+  const label = useIsInCloud(node.workspaceId) && state === 'remote' ? '云端' : hosted;
   return (
     <span className={styles.sync} data-state={SYNC_GLYPH[state].tone} title={label}>
       <Glyph size={12} />
@@ -27,8 +35,10 @@ export function SyncMark({ node }: { node: Pick<NodeEntry, 'syncState'> }) {
 }
 
 /** The short form, for narrow columns. */
-export function SyncGlyph({ node }: { node: Pick<NodeEntry, 'syncState'> }) {
-  const { label, tone, quiet } = SYNC_GLYPH[syncStateOf(node.syncState)];
+export function SyncGlyph({ node }: { node: Placed }) {
+  const state = syncStateOf(node.syncState);
+  const { label: hosted, tone, quiet } = SYNC_GLYPH[state];
+  const label = useIsInCloud(node.workspaceId) && state === 'remote' ? '云端' : hosted;
   return quiet ? (
     <span className={styles.dot} role="img" aria-label={label} title={label} />
   ) : (

@@ -101,6 +101,8 @@ function Browser({ workspaceId }: { workspaceId: string }) {
     },
   };
 
+  const hasFailed = useListingFailed();
+  const isUnknown = isGathered ? !tree : hasFailed && !isListingOf(nodes, currentPath);
   const spaceName = workspace?.name ?? '当前空间';
   const placeholder = wsSearchOn
     ? search.kind === 'content'
@@ -121,7 +123,7 @@ function Browser({ workspaceId }: { workspaceId: string }) {
         goUp();
       }}
     >
-      <BrowserBar spaceName={spaceName} count={entries.length} />
+      <BrowserBar spaceName={spaceName} count={isUnknown ? null : entries.length} />
       <BrowserTools
         viewMode={viewMode}
         onViewMode={setViewMode}
@@ -182,6 +184,10 @@ function Browser({ workspaceId }: { workspaceId: string }) {
     </section>
   );
 }
+
+/** Whether these are the entries of the folder, as far as they can tell. */
+const isListingOf = ([first]: readonly NodeEntry[], path: string): boolean =>
+  first !== undefined && parentOf(first.path) === path;
 
 /** The ticked entries; another place or another view begins anew. */
 function useSelection(place: readonly unknown[]) {
@@ -282,7 +288,7 @@ function FolderView({ viewMode, entries, isNarrowed, actions, onNewFile }: Folde
   let body: ReactNode = null;
   if (viewMode === 'columns') {
     body = <ColumnBrowser />;
-  } else if (hasFailed && (nodes.length === 0 || place !== currentPath)) {
+  } else if (hasFailed && !isListingOf(nodes, currentPath)) {
     return <Unreachable path={currentPath} />;
   } else if (entries.length > 0) {
     const view = {

@@ -14,8 +14,11 @@ const app = () => useApp.getState();
 
 const currentSpace = () => app().workspaces.find(({ id }) => id === app().currentWorkspaceId);
 
-/** Lists again what the file browser shows. */
+/** Lists again what the file browser shows, and counts the files of the space anew. */
 export async function refreshAfterNodeOp(): Promise<void> {
+  app()
+    .refreshWorkspaces()
+    .catch(() => {});
   if (app().fileCategory !== 'all') await app().loadTree();
   else await app().browse(app().currentPath);
 }
@@ -46,8 +49,8 @@ export function useFileChanges() {
       app().showToast('ok', `已创建 ${file.path}，目录更新后会出现在列表中`);
       setTimeout(() => {
         if (app().currentWorkspaceId !== workspaceId) return;
-        void app().browse(app().currentPath);
-        if (app().fileCategory !== 'all') void app().loadTree();
+        if (app().fileCategory !== 'all') void app().browse(app().currentPath);
+        void refreshAfterNodeOp();
       }, CATALOGUE_MS);
     } catch (error) {
       app().handleError(error);
@@ -112,12 +115,12 @@ export function useFileChanges() {
       await invoke('node:delete', { nodeIds });
       app().showToast('ok', `已从云端删除 ${nodeIds.length} 项${whereNow}`);
       setConfirmingBatch(false);
-      await app().browse(app().currentPath);
+      await refreshAfterNodeOp();
       return true;
     } catch (error) {
       app().handleError(error);
       // Those before the failure are gone.
-      void app().browse(app().currentPath);
+      void refreshAfterNodeOp();
       return false;
     } finally {
       setBatchDeleting(false);
