@@ -5,8 +5,12 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BookModel } from '../ui/book/book-model';
 import type { BookProfile } from '../ui/book/book-profile';
 import { auditedFiles, deriveManuscript, settledChapters, taskedChapters } from '../ui/book/manuscript';
+import { emptyChapterPlan } from '../ui/book/scene-plan';
+import { createDraftSession } from '../ui/chapter/draft-session';
 import { type ChapterFlowEngine, createChapterFlow } from '../ui/chapter/flow-engine';
 import { type ChapterFlowInput, chapterStateOf } from '../ui/chapter/flow-state';
+import { assemblePack, listMyGenes, listMyResearch } from '../ui/chapter/pack';
+import { chapterPackArgs } from '../ui/chapter/stage-inputs';
 import type { Invoke, On } from '../ui/shell/request';
 import { type Book, hostBook } from './book';
 import { ask } from './bridge';
@@ -20,6 +24,7 @@ const PUSHES = ['writing:chapter-changed', 'ws:event', 'sync:status-changed', 'a
 
 let world: World;
 let book: Book;
+let invoke: Invoke;
 let flow: ChapterFlowEngine;
 let stop: () => void;
 const said: string[] = [];
@@ -85,7 +90,7 @@ beforeAll(async () => {
   });
   const ready = async () => (await ask(book.page, 'local-agent:status')).capability.ready;
   await vi.waitUntil(ready, { timeout: 20_000 });
-  const invoke = ((channel: 'workspace:list', arg: undefined) => ask(book.page, channel, arg)) as Invoke;
+  invoke = ((channel: 'workspace:list', arg: undefined) => ask(book.page, channel, arg)) as Invoke;
   const [workspace] = await ask(book.page, 'workspace:list');
   input = {
     ...{ workspaceId: book.id, workspace: workspace!, profile, model: {} as BookModel },
@@ -203,4 +208,96 @@ test('an audit that is called off leaves the one before it, and its late answer 
   await idle();
   expect(state()).toMatchObject({ chapter: 3, awaiting: null, agentAudit: null });
   expect(existsSync(join(book.folder, '写作任务/第003章-审稿.json'))).toBe(false);
+});
+
+test('an audit of a text that has changed meanwhile is not taken for an audit of the new one', async () => {
+  const { actions } = flow;
+  actions.setChapter(2);
+  await expect.poll(() => state().probeBusy).toBe(false);
+  said.length = 0;
+  const heal = world.service.fail({ kind: 'slow', ms: 1500, path: '/api/gateway' });
+  await actions.handoffAudit();
+  book.put(DRAFT, `${textOf(DRAFT)}\n别处添的一句。\n`);
+  await expect.poll(() => state().awaiting, { timeout: 30_000 }).toBeNull();
+  heal();
+  expect(said).toEqual(['审稿期间正文发生了变化，审稿结果需要重新核对。']);
+  expect(state()).toMatchObject({ agentAudit: null, auditReviewNeeded: true });
+  await idle();
+});
+
+test('materials that are missing stop a hand-over, and studies of reference books come along whole', async () => {
+  const { page, id: workspaceId } = book;
+  const base = await ask(page, 'knowledge:base-create', { name: '参考', kind: 'reference' });
+  const entry = async (title: string, category: string, content: string, ...tags: string[]) =>
+    (await ask(page, 'knowledge:entry-create', { baseId: base.id, title, category, content, tags })).id;
+  const style = await entry('短句', 'style', '{"必须避免":"长句","调用提示词":"多用动词"}');
+  const mechanism = {
+    ...{ name: '迟来的回答', principle: '先动作后原因', forms: ['long'], genres: ['武侠'] },
+    ...{ prerequisites: '有秘密', limits: '慎用', failureModes: '拖', redesign: '换事件' },
+  };
+  const study = {
+    ...{ schema: 'structure-research.v1', role: 'reference-only', referenceBook: '江上', form: 'long' },
+    units: [{ name: '渡口', citations: [{ sectionId: 1, chapter: '一', quote: '船来了' }] }],
+    mechanisms: [mechanism],
+  };
+  const research = await entry('江上', 'material', JSON.stringify(study), 'structure-research');
+  const [genes, studies] = [await listMyGenes(invoke), await listMyResearch(invoke)];
+  expect([genes, studies]).toMatchObject([[{ id: style, category: 'style' }], [{ id: research }]]);
+
+  const args = chapterPackArgs({
+    ...{ workspaceId, chapter: 2, title: '', intent: '', outline: '', prevChapterPath: null, excluded: [] },
+    ...{ genes, research: studies, stage: 'write' },
+    profile: { ...profile, styleIds: [style, 'gone'] },
+    plan: { ...emptyChapterPlan(), researchIds: [research] },
+  });
+  const offline = (async (channel: never, arg: never) => {
+    if (channel === 'hooks:list') throw new Error('断网');
+    return invoke(channel, arg);
+  }) as never as Invoke;
+  const pack = await assemblePack(offline, args);
+  expect(pack).toMatchObject({
+    styles: [{ title: '短句', text: '【调用提示词】\n多用动词\n\n【必须避免】\n长句' }],
+    research: [{ title: '江上' }],
+    recaps: [{ chapter: 1 }],
+    hooks: [],
+  });
+  expect(new Set(pack.blockingErrors)).toEqual(
+    new Set(['伏笔台账读取失败，请重试后递交。', '所选文风读取失败或已删除，请检查所选素材后重试。']),
+  );
+  expect(pack.warnings).toEqual([
+    expect.stringContaining('《江上》部分机制与本章文体或题材不同'),
+    expect.stringContaining('《江上》来源短证据未在本次重新核对'),
+  ]);
+});
+
+test('a settled chapter that its author edits has to be settled again before the next one is written', async () => {
+  const path = '正文/第001章_渡口.md';
+  const reports: unknown[] = [];
+  const session = createDraftSession(
+    {
+      ...{ invoke, ask: async () => true, showToast: () => {}, bookChanged: () => {}, onStatus: () => {} },
+      ...{ onReload: () => {}, onTitle: () => {}, onSaved: (...report) => reports.push(report) },
+    },
+    book.id,
+    1,
+    {
+      ...{ title: '渡口', path, draft: textOf(path), ready: true, busy: false, error: '', awaiting: null },
+      autoSave: false,
+    },
+  );
+  const close = session.start();
+  session.editBody('林风没有上船。');
+  await session.save();
+  close();
+  const text = '# 第1章 渡口\n\n林风没有上船。';
+  expect(reports).toEqual([[path, text, false, true, true]]);
+  expect(textOf(path)).toBe(`${text}\n`);
+
+  said.length = 0;
+  flow.actions.setChapter(2);
+  await expect.poll(() => state().probeBusy).toBe(false);
+  const before = textOf(DRAFT);
+  await flow.actions.handoffWrite();
+  expect(said).toEqual([expect.stringMatching(/^组装写作包失败：第 1 章正文已修改，请先重新结算该章/)]);
+  expect([state().awaiting, textOf(DRAFT)]).toEqual([null, before]);
 });

@@ -30,8 +30,8 @@ export interface FlowCore {
   /** Reads the chapter's files anew; null also when the answer came too late. */
   probe(): Promise<{ readonly draft: string | null }>;
   assemble(stage?: ChapterStage): Promise<ChapterPack | null>;
-  /** `baseline`: what the result's file holds until then. */
-  awaitResult(stage: AwaitedStage, baseline: string | null): void;
+  /** `baseline`: what the result's file holds until then; `audited`: the text that an audit is about. */
+  awaitResult(stage: AwaitedStage, baseline: string | null, audited?: string | null): void;
 }
 
 /** The book and chapter that a step is for. */

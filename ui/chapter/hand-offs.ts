@@ -154,8 +154,10 @@ export function createHandOffs(
 
     const baseline = pendingAudit(chapter);
     let previous: string | null;
+    let audited: string | null;
     try {
       previous = await previousAudit(place);
+      audited = await readChapterFile(invoke, workspaceId, flow.draftPath());
     } catch (error) {
       return fail(`读取上一次审稿失败：${messageOf(error)}`);
     }
@@ -174,7 +176,7 @@ export function createHandOffs(
     }
     if (!isSame()) return undoAudit(place, wait);
     flow.set({ agentAudit: null, pickedAgent: new Set() });
-    flow.awaitResult('audit', baseline);
+    flow.awaitResult('audit', baseline, audited);
     const prompt = chapterAuditPrompt({ ...fields(), resultPath, boundSkills: bound.skills }, pack);
     hand(prompt, { workspaceId, stage: 'audit' });
   }

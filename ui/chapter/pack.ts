@@ -6,7 +6,7 @@ import { loadBookProfile } from '../book/book-profile';
 import { type BookStats, peekBookStats } from '../book/book-stats';
 import { emptyPlan, type HookPlan, type PlanHint, planHintFor } from '../book/hook-plan';
 import { loadPlanForWriting } from '../book/hook-plan-prompts';
-import { chapterSummaryPath } from '../book/layout';
+import { chapterSummaryPath, head } from '../book/layout';
 import { thrillAdvice, thrillPlanAdvice } from '../book/ledger-stats';
 import { requireCurrentSummary } from '../book/manuscript';
 import {
@@ -169,7 +169,7 @@ async function readKnowledge(
     'knowledge:inject-preview',
     {
       workspaceId,
-      query: args.query.slice(0, QUERY_CHARS),
+      query: head(args.query, QUERY_CHARS),
       stage,
       excludeEntryIds: [...new Set([...args.excludeEntryIds, ...own])],
     },

@@ -2,6 +2,7 @@
 
 import type { HookKind } from '../../common/records/hooks';
 import type { PlanHint } from '../book/hook-plan';
+import { head } from '../book/layout';
 import { THRILL_LEVEL_LABEL } from '../book/ledgers';
 import { HOOK_KIND_LABEL, type PlanHook, type PlanThrill } from '../book/plan-rows';
 import { parseThrills, trimRecap } from '../book/summary';
@@ -26,7 +27,7 @@ export interface PackDigest {
 export const HOOK_PRIORITY_LABEL: Readonly<Record<number, string>> = { 1: '高', 2: '中', 3: '低' };
 
 export const clip = (text: string, length: number): string =>
-  text.length > length ? `${text.slice(0, length)}…` : text;
+  text.length > length ? `${head(text, length)}…` : text;
 
 export const oldestFirst = (recaps: readonly Recap[]): Recap[] =>
   recaps.toSorted((one, other) => one.chapter - other.chapter);

@@ -2,12 +2,12 @@
 
 import { messageOf } from '../../common/errors';
 import { invalidateBookStats } from '../book/book-stats';
-import { chapterAuditPath } from '../book/layout';
+import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../book/layout';
 import { clearAuditReview } from '../book/manuscript';
 import { invalidateBookResources } from '../book/resources';
 import type { ChapterAuditResult } from './audit-prompts';
 import { clearAuditWait, readAuditWait, restoreAuditWait } from './audit-wait';
-import { auditIn, isSameFile, keepAssistantDraft, readChapterFile } from './chapter-files';
+import { auditIn, isSameFile, keepAssistantDraft, readChapterFile, replaceFile } from './chapter-files';
 import { type FlowCore, type Place, placeOf } from './flow-core';
 import { type AwaitedStage, type PendingOriginal, scopeOf } from './flow-state';
 import { hasEvidence, isActionable, readChapterField, writeChapterField } from './stage-inputs';
@@ -16,6 +16,8 @@ import { hasEvidence, isActionable, readChapterField, writeChapterField } from '
 interface Wait extends Place {
   readonly stage: AwaitedStage;
   readonly baseline: string | null;
+  /** The text that the assistant was to audit; unknown after a restart. */
+  readonly audited?: string | null;
 }
 
 /** The observations that a revision deals with unless the author says otherwise. */
@@ -33,9 +35,9 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
   /** Drafts of the assistant that have no copy in the book's folder yet, by chapter. */
   const originals = new Map<string, PendingOriginal>();
 
-  function awaitResult(stage: AwaitedStage, baseline: string | null): void {
+  function awaitResult(stage: AwaitedStage, baseline: string | null, audited?: string | null): void {
     const place = placeOf(flow);
-    wait = place && { ...place, stage, baseline };
+    wait = place && { ...place, stage, baseline, audited };
     flow.set({ awaiting: wait && stage, awaitedPath: wait && flow.draftPath() });
   }
 
@@ -63,18 +65,32 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     invalidateBookStats(workspaceId, chapter);
   }
 
+  /** Whether another device has changed the chapter since its audit was asked for. */
+  const hasChanged = async ({ workspaceId, audited }: Wait): Promise<boolean> =>
+    audited !== undefined &&
+    !isSameFile(await readChapterFile(invoke, workspaceId, flow.draftPath()), audited);
+
   async function takeAudit(own: Wait): Promise<void> {
     const { workspaceId, chapter, baseline } = own;
     const text = await readChapterFile(invoke, workspaceId, chapterAuditPath(chapter)).catch(() => null);
     const audit = isSameFile(text, baseline) ? null : auditIn(text);
     if (!audit || wait !== own) return;
+    let isOutdated = false;
     try {
-      await clearAuditReview(invoke, workspaceId, chapter);
+      isOutdated = await hasChanged(own);
+      // The mark tells every screen and device that this audit is about an older text.
+      if (isOutdated) await replaceFile(invoke, workspaceId, auditReviewPath(chapter), AUDIT_REVIEW_NOTICE);
+      else await clearAuditReview(invoke, workspaceId, chapter);
     } catch {
       return showToast('err', '审稿结果已读回，但审稿状态更新失败；请点击“立即检查”重试');
     }
     if (wait !== own) return;
     clearAuditWait(workspaceId, chapter);
+    if (isOutdated) {
+      end({ agentAudit: null, pickedAgent: new Set(), auditReviewNeeded: true });
+      bookChanged(own);
+      return showToast('err', '审稿期间正文发生了变化，审稿结果需要重新核对。');
+    }
     const invalidAudits = new Set(flow.state().invalidAudits);
     invalidAudits.delete(chapter);
     end({ agentAudit: audit, pickedAgent: defaultPicks(audit), auditReviewNeeded: false, invalidAudits });
