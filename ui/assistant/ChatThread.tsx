@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useDeferredValue, useEffect, useRef } from 'react';
 import type { AgentChatMessage } from '../../common/agent/chats';
 import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
@@ -21,6 +21,8 @@ const STARTERS = [
 
 /** So many messages need a map. */
 const MAP_FROM = 4;
+/** So many messages fill any window. */
+const AT_ONCE = 20;
 const NONE: readonly AgentChatMessage[] = [];
 
 function startWith(text: string) {
@@ -33,15 +35,20 @@ const jumpTo = (id: number) =>
 
 /** The messages of the active chat, and the turn that runs in it. */
 export function ChatThread({ scopeLabel }: { scopeLabel: string }) {
+  const activeId = useChat((chat) => chat.activeId);
+  return <Thread key={activeId} activeId={activeId} scopeLabel={scopeLabel} />;
+}
+
+function Thread({ activeId, scopeLabel }: { activeId: string | null; scopeLabel: string }) {
   const box = useRef<HTMLDivElement>(null);
   const wsId = useChat((chat) => chat.wsId);
-  const activeId = useChat((chat) => chat.activeId);
   const sending = useChat((chat) => chat.sending);
   const known = useChat((chat) => (activeId ? chat.messages[activeId] : chat.chats[wsId] && NONE));
   const failed = useChat((chat) => chat.failed[activeId ?? wsId] ?? false);
-  const messages = known ?? NONE;
   const isLive = useAgentLive(({ lives, nets }) => Boolean(activeId && (lives[activeId] || nets[activeId])));
-  const { away, follow } = useFollowEnd(box, activeId);
+  // The end of a long chat is there at once; what lies above follows while the writer may type already.
+  const messages = useDeferredValue(known ?? NONE, known?.slice(-AT_ONCE));
+  const { away, follow } = useFollowEnd(box);
   useEffect(() => {
     if (sending) follow();
   }, [sending, follow]);
@@ -51,10 +58,10 @@ export function ChatThread({ scopeLabel }: { scopeLabel: string }) {
       <div ref={box} className={styles.scroll}>
         <div className={styles.thread}>
           {messages.length > 0 && <StoredMessages messages={messages} isLive={isLive} />}
-          {activeId && <LiveTurn key={activeId} chatId={activeId} messages={messages} />}
-          {messages.length === 0 && !isLive && (
+          {activeId && <LiveTurn chatId={activeId} messages={messages} />}
+          {!known?.length && !isLive && (
             <NoMessages
-              state={failed ? 'failed' : known ? 'empty' : 'loading'}
+              state={known ? 'empty' : failed ? 'failed' : 'loading'}
               scopeLabel={scopeLabel}
               onRetry={() => void (activeId ? loadMessages(activeId) : loadChats())}
             />

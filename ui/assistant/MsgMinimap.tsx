@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import type { AgentChatMessage, AgentChatRole } from '../../common/agent/chats';
 import styles from './MsgMinimap.module.css';
 
@@ -17,33 +17,56 @@ interface MsgMinimapProps {
   onJump: (id: number) => void;
 }
 
-/** One tick for each message, from the first to the last. */
+interface Pointed {
+  readonly message: AgentChatMessage;
+  /** Where its tick stands in the window. */
+  readonly top: number;
+  readonly left: number;
+}
+
+/** One tick for each message, from the first to the last. A very long chat's map scrolls. */
 export function MsgMinimap({ messages, onJump }: MsgMinimapProps) {
-  const [current, setCurrent] = useState<number | null>(null);
+  const [pointed, setPointed] = useState<Pointed | null>(null);
+  const map = useRef<HTMLElement>(null);
   const listed = messages.filter(({ role }) => role in WHO);
-  if (listed.length < 2) return null;
+  const count = listed.length;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each further message moves the end.
+  useLayoutEffect(() => map.current?.scrollTo({ top: map.current.scrollHeight }), [count]);
+  if (count < 2) return null;
+  const leave = () => setPointed(null);
   return (
-    <nav className={styles.map} aria-label="消息快速定位">
-      {listed.map((message, at) => (
-        <button
-          key={message.id}
-          type="button"
-          className={styles.tick}
-          data-role={message.role}
-          aria-label={`定位到第 ${at + 1} 条消息`}
-          onPointerEnter={() => setCurrent(message.id)}
-          onPointerLeave={() => setCurrent(null)}
-          onFocus={() => setCurrent(message.id)}
-          onBlur={() => setCurrent(null)}
-          onClick={() => onJump(message.id)}
+    <>
+      <nav ref={map} className={styles.map} aria-label="消息快速定位" onScroll={leave}>
+        {listed.map((message, at) => {
+          const point = ({ currentTarget }: { currentTarget: Element }) => {
+            const { top, left } = currentTarget.getBoundingClientRect();
+            setPointed({ message, top, left });
+          };
+          return (
+            <button
+              key={message.id}
+              type="button"
+              className={styles.tick}
+              data-role={message.role}
+              aria-label={`定位到第 ${at + 1} 条消息`}
+              onPointerEnter={point}
+              onPointerLeave={leave}
+              onFocus={point}
+              onBlur={leave}
+              onClick={() => onJump(message.id)}
+            />
+          );
+        })}
+      </nav>
+      {pointed && (
+        <span
+          role="tooltip"
+          className={styles.preview}
+          style={{ top: pointed.top, right: window.innerWidth - pointed.left }}
         >
-          {message.id === current && (
-            <span role="tooltip" className={styles.preview}>
-              {previewOf(message)}
-            </span>
-          )}
-        </button>
-      ))}
-    </nav>
+          {previewOf(pointed.message)}
+        </span>
+      )}
+    </>
   );
 }

@@ -6,9 +6,9 @@ const MEANT = 4;
 
 /**
  * Keeps the end of a growing text in view until its reader scrolls up, and again once the end is reached.
- * Another `key` begins at the end. The box has one child, which grows.
+ * The box has one child, which grows.
  */
-export function useFollowEnd(box: RefObject<HTMLElement | null>, key: unknown) {
+export function useFollowEnd(box: RefObject<HTMLElement | null>) {
   const following = useRef(true);
   const [away, setAway] = useState(false);
 
@@ -17,8 +17,7 @@ export function useFollowEnd(box: RefObject<HTMLElement | null>, key: unknown) {
     setAway(false);
     box.current?.scrollTo({ top: box.current.scrollHeight });
   }, [box]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text is another end.
-  useLayoutEffect(follow, [follow, key]);
+  useLayoutEffect(follow, [follow]);
 
   useEffect(() => {
     const element = box.current;

@@ -1,0 +1,159 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type Book, hostBook } from './book';
+import { ask } from './bridge';
+import { createWorld, picture, type World } from './world';
+
+const CHAPTER = '正文/第1章.md';
+const WRITTEN = '正文/第2章.md';
+const LATE = { timeout: 30_000 };
+
+let world: World;
+let book: Book;
+
+beforeAll(async () => {
+  world = await createWorld();
+  book = await hostBook(world, { [CHAPTER]: '雨下了一夜。' });
+  // The models of the service come with the sign-in.
+  const ready = async () => (await ask(book.page, 'local-agent:status')).capability.ready;
+  await vi.waitUntil(ready, { timeout: 20_000 });
+  await openAssistant(book.page);
+});
+afterAll(() => world?.end());
+
+const openAssistant = (page: Page) =>
+  page.getByRole('navigation').first().getByRole('button', { name: '云端助手' }).click();
+
+const field = (page: Page) => page.getByLabel('发给云端助手的消息');
+const file = (path: string) => join(book.folder, path);
+
+async function say(page: Page, text: string) {
+  await field(page).fill(text);
+  await field(page).press('Enter');
+}
+
+/** Waits until the assistant has nothing to do. */
+const idle = (page: Page) =>
+  expect.poll(async () => (await ask(page, 'local-agent:status')).running.length, LATE).toBe(0);
+
+test('a chapter is written by chat, taken back, and written again', async () => {
+  const { page } = book;
+  await page.getByText('想让云端助手做什么？').waitFor();
+  await picture(page, 'assistant-empty');
+  await say(page, `写第二章，写入 \`${WRITTEN}\``);
+  await page.getByText('1 个文件已更改').waitFor(LATE);
+  expect(await field(page).inputValue()).toBe('');
+  expect(readFileSync(file(WRITTEN), 'utf8')).toContain('示例模型');
+  await page.getByRole('button', { name: /1 个文件已更改/ }).click();
+  await page.getByRole('button', { name: '查看改动' }).click();
+  await picture(page, 'assistant-chapter');
+
+  await page.getByRole('button', { name: '撤销', exact: true }).click();
+  await page.getByRole('button', { name: '撤销文件' }).click();
+  await page.getByText('已撤销：恢复 0 个文件，删除 1 个新建的文件').waitFor();
+  expect(existsSync(file(WRITTEN))).toBe(false);
+
+  await page.getByRole('button', { name: '重新应用' }).click();
+  await page
+    .getByRole('group', { name: '重新应用文件改动' })
+    .getByRole('button', { name: '重新应用' })
+    .click();
+  await page.getByText('已重新应用 1 个文件的改动').waitFor();
+  expect(existsSync(file(WRITTEN))).toBe(true);
+
+  // What the author has changed since is never overwritten.
+  writeFileSync(file(WRITTEN), '我自己写的。');
+  await page.getByRole('button', { name: '撤销', exact: true }).click();
+  await page.getByText('不能安全撤销 1').waitFor();
+  expect(await page.getByRole('button', { name: '撤销文件' }).isDisabled()).toBe(true);
+  await picture(page, 'assistant-undo');
+  await page.getByRole('button', { name: '取消', exact: true }).click();
+});
+
+test('what is written while a turn runs is handed in, lined up, and survives stop and restart', async () => {
+  const { page, service } = { ...book, ...world };
+  await page.getByRole('button', { name: '新对话' }).click();
+  await page.getByText('想让云端助手做什么？').waitFor();
+  let heal = service.fail({ kind: 'slow', ms: 2_500, path: '/api/gateway' });
+  await say(page, '写第三章，写入 `正文/第3章.md`');
+  await page.getByRole('button', { name: '停止' }).waitFor();
+  await field(page).fill('主角改名叫阿舟');
+  await page.getByRole('button', { name: '插话' }).click();
+  await page.getByText('待送达…').waitFor();
+  await say(page, '再写一段梗概');
+  await say(page, '列出人物');
+  const queue = page.getByRole('region', { name: '待发送消息' });
+  await queue.getByText('待发送消息（2）').waitFor();
+  await picture(page, 'assistant-running');
+  heal();
+
+  // The turn takes the message at its next step; then the waiting ones go out by themselves.
+  await page.getByText('📌 主角改名叫阿舟').waitFor(LATE);
+  await expect.poll(() => queue.count(), LATE).toBe(0);
+  await idle(page);
+  const [{ id: chatId } = { id: '' }] = await ask(page, 'local-agent:chats', { workspaceId: book.id });
+  const said = async (role: string) =>
+    (await ask(page, 'local-agent:chat-messages', { chatId })).filter((one) => one.role === role);
+  expect((await said('user')).map(({ content }) => content)).toEqual([
+    '写第三章，写入 `正文/第3章.md`',
+    '主角改名叫阿舟',
+    '再写一段梗概',
+    '列出人物',
+  ]);
+
+  heal = service.fail({ kind: 'slow', ms: 60_000, path: '/api/gateway' });
+  await say(page, '再想想结局');
+  await page.getByRole('button', { name: '停止' }).waitFor();
+  await say(page, '然后写尾声');
+  await queue.getByText('然后写尾声').waitFor();
+  await page.getByRole('button', { name: '停止' }).click();
+  await page.getByText('已停止本轮').waitFor(LATE);
+  await queue.getByText('由于你中断了当前响应，队列已暂停').waitFor();
+  await field(page).fill('写到一半的话');
+  await picture(page, 'assistant-stopped');
+  heal();
+
+  await world.restart();
+  const again = await world.app.window('main');
+  book = { ...book, page: again };
+  await openAssistant(again);
+  expect(await field(again).inputValue()).toBe('写到一半的话');
+  const kept = again.getByRole('region', { name: '待发送消息' });
+  await kept.getByText('上次退出时队列里还有待发送的消息').waitFor(LATE);
+  await kept.getByRole('button', { name: '继续' }).click();
+  await expect.poll(() => kept.count(), LATE).toBe(0);
+  await idle(again);
+  expect(await field(again).inputValue()).toBe('写到一半的话');
+});
+
+test('another page hands over its prompt, which is sent once and never over what was typed', async () => {
+  const { page, id: workspaceId } = book;
+  const prompt = '审一遍第一章，只回复两个字母：OK';
+  await ask(page, 'window:open-agent-center', { draft: prompt, workspaceId, stage: 'audit', autoSend: true });
+  const centre = await world.app.window('agent-center');
+  await centre.getByText('OK', { exact: true }).waitFor(LATE);
+  await picture(centre, 'assistant-window');
+  await idle(centre);
+  const sent = async () => {
+    const chats = await ask(page, 'local-agent:chats', { workspaceId });
+    const messages = await Promise.all(
+      chats.map(({ id }) => ask(page, 'local-agent:chat-messages', { chatId: id })),
+    );
+    return messages.flat().filter(({ content }) => content === prompt).length;
+  };
+  expect(await sent()).toBe(1);
+
+  await field(centre).fill('我自己的话');
+  await ask(page, 'window:open-agent-center', { draft: '修订第一章', workspaceId, stage: 'revise' });
+  await centre.getByText('用《未找到的书》 · 修订替换它吗？').waitFor();
+  await picture(centre, 'assistant-replace');
+  await centre.getByRole('button', { name: '保留原来的' }).click();
+  expect(await field(centre).inputValue()).toBe('我自己的话');
+
+  await ask(page, 'window:open-agent-center', { draft: '修订第一章', workspaceId, stage: 'revise' });
+  await centre.getByRole('button', { name: '替换' }).click();
+  expect(await field(centre).inputValue()).toBe('修订第一章');
+  expect(await sent()).toBe(1);
+});
