@@ -133,12 +133,17 @@ export class LocalStore {
    * are gone do no harm, the table never gives one out again.
    */
   private readonly opIds = new Map<string, number[]>();
+  /** Ids of the queued moves, for the same reason. */
+  private readonly moveIds = new Set<number>();
 
   constructor(readonly db: Sqlite) {
-    const ops = db.all<Pick<PendingOp, 'id' | 'workspace_id' | 'path'>>(
-      'SELECT id, workspace_id, path FROM pending_ops',
+    const ops = db.all<Pick<PendingOp, 'id' | 'workspace_id' | 'path' | 'op'>>(
+      'SELECT id, workspace_id, path, op FROM pending_ops',
     );
-    for (const op of ops) this.opIds.set(opKey(op), [...(this.opIds.get(opKey(op)) ?? []), op.id]);
+    for (const op of ops) {
+      this.opIds.set(opKey(op), [...(this.opIds.get(opKey(op)) ?? []), op.id]);
+      if (op.op === 'move') this.moveIds.add(op.id);
+    }
   }
 
   static async open(dir: string): Promise<LocalStore> {
@@ -271,18 +276,43 @@ export class LocalStore {
 
   // Operation queue
 
-  /** Only the newest request for a path waits; one that is being sent is left alone. */
-  enqueue(op: NewPendingOp): void {
-    const running = (this.opIds.get(opKey(op)) ?? []).filter((id) => {
-      const old = this.db.get<Pick<PendingOp, 'state'>>('SELECT state FROM pending_ops WHERE id = ?', [id]);
-      if (old && old.state !== 'running') this.markOpDone(id);
-      return old?.state === 'running';
+  /**
+   * Only the newest request for a path waits; one that is being sent is left alone. So is a move: it also says where
+   * the old content of the path went. Returns the new operation's id.
+   */
+  enqueue(op: NewPendingOp): number {
+    const kept = (this.opIds.get(opKey(op)) ?? []).filter((id) => {
+      const old = this.opById(id);
+      const stays = old?.state === 'running' || old?.op === 'move';
+      if (old && !stays) this.markOpDone(id);
+      return stays;
     });
     this.write(
       'INSERT INTO pending_ops (workspace_id, op, path, new_path, enqueued_at) VALUES (?, ?, ?, ?, ?)',
       [op.workspace_id, op.op, op.path, op.new_path ?? null, op.enqueued_at],
     );
-    this.opIds.set(opKey(op), [...running, this.lastId()]);
+    const id = this.lastId();
+    this.opIds.set(opKey(op), [...kept, id]);
+    if (op.op === 'move') this.moveIds.add(id);
+    return id;
+  }
+
+  private opById(id: number): PendingOp | undefined {
+    return this.db.get('SELECT * FROM pending_ops WHERE id = ?', [id]);
+  }
+
+  /** What later operations on the same places have to wait for: every move, and what is being reported right now. */
+  opsInOrder(workspaceId: string): PendingOp[] {
+    const running = this.db.all<PendingOp>(
+      "SELECT * FROM pending_ops WHERE workspace_id = ? AND state = 'running'",
+      [workspaceId],
+    );
+    const moves = [...this.moveIds].flatMap((id) => {
+      const move = this.opById(id);
+      if (!move) this.moveIds.delete(id);
+      return move?.workspace_id === workspaceId ? [move] : [];
+    });
+    return [...running, ...moves];
   }
 
   nextOps(workspaceId: string, limit = 8): PendingOp[] {
@@ -295,6 +325,11 @@ export class LocalStore {
 
   markOpRunning(id: number): void {
     this.write("UPDATE pending_ops SET state = 'running' WHERE id = ?", [id]);
+  }
+
+  /** Due at once, as if it had never been tried. */
+  markOpQueued(id: number): void {
+    this.write("UPDATE pending_ops SET state = 'queued' WHERE id = ?", [id]);
   }
 
   markOpDone(id: number): void {

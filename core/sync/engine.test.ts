@@ -363,3 +363,19 @@ test('a computer that was taken over from stops reporting, and the new host goes
   await other.engine.manifestCheck();
   await vi.waitFor(() => expect(other.catalogue()).toEqual(other.disk()), { timeout: 60_000 });
 });
+
+test('a folder in the place of a file is followed like any other', async () => {
+  write('第一卷', '一个文件');
+  await reportAll();
+  await desk.engine.start();
+  await desk.engine.reconcileLocal();
+  remove('第一卷');
+  write('第一卷/a.md');
+  const tick = setInterval(() => void desk.engine.tick(), 100);
+  const follows = () =>
+    vi.waitFor(() => expect(desk.catalogue()).toEqual(desk.disk()), { timeout: 60_000, interval: 50 });
+  await follows();
+  write('第一卷/b.md');
+  await follows();
+  clearInterval(tick);
+});

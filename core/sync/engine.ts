@@ -11,10 +11,12 @@ import type {
   SyncStatusSnapshot,
 } from '../../common/records/sync';
 import type { PrescanResult } from '../../common/records/workspace';
+import { ApiError } from '../net/api-client';
 import type { LocalIndexRow, LocalStore, PendingOp, PendingOpKind, SkippedFile } from '../store/local-store';
 import { sha256File } from './disk-reader';
 import { detectCaseConflicts, ExcludeMatcher, evaluateGates } from './exclude';
 import { compareManifest, type ManifestApi } from './manifest';
+import { mustFollow } from './op-order';
 import { pacer } from './pace';
 import { holdsPath, isThere, missingRoot, requireRoot } from './presence';
 import { type CatalogueApi, IndexReporter } from './reporter';
@@ -191,12 +193,16 @@ export class WorkspaceEngine {
   startWatching(): void {
     if (this.watcher) return;
     const { exclude } = this;
-    this.watcher = new WorkspaceWatcher({
+    const watcher = new WorkspaceWatcher({
       localRoot: this.localRoot,
       isExcluded: (relPath, isDir) => exclude.isExcluded(relPath, isDir),
       onEvents: (events) => void this.handleEvents(events),
+      onBlindSpot: () => {
+        if (this.watcher === watcher) this.watchAnew();
+      },
     });
-    this.watcher.start();
+    this.watcher = watcher;
+    watcher.start();
   }
 
   startLoops(): void {
@@ -230,7 +236,10 @@ export class WorkspaceEngine {
 
   setGateContext(excludePatterns: readonly string[]): void {
     this.exclude = new ExcludeMatcher(excludePatterns);
-    if (!this.watcher) return;
+    if (this.watcher) this.watchAnew();
+  }
+
+  private watchAnew(): void {
     void this.stopWatching();
     this.startWatching();
     void this.reconcileWhenWatching();
@@ -385,22 +394,26 @@ export class WorkspaceEngine {
     }
     if (!session.active) Object.assign(session, { active: true, done: 0, total: this.opsLeft() });
     this.busy = true;
-    // What was tried and is still there: it has failed, and may be due again before the pass ends.
-    const failed = new Set<number>();
+    // What has failed may be due again before the pass ends; what must follow another operation has its turn later.
+    const left = new Set<number>();
     try {
       while (ops.length > 0 && !this.paused) {
         this.setPhase('indexing', `正在更新目录 ${session.done}/${session.total}（剩 ${this.opsLeft()}）`);
         for (const op of ops) {
           if (this.paused) break;
-          if (!(await this.run(op))) failed.add(op.id);
+          if (this.mustWait(op)) {
+            left.add(op.id);
+            continue;
+          }
+          if (!(await this.run(op))) left.add(op.id);
           session.done++;
           const counts = store.countOps(workspaceId);
           session.total = Math.max(session.total, session.done + counts.queued + counts.failed);
           this.emit(counts);
         }
         ops = store
-          .nextOps(workspaceId, TICK_BATCH + failed.size)
-          .filter((op) => !failed.has(op.id))
+          .nextOps(workspaceId, TICK_BATCH + left.size)
+          .filter((op) => !left.has(op.id))
           .slice(0, TICK_BATCH);
       }
     } finally {
@@ -429,6 +442,11 @@ export class WorkspaceEngine {
     return queued + failed;
   }
 
+  private mustWait(op: PendingOp): boolean {
+    const earlier = this.store.opsInOrder(this.workspaceId).filter(({ id }) => id < op.id);
+    return mustFollow(op, earlier);
+  }
+
   /** False when the operation has failed and stays in the queue. */
   private async run(op: PendingOp): Promise<boolean> {
     this.currentFile = op.path;
@@ -449,14 +467,28 @@ export class WorkspaceEngine {
         return this.applyIndex(path);
       case 'move':
         await requireRoot(this.localRoot);
-        // What was moved may have been deleted since; the old path is out of date either way.
-        if (await this.isHosted(new_path!)) return this.indexer.move(path, new_path!);
-        return this.indexer.remove([path]);
+        return this.reportMove(path, new_path!);
       case 'delete':
         await requireRoot(this.localRoot);
         // The path may have come back while the deletion waited.
         if (await this.isHosted(path)) return this.applyIndex(path);
         return this.indexer.remove([path]);
+    }
+  }
+
+  private async reportMove(from: string, to: string): Promise<void> {
+    if (this.exclude.hides(to)) return this.indexer.remove([from, to]);
+    try {
+      await this.indexer.move(from, to);
+    } catch (error) {
+      if (!(error instanceof ApiError) || error.status !== 422) throw error;
+      // Refused for good: the old place goes, and what lies at the new one is reported as if it had just come.
+      const at = Date.now();
+      this.enqueue('delete', from, at);
+      for (const { path, type } of this.store.indexUnder(this.workspaceId, to)) {
+        this.forgetNode(path);
+        this.enqueue(type === 'dir' ? 'mkdir' : 'upload', path, at);
+      }
     }
   }
 

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Bench } from '../../stand-ins/service/testing';
 import { resolveSafe } from '../host/resolve-safe';
 import { type LocalOpsTarget, localDelete, localMkdir, localMove } from './local-ops';
@@ -90,4 +90,60 @@ test('a move overwrites nothing', async () => {
   await expect(localMove(target, 'c.md', 'C.md')).rejects.toMatchObject({ code: 'PATH_CONFLICT' });
   expect(await localMove(target, 'c.md', './c.md')).toEqual({ from: 'c.md', to: 'c.md' });
   expect(readFileSync(join(desk.root, '卷一/a.md'), 'utf8')).toBe('卷一/a.md');
+});
+
+test('renames and new chapters made without the service reach it in their order, whichever is tried first', async () => {
+  const id = target.workspaceId;
+  const nodeAt = (path: string) => bench.service.ctx.catalogue.at(id, path)?.id;
+  const [folder, chapter, note] = ['卷一', '卷一/a.md', 'c.md'].map(nodeAt);
+  const heal = offline();
+  await localMove(target, '卷一', '卷二');
+  await localMove(target, '卷二', '卷三');
+  await localMove(target, '卷三/a.md', '卷三/一.md');
+  await localMove(target, 'c.md', 'd.md');
+  for (const path of ['卷三/新.md', 'c.md']) {
+    writeFileSync(join(desk.root, path), '新写的');
+    await desk.engine.handleEvents([{ kind: 'add', relPath: path }]);
+  }
+  await desk.engine.tick();
+  heal();
+  for (const path of ['c.md', '卷三/新.md', '卷三/a.md']) {
+    desk.store.retryPath(id, path);
+    await desk.engine.tick();
+  }
+  desk.engine.retryAll();
+  await vi.waitFor(async () => {
+    await desk.engine.tick();
+    expect(desk.store.countOps(id)).toEqual({ queued: 0, failed: 0 });
+  });
+  expect(desk.catalogue()).toEqual(desk.disk());
+  // The same entries as before, so what was noted on them is still there.
+  expect(['卷三', '卷三/一.md', 'd.md'].map(nodeAt)).toEqual([folder, chapter, note]);
+});
+
+test('an end before the service has answered loses no report', async () => {
+  const silent = vi.spyOn(desk.api, 'reportIndex').mockReturnValue(new Promise(() => {}));
+  void localMove(target, 'c.md', 'd.md');
+  void localDelete(target, ['卷一/a.md']);
+  await vi.waitFor(() => expect(silent).toHaveBeenCalledTimes(2));
+  silent.mockRestore();
+
+  desk.store.resetRunningOps();
+  await desk.renew().tick();
+  expect(desk.catalogue()).toEqual(desk.disk());
+});
+
+test('where the service refuses a move, the new place is reported anew', async () => {
+  const heal = offline();
+  await localMove(target, '卷一', '卷二');
+  heal();
+  const { reportIndex } = desk.api;
+  vi.spyOn(desk.api, 'reportIndex').mockImplementation(async (id, epoch, items) =>
+    items[0]?.op === 'move'
+      ? { items: [{ error: 'PATH_CONFLICT' }] }
+      : reportIndex.call(desk.api, id, epoch, items),
+  );
+  await desk.engine.tick();
+  expect(desk.catalogue()).toEqual(desk.disk());
+  expect(desk.engine.skippedList()).toEqual([]);
 });

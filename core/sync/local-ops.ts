@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { HostError } from '../../common/errors';
 import { caseOnlyRename, exists, sameFile } from '../store/atomic-write';
 import type { LocalStore, NewPendingOp } from '../store/local-store';
+import { mustFollow } from './op-order';
 import { isThere } from './presence';
 import type { IndexReporter } from './reporter';
 
@@ -84,16 +85,24 @@ export async function localDelete(target: LocalOpsTarget, paths: readonly string
   return deleted;
 }
 
-/** The folder has changed whether or not the service can be told now; the sync engine tells it later. */
+/**
+ * The folder has changed whether or not the service can be told now; the sync engine tells it later. The operations
+ * wait in the queue from the start, as the application may end before the service has answered.
+ */
 export async function reportOrQueue(
   { workspaceId, store }: Pick<LocalOpsTarget, 'workspaceId' | 'store'>,
-  report: () => Promise<void>,
+  report: () => Promise<unknown>,
   ops: readonly Pick<NewPendingOp, 'op' | 'path' | 'new_path'>[],
 ): Promise<void> {
+  const earlier = store.opsInOrder(workspaceId);
+  const enqueued_at = Date.now();
+  const ids = ops.map((op) => store.enqueue({ workspace_id: workspaceId, ...op, enqueued_at }));
+  if (ops.some((op) => mustFollow(op, earlier))) return;
+  for (const id of ids) store.markOpRunning(id);
   try {
     await report();
+    for (const id of ids) store.markOpDone(id);
   } catch {
-    const enqueued_at = Date.now();
-    for (const op of ops) store.enqueue({ workspace_id: workspaceId, ...op, enqueued_at });
+    for (const id of ids) store.markOpQueued(id);
   }
 }

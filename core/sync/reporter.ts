@@ -8,6 +8,7 @@ import { type ApiClient, ApiError } from '../net/api-client';
 import type { LocalStore } from '../store/local-store';
 import { decodeText } from '../store/text-file';
 import { sha256File } from './disk-reader';
+import { isThere } from './presence';
 import { relocate } from './reanchor';
 
 /** Items of one report call. */
@@ -139,7 +140,8 @@ export class IndexReporter {
   async move(path: string, newPath: string): Promise<void> {
     const [result] = await this.send([{ op: 'move', path, newPath }]);
     if (result?.error === 'NOT_FOUND') {
-      await this.upsert(newPath);
+      // What was moved may have moved on or gone since.
+      if (await isThere(this.abs(newPath))) await this.upsert(newPath);
       return;
     }
     if (result?.error) throw refusal(result, `移动索引失败：${path}`);

@@ -16,6 +16,8 @@ export interface WatcherOptions {
   readonly localRoot: string;
   readonly isExcluded: (relPath: string, isDir: boolean) => boolean;
   readonly onEvents: (events: WatchEvent[]) => void;
+  /** A folder has come that this watch cannot see into; only a new watch and a scan will. Called once. */
+  readonly onBlindSpot?: () => void;
   /** How long a file's size must stay the same before it counts as written. */
   readonly stabilityThreshold?: number;
   /** How long a batch collects events after its first one. */
@@ -45,6 +47,9 @@ export class WorkspaceWatcher {
   /** Files that may still be written to. The watch library's own wait would swallow the deletion of such a file. */
   private readonly unsettled = new Map<string, Unsettled>();
   private settleTimer: NodeJS.Timeout | null = null;
+  /** The files that the watch has met. It takes a folder in the place of one for the old file, and never looks inside. */
+  private readonly files = new Set<string>();
+  private hasBlindSpot = false;
 
   constructor(private readonly options: WatcherOptions) {}
 
@@ -90,7 +95,16 @@ export class WorkspaceWatcher {
   private isIgnored(relPath: string, stats?: Stats): boolean {
     if (relPath === '' || relPath === '.') return false;
     const name = relPath.slice(relPath.lastIndexOf('/') + 1);
-    return this.options.isExcluded(relPath, stats ? stats.isDirectory() : !name.includes('.'));
+    const isIgnored = this.options.isExcluded(relPath, stats ? stats.isDirectory() : !name.includes('.'));
+    if (stats?.isFile()) this.files.add(relPath);
+    else if (stats?.isDirectory() && !isIgnored && this.files.has(relPath)) this.reportBlindSpot();
+    return isIgnored;
+  }
+
+  private reportBlindSpot(): void {
+    if (this.hasBlindSpot || !this.watch) return;
+    this.hasBlindSpot = true;
+    this.options.onBlindSpot?.();
   }
 
   private notice(event: WatchEvent): void {
@@ -104,6 +118,7 @@ export class WorkspaceWatcher {
       return;
     }
     this.unsettled.delete(relPath);
+    this.files.delete(relPath);
     this.collect(event);
   }
 
