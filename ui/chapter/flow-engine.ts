@@ -4,50 +4,37 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import { invalidateBookStats } from '../book/book-stats';
 import { loadChapterPlan } from '../book/scene-plan';
-import { listSegments } from '../book/segment-plans';
-import { createWritingFileReader } from '../book/writing-file';
-import { genreRulesFor } from '../library/genres';
 import { loadProseSkill } from '../library/prose-skill';
 import { readStored } from '../shell/storage';
-import { readChapterFiles } from './chapter-files';
 import { pickLandingChapter, readLastChapter } from './chapter-memory';
-import { toPackHook } from './contract';
+import { createChapterReads } from './chapter-reads';
 import { pendingDraftChapters } from './draft-buffer';
 import { type FlowCore, type FlowDeps, placeOf } from './flow-core';
 import {
   blankChapter,
   type ChapterFlowInput,
   chapterFile,
-  checkDraft,
   draftPathOf,
   type FlowState,
   hasText,
   identityOf,
   initialFlow,
-  targetWordsOf,
 } from './flow-state';
 import { createHandOffs } from './hand-offs';
 import { assemblePack, type ChapterPack, type ChapterStage, findOutline } from './pack';
-import { createResultCheck, defaultPicks } from './result-check';
+import { createResultCheck } from './result-check';
 import { createScenePlanSteps } from './scene-plan-steps';
 import {
   type ChapterField,
   chapterPackArgs,
-  isActionable,
   readChapterField,
   titleOfPath,
   writeChapterField,
 } from './stage-inputs';
-import { loadStoryContext } from './story-context';
 
 const CHECK_MS = 4000;
 /** Many files of a book change at once. */
 const BURST_MS = 500;
-/** An author who types does not ask for the book's records at every key. */
-const TYPING_MS = 400;
-
-const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
-  one.length === other.length && one.every((item, index) => Object.is(item, other[index]));
 
 export type ChapterFlowEngine = ReturnType<typeof createChapterFlow>;
 
@@ -59,13 +46,10 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   let isAlive = false;
   // An answer that a newer question has overtaken counts no more.
   let opening = 0;
-  let probing = 0;
   let assembling = 0;
-  let storyLoad = 0;
   let outlineRead: Promise<void> = Promise.resolve();
 
   const draftPath = () => draftPathOf(input, state());
-  const identity = () => identityOf(input.workspaceId, state().chapter, draftPath());
 
   const context = () => {
     const { chapter, title, intent, outline, must, mustNot, plan, excluded } = state();
@@ -83,122 +67,11 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
 
   function set(patch: Partial<FlowState>): void {
     store.setState(patch);
-    check();
-    reread();
+    reads.follow();
   }
 
-  // The local checks follow the draft.
-
-  let checkedOn: readonly unknown[] = [];
-  const seenFindings = new Set<string>();
-
-  function check(): void {
-    const now = state();
-    const on = [
-      ...[now.draftText, now.story, now.storyHooks, now.proseChecker, now.must, now.mustNot, now.chapter],
-      ...[targetWordsOf(input), genreRulesFor(input.profile)],
-    ];
-    if (isSameList(on, checkedOn)) return;
-    checkedOn = on;
-    const checked = checkDraft(input, now);
-    store.setState({ ...checked, pickedLocal: pickFindings(checked, now.pickedLocal) });
-  }
-
-  /** A new problem starts picked; one that the author put aside stays aside. */
-  function pickFindings({ findings }: Pick<FlowState, 'findings'>, picked: ReadonlySet<string>) {
-    const ids = findings.filter(isActionable).map(({ id }) => id);
-    const kept = new Set(ids.filter((id) => picked.has(id) || !seenFindings.has(id)));
-    for (const id of ids) seenFindings.add(id);
-    return kept;
-  }
-
-  // The files and records of the chapter follow what they are read for.
-
-  let probedFor = '';
-  let storyFor: readonly unknown[] = [];
-  let storyTimer: ReturnType<typeof setTimeout> | undefined;
-
-  function reread(): void {
-    const place = placeOf({ input: () => input, state });
-    if (!isAlive || !place) return;
-    if (probedFor !== identity()) void probe();
-    const { title, intent, outline } = state();
-    const wanted = [place.workspaceId, place.chapter, input.model.chapters, title, intent, outline];
-    if (isSameList(wanted, storyFor)) return;
-    const isTyping = isSameList(wanted.slice(0, 3), storyFor.slice(0, 3));
-    storyFor = wanted;
-    clearTimeout(storyTimer);
-    storyTimer = setTimeout(() => void loadStory(), isTyping ? TYPING_MS : 0);
-  }
-
-  async function probe(): Promise<{ readonly draft: string | null }> {
-    const place = placeOf({ input: () => input, state });
-    if (!isAlive || !place) return { draft: null };
-    probing += 1;
-    const own = probing;
-    const draftIdentity = identity();
-    const isCurrent = () => isAlive && own === probing && identity() === draftIdentity;
-    probedFor = draftIdentity;
-    set({ probeBusy: true });
-    try {
-      const files = await readChapterFiles(invoke, place.workspaceId, place.chapter, draftPath());
-      if (!isCurrent()) return { draft: null };
-      const { draft, audit, ...review } = files;
-      set({ ...review, ...auditPatch(audit, review), draftText: draft, draftIdentity, probeError: '' });
-      return { draft };
-    } catch (error) {
-      const probeError = messageOf(error) || '草稿或结算摘要读取失败';
-      if (isCurrent()) set({ draftText: null, draftIdentity: '', summaryOk: false, probeError });
-      return { draft: null };
-    } finally {
-      if (own === probing) set({ probeBusy: false });
-    }
-  }
-
-  /** The same audit, read again, leaves the author's choice as it is. */
-  function auditPatch(
-    audit: FlowState['agentAudit'],
-    { auditReviewNeeded }: Pick<FlowState, 'auditReviewNeeded'>,
-  ): Partial<FlowState> {
-    if (auditReviewNeeded) return { agentAudit: null, pickedAgent: new Set() };
-    if (!audit) return {};
-    const { chapter, agentAudit, invalidAudits } = state();
-    const others = { invalidAudits: new Set([...invalidAudits].filter((each) => each !== chapter)) };
-    if (JSON.stringify(audit) === JSON.stringify(agentAudit)) return others;
-    return { ...others, agentAudit: audit, pickedAgent: defaultPicks(audit) };
-  }
-
-  async function loadStory(): Promise<void> {
-    const place = placeOf({ input: () => input, state });
-    if (!isAlive || !place) return;
-    const { workspaceId, chapter } = place;
-    storyLoad += 1;
-    const own = storyLoad;
-    const isCurrent = () => isAlive && own === storyLoad;
-    const readFile = createWritingFileReader(invoke);
-    const background = { background: true };
-    const { title, intent, outline } = state();
-    try {
-      const [tree, hooks] = await Promise.all([
-        invoke('node:tree', { workspaceId, depth: 3 }, background),
-        invoke('hooks:list', { workspaceId, status: 'planted' }, background),
-      ]);
-      const story = await loadStoryContext({
-        ...{ workspaceId, chapter },
-        prevChapterPath: chapterFile(input, chapter - 1)?.path ?? null,
-        haystack: [title, intent, outline].join(' '),
-        // Up to forty files: an overtaken load stops at the next one.
-        readFile: (id, path) =>
-          isCurrent() ? readFile(id, path) : Promise.reject(new Error('连续性材料读取已过期')),
-        listSegments: async () => listSegments(tree),
-      });
-      const storyHooks = hooks.items.filter(({ status }) => status === 'planted').map(toPackHook);
-      if (isCurrent()) set({ story, storyHooks, storyError: '' });
-    } catch (error) {
-      const storyError = messageOf(error) || '连续性材料读取失败';
-      if (isCurrent()) set({ story: null, storyHooks: [], storyError });
-    }
-  }
+  const around = { deps, input: () => input, state, set, draftPath };
+  const reads = createChapterReads({ ...around, put: store.setState, isAlive: () => isAlive });
 
   // The context pack.
 
@@ -242,7 +115,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     }
   }
 
-  const shared = { deps, input: () => input, state, set, draftPath, watch, probe, assemble };
+  const shared = { ...around, watch, probe: reads.probe, assemble };
   const results = createResultCheck(shared);
   const core: FlowCore = { ...shared, awaitResult: results.awaitResult };
   const { expectPlan, ...planSteps } = createScenePlanSteps(core);
@@ -253,13 +126,11 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   function open(chapter: number): void {
     opening += 1;
     assembling += 1;
-    storyLoad += 1;
-    seenFindings.clear();
-    probedFor = '';
+    reads.leave();
     const { workspaceId } = input;
     if (!workspaceId || chapter <= 0) {
       results.resume(null);
-      set({ ...blankChapter(), chapter: 0 });
+      set({ ...blankChapter(), chapter: 0, probeBusy: false });
       return;
     }
     const place = { workspaceId, chapter };
@@ -268,7 +139,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     outlineRead = lookUpOutline(workspaceId, chapter);
     set({
       ...blankChapter(),
-      chapter,
+      ...{ chapter, probeBusy: false },
       title: field('title') || (file ? titleOfPath(file.path) : ''),
       intent: field('intent'),
       must: field('must'),
@@ -323,8 +194,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     }
     if (next.model.chapters !== before.model.chapters) forgetListedPaths();
     land();
-    check();
-    reread();
+    reads.follow();
   }
 
   function forgetListedPaths(): void {
@@ -344,12 +214,10 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     const place = placeOf(core);
     if (!place) return;
     const { workspaceId, chapter } = place;
-    // A read that began before the save brings the older text.
-    probing += 1;
     const { writtenPaths, invalidAudits } = state();
     const isListed = chapterFile(input, chapter)?.path === path;
     const draftIdentity = identityOf(workspaceId, chapter, path);
-    probedFor = draftIdentity;
+    reads.known(draftIdentity);
     set({
       ...(isListed ? {} : { writtenPaths: new Map(writtenPaths).set(chapter, path) }),
       ...{ draftText: text, draftIdentity, probeBusy: false, probeError: '' },
@@ -384,14 +252,14 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
         invalidatePack();
         if (change.chapter === state().chapter) {
           set({ agentAudit: null, pickedAgent: new Set() });
-          void probe();
+          void reads.probe();
         }
         input.model.refresh();
       }),
       deps.on('ws:event', (event) => {
         if (event.t !== 'sync.changed' || !isOurs(event) || state().chapter <= 0) return;
         clearTimeout(burst);
-        burst = setTimeout(() => void probe(), BURST_MS);
+        burst = setTimeout(() => void reads.probe(), BURST_MS);
       }),
       deps.on('sync:status-changed', (status) => {
         const isIdle = status.phase === 'idle' && status.message === '目录已是最新';
@@ -405,18 +273,14 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     ];
     void learnChecker();
     land();
-    reread();
+    reads.follow();
     return () => {
       isAlive = false;
       opening += 1;
-      probing += 1;
       assembling += 1;
-      storyLoad += 1;
-      probedFor = '';
-      storyFor = [];
+      reads.leave();
       clearInterval(timer);
       clearTimeout(burst);
-      clearTimeout(storyTimer);
       for (const stop of silence) stop();
     };
   }
@@ -428,7 +292,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     actions: {
       ...planSteps,
       ...handOffs,
-      probe,
+      probe: reads.probe,
       assemble,
       invalidatePack,
       manualSaved,

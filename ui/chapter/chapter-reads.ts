@@ -1,0 +1,170 @@
+/** Keeps what the workbench shows of a chapter in step with the book's files and records. */
+
+import { messageOf } from '../../common/errors';
+import { listSegments } from '../book/segment-plans';
+import { createWritingFileReader } from '../book/writing-file';
+import { genreRulesFor } from '../library/genres';
+import { type ChapterFiles, readChapterFiles } from './chapter-files';
+import { toPackHook } from './contract';
+import { type FlowCore, placeOf } from './flow-core';
+import { chapterFile, checkDraft, type FlowState, identityOf, targetWordsOf } from './flow-state';
+import { defaultPicks } from './result-check';
+import { isActionable } from './stage-inputs';
+import { loadStoryContext } from './story-context';
+
+/** An author who types does not ask for the book's records at every key. */
+const TYPING_MS = 400;
+
+const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
+  one.length === other.length && one.every((item, index) => Object.is(item, other[index]));
+
+type Surroundings = Pick<FlowCore, 'deps' | 'input' | 'state' | 'set' | 'draftPath'> & {
+  /** Sets the state without another round of reading. */
+  readonly put: (patch: Partial<FlowState>) => void;
+  readonly isAlive: () => boolean;
+};
+
+export function createChapterReads(flow: Surroundings) {
+  const { input, state, set, put, draftPath, isAlive } = flow;
+  const { invoke } = flow.deps;
+  // An answer that a newer question has overtaken counts no more.
+  let probing = 0;
+  let storyLoad = 0;
+  let probedFor = '';
+  let storyFor: readonly unknown[] = [];
+  let storyTimer: ReturnType<typeof setTimeout> | undefined;
+  let checkedOn: readonly unknown[] = [];
+  /** Problems that the author does not want to be revised. */
+  const putAside = new Set<string>();
+
+  const identity = () => identityOf(input().workspaceId, state().chapter, draftPath());
+
+  function check(): void {
+    const now = state();
+    const on = [
+      ...[now.draftText, now.story, now.storyHooks, now.proseChecker, now.must, now.mustNot, now.chapter],
+      ...[targetWordsOf(input()), genreRulesFor(input().profile)],
+    ];
+    if (isSameList(on, checkedOn)) return;
+    checkedOn = on;
+    const checked = checkDraft(input(), now);
+    put({ ...checked, pickedLocal: pickFindings(checked.findings) });
+  }
+
+  /** A new problem starts picked; the author's choice survives every check. */
+  function pickFindings(findings: FlowState['findings']): ReadonlySet<string> {
+    const { findings: before, pickedLocal } = state();
+    for (const { id } of before.filter(isActionable)) {
+      if (pickedLocal.has(id)) putAside.delete(id);
+      else putAside.add(id);
+    }
+    const ids = findings.filter(isActionable).map(({ id }) => id);
+    return new Set(ids.filter((id) => !putAside.has(id)));
+  }
+
+  /** Reads what the present chapter, path and words ask for, unless it is there already. */
+  function reread(): void {
+    const place = placeOf(flow);
+    if (!isAlive() || !place) return;
+    if (probedFor !== identity()) void probe();
+    const { title, intent, outline } = state();
+    const wanted = [place.workspaceId, place.chapter, input().model.chapters, title, intent, outline];
+    if (isSameList(wanted, storyFor)) return;
+    const isTyping = isSameList(wanted.slice(0, 3), storyFor.slice(0, 3));
+    storyFor = wanted;
+    clearTimeout(storyTimer);
+    storyTimer = setTimeout(() => void loadStory(), isTyping ? TYPING_MS : 0);
+  }
+
+  async function probe(): Promise<{ readonly draft: string | null }> {
+    const place = placeOf(flow);
+    if (!isAlive() || !place) return { draft: null };
+    probing += 1;
+    const own = probing;
+    const draftIdentity = identity();
+    const isCurrent = () => isAlive() && own === probing && identity() === draftIdentity;
+    probedFor = draftIdentity;
+    set({ probeBusy: true });
+    try {
+      const files = await readChapterFiles(invoke, place.workspaceId, place.chapter, draftPath());
+      if (!isCurrent()) return { draft: null };
+      const { draft, audit, ...review } = files;
+      set({ ...review, ...auditPatch(files), draftText: draft, draftIdentity, probeError: '' });
+      return { draft };
+    } catch (error) {
+      const probeError = messageOf(error) || '草稿或结算摘要读取失败';
+      if (isCurrent()) set({ draftText: null, draftIdentity: '', summaryOk: false, probeError });
+      return { draft: null };
+    } finally {
+      if (own === probing) set({ probeBusy: false });
+    }
+  }
+
+  /** The same audit, read again, leaves the author's choice as it is. */
+  function auditPatch({
+    audit,
+    auditReviewNeeded,
+  }: Pick<ChapterFiles, 'audit' | 'auditReviewNeeded'>): Partial<FlowState> {
+    if (auditReviewNeeded) return { agentAudit: null, pickedAgent: new Set() };
+    if (!audit) return {};
+    const { chapter, agentAudit, invalidAudits } = state();
+    const others = { invalidAudits: new Set([...invalidAudits].filter((each) => each !== chapter)) };
+    if (JSON.stringify(audit) === JSON.stringify(agentAudit)) return others;
+    return { ...others, agentAudit: audit, pickedAgent: defaultPicks(audit) };
+  }
+
+  async function loadStory(): Promise<void> {
+    const place = placeOf(flow);
+    if (!isAlive() || !place) return;
+    const { workspaceId, chapter } = place;
+    storyLoad += 1;
+    const own = storyLoad;
+    const isCurrent = () => isAlive() && own === storyLoad;
+    const readFile = createWritingFileReader(invoke);
+    const background = { background: true };
+    const { title, intent, outline } = state();
+    try {
+      const [tree, hooks] = await Promise.all([
+        invoke('node:tree', { workspaceId, depth: 3 }, background),
+        invoke('hooks:list', { workspaceId, status: 'planted' }, background),
+      ]);
+      const story = await loadStoryContext({
+        ...{ workspaceId, chapter },
+        prevChapterPath: chapterFile(input(), chapter - 1)?.path ?? null,
+        haystack: [title, intent, outline].join(' '),
+        // Up to forty files: an overtaken load stops at the next one.
+        readFile: (id, path) =>
+          isCurrent() ? readFile(id, path) : Promise.reject(new Error('连续性材料读取已过期')),
+        listSegments: async () => listSegments(tree),
+      });
+      const storyHooks = hooks.items.filter(({ status }) => status === 'planted').map(toPackHook);
+      if (isCurrent()) set({ story, storyHooks, storyError: '' });
+    } catch (error) {
+      const storyError = messageOf(error) || '连续性材料读取失败';
+      if (isCurrent()) set({ story: null, storyHooks: [], storyError });
+    }
+  }
+
+  return {
+    probe,
+    /** Brings the checks and the files up to date with the state. */
+    follow(): void {
+      check();
+      reread();
+    },
+    /** The draft is known without a read; one that began before brings an older text. */
+    known(draftIdentity: string): void {
+      probing += 1;
+      probedFor = draftIdentity;
+    },
+    /** Another chapter begins: what is still on its way belongs to none. */
+    leave(): void {
+      probing += 1;
+      storyLoad += 1;
+      probedFor = '';
+      storyFor = [];
+      clearTimeout(storyTimer);
+      putAside.clear();
+    },
+  };
+}
