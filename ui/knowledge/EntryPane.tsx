@@ -16,6 +16,7 @@ import styles from './EntryPane.module.css';
 import type { KnowledgePage } from './KnowledgeCenter';
 import { sizeText } from './sizes';
 import { Notice } from './TargetNotice';
+import { localTime } from './times';
 
 const MAX_TITLE = 256;
 
@@ -175,12 +176,11 @@ function Entry({ page, detail }: EntryProps) {
 }
 
 function factsOf({ category, tags, contentBytes, updatedAt }: KnowledgeEntry): string {
-  const updated = new Date(updatedAt).toLocaleString('zh-CN', { hour12: false });
   return [
     catLabel(category || 'method'),
     ...(tags.length > 0 ? [tags.join(' / ')] : []),
     sizeText(contentBytes),
-    `更新 ${updated}`,
+    `更新 ${localTime(updatedAt)}`,
   ].join(' · ');
 }
 

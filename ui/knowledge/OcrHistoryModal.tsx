@@ -1,119 +1,244 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
-import { messageOf } from '../../common/errors';
-import type { OcrText } from '../../common/records/ocr';
-import { Badge } from '../shell/Badge';
+import { useCallback, useEffect, useState } from 'react';
+import type { OcrCategory, OcrText } from '../../common/records/ocr';
+import { InfiniteMore } from '../documents/InfiniteMore';
+import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
+import { Chip, ChipGroup } from '../shell/Chip';
 import { Dialog } from '../shell/Dialog';
 import { EmptyState } from '../shell/EmptyState';
-import { IconScan, IconSearch } from '../shell/icons';
+import { useInlineConfirm } from '../shell/InlineConfirm';
+import { IconRefresh, IconScan, IconSearch } from '../shell/icons';
 import { invoke } from '../shell/request';
 import { TextField } from '../shell/TextField';
 import styles from './OcrHistoryModal.module.css';
+import type { BaseRef, BookFiles } from './OcrPanels';
+import { OcrRow, type RowPanel } from './OcrRow';
+import { useOcrTexts } from './use-ocr-texts';
 
 interface OcrHistoryModalProps {
-  mode: 'insert';
-  onInsert: (text: string, id: string) => void;
-  onClose: () => void;
+  mode: 'browse' | 'insert';
+  /** Takes the text at the cursor and records its use. */
+  onInsert?: (text: string, id: string) => void;
+  onClose?: () => void;
+  /** The body of a page instead of a dialog. */
+  embedded?: boolean;
+  /** Each change reads the newest texts. */
+  refreshSignal?: number;
 }
 
-const PAGE_SIZE = 20;
+const SEARCH_DELAY_MS = 300;
 
-/** The account's recognised texts, to be put into the open document. */
-export function OcrHistoryModal({ onInsert, onClose }: OcrHistoryModalProps) {
-  const [query, setQuery] = useState('');
-  const { texts, total, error, more } = useOcrTexts(query.trim());
-  return (
-    <Dialog
-      title="OCR 识别结果"
-      icon={<IconScan />}
-      width={680}
-      onClose={onClose}
-      footer={
-        <>
-          <span className={styles.total}>共 {total} 条</span>
-          <Button onClick={onClose}>关闭</Button>
-        </>
-      }
-    >
+/** What the user typed into the form of one text. */
+export interface OcrEdit extends Pick<OcrText, 'id' | 'textContent' | 'sourceName' | 'category'> {}
+
+const isChanged = (edit: OcrEdit, text?: OcrText) =>
+  !text ||
+  edit.textContent !== text.textContent ||
+  edit.sourceName !== text.sourceName ||
+  edit.category !== text.category;
+
+/** The account's archive of recognised texts, and the ways to put them to use. */
+export function OcrHistoryModal({
+  mode,
+  onInsert,
+  onClose,
+  embedded = false,
+  refreshSignal = 0,
+}: OcrHistoryModalProps) {
+  const [category, setCategory] = useState<string | null>(null);
+  const [search, setSearch] = useState('');
+  const list = useOcrTexts({ category, q: search.trim() });
+  const { texts, total, loading, error, reload } = list;
+  const { categories, loadCategories } = useCategories();
+  const active = useApp((app) => !embedded || app.route === 'ocr');
+
+  const [edit, setEdit] = useState<OcrEdit | null>(null);
+  const [expandedId, setExpandedId] = useState<string | null>(null);
+  const [historyId, setHistoryId] = useState<string | null>(null);
+  const [panel, setPanel] = useState<{ id: string; kind: RowPanel } | null>(null);
+  const [armedId, setArmedId] = useState<string | null>(null);
+  const [deleting, setDeleting] = useState(false);
+  // Read when a panel first needs them, and kept as long as the view.
+  const bases = useState<readonly BaseRef[] | null>(null);
+  const files = useState<BookFiles | null>(null);
+  const { ask, bar } = useInlineConfirm();
+  const unsaved =
+    edit !== null &&
+    isChanged(
+      edit,
+      texts.find(({ id }) => id === edit.id),
+    );
+
+  useEffect(() => {
+    if (!active) return;
+    const timer = setTimeout(() => void reload(), search ? SEARCH_DELAY_MS : 0);
+    return () => clearTimeout(timer);
+  }, [active, reload, search]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another filter loads by the effect above.
+  useEffect(() => {
+    if (refreshSignal > 0) void reload();
+  }, [refreshSignal]);
+
+  async function remove(id: string) {
+    if (armedId !== id) {
+      setArmedId(id);
+      return;
+    }
+    setDeleting(true);
+    try {
+      await invoke('ocr:text-delete', { id });
+      list.remove(id);
+      void reload();
+      void loadCategories();
+    } catch (failure) {
+      useApp.getState().handleError(failure);
+    } finally {
+      setDeleting(false);
+      setArmedId(null);
+    }
+  }
+
+  async function close() {
+    const message = '正在编辑的文本还没有保存，关闭会丢掉这些修改。';
+    if (!unsaved || (await ask({ message, okText: '不保存并关闭', danger: true }))) onClose?.();
+  }
+
+  const toggled = (open: string | null, id: string) => (open === id ? null : id);
+  const refresh = (
+    <Button size="sm" icon={<IconRefresh size={14} />} disabled={loading} onClick={() => void reload()}>
+      刷新
+    </Button>
+  );
+  const body = (
+    <>
       <p className={styles.hint}>
-        点「插入到文档」把文本写入当前编辑位置，每次插入都会记录使用时间与所在文件。
+        {mode === 'insert'
+          ? '点「插入到文档」把文本写入当前编辑位置，每次插入都会记录使用时间与所在文件。'
+          : '识别文本不用复制粘贴：直接「交给助手」处理、「存知识库」沉淀，或「插入文档」追加到书里的文件末尾——每一步都会记进使用历史。'}
       </p>
-      <TextField
-        type="search"
-        icon={<IconSearch size={15} />}
-        aria-label="搜索识别文本"
-        placeholder="搜索名称或正文…"
-        maxLength={120}
-        value={query}
-        onChange={setQuery}
-      />
+      <div className={styles.tools}>
+        <TextField
+          type="search"
+          icon={<IconSearch size={15} />}
+          className={styles.search}
+          aria-label="搜索识别文本"
+          placeholder="搜索名称或正文…"
+          maxLength={120}
+          value={search}
+          onChange={setSearch}
+        />
+        <ChipGroup label="分类">
+          <Chip pressed={category === null} onClick={() => setCategory(null)}>
+            全部
+          </Chip>
+          <Chip pressed={category === ''} onClick={() => setCategory('')}>
+            未分类
+          </Chip>
+          {categories.map(({ category: name, count }) => (
+            <Chip
+              key={name}
+              pressed={category === name}
+              title={`${count} 条`}
+              onClick={() => setCategory(name)}
+            >
+              {name} {count}
+            </Chip>
+          ))}
+        </ChipGroup>
+        {!embedded && refresh}
+      </div>
       {error && (
-        <EmptyState kind="failed" title={error} action={<Button onClick={() => void more()}>刷新</Button>} />
+        <p role="alert" className={styles.error}>
+          {error}，可点击「刷新」重试。
+        </p>
       )}
-      {!error && texts === null && <EmptyState kind="loading" title="加载中…" />}
-      {!error && texts?.length === 0 && (
-        <EmptyState title="还没有归档的识别文本">
+      {loading && texts.length === 0 && <EmptyState kind="loading" title="加载中…" />}
+      {!loading && !error && texts.length === 0 && (
+        <EmptyState icon={<IconScan size={22} />} title="还没有归档的识别文本">
           用 APK 的「OCR」菜单识别图片后，文字结果会出现在这里
         </EmptyState>
       )}
       <ul className={styles.list}>
-        {texts?.map((text) => (
-          <li key={text.id}>
-            <div className={styles.head}>
-              <b title={text.sourceName}>{text.sourceName}</b>
-              <Badge>{text.category || '未分类'}</Badge>
-              <span>{text.charCount.toLocaleString('zh-CN')} 字</span>
-              <Button size="sm" onClick={() => onInsert(text.textContent, text.id)}>
-                插入到文档
-              </Button>
-            </div>
-            <p className={styles.text}>{text.textContent.trim() || '（空文本）'}</p>
-          </li>
+        {texts.map((text) => (
+          <OcrRow
+            key={text.id}
+            text={text}
+            onInsert={mode === 'insert' ? onInsert : undefined}
+            appends={mode === 'browse'}
+            categories={categories}
+            expanded={expandedId === text.id}
+            onExpand={() => setExpandedId(toggled(expandedId, text.id))}
+            historyOpen={historyId === text.id}
+            onHistory={() => setHistoryId(toggled(historyId, text.id))}
+            panel={panel?.id === text.id ? panel.kind : null}
+            onPanel={(kind) => setPanel(kind && { id: text.id, kind })}
+            edit={edit?.id === text.id ? edit : null}
+            editLocked={unsaved && edit?.id !== text.id}
+            onEdit={setEdit}
+            onSaved={() => void loadCategories()}
+            armed={armedId === text.id}
+            deleting={deleting}
+            onDelete={() => void remove(text.id)}
+            onFilter={() => setCategory(text.category)}
+            onPatch={(change) => list.patch(text.id, change)}
+            bases={bases}
+            files={files}
+          />
         ))}
       </ul>
-      {texts && texts.length < total && (
-        <Button variant="ghost" onClick={() => void more()}>
-          加载更多
-        </Button>
+      {texts.length > 0 && (
+        <InfiniteMore
+          hasMore={texts.length < total && !error}
+          busy={loading}
+          onLoadMore={() => void list.loadMore()}
+        />
       )}
+    </>
+  );
+  const count = <span className={styles.total}>共 {total} 条</span>;
+  if (embedded) {
+    return (
+      <section aria-labelledby="ocr-archive" className={styles.embedded}>
+        <header className={styles.head}>
+          <IconScan />
+          <h2 id="ocr-archive">OCR 识别结果</h2>
+          {count}
+          {refresh}
+        </header>
+        {body}
+      </section>
+    );
+  }
+  return (
+    <Dialog
+      title="OCR 识别结果"
+      icon={<IconScan />}
+      width={780}
+      onClose={() => void close()}
+      footer={
+        bar ?? (
+          <>
+            {count}
+            <Button onClick={() => void close()}>关闭</Button>
+          </>
+        )
+      }
+    >
+      {body}
     </Dialog>
   );
 }
 
-function useOcrTexts(q: string) {
-  const [texts, setTexts] = useState<readonly OcrText[] | null>(null);
-  const [total, setTotal] = useState(0);
-  const [error, setError] = useState('');
-  const asked = useRef(0);
-  const pages = useRef(0);
-
-  const more = useCallback(async () => {
-    asked.current += 1;
-    const turn = asked.current;
-    const page = pages.current + 1;
-    const arg = { page, pageSize: PAGE_SIZE, ...(q ? { q } : {}) };
+function useCategories() {
+  const [categories, setCategories] = useState<readonly OcrCategory[]>([]);
+  const loadCategories = useCallback(async () => {
     try {
-      const answer = await invoke('ocr:texts', arg, { background: true });
-      if (turn !== asked.current) return;
-      pages.current = page;
-      setError('');
-      setTotal(answer.total);
-      setTexts((before) => {
-        const earlier = page === 1 ? [] : (before ?? []);
-        const ids = new Set(earlier.map(({ id }) => id));
-        return [...earlier, ...answer.items.filter(({ id }) => !ids.has(id))];
-      });
-    } catch (failure) {
-      if (turn === asked.current) setError(messageOf(failure) || '加载失败');
+      const { items } = await invoke('ocr:text-categories', undefined, { background: true });
+      setCategories(items.filter(({ category }) => category !== ''));
+    } catch {
+      // The filter chips are a shortcut: the list works without them.
     }
-  }, [q]);
-
-  useEffect(() => {
-    pages.current = 0;
-    void more();
-    return () => {
-      asked.current += 1;
-    };
-  }, [more]);
-  return { texts, total, error, more };
+  }, []);
+  useEffect(() => void loadCategories(), [loadCategories]);
+  return { categories, loadCategories };
 }

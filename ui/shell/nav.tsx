@@ -98,7 +98,7 @@ export const NAV: readonly NavEntry[] = [
     group: 'tools',
     ico: 'violet',
     icon: IconTag,
-    page: toCome('素材工坊'),
+    page: () => import('../knowledge/MaterialWorkshop'),
   },
   {
     route: 'knowledge',
@@ -106,7 +106,7 @@ export const NAV: readonly NavEntry[] = [
     group: 'tools',
     ico: 'amber',
     icon: IconBook,
-    page: toCome('知识库'),
+    page: () => import('../knowledge/KnowledgeCenter'),
   },
   {
     route: 'workspaces',
@@ -138,7 +138,7 @@ export const NAV: readonly NavEntry[] = [
     group: 'more',
     ico: 'cyan',
     icon: IconScan,
-    page: toCome('OCR 识别'),
+    page: () => import('../knowledge/OcrCenter'),
   },
   {
     route: 'settings',
