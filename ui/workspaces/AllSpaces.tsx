@@ -11,6 +11,7 @@ import { HostStatusPill } from './HostStatusPill';
 import { SpaceAvatar } from './SpaceAvatar';
 import { SyncProgressBar } from './SyncProgressBar';
 import { isSyncing } from './sync-progress';
+import { useSyncReport } from './use-sync-report';
 import type { SpaceSteps } from './Workspaces';
 
 interface AllSpacesProps {
@@ -69,7 +70,7 @@ const Welcome = ({ onCreate }: { onCreate: () => void }) => (
 );
 
 function SpaceCard({ ws }: { ws: WorkspaceListItem }) {
-  const snap = useApp(({ statusByWs }) => statusByWs[ws.id]);
+  const snap = useSyncReport(ws);
   const isCloud = ws.storageMode === 'cloud';
   const open = () => useApp.getState().openWorkspace(ws.id);
   return (

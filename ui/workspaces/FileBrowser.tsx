@@ -79,6 +79,12 @@ function Browser({ workspaceId }: { workspaceId: string }) {
   useEffect(() => setConfirmingBatch(false), [workspaceId, currentPath, fileCategory, viewMode]);
   const batch = isGathered ? [] : entries.filter(({ id }) => selected.has(id));
 
+  // Nothing listed may mean that it failed before anybody looked.
+  useEffect(() => {
+    const { nodes: listed, nodesLoading, browse, currentPath: path } = app();
+    if (listed.length === 0 && !nodesLoading) void browse(path);
+  }, []);
+
   const { navigatingDir, enter, goUp, home } = useNavigation();
   const actions: EntryActions = {
     navigatingDir,
@@ -119,6 +125,8 @@ function Browser({ workspaceId }: { workspaceId: string }) {
       tabIndex={-1}
       onKeyDown={(event) => {
         if (event.key !== 'Backspace' || event.target instanceof HTMLInputElement || isGathered) return;
+        // A dialog that was opened from here is no part of the folder.
+        if (!event.currentTarget.contains(event.target as Node)) return;
         event.preventDefault();
         goUp();
       }}

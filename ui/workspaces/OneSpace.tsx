@@ -12,6 +12,7 @@ import { HostStatusPill } from './HostStatusPill';
 import styles from './OneSpace.module.css';
 import { SpaceAvatar, SpaceDot } from './SpaceAvatar';
 import { SyncProgressBar } from './SyncProgressBar';
+import { useSyncReport } from './use-sync-report';
 import type { SpaceSteps } from './Workspaces';
 
 interface OneSpaceProps {
@@ -84,7 +85,7 @@ interface SpaceBannerProps {
 }
 
 function SpaceBanner({ ws, steps, onSettings }: SpaceBannerProps) {
-  const snap = useApp(({ statusByWs }) => statusByWs[ws.id]);
+  const snap = useSyncReport(ws);
   const { submitting, confirm } = steps;
   const isCloud = ws.storageMode === 'cloud';
   const refresh = () => {

@@ -23,6 +23,9 @@ interface SearchBoxProps {
   search: ReturnType<typeof useWorkspaceSearch>;
 }
 
+/** What the arrow keys move along. */
+const STOPS = 'input, [data-result]';
+
 /** Narrows the folder that is shown, or searches the whole workspace. */
 export function SearchBox({ text, onText, placeholder, isWide, onWide, search }: SearchBoxProps) {
   const q = text.trim();
@@ -31,7 +34,8 @@ export function SearchBox({ text, onText, placeholder, isWide, onWide, search }:
     <div
       className={styles.search}
       onKeyDown={(event) => {
-        if (event.key === 'ArrowDown' || event.key === 'ArrowUp') moveFocus(event, 'input, [data-result]');
+        const isStop = (event.target as HTMLElement).matches(STOPS);
+        if (isStop && (event.key === 'ArrowDown' || event.key === 'ArrowUp')) moveFocus(event, STOPS);
         if (event.key !== 'Escape' || event.nativeEvent.isComposing || !text) return;
         event.preventDefault();
         event.currentTarget.querySelector('input')?.focus();

@@ -13,6 +13,7 @@ import { SkippedFiles } from './SkippedFiles';
 import styles from './SyncCenter.module.css';
 import { SyncProgressBar } from './SyncProgressBar';
 import { checkText, type PhaseTone, phaseText } from './sync-center';
+import { useSyncReport } from './use-sync-report';
 
 const app = () => useApp.getState();
 
@@ -130,7 +131,7 @@ function SpaceChooser({ workspaces, currentId, disabled }: SpaceChooserProps) {
       {workspaces.length === 0 && <p className={styles.note}>还没有空间，可前往「全部文件」创建。</p>}
       <div className={styles.spaces}>
         {workspaces.map((ws) => {
-          const report = statusByWs[ws.id];
+          const report = statusByWs[ws.id] ?? ws.syncStatus;
           const isCurrent = ws.id === currentId;
           return (
             <button
@@ -203,7 +204,7 @@ function whereHosted({ hostDeviceId, hostDeviceName, hostOnline }: WorkspaceList
 }
 
 function HostedHere({ ws, engine }: { ws: WorkspaceListItem; engine: Engine }) {
-  const report = useApp((state) => state.statusByWs[ws.id]);
+  const report = useSyncReport(ws);
   const isOnline = useApp((state) => state.wsState === 'online');
   const snap: Partial<SyncStatusSnapshot> = report ?? {};
   const { queueLength = 0, errorCount = 0, pendingDeleteCount = 0 } = snap;

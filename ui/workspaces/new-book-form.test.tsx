@@ -1,0 +1,103 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { CodedError } from '../../common/errors';
+import { loadBookProfile } from '../book/book-profile';
+import { useApp } from '../shell/app-store';
+import { type NewBookForm, useNewBookForm } from './new-book';
+
+/** What the core answers on each channel, and what it was asked. */
+let answers: Record<string, (arg: never) => unknown>;
+const asked: [channel: string, arg: unknown][] = [];
+const requestsOf = (channel: string) => asked.filter(([name]) => name === channel).map(([, arg]) => arg);
+
+let form: NewBookForm;
+const onClose = vi.fn();
+const onDone = vi.fn();
+const Holder = () => {
+  form = useNewBookForm({ onClose, onDone });
+  return null;
+};
+
+let root: Root;
+const step = (run: () => unknown) => act(async () => void (await run()));
+
+beforeEach(async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  localStorage.clear();
+  vi.clearAllMocks();
+  asked.length = 0;
+  answers = {
+    'workspace:list': () => [{ id: 'w1', name: '夜雨' }],
+    'workspace:create': () => ({ id: 'w1' }),
+    'binding:pick-folder': () => ({ canceled: false, path: '/书/夜雨' }),
+    'binding:prescan': () => ({ localPath: '/书/夜雨', files: 12, skipped: [] }),
+    'binding:create': () => ({ ok: true }),
+    'cloud:policy': () => ({ createEnabled: true, fileTypes: [], consentVersion: '2' }),
+    'node:children': () => [],
+  };
+  vi.stubGlobal('nimbra', {
+    invoke: async (channel: string, arg: never) => {
+      asked.push([channel, arg]);
+      return answers[channel]!(arg);
+    },
+    on: () => () => {},
+  });
+  useApp.setState({ workspaces: [] });
+  root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Holder />));
+});
+afterEach(() => {
+  act(() => root.unmount());
+  vi.unstubAllGlobals();
+});
+
+test('a folder that could not be bound costs no second space', async () => {
+  expect([form.tab, form.canCreate, form.whyNot]).toEqual(['new', false, '先起个书名']);
+  await step(() => form.setTitle(' 夜雨 '));
+  expect(form.whyNot).toBe('先选本机文件夹');
+  await step(() => form.choose());
+  const bind = answers['binding:create']!;
+  answers['binding:create'] = () => {
+    throw new CodedError('PATH_INVALID', '文件夹不存在');
+  };
+  await step(() => form.create());
+  expect([form.createdId, form.err, form.busy]).toEqual(['w1', '文件夹不存在', false]);
+  expect(loadBookProfile('w1').isBook).toBeUndefined();
+
+  answers['binding:create'] = bind;
+  await step(() => form.create());
+  expect(requestsOf('workspace:create')).toEqual([{ name: '夜雨', storageMode: 'local' }]);
+  expect(loadBookProfile('w1')).toMatchObject({ title: '夜雨', targetChapters: 300, isBook: true });
+  expect(onDone).toHaveBeenCalledExactlyOnceWith('w1');
+  expect(onClose).toHaveBeenCalledOnce();
+});
+
+test('newer terms of the cloud have to be agreed to anew', async () => {
+  await step(() => form.setTitle('云上'));
+  await step(() => form.cloudChoice.setStorageMode('cloud'));
+  expect([form.canCreate, form.whyNot]).toEqual([false, '先读取并同意云空间条款']);
+  await step(() => form.cloudChoice.setConsent(true));
+  answers['workspace:create'] = () => {
+    throw new CodedError('CLOUD_CONSENT_REQUIRED', '请先同意新的条款');
+  };
+  answers['cloud:policy'] = () => ({ createEnabled: true, fileTypes: [], consentVersion: '3' });
+  await step(() => form.create());
+  expect(requestsOf('workspace:create')).toEqual([
+    { name: '云上', storageMode: 'cloud', cloudConsentVersion: '2' },
+  ]);
+  expect([form.cloudChoice.consent, form.cloudChoice.policy?.consentVersion]).toEqual([false, '3']);
+  expect([form.canCreate, form.err]).toEqual([false, '请先同意新的条款']);
+});
+
+test('a space without a folder joins the shelf only with one', async () => {
+  const space = { id: 'w1', name: '旧稿' } as never;
+  answers['binding:pick-folder'] = () => ({ canceled: true, path: null });
+  await step(() => form.addExisting(space));
+  expect([form.err, loadBookProfile('w1').isBook, onClose.mock.calls]).toEqual(['', undefined, []]);
+  answers['binding:pick-folder'] = () => ({ canceled: false, path: '/书/旧稿' });
+  await step(() => form.addExisting(space));
+  expect(requestsOf('binding:create')).toHaveLength(1);
+  expect(loadBookProfile('w1').isBook).toBe(true);
+});
