@@ -50,6 +50,12 @@ export function extOfPath(path: string): string {
   return dot < 0 ? '' : name.slice(dot + 1).toLowerCase();
 }
 
+/** The first units of a text; a character is never cut in half. */
+export function head(text: string, length: number): string {
+  const cut = text.slice(0, Math.max(0, length));
+  return cut.length < text.length && /[\uD800-\uDBFF]$/.test(cut) ? cut.slice(0, -1) : cut;
+}
+
 export const toLf = (text: string): string => (text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text);
 
 export const terminatorOf = (ending: LineEnding): string => (ending === 'crlf' ? '\r\n' : '\n');
@@ -61,6 +67,12 @@ export function applyLineEnding(text: string, ending: LineEnding): string {
 }
 
 export const splitLines = (text: string): string[] => toLf(text).split('\n');
+
+/** The lines of a text as they are counted everywhere: a final line break opens no further line. */
+export function linesOf(text: string): string[] {
+  const lines = splitLines(text);
+  return lines.at(-1) === '' ? lines.slice(0, -1) : lines;
+}
 
 /** How many line breaks of each kind a text holds. */
 export function countBreaks(text: string): {

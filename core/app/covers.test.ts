@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { bookCoverPreviewPath, pngBytes, pngDataUrl } from './covers';
+import { bookCoverPreviewPath } from '../../common/book-files';
+import { pngBytes, pngDataUrl } from './covers';
 
 const SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 const png = (size: number) => Buffer.concat([SIGNATURE], size);

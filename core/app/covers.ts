@@ -1,6 +1,12 @@
 import { createHash } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import {
+  BOOK_COVER_DIR,
+  BOOK_COVER_NAME,
+  BOOK_COVER_PATH,
+  bookCoverPreviewPath,
+} from '../../common/book-files';
 import { CodedError } from '../../common/errors';
 import type { NodeEntry } from '../../common/records/node';
 import type { HostedWorkspace } from '../host/host-service';
@@ -16,17 +22,8 @@ type Core = Pick<
   'api' | 'store' | 'host' | 'hostedWorkspace' | 'resolveUserId' | 'userDataDir' | 'broadcast'
 >;
 
-const BOOK_COVER_DIR = '写作任务';
-const COVER_NAME = '书籍封面.png';
-export const BOOK_COVER_PATH = `${BOOK_COVER_DIR}/${COVER_NAME}`;
 const COVER_MAX_BYTES = 8 * 1024 * 1024;
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
-
-/** Where the preview of a cover lies that the phone asked for, until it is confirmed there. */
-export function bookCoverPreviewPath(annotationId: string): string {
-  if (!/^[0-9a-f-]{36}$/i.test(annotationId)) throw new Error('封面任务编号无效');
-  return `${BOOK_COVER_DIR}/书籍封面-预览-${annotationId}.png`;
-}
 
 export const pngDataUrl = (bytes: Buffer): string => `data:image/png;base64,${bytes.toString('base64')}`;
 
@@ -158,7 +155,7 @@ export class BookCovers {
   }
 
   private async sharedNode(workspaceId: string): Promise<NodeEntry | undefined> {
-    const entries = await this.ctx.api.children(workspaceId, BOOK_COVER_DIR, COVER_NAME);
+    const entries = await this.ctx.api.children(workspaceId, BOOK_COVER_DIR, BOOK_COVER_NAME);
     return entries.find(({ path }) => path === BOOK_COVER_PATH);
   }
 

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -58,8 +59,9 @@ test('an editor takes 8 MiB, a book from the phone 64', async () => {
     });
     expect(await readForEditor(join(dir, '没有.md'))).toBeNull();
     const parts = [sized('1.txt', 64 * 1024 * 1024), sized('2.txt', 1)];
+    const book = { id: randomUUID(), title: '', count: 0 };
     const joined = (count: number) =>
-      joinMobileParts({ id: '', title: '', count }, async (path) => parts[Number(path.slice(-5, -4)) - 1]!);
+      joinMobileParts({ ...book, count }, async (path) => parts[Number(path.slice(-5, -4)) - 1]!);
     expect(await joined(1)).toHaveLength(64 * 1024 * 1024);
     await expect(joined(2)).rejects.toMatchObject({ code: 'FILE_TOO_LARGE' });
   } finally {

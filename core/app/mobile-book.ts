@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
+import { isPhoneJobId, phoneBookPartsDir } from '../../common/book-files';
 import { CodedError, codeOf } from '../../common/errors';
 import { SHELF_MAX_BYTES } from './reference-shelf';
 
@@ -12,7 +13,7 @@ export interface MobileBook {
 }
 
 export const isMobileBook = ({ id, title, count }: MobileBook): boolean =>
-  /^[0-9a-f-]{36}$/i.test(id) && title !== '' && Number.isInteger(count) && count >= 1 && count <= PARTS_MAX;
+  isPhoneJobId(id) && title !== '' && Number.isInteger(count) && count >= 1 && count <= PARTS_MAX;
 
 /** The whole book. `find` answers where a path of the workspace lies. */
 export async function joinMobileParts(
@@ -22,7 +23,7 @@ export async function joinMobileParts(
   const parts: Buffer[] = [];
   let total = 0;
   for (let part = 1; part <= count; part++) {
-    const file = await find(`写作任务/手机参考书暂存/${id}/part-${String(part).padStart(4, '0')}.txt`);
+    const file = await find(`${phoneBookPartsDir(id)}/part-${String(part).padStart(4, '0')}.txt`);
     const notThere = (error: unknown) => {
       throw new CodedError(
         codeOf(error) ?? 'IO_ERROR',

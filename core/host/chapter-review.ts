@@ -13,6 +13,7 @@ import type { TreeNode } from '../../common/records/node';
 import { atomicWrite } from '../store/atomic-write';
 import type { LocalStore } from '../store/local-store';
 import { decodeText, encodeText, mergeIntoOriginal } from '../store/text-file';
+import { reportOrQueue } from '../sync/local-ops';
 import { readExisting } from '../sync/save-text';
 import type { HostedWorkspace } from './host-service';
 import { resolveSafe } from './resolve-safe';
@@ -25,7 +26,7 @@ export interface ManuscriptContext {
 }
 
 export interface ReviewDeps {
-  readonly store: Pick<LocalStore, 'enqueue'>;
+  readonly store: LocalStore;
   manuscriptContext(workspaceId: string): Promise<ManuscriptContext>;
   onChapterChanged?(workspaceId: string, chapter: number, path: string): void;
 }
@@ -123,12 +124,9 @@ export async function reportChapterReview(
   ws: HostedWorkspace,
   changes: readonly ChapterReviewWrite[],
 ): Promise<void> {
+  const target = { workspaceId: ws.workspaceId, store: deps.store };
   for (const { path } of changes) {
-    try {
-      await ws.indexer.upsert(path);
-    } catch {
-      deps.store.enqueue({ workspace_id: ws.workspaceId, op: 'upload', path, enqueued_at: Date.now() });
-    }
+    await reportOrQueue(target, () => ws.indexer.upsert(path), [{ op: 'upload', path }]);
   }
 }
 

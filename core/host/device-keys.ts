@@ -1,4 +1,5 @@
 import { createHash, createPublicKey, generateKeyPairSync, sign, verify } from 'node:crypto';
+import { sha256Of } from '../store/digest';
 import type { Keychain } from '../store/keychain';
 
 const KEY_ENTRY = 'device-approval-key';
@@ -25,7 +26,7 @@ export function canonicalDecision(
   return ['v2', proposalId, baseVersion, targetSha256, diffSha256, decision, decidedAt, deviceId].join('|');
 }
 
-export const diffDigest = (diff: string): string => createHash('sha256').update(diff, 'utf8').digest('hex');
+export const diffDigest = (diff: string): string => sha256Of(diff);
 
 /** Sixteen bytes in pairs, for people to compare on two screens. */
 export function fingerprintOf(publicKeySpki: string): string {

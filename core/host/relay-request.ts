@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import { HostError } from '../../common/errors';
+import { sha256Of } from '../store/digest';
 
 /** Content bytes of one hub message. */
 export const CHUNK = 65_536;
@@ -24,8 +24,6 @@ export interface HostClaim {
   readonly payloadSha256: string;
   readonly deadlineUtc: string;
 }
-
-export const sha256Of = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');
 
 /** One claimed request of another device: its payload comes in, its answer goes out, a chunk at a time. */
 export class RelayRequest {

@@ -1,8 +1,8 @@
 import type { HostError } from '../../common/errors';
 import { type AtomicWriteResult, atomicWrite } from '../store/atomic-write';
+import { sha256Of } from '../store/digest';
 import { readExisting } from '../sync/save-text';
 import { type ChapterReview, restoreChapterReview } from './chapter-review';
-import { sha256Of } from './relay-request';
 
 export interface Replacement {
   readonly abs: string;

@@ -1,9 +1,8 @@
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isNimbraTempName } from '../../common/paths';
-import { extOfPath, isTextExt } from '../../common/text';
+import { extOfPath, isTextExt, linesOf } from '../../common/text';
 import { decodeText } from '../store/text-file';
-import { linesOf } from './text-page';
 
 const FILE_MAX = 2_097_152;
 const HIT_CHARS = 300;

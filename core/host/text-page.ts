@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import type { AnchorSnippet } from '../../common/records/annotation';
 import type { TextPage } from '../../common/records/node';
-import { splitLines } from '../../common/text';
+import { linesOf } from '../../common/text';
+import { sha256Of } from '../store/digest';
 import { decodeText } from '../store/text-file';
-import { sha256Of } from './relay-request';
 
 /** Lines of the largest page. */
 const WINDOW = 20_000;
@@ -15,12 +15,6 @@ export interface PageMeta {
   readonly path: string;
   readonly revisionId?: string | null;
   readonly revNo?: number | null;
-}
-
-/** The lines of a text as they are counted everywhere: a final line break opens no further line. */
-export function linesOf(text: string): string[] {
-  const lines = splitLines(text);
-  return lines.at(-1) === '' ? lines.slice(0, -1) : lines;
 }
 
 /** A page of a file of the bound folder, as the service would answer it. `toLine` 0 means to the end. */

@@ -2,15 +2,15 @@ import type { Stats } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
 import type { ChapterReviewSnapshot } from '../../common/chapter-review';
 import { HostError } from '../../common/errors';
-import { applyLineEnding, extOfPath, isTextExt, toLf } from '../../common/text';
-import { decodeText, encodeText, mergeIntoOriginal, platformLineEnding } from '../store/text-file';
+import { extOfPath, isTextExt, toLf } from '../../common/text';
+import { sha256Of } from '../store/digest';
+import { decodeText, newContent } from '../store/text-file';
 import { type LocalOpsTarget, localDelete, localMkdir, localMove } from '../sync/local-ops';
 import { isMissing } from '../sync/presence';
 import { readExisting } from '../sync/save-text';
 import { applyOnce } from './apply-once';
 import { prepareChapterReview, reportChapterReview } from './chapter-review';
 import type { HostDeps, HostedWorkspace, Verb, VerbCall } from './host-service';
-import { sha256Of } from './relay-request';
 import { replaceText } from './replace-text';
 import { isOwnFolder, refuseUncovering, resolveSafe } from './resolve-safe';
 import { searchLocal } from './search-local';
@@ -128,12 +128,7 @@ const saveText: Verb = (call) =>
     const old = current && decodeText(current);
     const sent = toLf(textOfPayload(await request.fetchPayload()));
 
-    const text = old
-      ? mergeIntoOriginal(old.text, sent, old.lineEnding)
-      : applyLineEnding(sent, platformLineEnding());
-    const kept = args.encoding === 'utf-8' ? null : old;
-    const encoding = kept?.encoding ?? 'utf-8';
-    const bytes = encodeText(text, encoding, kept?.hasBom ?? false);
+    const { text, encoding, bytes } = newContent(old, sent, args.encoding === 'utf-8');
     const review = text === old?.text ? null : await prepareChapterReview(deps, ws, rel);
     const written = await replaceText({ abs, bytes, before, review, createOnly, conflict });
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { COCKPIT_PATH } from '../../common/book-files';
 import { CodedError } from '../../common/errors';
 import type {
   ComposeReply,
@@ -11,7 +12,6 @@ export const COMPOSE_TIMEOUT_MS = 30_000;
 export const ENSURE_UI_TIMEOUT_MS = 40_000;
 export const RUN_SILENCE_MS = 5 * 60_000;
 export const WRITING_JOB_PUSH = 'writing-job';
-export const COCKPIT_PATH = '写作任务/驾驶舱快照.json';
 export const COCKPIT_MAX_CHARS = 64_000;
 const ENSURE_UI_STEP_MS = 250;
 

@@ -1,8 +1,9 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { type FileHandle, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, HostError, messageOf } from '../../common/errors';
+import { sha256Of } from './digest';
 
 /** Virus scanners and indexers hold a file for a moment after it changed. */
 const RETRY_DELAYS = [100, 300, 900];
@@ -59,7 +60,7 @@ export async function atomicWrite(
   if (options.createOnly && (await exists(target))) {
     throw new HostError('FILE_EXISTS', `已存在同名文件：${basename(target)}`);
   }
-  const sha256 = createHash('sha256').update(bytes).digest('hex');
+  const sha256 = sha256Of(bytes);
   const tmp = tempNameFor(target);
   await writeNew(tmp, bytes);
   try {

@@ -1,3 +1,6 @@
+export type { AgentChat, AgentChatMessage, AgentChatRole } from '../../common/agent/chats';
+export type { BindingRecord } from '../../common/records/workspace';
+
 /** What was last reported to the service for one path of a hosted workspace. */
 export interface LocalIndexRow {
   workspace_id: string;
@@ -52,11 +55,6 @@ export interface BindingOwner {
   readonly apiBase: string;
 }
 
-export interface BindingRecord extends Partial<BindingOwner> {
-  readonly localPath: string;
-  readonly boundAt: number;
-}
-
 export interface DeviceIdentity {
   readonly deviceId: string;
   readonly fingerprint: string;
@@ -99,32 +97,6 @@ export interface TrustedDeviceKey {
   fingerprint: string;
   label: string;
   trusted_at: number;
-}
-
-/** The workspace id of the general chat, which belongs to no book. */
-export const COMMON_WS_ID = '__common__';
-
-export interface AgentChat {
-  id: string;
-  workspace_id: string;
-  title: string;
-  provider_id: string;
-  model_id: string;
-  model_label: string;
-  orvik_session_id: string | null;
-  created_at: number;
-  updated_at: number;
-}
-
-export type AgentChatRole = 'user' | 'assistant' | 'error';
-
-export interface AgentChatMessage {
-  id: number;
-  chat_id: string;
-  role: AgentChatRole;
-  content: string;
-  meta_json: string | null;
-  created_at: number;
 }
 
 /** A message that waits to be sent after the running turn of a chat. */

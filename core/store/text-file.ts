@@ -2,6 +2,7 @@ import { isUtf8, transcode } from 'node:buffer';
 import iconv from 'iconv-lite';
 import { HostError } from '../../common/errors';
 import {
+  applyLineEnding,
   countBreaks,
   joinLines,
   type Line,
@@ -217,4 +218,20 @@ export function mergeIntoOriginal(currentText: string, newText: string, lineEndi
     }
   }
   return joinLines(merged);
+}
+
+export interface NewContent {
+  readonly text: string;
+  readonly encoding: TextEncoding;
+  readonly bytes: Buffer;
+}
+
+/** What a save writes: into a file, or into a new one with the platform's line ends. */
+export function newContent(old: DecodedText | null, newText: string, toUtf8: boolean): NewContent {
+  const text = old
+    ? mergeIntoOriginal(old.text, newText, old.lineEnding)
+    : applyLineEnding(newText, platformLineEnding());
+  const kept = toUtf8 ? null : old;
+  const encoding = kept?.encoding ?? 'utf-8';
+  return { text, encoding, bytes: encodeText(text, encoding, kept?.hasBom ?? false) };
 }

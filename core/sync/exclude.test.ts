@@ -40,6 +40,7 @@ test('the gates name the reason for the user', () => {
   const gate = (relPath: string) => evaluateGates({ relPath, isDirectory: false }, exclude);
   expect(gate('卷一/é.md')).toEqual({ ok: true, relPath: '卷一/é.md' });
   expect(gate('a:b.md')).toEqual({ ok: false, reason: 'case_conflict', detail: '名称含禁用字符：a:b.md' });
+  expect(gate('　第一章.md')).toEqual({ ok: false, reason: 'case_conflict', detail: '名称首尾有空白' });
   expect(gate('a.bak')).toEqual({ ok: false, reason: 'excluded', detail: '命中排除规则' });
 });
 

@@ -86,6 +86,8 @@ export type GateResult =
 export function evaluateGates(input: GateInput, exclude: ExcludeMatcher): GateResult {
   const path = normalizePath(input.relPath);
   if (!path.ok) return { ok: false, reason: 'case_conflict', detail: path.reason };
+  // Without it the path names another file, or none, and this one would be missing without a word.
+  if (/^\s|\s$/.test(input.relPath)) return { ok: false, reason: 'case_conflict', detail: '名称首尾有空白' };
   if (exclude.isExcluded(path.value, input.isDirectory)) {
     return { ok: false, reason: 'excluded', detail: '命中排除规则' };
   }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256Of } from '../store/digest';
 import { pacer } from './pace';
 
 const CONTEXT_LINES = 3;
@@ -71,8 +71,7 @@ export function getContextLines(lines: readonly string[], startLine: number, cou
   return extractQuote(lines, startLine, startLine + count - 1);
 }
 
-export const computeHash = (text: string): string =>
-  text === '' ? '' : createHash('sha256').update(text, 'utf8').digest('hex');
+export const computeHash = (text: string): string => (text === '' ? '' : sha256Of(text));
 
 function contextMatches(anchor: Anchor, lines: readonly string[], line: number): boolean {
   const { prefixHash, suffixHash, startLine, endLine } = anchor;

@@ -1,7 +1,9 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { isNimbraTempName } from '../../common/paths';
 import { saveText, type WriteOptions } from './save-text';
 import { sha256 } from './testing';
 
@@ -70,4 +72,16 @@ test.each<[string, () => void, WriteOptions, object]>([
   const before = readdirSync(dir);
   await expect(save('新', options)).rejects.toMatchObject(refusal);
   expect(readdirSync(dir)).toEqual(before);
+});
+
+test.each<[WriteOptions, string]>([
+  [{}, 'REVISION_CONFLICT'],
+  [{ createOnly: true }, 'FILE_EXISTS'],
+])('what somebody writes while a save is under way stays', async (options, code) => {
+  const saving = save('我的', options);
+  const refused = expect(saving).rejects.toMatchObject({ code });
+  while (!readdirSync(dir).some(isNimbraTempName)) await setImmediate();
+  writeFileSync(join(dir, 'a.md'), '助手的');
+  await refused;
+  expect(bytes().toString()).toBe('助手的');
 });

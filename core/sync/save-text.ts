@@ -1,9 +1,8 @@
-import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { codeOf, HostError, messageOf } from '../../common/errors';
-import { applyLineEnding } from '../../common/text';
 import { atomicWrite } from '../store/atomic-write';
-import { decodeText, encodeText, mergeIntoOriginal, platformLineEnding } from '../store/text-file';
+import { sha256Of } from '../store/digest';
+import { decodeText, newContent } from '../store/text-file';
 
 export interface WriteOptions {
   readonly createOnly?: boolean;
@@ -26,18 +25,18 @@ export async function saveText(
   text: string,
   { createOnly = false, baseSha, encoding }: WriteOptions,
 ): Promise<string> {
+  const taken = () => new HostError('FILE_EXISTS', `已存在同名文件：${path}`);
+  const conflict = (found: Buffer | null) => new HostError('REVISION_CONFLICT', found ? CHANGED : REMOVED);
   const current = await readExisting(file);
-  if (current && createOnly) throw new HostError('FILE_EXISTS', `已存在同名文件：${path}`);
-  const requireBase = (found: Buffer | null) => {
-    if (!baseSha || createOnly || (found && sha256(found) === baseSha)) return;
-    throw new HostError('REVISION_CONFLICT', found ? CHANGED : REMOVED);
-  };
-  requireBase(current);
-  const bytes = current
-    ? mergedBytes(current, text, encoding === 'utf-8')
-    : encodeText(applyLineEnding(text, platformLineEnding()), 'utf-8', false);
+  if (current && createOnly) throw taken();
+  if (baseSha && !createOnly && (!current || sha256Of(current) !== baseSha)) throw conflict(current);
+  const { bytes } = newContent(current && decodeText(current), text, encoding === 'utf-8');
   // The new bytes took a while to reach the disk; an assistant may have written meanwhile.
-  const beforeReplace = async () => requireBase(await readExisting(file));
+  const beforeReplace = async () => {
+    const found = await readExisting(file);
+    const isUnchanged = found && current ? found.equals(current) : found === current;
+    if (!isUnchanged) throw createOnly ? taken() : conflict(found);
+  };
   return (await atomicWrite(file, bytes, { createOnly, beforeReplace })).sha256;
 }
 
@@ -52,11 +51,3 @@ export async function readExisting(file: string): Promise<Buffer | null> {
     throw new HostError('IO_ERROR', messageOf(error));
   }
 }
-
-function mergedBytes(current: Buffer, text: string, toUtf8: boolean): Buffer {
-  const old = decodeText(current);
-  const merged = mergeIntoOriginal(old.text, text, old.lineEnding);
-  return toUtf8 ? encodeText(merged, 'utf-8', false) : encodeText(merged, old.encoding, old.hasBom);
-}
-
-const sha256 = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');

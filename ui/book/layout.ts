@@ -1,8 +1,10 @@
 /** Where every file lies that the application, its assistant and the phone exchange in a book's folder. */
 
+import { fold, safeFileName } from '../../common/book-files';
 import { pad3 } from '../../common/chapter-review';
 import type { BookProfile } from './book-profile';
 
+export { BOOK_COVER_DIR, BOOK_COVER_PATH, COCKPIT_PATH, safeFileName } from '../../common/book-files';
 export {
   AUDIT_REVIEW_NOTICE,
   auditReviewPath,
@@ -22,20 +24,10 @@ export {
   settlementReviewPath,
   settlePendingPath,
 } from '../../common/chapter-review';
-
-/** The first units of a text; a character is never cut in half. */
-export function head(text: string, length: number): string {
-  const cut = text.slice(0, Math.max(0, length));
-  return cut.length < text.length && /[\uD800-\uDBFF]$/.test(cut) ? cut.slice(0, -1) : cut;
-}
+export { head } from '../../common/text';
 
 /** A number of at least two digits. */
 export const pad2 = (number: number): string => String(Math.max(0, Math.trunc(number))).padStart(2, '0');
-
-const fold = (text: string, length: number) => head(text.replace(/\s+/g, ' ').trim(), length);
-
-/** A title as part of a file name. */
-export const safeFileName = (title: string): string => fold(title.replace(/[\\/:*?"<>|\r\n\t]/g, '_'), 40);
 
 /** The same for the results of studies, where a line break is a space. */
 const studyName = (title: string, length: number) => fold(title.replace(/[\\/:*?"<>|]/g, '_'), length);
@@ -86,9 +78,6 @@ export const assistantDraftPath = ofChapter('助手原稿.md');
 export const previousDraftPath = ofChapter('上一版.md');
 
 export const EDIT_LOG_PATH = '写作任务/作者修改记录.md';
-export const COCKPIT_PATH = '写作任务/驾驶舱快照.json';
-export const BOOK_COVER_DIR = '写作任务';
-export const BOOK_COVER_PATH = `${BOOK_COVER_DIR}/书籍封面.png`;
 
 /** An assistant's advice on one planning step; `index` counts from 0. */
 export const planningReviewPath = (planId: string, { index, title }: { index: number; title: string }) =>

@@ -1,24 +1,15 @@
 /** Files of a book that belong to one job of the phone. Its id ends up in a path, so each is checked first. */
 
+import { ofPhoneJob as ofJob } from '../../common/book-files';
 import { pad3, REBUILD_DIR } from './layout';
 
-export const isPhoneJobId = (id: string): boolean => /^[0-9a-f-]{36}$/i.test(id);
+export { bookCoverPreviewPath, isPhoneJobId, phoneBookPartsDir } from '../../common/book-files';
 
-/** A builder of paths that refuses an id which is none. */
-const ofJob =
-  (subject: string, path: (id: string) => string) =>
-  (id: string): string => {
-    if (!isPhoneJobId(id)) throw new Error(`${subject}任务编号无效`);
-    return path(id);
-  };
-
-export const bookCoverPreviewPath = ofJob('封面', (id) => `写作任务/书籍封面-预览-${id}.png`);
 export const phoneResourcesPath = ofJob('作品资料', (id) => `写作任务/作品资料-手机-${id}.json`);
 export const phoneShelfPath = ofJob('参考书架', (id) => `写作任务/参考书架-手机-${id}.json`);
 export const phoneBlueprintPath = ofJob('蓝图规划', (id) => `写作任务/蓝图规划-手机-${id}.json`);
 export const phoneChapterPath = ofJob('逐章写作', (id) => `写作任务/逐章写作-手机-${id}.json`);
 export const shortRadarPath = ofJob('短篇雷达', (id) => `写作任务/短篇雷达-${id}.json`);
-export const phoneBookPartsDir = ofJob('参考书', (id) => `写作任务/手机参考书暂存/${id}`);
 
 /** Without its ending: a check has one file of the computer's and one of the assistant's. */
 export const phoneHookPlanPath = (id: string, kind: '生成' | '检查' | '确认'): string =>

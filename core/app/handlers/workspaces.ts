@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app, type BrowserWindow, dialog } from 'electron';
+import { safeFileName } from '../../../common/book-files';
 import type { BindingRequests, WorkspaceRequests } from '../../../common/channels/workspace';
 import { CodedError } from '../../../common/errors';
 import type { ScanCounts, WorkspaceDto, WorkspaceListItem } from '../../../common/records/workspace';
@@ -13,16 +14,11 @@ type Channels = Exclude<keyof WorkspaceRequests | keyof BindingRequests, 'worksp
 
 const NOT_SCANNED: ScanCounts = { total: 0, indexable: 0, skipped: 0 };
 
-/** A book title as the name of a folder. */
-export function safeTitle(title: string): string {
-  const safe = title
-    .replace(/[\\/:*?"<>|\r\n\t]/g, '_')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, 40);
-  // Dots alone would name a folder above.
-  return /^\.*$/.test(safe) ? '未命名短篇' : safe;
-}
+/** A book title as the name of a folder. Dots alone would name a folder above. */
+const folderName = (title: string): string => {
+  const name = safeFileName(title);
+  return /^\.*$/.test(name) ? '未命名短篇' : name;
+};
 
 export function workspaceHandlers(
   ctx: AppContext,
@@ -105,7 +101,7 @@ export function workspaceHandlers(
         throw new CodedError('CLOUD_SPACE_NO_HOST', '只有云空间可以导出');
       }
       const window = getMainWindow();
-      const options = { defaultPath: `nimbra-${safeFileName(workspace.name)}.zip` };
+      const options = { defaultPath: `nimbra-${zipName(workspace.name)}.zip` };
       const { canceled, filePath } = window
         ? await dialog.showSaveDialog(window, options)
         : await dialog.showSaveDialog(options);
@@ -158,7 +154,7 @@ export function workspaceHandlers(
       const bound = ctx.store.getBinding(workspaceId);
       if (bound) return { ok: true, path: bound.localPath, already: true };
       const shorts = join(app.getPath('documents'), 'Nimbra', '短篇');
-      const plain = join(shorts, safeTitle(title));
+      const plain = join(shorts, folderName(title));
       const path = existsSync(plain) ? `${plain}-${workspaceId.slice(0, 8)}` : plain;
       mkdirSync(path, { recursive: true });
       return { ok: true, path, already: false, ...(await bindAndScan(workspaceId, path)) };
@@ -182,4 +178,4 @@ export function workspaceHandlers(
 }
 
 /** A workspace may be called anything; the dialog is offered a name without folders in it. */
-const safeFileName = (name: string): string => name.replace(/[\\/:*?"<>|]/g, '_');
+const zipName = (name: string): string => name.replace(/[\\/:*?"<>|]/g, '_');
