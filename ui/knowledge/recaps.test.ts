@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import type { KnowledgeInjectionItem } from '../../common/records/knowledge';
+import { markOutdatedSummary } from '../book/layout';
+import type { Invoke } from '../shell/request';
+import { categoryShares, trialQuery, usedPercent } from './injection';
+import { fullText, loadRecaps } from './recaps';
+
+const summary = (chapter: number) =>
+  `# 第 ${chapter} 章结算\n\n- 文件：正文/${chapter}.md\n- 结算时间：2026-01-01\n\n## 摘要\n第 ${chapter} 章的事`;
+
+const book = (files: Record<string, string>): Invoke =>
+  (async (channel: string, { path }: { path: string }) => {
+    if (channel === 'file:read') return { text: files[path] };
+    const children = Object.keys(files).map((at) => ({ type: 'file', path: at, name: at.split('/').at(-1) }));
+    return [{ type: 'dir', path: '章节结算', name: '章节结算', children }];
+  }) as never;
+
+const at = (name: string) => `章节结算/${name}-摘要.md`;
+
+test('an outdated summary takes its place among the last three, and goes into no prompt', async () => {
+  const loaded = await loadRecaps(
+    book({
+      [at('第006章')]: summary(6),
+      [at('第007章')]: summary(7),
+      [at('第008章')]: summary(8),
+      [at('第009章')]: markOutdatedSummary(summary(9)),
+      [at('第123456章')]: summary(123_456),
+      '章节结算/第010章-待确认.json': '{}',
+    }),
+    'w',
+  );
+  expect(loaded).toMatchObject({ recaps: [{ chapter: 8 }, { chapter: 7 }], outdated: [9] });
+  expect(fullText(loaded!.recaps, '## 设定')).toBe(
+    [
+      '## 前情提要（最近 2 章的结算摘要——写作时以此为已发生的事实，不要与之矛盾）',
+      '【第 7 章】\n## 摘要\n第 7 章的事',
+      '【第 8 章】\n## 摘要\n第 8 章的事',
+      '## 设定',
+    ].join('\n\n'),
+  );
+  expect(fullText([], '## 设定')).toBe('## 设定');
+});
+
+test('a folder that cannot be read is not a book without summaries', async () => {
+  const offline = (async () => Promise.reject(new Error('offline'))) as unknown as Invoke;
+  expect(await loadRecaps(offline, 'w')).toBeNull();
+});
+
+const item = (entryId: string, category: string, chars: number, selected = true) =>
+  ({ entryId, category, chars, selected }) as KnowledgeInjectionItem;
+
+test('no ticked entry means none, not the automatic choice', () => {
+  const shown = [item('a', 'world', 3), item('b', 'world', 0)];
+  expect(trialQuery('w', '雨', null, shown)).toEqual({ workspaceId: 'w', query: '雨' });
+  expect(trialQuery('w', '雨', new Set(['b']), shown)).toMatchObject({ includeEntryIds: ['b'] });
+  expect(trialQuery('w', '雨', new Set(), shown)).toEqual({
+    workspaceId: 'w',
+    query: '雨',
+    excludeEntryIds: ['a', 'b'],
+  });
+});
+
+test('shares and percentage count what is injected', () => {
+  const items = [
+    item('a', 'world', 5),
+    item('b', 'hook', 9),
+    item('c', 'world', 4),
+    item('d', 'idea', 7, false),
+  ];
+  expect(categoryShares(items)).toEqual([
+    { category: 'world', count: 2, chars: 9 },
+    { category: 'hook', count: 1, chars: 9 },
+  ]);
+  expect([
+    usedPercent({ usedChars: 5, budget: 1000 }),
+    usedPercent({ usedChars: 1200, budget: 1000 }),
+    usedPercent({ usedChars: 0, budget: 0 }),
+  ]).toEqual([1, 100, 0]);
+});
