@@ -68,6 +68,11 @@ async function openDocument(path: string, workspaceId = book.id): Promise<Page> 
   return page!;
 }
 
+async function windowOf(page: Page) {
+  const { hash } = new URL(page.url());
+  return (await world.app.control.windows()).find(({ url }) => url.endsWith(hash))!;
+}
+
 const textOf = (page: Page) => page.locator('.cm-content');
 const save = (page: Page) => page.keyboard.press('Control+s');
 const isSaved = (page: Page) => page.getByRole('button', { name: '已保存 (Ctrl+S)' }).waitFor();
@@ -110,6 +115,20 @@ test('a chapter in GB18030 keeps every byte that was not touched', async () => {
   await isSaved(page);
   const expected = OLD_TEXT.replace('一夜。', '一夜。没有停。');
   expect(book.bytes(OLD)).toEqual(iconv.encode(expected, 'gb18030'));
+});
+
+test('a window with unsaved text closes only when its writer gives the text up', async () => {
+  const page = await openDocument(OLD);
+  await type(page, '这一句不要了。');
+  const { id } = await windowOf(page);
+  expect(await world.app.control.closeWindow(id)).toBe(false);
+  await page.getByText('还有没保存的文字').waitFor();
+  await page.getByTitle('关闭文档窗口').click();
+  await picture(page, 'documents-close');
+  const closed = page.waitForEvent('close');
+  await page.getByRole('alertdialog').getByRole('button', { name: '关闭', exact: true }).click();
+  await closed;
+  expect(await textOf(await openDocument(OLD)).innerText()).not.toContain('这一句不要了。');
 });
 
 test('another program changes the file: an untouched text follows, one with own words asks', async () => {
@@ -199,6 +218,9 @@ test('lines are annotated, discussed and settled', async () => {
   await page.keyboard.press('Enter');
   await card.getByText('👤 审阅回复').waitFor();
   await picture(page, 'documents-annotation');
+  const { id } = await windowOf(page);
+  await world.app.control.place(id, { width: 1100, height: 720 });
+  await picture(page, 'documents-annotation-small');
   await card.getByRole('button', { name: '解决' }).click();
   await card.getByText('已解决').waitFor();
 

@@ -8,7 +8,7 @@ import { SelectPopover } from '../shell/SelectPopover';
 import styles from './AnnotationSidebar.module.css';
 import { isAgentActive, needsRelocation } from './annotation-model';
 import { isWholeFile, openComposer } from './composer';
-import { InfiniteMore } from './InfiniteMore';
+import { InfiniteMore, pauseAfterFailure } from './InfiniteMore';
 import { ModernAnnCard } from './ModernAnnCard';
 import { ProposalPanel } from './ProposalPanel';
 
@@ -33,10 +33,10 @@ export function AnnotationSidebar() {
   const lost = passing.filter(needsRelocation);
   const loadMore = async () => {
     setLoadingMore(true);
-    await useApp
-      .getState()
-      .loadMoreAnnotations()
-      .finally(() => setLoadingMore(false));
+    await useApp.getState().loadMoreAnnotations();
+    const { openNodeId, annotations: now } = useApp.getState();
+    if (openNodeId === nodeId && now.length <= annotations.length) await pauseAfterFailure();
+    setLoadingMore(false);
   };
   return (
     <aside className={styles.sidebar} aria-label="批注">

@@ -94,7 +94,7 @@ function BackButton({ session }: { session?: DocumentSession }) {
   const close = async () => {
     const message = '当前文件有未保存的修改，关闭后将丢失。确定关闭吗？';
     if (session?.state.getState().dirty && !(await ask({ message, okText: '关闭', danger: true }))) return;
-    session?.discard();
+    await session?.discard();
     window.close();
   };
   return (

@@ -11,6 +11,11 @@ interface InfiniteMoreProps {
 /** So far ahead of the visible area the next page is asked for. */
 const AHEAD = '160px';
 
+const RETRY_MS = 10_000;
+
+/** Time to wait, still busy, after a page that did not come: the sentinel in view would ask again at once. */
+export const pauseAfterFailure = () => new Promise((done) => setTimeout(done, RETRY_MS));
+
 /** The end of a list: it asks for the next page when it comes near. */
 export function InfiniteMore({
   hasMore,

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import type { Annotation } from '../../common/records/annotation';
 import { AgentChoiceModal } from '../assistant/AgentChoiceModal';
+import { AgentLivePanel } from '../assistant/AgentLivePanel';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { IconButton } from '../shell/IconButton';
@@ -16,7 +17,6 @@ import { annotationSteps, isAgentActive, linesText, modelNameOf } from './annota
 import { ClampText } from './ClampText';
 import styles from './ModernAnnCard.module.css';
 import { Stepper } from './Stepper';
-import { TaskLive } from './TaskLive';
 import type { LineRange } from './text-editor';
 import { useCardActions, useThread } from './use-annotation-card';
 
@@ -125,7 +125,7 @@ export function ModernAnnCard({
           </Button>
         </div>
       )}
-      {a.agentTaskId && active && <TaskLive taskId={a.agentTaskId} />}
+      {a.agentTaskId && active && <AgentLivePanel taskId={a.agentTaskId} />}
       <AnnotationThread a={a} {...thread} clamp={clamp} />
       <CardActions
         a={a}

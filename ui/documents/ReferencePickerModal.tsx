@@ -34,7 +34,9 @@ export function ReferencePickerModal({ workspaceId, onInsert, onClose }: Referen
   const { columns, loading, target } = picker;
   const strip = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a folder that was just opened comes into view.
-  useEffect(() => strip.current?.scrollTo({ left: strip.current.scrollWidth }), [columns.length]);
+  useEffect(() => {
+    strip.current?.scrollTo({ left: strip.current.scrollWidth });
+  }, [columns.length]);
   return (
     <Dialog
       title="插入空间资源引用"
@@ -65,6 +67,7 @@ export function ReferencePickerModal({ workspaceId, onInsert, onClose }: Referen
       <div className={styles.body}>
         <div ref={strip} className={styles.columns}>
           {loading && columns.length === 0 && <EmptyState kind="loading" title="正在加载空间目录…" />}
+          {!loading && columns.length === 0 && <EmptyState kind="failed" title="没能读取空间目录" />}
           {columns.map((column, at) => (
             <section key={column.path} className={styles.column}>
               <h3>{at === 0 ? '空间根目录' : nameOf(column.path)}</h3>

@@ -160,7 +160,7 @@ function Stream({ stream, shown, withWorkspace, onDetail }: StreamProps) {
 interface DetailProps {
   a: Annotation;
   onClose: () => void;
-  onChanged: () => Promise<void>;
+  onChanged: () => Promise<unknown>;
 }
 
 const Detail = ({ a, onClose, onChanged }: DetailProps) => (

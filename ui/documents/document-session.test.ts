@@ -231,6 +231,20 @@ test('a renamed file is followed, and a deleted one can be written back', async 
   expect(now(session)).toMatchObject({ conflict: null, dirty: false });
 });
 
+test('a text that the encoding of its file cannot hold waits for the word to change it', async () => {
+  const session = await open();
+  type(session, '甲');
+  core.beforeWrite = async () => {
+    throw new CodedError('ENCODING_UNREPRESENTABLE', '新内容里有 BIG5 无法表示的字符；可以改存为 UTF-8');
+  };
+  await session.save();
+  expect(now(session)).toMatchObject({ askUtf8: '新内容里有 BIG5 无法表示的字符', dirty: true });
+  core.beforeWrite = async () => {};
+  await session.save(true);
+  expect(now(session)).toMatchObject({ askUtf8: null, dirty: false });
+  expect(said).toEqual(['已另存为 UTF-8 并保存']);
+});
+
 test('a copy lies beside its file under a name that says what it is', () => {
   const at = new Date(2026, 2, 5, 9, 7, 3).getTime();
   expect(copyPath('正文/第1.5章.md', at)).toBe('正文/第1.5章（我的修改 0305-090703）.md');

@@ -58,8 +58,8 @@ export interface DocumentSession {
   saveApart(): Promise<void>;
   /** Something may have changed the file: looks soon, once. */
   lookSoon(): void;
-  /** The user gives up what is not saved. */
-  discard(): void;
+  /** The user gives up what is not saved; resolves when nothing is left of it. */
+  discard(): Promise<void>;
   dispose(): void;
 }
 
@@ -136,10 +136,10 @@ export function createDocumentSession(
     drafts.write(nodeId, draft).catch((error) => console.warn('[nimbra] 草稿没能留存', error));
   }
 
-  function dropDraft() {
+  function dropDraft(): Promise<void> {
     clearTimeout(draftTimer);
     draftTimer = undefined;
-    drafts.remove(nodeId).catch(() => {});
+    return drafts.remove(nodeId).catch(() => {});
   }
 
   /** Compares the editor with the file, and keeps a draft of whatever the file does not hold. */
@@ -147,7 +147,7 @@ export function createDocumentSession(
     const dirty = known === null || !doc.eq(known);
     if (dirty !== state.getState().dirty) set({ dirty });
     if (dirty) draftTimer ??= setTimeout(keepDraft, DRAFT_MS);
-    else if (sent.length === 0) dropDraft();
+    else if (sent.length === 0) void dropDraft();
   }
 
   // ── what the file holds ───────────────────────────────────────────────────────────────────────
@@ -437,8 +437,8 @@ export function createDocumentSession(
     discard() {
       ended = true;
       clearTimeout(lookTimer);
-      dropDraft();
       set({ dirty: false });
+      return dropDraft();
     },
     dispose() {
       clearTimeout(lookTimer);

@@ -58,5 +58,6 @@ export function holdEditLease(
     left = true;
     clearInterval(timer);
     if (held) release();
+    held = false;
   };
 }

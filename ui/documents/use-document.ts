@@ -90,13 +90,17 @@ export function useUnsavedGuard(session: DocumentSession, dirty: boolean): void 
 
 export function useEditLease(nodeId: string): LeaseState {
   const [lease, setLease] = useState<LeaseState>({ held: false, conflict: null });
-  useEffect(
-    () =>
-      holdEditLease(nodeId, invoke, {
-        onChange: setLease,
-        onLost: () => app().showToast('err', '编辑锁已失效，其他设备可能已接管此文件'),
-      }),
-    [nodeId],
-  );
+  useEffect(() => {
+    const leave = holdEditLease(nodeId, invoke, {
+      onChange: setLease,
+      onLost: () => app().showToast('err', '编辑锁已失效，其他设备可能已接管此文件'),
+    });
+    // A window that closes unmounts nothing.
+    window.addEventListener('pagehide', leave);
+    return () => {
+      window.removeEventListener('pagehide', leave);
+      leave();
+    };
+  }, [nodeId]);
   return lease;
 }

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Annotation } from '../../common/records/annotation';
 import { useApp } from '../shell/app-store';
 import { fetchPages, invoke, on } from '../shell/request';
+import { pauseAfterFailure } from './InfiniteMore';
 
 export type ReviewScope = 'workspace' | 'mine' | 'proposals';
 
@@ -28,8 +29,8 @@ export function useReviewStream(scope: ReviewScope, workspaceId: string | null) 
   shown.current = stream.annotations.length;
 
   const load = useCallback(
-    async (want: number, background: boolean) => {
-      if (scope === 'proposals') return;
+    async (want: number, background: boolean): Promise<boolean> => {
+      if (scope === 'proposals') return true;
       latest.current += 1;
       const turn = latest.current;
       if (!background) setLoading(true);
@@ -41,12 +42,14 @@ export function useReviewStream(scope: ReviewScope, workspaceId: string | null) 
             : workspaceId
               ? await fetchPages('annotation:list', { workspaceId }, PAGE, want, options)
               : null;
-        if (turn !== latest.current) return;
+        if (turn !== latest.current) return true;
         setStream(page ? { annotations: page.items, hasMore: page.hasMore, total: page.total } : EMPTY);
+        return true;
       } catch (error) {
-        if (turn !== latest.current || background) return;
+        if (turn !== latest.current || background) return false;
         setStream(EMPTY);
         useApp.getState().handleError(error);
+        return false;
       } finally {
         if (turn === latest.current) setLoading(false);
       }
@@ -72,7 +75,7 @@ export function useReviewStream(scope: ReviewScope, workspaceId: string | null) 
 
   const loadMore = async () => {
     setLoadingMore(true);
-    await load(shown.current + PAGE, true);
+    if (!(await load(shown.current + PAGE, true))) await pauseAfterFailure();
     setLoadingMore(false);
   };
   const forget = (id: string) =>
