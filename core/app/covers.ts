@@ -11,6 +11,7 @@ import { CodedError } from '../../common/errors';
 import type { NodeEntry } from '../../common/records/node';
 import type { HostedWorkspace } from '../host/host-service';
 import { atomicWrite } from '../store/atomic-write';
+import { isHiddenBy } from '../sync/exclude';
 import { reportOrQueue } from '../sync/local-ops';
 import { isThere } from '../sync/presence';
 import { readExisting } from '../sync/save-text';
@@ -167,7 +168,7 @@ export class BookCovers {
     createOnly = false,
   ): Promise<void> {
     if (!hosted) throw hostOnly();
-    if (hosted.isExcluded(BOOK_COVER_DIR, true) || hosted.isExcluded(path, false)) {
+    if (isHiddenBy(hosted, path)) {
       throw new Error('书籍空间的写作任务目录被排除，无法同步封面');
     }
     const { abs } = await this.ctx.host.resolveSafe(hosted, path);

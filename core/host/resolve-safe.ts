@@ -2,6 +2,7 @@ import { readdir, realpath } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { HostError } from '../../common/errors';
 import { isInsideFolder, normalizePath, toNfc } from '../../common/paths';
+import { isHiddenBy } from '../sync/exclude';
 import { isMissing } from '../sync/presence';
 import type { HostedWorkspace } from './host-service';
 
@@ -55,10 +56,7 @@ export async function resolveSafe(
 type Shared = Pick<HostedWorkspace, 'root' | 'isExcluded'>;
 
 /** Whether other devices get nothing at a path, because the workspace excludes it or a folder above it. */
-function isClosed(ws: Shared, rel: string): boolean {
-  const folders = rel.split('/').map((_, at, segments) => segments.slice(0, at + 1).join('/'));
-  return ws.isExcluded(rel, false) || folders.some((folder) => ws.isExcluded(folder, true));
-}
+const isClosed = (ws: Shared, rel: string): boolean => isHiddenBy(ws, rel) || ws.isExcluded(rel, true);
 
 const refuseClosed = () => refuse('该路径被同步规则排除，其他设备不能访问');
 

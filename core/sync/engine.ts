@@ -14,7 +14,7 @@ import type { PrescanResult } from '../../common/records/workspace';
 import { ApiError } from '../net/api-client';
 import type { LocalIndexRow, LocalStore, PendingOp, PendingOpKind, SkippedFile } from '../store/local-store';
 import { sha256File } from './disk-reader';
-import { detectCaseConflicts, ExcludeMatcher, evaluateGates } from './exclude';
+import { detectCaseConflicts, ExcludeMatcher, evaluateGates, isHiddenBy } from './exclude';
 import { compareManifest, type ManifestApi } from './manifest';
 import { mustFollow } from './op-order';
 import { pacer } from './pace';
@@ -359,7 +359,7 @@ export class WorkspaceEngine {
 
   /** Whether the folder holds the path and the exclude rules let it into the catalogue. */
   private async isHosted(path: string): Promise<boolean> {
-    return !this.exclude.hides(path) && (await holdsPath(this.localRoot, path));
+    return !isHiddenBy(this.exclude, path) && (await holdsPath(this.localRoot, path));
   }
 
   private async stillGone(paths: Iterable<string>): Promise<string[]> {
@@ -477,7 +477,7 @@ export class WorkspaceEngine {
   }
 
   private async reportMove(from: string, to: string): Promise<void> {
-    if (this.exclude.hides(to)) return this.indexer.remove([from, to]);
+    if (isHiddenBy(this.exclude, to)) return this.indexer.remove([from, to]);
     try {
       await this.indexer.move(from, to);
     } catch (error) {

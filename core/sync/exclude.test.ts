@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { detectCaseConflicts, ExcludeMatcher, evaluateGates } from './exclude';
+import { detectCaseConflicts, ExcludeMatcher, evaluateGates, isHiddenBy } from './exclude';
 
 const RULES = ['cache', '*.tmp', '/drafts/', '!keep.tmp', '', '# 说明'];
 
@@ -31,8 +31,8 @@ test.each<[string[], string, boolean, boolean]>([
 test('a rule hides what lies below an excluded folder', () => {
   const exclude = new ExcludeMatcher(['/drafts/']);
   expect(exclude.isExcluded('drafts/a/x.md')).toBe(false);
-  expect(exclude.hides('drafts/a/x.md')).toBe(true);
-  expect(exclude.hides('sub/drafts/x.md')).toBe(false);
+  expect(isHiddenBy(exclude, 'drafts/a/x.md')).toBe(true);
+  expect(isHiddenBy(exclude, 'sub/drafts/x.md')).toBe(false);
 });
 
 test('the gates name the reason for the user', () => {

@@ -50,14 +50,18 @@ export class ExcludeMatcher {
     }
     return excluded;
   }
+}
 
-  /** Whether a rule excludes the path or a folder above it, in which no walk would ever find it. */
-  hides(relPath: string, isDir = false): boolean {
-    for (let slash = relPath.indexOf('/'); slash >= 0; slash = relPath.indexOf('/', slash + 1)) {
-      if (this.isExcluded(relPath.slice(0, slash), true)) return true;
-    }
-    return this.isExcluded(relPath, isDir);
+/** Whether a path or a folder above it is excluded, in which no walk would ever find it. */
+export function isHiddenBy(
+  rules: { isExcluded(relPath: string, isDir: boolean): boolean },
+  relPath: string,
+  isDir = false,
+): boolean {
+  for (let slash = relPath.indexOf('/'); slash >= 0; slash = relPath.indexOf('/', slash + 1)) {
+    if (rules.isExcluded(relPath.slice(0, slash), true)) return true;
   }
+  return rules.isExcluded(relPath, isDir);
 }
 
 function parseRule(line: string): ExcludeRule | null {
