@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import iconv from 'iconv-lite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -68,6 +68,18 @@ test('a chapter in GB18030 keeps its encoding and every line that was not touche
   await ask(page, 'file:read', at);
   await ask(page, 'file:write', { ...at, text: '重新载入后保存' });
   expect(bytes(at.path).toString()).toBe('重新载入后保存');
+
+  // A file that an assistant has cleared away can be made again by whoever has seen that it is gone.
+  const stub = { workspaceId: id, path: '写作任务/结果.json' };
+  await ask(page, 'file:write', { ...stub, text: '等待' });
+  rmSync(join(book.folder, stub.path));
+  await expectRefusals([
+    ['file:write', { ...stub, text: '覆盖' }, 'REVISION_CONFLICT 文件已在托管电脑上被删除或改名'],
+    ['file:read', stub, 'FILE_NOT_AVAILABLE 本机没有这个文件，且缺少节点 id'],
+  ]);
+  await ask(page, 'file:write', { ...stub, text: '重新等待' });
+  expect(bytes(stub.path).toString()).toBe('重新等待');
+  rmSync(join(book.folder, '写作任务'), { recursive: true });
 
   // Two windows save at once: the slower one has to hear of it.
   const both = await Promise.all(

@@ -55,9 +55,13 @@ export function fileHandlers(
     return binding ? locate(binding.localPath, str(arg.path)) : { bound: false, abs: null };
   };
 
-  const readHere = async (workspaceId: string, path: string): Promise<FileText | null> => {
+  const readHere = async (workspaceId: string, path: string, readOnly: boolean): Promise<FileText | null> => {
     const hosted = await hostedHere(ctx, workspaceId);
-    return hosted && readForEditor((await ctx.host.resolveSafe(hosted, path)).abs);
+    if (!hosted) return null;
+    const file = await readForEditor((await ctx.host.resolveSafe(hosted, path)).abs);
+    // Whoever has seen that there is no file may make one; the old hash would refuse it as a lost one.
+    if (!file && !readOnly) lastRead.delete(keyOf(workspaceId, path));
+    return file;
   };
 
   const readFromService = async (nodeId: string): Promise<FileText> => {
@@ -221,8 +225,9 @@ export function fileHandlers(
     'file:read': async (arg) => {
       const workspaceId = str(arg.workspaceId);
       const path = str(arg.path);
-      const file = (await readHere(workspaceId, path)) ?? (await readFromService(str(arg.nodeId)));
-      if (arg.readOnly !== true) lastRead.set(keyOf(workspaceId, path), file.sha256);
+      const readOnly = arg.readOnly === true;
+      const file = (await readHere(workspaceId, path, readOnly)) ?? (await readFromService(str(arg.nodeId)));
+      if (!readOnly) lastRead.set(keyOf(workspaceId, path), file.sha256);
       return file;
     },
     'file:write': async (arg) => {
