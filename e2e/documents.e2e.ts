@@ -35,6 +35,7 @@ beforeAll(async () => {
     '正文/第2章.md': '雨停了。\n',
     '正文/第3章.md': '他走了。\n',
     '正文/第4章.md': '她没有送。\n',
+    '正文/第5章.md': '夜深了。\n',
   });
   phone = await takePhone(world);
 });
@@ -56,6 +57,11 @@ async function openDocument(path: string, workspaceId = book.id): Promise<Page> 
     )
     .not.toBe('');
   await ask(main, 'window:open-doc', { nodeId, workspaceId, path });
+  return pageOf(nodeId);
+}
+
+/** The window of a file, once its text is there. */
+async function pageOf(nodeId: string): Promise<Page> {
   let page: Page | undefined;
   await expect
     .poll(async () => {
@@ -189,6 +195,20 @@ test('the folder is unplugged and comes back: the text waits for it', async () =
   await save(page);
   await isSaved(page);
   expect(onDisk(path)).toBe('她没有送。她关上了门。\n');
+});
+
+test('a chapter on this computer opens and is saved without the service', async () => {
+  const path = '正文/第5章.md';
+  const { id: nodeId } = await book.node(path);
+  const main = await world.app.window('main');
+  const restore = world.service.fail({ kind: 'offline' });
+  await ask(main, 'window:open-doc', { nodeId, workspaceId: book.id, path });
+  const page = await pageOf(nodeId);
+  await type(page, '灯还亮着。');
+  await save(page);
+  await isSaved(page);
+  expect(onDisk(path)).toBe('夜深了。灯还亮着。\n');
+  restore();
 });
 
 test('lines are annotated, discussed and settled', async () => {

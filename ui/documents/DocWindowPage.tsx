@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { codeOf } from '../../common/errors';
 import { useApp } from '../shell/app-store';
 import { errorText } from '../shell/app-store-session';
 import { Button } from '../shell/Button';
@@ -12,19 +13,24 @@ import { hashParams } from './hash-params';
 
 type Phase = { readonly kind: 'loading' | 'ready' } | { readonly kind: 'error'; readonly text: string };
 
-async function openFile({ nodeId, workspaceId }: Readonly<Record<string, string>>): Promise<void> {
+async function openFile(parameters: Readonly<Record<string, string>>): Promise<void> {
+  const { nodeId, workspaceId, path } = parameters;
   if (!nodeId) throw new Error('缺少文件参数，请从文件列表重新打开。');
-  const node = await invoke('node:get', { id: nodeId });
+  const node = await invoke('node:get', { id: nodeId }).catch((error) => {
+    // A chapter on this computer can be read and written without the service.
+    if (workspaceId && path && ['NETWORK', 'TIMEOUT'].includes(codeOf(error) ?? '')) return null;
+    throw error;
+  });
   useApp.setState({
-    currentWorkspaceId: workspaceId || node.workspaceId,
+    currentWorkspaceId: workspaceId || (node?.workspaceId ?? null),
     wsHome: false,
-    openNodeId: node.id,
-    openNodePath: node.path,
+    openNodeId: nodeId,
+    openNodePath: node?.path ?? path ?? '',
     openNode: node,
     annotations: [],
     selLines: null,
   });
-  await useApp.getState().refreshAnnotations();
+  if (node) await useApp.getState().refreshAnnotations();
 }
 
 /** The window of one file. Once its text is there, nothing but closing takes it away: no sign-out, no reload. */

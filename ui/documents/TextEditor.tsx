@@ -34,7 +34,7 @@ export function TextEditor({ session, path, viewRef }: TextEditorProps) {
     });
     viewRef.current = view;
     const detach = session.attach({
-      show: (doc, undoable) => replaceText(view, doc, undoable),
+      show: (doc) => replaceText(view, doc),
       isComposing: () => view.composing,
     });
     view.focus();

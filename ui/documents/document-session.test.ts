@@ -63,7 +63,7 @@ function createCore() {
 let core: ReturnType<typeof createCore>;
 let kept: Map<string, Draft>;
 let said: string[];
-let shown: { text: string; undoable: boolean }[];
+let shown: string[];
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -88,7 +88,7 @@ async function open(): Promise<DocumentSession> {
     onNode: () => {},
   });
   session.attach({
-    show: (doc, undoable) => shown.push({ text: doc.toString(), undoable }),
+    show: (doc) => shown.push(doc.toString()),
     isComposing: () => false,
   });
   await session.load();
@@ -132,7 +132,7 @@ test('a change from outside is shown at once, unless the editor holds text of it
   const session = await open();
   core.put('手机改过');
   await look(session);
-  expect(shown).toEqual([{ text: '手机改过', undoable: false }]);
+  expect(shown).toEqual(['手机改过']);
 
   type(session, '我也改了');
   core.put('手机又改了');
@@ -147,7 +147,7 @@ test('a change from outside is shown at once, unless the editor holds text of it
   await session.saveApart();
   expect([...core.files.values()]).toEqual(['手机又改了', '我也改了']);
   await session.takeLatest();
-  expect(shown.at(-1)).toEqual({ text: '手机又改了', undoable: true });
+  expect(shown.at(-1)).toBe('手机又改了');
   expect(now(session)).toMatchObject({ conflict: null, dirty: false });
 });
 

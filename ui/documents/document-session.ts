@@ -24,8 +24,8 @@ export interface DocumentState {
 
 /** What the session needs of the editor on screen. */
 export interface EditorPort {
-  /** Puts another text in place; `undoable` leaves what stood there one undo away. */
-  show(doc: Text, undoable: boolean): void;
+  /** Puts another text in place, with what stood there one undo away. */
+  show(doc: Text): void;
   /** An input method is putting a word together: the text must not change under it. */
   isComposing(): boolean;
 }
@@ -339,7 +339,7 @@ export function createDocumentSession(
     } else if (!dirty) {
       doc = text;
       adopt(latest, text);
-      port?.show(text, false);
+      port?.show(text);
       tell('hint', '文件已被 云端助手或其他设备更新，已载入最新版本');
     } else {
       askAbout(latest);
@@ -357,7 +357,7 @@ export function createDocumentSession(
       doc = text;
       sent = [];
       adopt(latest, text);
-      port?.show(text, true);
+      port?.show(text);
       set({ conflict: null, askUtf8: null, saveError: null });
       if (hadOwn) tell('hint', '已载入最新版本。按 Ctrl+Z 可以找回刚才的文字');
     } catch (error) {

@@ -9,15 +9,16 @@ import { editorState, insertAfterSelection, replaceText, selectedLines } from '.
 const open = (...lines: string[]) => new EditorView({ state: editorState(Text.of(lines), '一.md') });
 const textOf = (view: EditorView) => view.state.doc.toString();
 
-test('a text from outside keeps the cursor at its place and starts the history anew', () => {
+test('a text from outside keeps the cursor at its place and the earlier text one undo away', () => {
   const view = open('甲', '乙', '丙');
   view.dispatch({ changes: { from: 0, insert: '零' }, selection: { anchor: 5 } });
-  replaceText(view, Text.of(['新的一行', '零甲', '乙', '丙']), false);
+  replaceText(view, Text.of(['新的一行', '零甲', '乙', '丙']));
   expect(view.state.doc.lineAt(view.state.selection.main.head).text).toBe('丙');
-  expect(undo(view)).toBe(false);
-  replaceText(view, Text.of(['全都不要了']), true);
+  view.dispatch({ changes: { from: 0, insert: '后来写的' } });
   undo(view);
   expect(textOf(view)).toBe('新的一行\n零甲\n乙\n丙');
+  undo(view);
+  expect(textOf(view)).toBe('零甲\n乙\n丙');
 });
 
 test('marks stand on the first lines of their annotations and move with the text', () => {

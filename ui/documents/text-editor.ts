@@ -1,7 +1,7 @@
 import { defaultKeymap, history, historyKeymap, indentWithTab, isolateHistory } from '@codemirror/commands';
 import { HighlightStyle, syntaxHighlighting } from '@codemirror/language';
 import { search, searchKeymap } from '@codemirror/search';
-import { Compartment, EditorState, type Extension, type Text, Transaction } from '@codemirror/state';
+import { Compartment, EditorState, type Extension, type Text } from '@codemirror/state';
 import {
   drawSelection,
   dropCursor,
@@ -166,7 +166,6 @@ const look = EditorView.theme({
   '.cm-searchMatch-selected': { backgroundColor: 'var(--warn-line)' },
 });
 
-const pastEdits = new Compartment();
 const language = new Compartment();
 
 const languageOf = (path: string): Extension => (/\.(md|markdown)$/i.test(path) ? markdownLanguage : []);
@@ -182,7 +181,7 @@ export const editorState = (doc: Text, path: string, ...more: Extension[]): Edit
       highlightActiveLineGutter(),
       highlightActiveLine(),
       highlightSpecialChars(),
-      pastEdits.of(history()),
+      history(),
       drawSelection(),
       dropCursor(),
       annField,
@@ -217,15 +216,12 @@ function changeTo(doc: Text, next: Text) {
   return { from, to: before.length - tail, insert: next.slice(from, after.length - tail) };
 }
 
-/** Puts another text in place. Either it can be undone as a whole, or the undo history starts anew with it. */
-export function replaceText(view: EditorView, next: Text, undoable: boolean): void {
-  view.dispatch({
-    changes: changeTo(view.state.doc, next),
-    annotations: undoable ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
-  });
-  if (undoable) return;
-  view.dispatch({ effects: pastEdits.reconfigure([]) });
-  view.dispatch({ effects: pastEdits.reconfigure(history()) });
+/**
+ * Puts another text in place as one step of the history: whoever changed the file, what stood here before is never
+ * further away than one undo.
+ */
+export function replaceText(view: EditorView, next: Text): void {
+  view.dispatch({ changes: changeTo(view.state.doc, next), annotations: isolateHistory.of('full') });
 }
 
 /** Puts a text after the selection, which stays, and the cursor behind it. */

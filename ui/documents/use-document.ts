@@ -24,8 +24,8 @@ export function useDocumentSession(): DocumentSession | null {
         tell: (kind, text) => app().showToast(kind, text),
         fail: (error) => app().handleError(error),
         onNode(node) {
-          const { openNodeId, openNodePath } = app();
-          if (openNodeId === node.id && openNodePath !== node.path) {
+          const { openNodeId, openNodePath, openNode } = app();
+          if (openNodeId === node.id && (!openNode || openNodePath !== node.path)) {
             useApp.setState({ openNode: node, openNodePath: node.path });
           }
         },
