@@ -145,8 +145,10 @@ test('two thousand chapters are as quick as two', async () => {
   await expect.poll(focused).toBe('第0001章.md');
   expect(await files().getByRole('row').count()).toBeLessThan(80);
 
-  await files().getByLabel('搜索文件').fill('777');
-  await files().getByText('共 2 个项目').waitFor();
+  await page.keyboard.press('End');
+  await files().getByLabel('搜索文件').fill('第1');
+  await files().getByText('共 1000 个项目').waitFor();
+  await expect.poll(() => row('第1000章.md').isVisible()).toBe(true);
   await page.getByRole('button', { name: '清除搜索' }).click();
 
   await page.getByRole('button', { name: '网格卡片视图' }).click();

@@ -177,6 +177,7 @@ function Browser({ workspaceId }: { workspaceId: string }) {
         <FolderView
           viewMode={viewMode}
           entries={entries}
+          filter={filter}
           isNarrowed={text.trim() !== ''}
           actions={actions}
           onNewFile={() => changes.file.setOpen(true)}
@@ -259,7 +260,8 @@ function GatheredFiles({ entries, isNarrowed, actions }: GatheredFilesProps) {
       </EmptyState>
     );
   }
-  if (entries.length > 0) return <FileGrid label={label} entries={entries} actions={actions} isGathered />;
+  if (entries.length > 0)
+    return <FileGrid label={label} entries={entries} actions={actions} place={category} isGathered />;
   if (isNarrowed) return <NothingMatches />;
   return (
     <EmptyState
@@ -278,13 +280,15 @@ const NothingMatches = () => (
 interface FolderViewProps {
   viewMode: ViewMode;
   entries: readonly NodeEntry[];
+  /** The text that narrows them. */
+  filter: string;
   /** Something stands in the search box. */
   isNarrowed: boolean;
   actions: EntryActions;
   onNewFile: () => void;
 }
 
-function FolderView({ viewMode, entries, isNarrowed, actions, onNewFile }: FolderViewProps) {
+function FolderView({ viewMode, entries, filter, isNarrowed, actions, onNewFile }: FolderViewProps) {
   const currentPath = useApp((state) => state.currentPath);
   const nodes = useApp((state) => state.nodes);
   const isLoading = useApp((state) => state.nodesLoading);
@@ -303,7 +307,7 @@ function FolderView({ viewMode, entries, isNarrowed, actions, onNewFile }: Folde
       label: currentPath || '根目录',
       entries,
       actions,
-      place,
+      place: `${place}?${filter}`,
       startId: nodes.find(({ path }) => path === trail.from)?.id,
       foot: isLoading && <Loading viewMode={viewMode} />,
     };

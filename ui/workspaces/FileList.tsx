@@ -33,7 +33,9 @@ export const FileList = ({ actions, ...list }: FolderViewProps) => (
     height={40}
     head={
       <div role="row" className={`${styles.row} ${styles.head}`}>
-        <span role="columnheader" aria-label="选择" />
+        <span role="columnheader">
+          <span className="sr-only">选择</span>
+        </span>
         <span role="columnheader">名称</span>
         <span role="columnheader">修改时间</span>
         <span role="columnheader">大小</span>
@@ -69,7 +71,9 @@ function Row({ entry, actions, props }: RowProps) {
       onClick={() => actions.enter(entry)}
       onContextMenu={(event) => actions.openMenu(event, entry)}
     >
-      <SelectBox entry={entry} actions={actions} tabIndex={props.tabIndex} />
+      <span role="gridcell">
+        <SelectBox entry={entry} actions={actions} tabIndex={props.tabIndex} />
+      </span>
       <span role="gridcell" className={styles.name} title={entry.name}>
         <FileTypeIcon node={entry} size={18} />
         <span>{entry.name}</span>

@@ -37,9 +37,9 @@ interface VirtualEntriesProps<T> {
   /** Follows the last entry. */
   foot?: ReactNode;
   className?: string;
-  /** The folder of the entries: where the focus was says nothing in another one. */
+  /** Names the list: another one begins at its top. */
   place?: string;
-  /** The entry to begin at in another folder; the first one when absent. */
+  /** The entry to begin at in another list; the first one when absent. */
   startId?: string;
   /** Keys that do not move the focus. */
   onKey?: (event: KeyboardEvent, entry: T) => void;
@@ -123,24 +123,29 @@ export function VirtualEntries<T>({
     element.focus({ preventScroll: true });
   });
 
+  // Another list begins at its top.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the place is the reason.
+  useLayoutEffect(() => {
+    if (pane.current) pane.current.scrollTop = 0;
+  }, [place]);
+
   // What had the focus is gone, as after a delete: the entry in its place takes over.
   const last = useRef({ at: 0, place });
+  const hadFocus = found < 0 && hasFocus(elements.current.get(activeId ?? ''));
   useLayoutEffect(() => {
     if (found >= 0) {
       last.current = { at: found, place };
       return;
     }
+    const isSamePlace = last.current.place === place;
     const start = entries.findIndex((entry) => idOf(entry) === startId);
-    const at = last.current.place === place ? last.current.at : Math.max(0, start);
-    const next = entries[Math.min(at, entries.length - 1)];
+    const at = Math.min(isSamePlace ? last.current.at : Math.max(0, start), entries.length - 1);
+    const next = entries[at];
     if (next === undefined) return;
-    const holder = document.activeElement;
-    const isLost = activeId !== null && holder === document.body;
-    const waitsAround = holder !== document.body && holder !== pane.current && holder?.contains(pane.current);
-    if (isLost || waitsAround) wantsFocus.current = true;
+    if (hadFocus || waitsAround(pane.current)) wantsFocus.current = true;
     setActiveId(idOf(next));
-    if (at > 0) rows.scrollToIndex(Math.floor(at / columns), { align: 'auto' });
-  }, [found, activeId, entries, idOf, place, startId, rows, columns]);
+    if (at > 0 && (hadFocus || !isSamePlace)) rows.scrollToIndex(Math.floor(at / columns), { align: 'auto' });
+  }, [found, hadFocus, entries, idOf, place, startId, rows, columns]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.target instanceof HTMLInputElement && event.target.type !== 'checkbox') return;
@@ -202,6 +207,15 @@ export function VirtualEntries<T>({
       {foot}
     </div>
   );
+}
+
+const hasFocus = (element: HTMLElement | undefined): boolean =>
+  element?.contains(document.activeElement) ?? false;
+
+/** Whether the focus was put around the list until there are entries to take it. */
+function waitsAround(pane: HTMLElement | null): boolean {
+  const holder = document.activeElement;
+  return holder !== document.body && holder !== pane && (holder?.contains(pane) ?? false);
 }
 
 function useColumnCount(body: React.RefObject<HTMLElement | null>, cardWidth: number): number {
