@@ -129,6 +129,12 @@ export class ChatTurn {
     this.push({ type: 'steer_delivered', id: steer.id });
   }
 
+  /** Also messages that a hook had taken when it was killed, of which the run itself knows nothing any more. */
+  private queueUnheard(): void {
+    const texts = this.steers.map(({ text }) => text);
+    this.services.queue.putFirst(this.chat.id, texts, this.model.ref);
+  }
+
   private keepSession(sessionId: string): void {
     const chat = this.storedChat();
     if (!chat || chat.orvik_session_id === sessionId) return;
@@ -139,16 +145,12 @@ export class ChatTurn {
     this.silentMinutes++;
     // A check may come right after an event: only one more than the limit proves that so much time has passed.
     if (this.silentMinutes <= SILENT_MINUTES) return;
-    const { deps, queue } = this.services;
+    const { deps } = this.services;
     const { id: chatId, workspace_id: workspaceId } = this.chat;
     deps.log(`busy 槽位看门狗：${workspaceId} 的对话 ${chatId} 35 分钟无引擎事件，强制释放`);
     this.givenUp = true;
     this.slot.cancel();
-    queue.putFirst(
-      chatId,
-      this.steers.map(({ text }) => text),
-      this.model.ref,
-    );
+    this.queueUnheard();
     const { title } = this.chat;
     this.push({
       type: 'done',
@@ -189,7 +191,7 @@ export class ChatTurn {
   }
 
   private async finish(result: AgentRunResult, changedFiles: readonly string[]): Promise<TurnOutcome> {
-    const { deps, models, queue } = this.services;
+    const { deps, models } = this.services;
     const { store } = deps;
     const { id: chatId, workspace_id: workspaceId } = this.chat;
     models.checkKey(this.model, result);
@@ -198,7 +200,7 @@ export class ChatTurn {
       if (chat && result.sessionId) {
         store.putAgentChat({ ...chat, orvik_session_id: result.sessionId, updated_at: Date.now() });
       }
-      queue.putFirst(chatId, result.undeliveredSteers, this.model.ref);
+      this.queueUnheard();
     }
 
     const outcome = this.givenUp && !result.ok ? gaveUp() : outcomeOf(result, this.limits.reached);

@@ -1,4 +1,4 @@
-import { existsSync, truncateSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type BuiltRuntime, buildForTest } from '../../runtime/testing/run-runtime';
@@ -228,6 +228,24 @@ test('marks that a turn led to are undone with it; when they fail, the answer st
     { role: 'assistant', content: '写了' },
     { role: 'error', content: '文件已写入，但更新审稿和结算状态失败：磁盘满' },
   ]);
+});
+
+test('a word to a running turn is not lost with the hook that was handing it over', async () => {
+  const { agent } = room;
+  agent.start();
+  const { id } = await agent.createChat(room.space);
+  const takesIt = () => {
+    const files = readdirSync(room.dir, { recursive: true, encoding: 'utf8' });
+    const message = files.find((path) => /[\\/]steer[\\/].*\.json$/.test(path));
+    if (message) rmSync(join(room.dir, message));
+    return message !== undefined;
+  };
+  await agent.send(id, '写第一章');
+  expect(agent.steer(id, '要短')).toEqual({ accepted: true });
+  await vi.waitUntil(takesIt);
+  agent.cancelChat(id);
+  await room.turn(id, 1);
+  expect(agent.queue(id)).toMatchObject({ items: [{ text: '要短' }], paused: 'stopped' });
 });
 
 test('a stop after the last word still holds back what waits', async () => {
