@@ -1,0 +1,113 @@
+/** What the prompts and checks of one chapter need, gathered in one call for runs that have no page. */
+
+import type { BookProfile } from '../book/book-profile';
+import { DEFAULT_TARGET_WORDS } from '../book/book-profile';
+import { chapterDraftPath, resolveWriteDir } from '../book/layout';
+import { deriveManuscript } from '../book/manuscript';
+import { type ChapterPlan, loadChapterPlan } from '../book/scene-plan';
+import { proseFindings } from '../chapter/findings';
+import { auditChapter, checkContinuity, type LocalFinding } from '../chapter/local-audit';
+import {
+  assemblePack,
+  type ChapterPack,
+  type ChapterStage,
+  findOutline,
+  listMyGenes,
+  listMyResearch,
+} from '../chapter/pack';
+import type { ChapterPromptInput } from '../chapter/prompts';
+import { PROSE_RULES } from '../chapter/prose-rules';
+import {
+  chapterPackArgs,
+  chapterPromptInput,
+  contractOf,
+  readChapterField,
+  titleOfPath,
+} from '../chapter/stage-inputs';
+import { genreRulesFor } from '../library/genres';
+import { loadProseSkill } from '../library/prose-skill';
+import type { Invoke } from '../shell/request';
+
+export interface ChapterMaterials {
+  readonly pack: ChapterPack;
+  readonly input: ChapterPromptInput;
+  readonly plan: ChapterPlan;
+  /** The chapter's file, or the one that a new draft gets. */
+  readonly path: string;
+  readonly exists: boolean;
+  readonly prevPath: string | null;
+  /** What the author wants of the chapter, one requirement a line. */
+  readonly must: string;
+  readonly mustNot: string;
+  /** The rule set that the book's prose skill is checked with. */
+  readonly proseChecker: string | null;
+}
+
+const targetWordsOf = ({ targetWords }: BookProfile) => targetWords ?? DEFAULT_TARGET_WORDS;
+
+/** The same materials as the chapter workbench has; what is missing in them stands in the pack. */
+export async function chapterMaterials(
+  request: Invoke,
+  workspaceId: string,
+  chapter: number,
+  profile: BookProfile,
+  stage: ChapterStage,
+  excluded: readonly string[] = [],
+): Promise<ChapterMaterials> {
+  const tree = await request('node:tree', { workspaceId, depth: 6 });
+  const { chapters, root, latest } = deriveManuscript(tree, profile.manuscriptDir);
+  const fileOf = (number: number) => chapters.find(({ ch }) => ch === number)?.path ?? null;
+  const own = fileOf(chapter);
+  const prevPath = fileOf(chapter - 1);
+
+  const intent = readChapterField(workspaceId, chapter, 'intent');
+  const title = readChapterField(workspaceId, chapter, 'title') || (own ? titleOfPath(own) : '');
+  const outline = await findOutline(request, workspaceId, chapter);
+  const plan = loadChapterPlan(workspaceId, chapter);
+  const [genes, research] = await Promise.all([listMyGenes(request), listMyResearch(request)]);
+  const subject = { workspaceId, chapter, title, intent, outline };
+  const pack = await assemblePack(
+    request,
+    chapterPackArgs({
+      ...subject,
+      prevChapterPath: prevPath,
+      ...{ excluded, profile, genes, research, plan, stage },
+    }),
+  );
+
+  const path = own ?? chapterDraftPath(resolveWriteDir(profile, root, latest), chapter, title);
+  const must = readChapterField(workspaceId, chapter, 'must');
+  const mustNot = readChapterField(workspaceId, chapter, 'mustNot');
+  const fields = { ...subject, path, must, mustNot, form: plan.form, targetWords: targetWordsOf(profile) };
+  const prose = await loadProseSkill(request, workspaceId, 'revise');
+  return {
+    pack,
+    input: chapterPromptInput(fields, pack),
+    plan,
+    path,
+    exists: own !== null,
+    prevPath,
+    must,
+    mustNot,
+    proseChecker: prose?.checker ?? null,
+  };
+}
+
+/** What the checks on this computer find in a text of the chapter. */
+export function localFindings(
+  text: string,
+  { pack, must, mustNot, proseChecker }: ChapterMaterials,
+  chapter: number,
+  profile: BookProfile,
+): LocalFinding[] {
+  const { story, hooks } = pack;
+  const { ladder, stage, growthFacts: lastFacts = null } = story;
+  const contract = () => contractOf({ chapter, must, mustNot }, pack);
+  const growth = ladder && stage ? { ladder, stage, lastFacts, contract: contract() } : undefined;
+  return [
+    ...auditChapter(text, { targetWords: targetWordsOf(profile) }).findings,
+    ...checkContinuity(text, { chapter, story, hooks, genre: genreRulesFor(profile), growth }),
+    // Characters may talk as they like: only narration counts.
+    ...(proseChecker === PROSE_RULES ? proseFindings(text, { dialogueExempt: true }) : []),
+  ];
+}

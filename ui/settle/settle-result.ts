@@ -1,0 +1,100 @@
+/** Reads an assistant's settlement back, and decides what a waiting screen does with it. */
+
+import { messageOf } from '../../common/errors';
+import { extractAgentJson } from '../book/agent-json';
+import type { GrowthLadder } from '../book/growth-ladder';
+import { isOutdatedPending, OUTDATED_PENDING_MESSAGE } from '../book/layout';
+import {
+  canPlant,
+  filterSettleGrowth,
+  type HookNames,
+  normalizeSettle,
+  resolveOpTarget,
+  type SettleResult,
+} from '../book/settlement';
+import { type PlanWaitRecord, verdictOf } from '../shell/result-wait';
+
+export type ParsedSettle =
+  | {
+      readonly ok: true;
+      readonly result: SettleResult;
+      /** Stages that the growth ladder does not know were left out. */
+      readonly dropped: boolean;
+    }
+  | { readonly ok: false; readonly error: string };
+
+/** Never throws. */
+export function parseSettleRaw(raw: string, ladder: GrowthLadder | null): ParsedSettle {
+  if (isOutdatedPending(raw)) return { ok: false, error: OUTDATED_PENDING_MESSAGE };
+  try {
+    return { ok: true, ...filterSettleGrowth(normalizeSettle(extractAgentJson(raw)), ladder) };
+  } catch (error) {
+    return { ok: false, error: messageOf(error) || '解析失败' };
+  }
+}
+
+export function settleResultHasContent(result: SettleResult): boolean {
+  const { upsert, mention, newHookCandidates, canonUpdates, thrills, planningReview } = result;
+  const lists = [upsert, mention, newHookCandidates, canonUpdates, thrills, planningReview];
+  return (
+    result.summary.trim() !== '' ||
+    [...lists, result.characterStates, result.openLoops].some((list) => list.length > 0) ||
+    [result.progress, result.mood, result.growth].some((part) => part !== null)
+  );
+}
+
+export const settleWaitId = (chapter: number): string => `settle-${chapter}`;
+
+export interface SettleWaitView {
+  /** What the paste box holds now. */
+  readonly rawNow: string;
+  /** A result is being reviewed. */
+  readonly reviewing: boolean;
+  readonly ladder: GrowthLadder | null;
+  /** The assistant's turn has ended, or the author asked: what is there now counts. */
+  readonly final: boolean;
+}
+
+export type SettleWaitAction =
+  | { readonly kind: 'wait' }
+  /** A result under review is never replaced. */
+  | { readonly kind: 'hold' }
+  /** The author's own text in the paste box is never replaced. */
+  | { readonly kind: 'manual' }
+  | { readonly kind: 'fill'; readonly text: string; readonly parsed: ParsedSettle };
+
+export function settleWaitAction(
+  fileText: string | null,
+  job: PlanWaitRecord,
+  { rawNow, reviewing, ladder, final }: SettleWaitView,
+): SettleWaitAction {
+  const verdict = verdictOf(fileText, job, rawNow);
+  if (verdict.kind === 'waiting') return { kind: 'wait' };
+  const text = fileText!.trim();
+  const parsed = parseSettleRaw(text, ladder);
+  const isUsable = parsed.ok && settleResultHasContent(parsed.result);
+  if (!isUsable && !final) return { kind: 'wait' };
+  if (reviewing) return { kind: 'hold' };
+  if (verdict.kind === 'manual') return { kind: 'manual' };
+  const error = '结果里没有认出任何结算内容（至少要有 summary 或 hookOps）';
+  return { kind: 'fill', text, parsed: parsed.ok && !isUsable ? { ok: false, error } : parsed };
+}
+
+/** What keeps a result from being applied without its author looking at it. */
+export function settleProblems(result: SettleResult, chapterNo: number, hooks: HookNames['hooks']): string[] {
+  const { chapter, summary, upsert, newHookCandidates } = result;
+  const createdByTitle = new Map(
+    newHookCandidates.filter(canPlant).map(({ title }) => [title.trim(), title.trim()]),
+  );
+  const lost = upsert.filter((op) => resolveOpTarget(op, { hooks, createdByTitle }) === null);
+  const names = lost.slice(0, 3).map(({ hookId, hookTitle }) => hookId || hookTitle);
+  return [
+    ...(chapter !== null && chapter !== chapterNo
+      ? [`结算结果标的是第 ${chapter} 章，不是第 ${chapterNo} 章`]
+      : []),
+    ...(summary.trim() === '' ? ['结算结果里没有本章摘要（下一章会少这一章的前情）'] : []),
+    ...(lost.length > 0
+      ? [`${lost.length} 条伏笔操作在台账里对不上：${names.join('、')}${lost.length > 3 ? ' 等' : ''}`]
+      : []),
+  ];
+}
