@@ -127,25 +127,31 @@ export class Knowledge {
     const terms = pairsOf(`${text(body.query)} ${workspace.name}`);
     const candidates = bases
       .flatMap((base) => this.entriesOf(base.id).map((entry) => ({ base, entry })))
-      .filter(({ entry }) => entry.enabled && !excluded.has(entry.id))
+      .filter(({ entry }) => entry.enabled)
       .map((one) => ({ ...one, score: scoreOf(one.entry, terms), isChosen: chosen.has(one.entry.id) }));
     const canon = candidates.filter(({ base }) => base.kind === 'canon');
-    const references = candidates
+    const relevant = candidates
       .filter(({ base, score, isChosen }) => base.kind !== 'canon' && (isChosen || score > 0))
-      .sort((one, other) => Number(other.isChosen) - Number(one.isChosen) || other.score - one.score)
-      .slice(0, REFERENCES + chosen.size);
-    const picked =
-      included.size > 0
-        ? candidates.filter(({ entry }) => included.has(entry.id))
-        : [...canon, ...references];
+      .sort((one, other) => Number(other.isChosen) - Number(one.isChosen) || other.score - one.score);
+    const places = REFERENCES + chosen.size;
+    const isExcluded = ({ entry }: (typeof candidates)[number]) => excluded.has(entry.id);
+    const references = [
+      ...relevant.filter((one) => !isExcluded(one)).slice(0, places),
+      ...relevant.filter(isExcluded).slice(0, places),
+    ];
+    const automatic = [...canon, ...references];
+    const ticked = candidates.filter((one) => included.has(one.entry.id) && !automatic.includes(one));
+    // What the author leaves out stays listed: it can be ticked again.
+    const isWanted = (id: string) => !excluded.has(id) && (included.size === 0 || included.has(id));
 
     let usedChars = 0;
     const texted: { readonly isCanon: boolean; readonly block: string }[] = [];
-    const items = picked.map(({ base, entry, isChosen }): KnowledgeInjectionItem => {
+    const items = [...automatic, ...ticked].map(({ base, entry, isChosen }): KnowledgeInjectionItem => {
       const isCanon = base.kind === 'canon';
       const room = Math.min(ENTRY_CHARS, BUDGET - usedChars);
       const content = entry.content.trim();
-      const selected = room > 0 && content.length > 0;
+      const wanted = isWanted(entry.id);
+      const selected = wanted && room > 0 && content.length > 0;
       const chars = selected ? Math.min(content.length, room) : 0;
       if (selected) texted.push({ isCanon, block: `### ${entry.title}\n${content.slice(0, chars)}` });
       usedChars += chars;
@@ -157,7 +163,7 @@ export class Knowledge {
         baseName: base.name,
         baseKind: base.kind,
         isCanon,
-        reason: room > 0 ? why : `${why}，超预算`,
+        reason: wanted ? (room > 0 ? why : `${why}，超预算`) : '未勾选',
         chars,
         truncated: selected && chars < content.length,
         selected,
