@@ -51,7 +51,11 @@ export default function KnowledgeCenter() {
       <header className={styles.head}>
         <div>
           <h1>知识库</h1>
-          <p>管理作品设定与参考资料，写作时可按需使用。</p>
+          <p role="status">
+            {working && !target
+              ? '保存或取消编辑后可切换知识库和条目。'
+              : '管理作品设定与参考资料，写作时可按需使用。'}
+          </p>
         </div>
         <Button icon={<IconRefresh />} disabled={busy} onClick={() => void center.loadBases()}>
           刷新

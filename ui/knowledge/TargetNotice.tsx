@@ -15,16 +15,14 @@ interface TargetNoticeProps {
 export function TargetNotice({ page: { center, changes }, onRetry }: TargetNoticeProps) {
   const { acting, message, mode } = useStore(center.store);
   const waiting = useApp((app) => app.knowledgeTarget !== null);
-  const working = mode !== 'read';
   const dropTarget = () => useApp.getState().clearKnowledgeTarget();
   return (
     <>
-      {working && waiting && (
+      {mode !== 'read' && waiting && (
         <Notice action="留在当前条目" onAction={dropTarget}>
           请先保存或取消当前编辑，再打开所选设定。
         </Notice>
       )}
-      {working && !waiting && <Notice>保存或取消编辑后可切换知识库和条目。</Notice>}
       {message === 'missing' && (
         <Notice action="新建本书设定集" disabled={acting} onAction={() => void changes.createCanon()}>
           这本书还没有设定集。可新建后手写设定，也可通过九步规划或章节结算创建。
