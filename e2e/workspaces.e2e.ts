@@ -251,6 +251,16 @@ test('a folder that cannot be read is not an empty one, and a search finds a lin
   await files().getByRole('button', { name: '重试' }).click();
   await row('第1章.md').waitFor();
 
+  // The columns begin at the root: they cannot, and say so, and go on once they can.
+  const healAgain = world.service.fail({ kind: 'refuse', status: 502, path: /nodes/ });
+  await page.getByRole('button', { name: '分栏视图（Finder 风）' }).click();
+  await files().getByText('没能读到这个文件夹').waitFor();
+  healAgain();
+  await files().getByRole('button', { name: '重试' }).click();
+  await files().getByRole('option', { name: '正文' }).click();
+  await files().getByRole('option', { name: '第1章.md' }).waitFor();
+  await page.getByRole('button', { name: '列表明细视图' }).click();
+
   await files().getByLabel('搜索文件').fill('山门');
   await files().getByText('未找到匹配文件').waitFor();
   await files().getByRole('button', { name: '全空间' }).click();

@@ -10,6 +10,8 @@ import styles from './ColumnBrowser.module.css';
 import type { Column } from './columns';
 import { AnnotationCount, SyncGlyph } from './EntryBadges';
 import { FileTypeIcon } from './FileTypeIcon';
+import { Unreachable } from './ListingTrouble';
+import { useListing } from './listing';
 import { type MenuRequest, menuAt } from './menu-request';
 import { NodeContextMenu } from './NodeContextMenu';
 import { useColumns } from './use-columns';
@@ -35,7 +37,9 @@ export function ColumnBrowser() {
     strip.current?.scrollTo({ left: strip.current.scrollWidth, behavior: 'smooth' });
   }, [count, opening]);
 
+  const listing = useListing();
   if (!workspaceId) return null;
+  if (count === 0 && !loading && listing === 'unknown') return <Unreachable path={currentPath} />;
 
   const enter = (at: number, entry: NodeEntry) => {
     if (entry.type === 'dir') {

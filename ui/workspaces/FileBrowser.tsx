@@ -16,7 +16,8 @@ import styles from './FileBrowser.module.css';
 import { FileGrid } from './FileGrid';
 import { FileList } from './FileList';
 import { CAT_LABEL, flattenFiles, handleReveal, isInCategory, parentOf } from './file-kinds';
-import { useListingFailed } from './listing';
+import { StaleNote, Unreachable } from './ListingTrouble';
+import { useListing } from './listing';
 import { type MenuRequest, menuAt } from './menu-request';
 import { NodeContextMenu } from './NodeContextMenu';
 import { SearchBox } from './SearchBox';
@@ -107,8 +108,8 @@ function Browser({ workspaceId }: { workspaceId: string }) {
     },
   };
 
-  const hasFailed = useListingFailed();
-  const isUnknown = isGathered ? !tree : hasFailed && !isListingOf(nodes, currentPath);
+  const listing = useListing();
+  const isUnknown = isGathered ? !tree : listing === 'unknown';
   const spaceName = workspace?.name ?? '当前空间';
   const placeholder = wsSearchOn
     ? search.kind === 'content'
@@ -193,10 +194,6 @@ function Browser({ workspaceId }: { workspaceId: string }) {
     </section>
   );
 }
-
-/** Whether these are the entries of the folder, as far as they can tell. */
-const isListingOf = ([first]: readonly NodeEntry[], path: string): boolean =>
-  first !== undefined && parentOf(first.path) === path;
 
 /** The ticked entries; another place or another view begins anew. */
 function useSelection(place: readonly unknown[]) {
@@ -292,7 +289,7 @@ function FolderView({ viewMode, entries, filter, isNarrowed, actions, onNewFile 
   const currentPath = useApp((state) => state.currentPath);
   const nodes = useApp((state) => state.nodes);
   const isLoading = useApp((state) => state.nodesLoading);
-  const hasFailed = useListingFailed() && !isLoading;
+  const listing = useListing();
   const place = nodes[0] ? parentOf(nodes[0].path) : currentPath;
   const [trail, setTrail] = useState({ place, from: '' });
   if (trail.place !== place) setTrail({ place, from: trail.place });
@@ -300,7 +297,7 @@ function FolderView({ viewMode, entries, filter, isNarrowed, actions, onNewFile 
   let body: ReactNode = null;
   if (viewMode === 'columns') {
     body = <ColumnBrowser />;
-  } else if (hasFailed && !isListingOf(nodes, currentPath)) {
+  } else if (listing === 'unknown' && !isLoading) {
     return <Unreachable path={currentPath} />;
   } else if (entries.length > 0) {
     const view = {
@@ -313,10 +310,10 @@ function FolderView({ viewMode, entries, filter, isNarrowed, actions, onNewFile 
     };
     body = viewMode === 'grid' ? <FileGrid {...view} /> : <FileList {...view} />;
   }
-  const isEmpty = !isLoading && entries.length === 0 && !hasFailed;
+  const isEmpty = !isLoading && entries.length === 0 && listing === 'fresh';
   return (
     <>
-      {hasFailed && <StaleNote path={currentPath} />}
+      {listing === 'stale' && !isLoading && <StaleNote path={currentPath} />}
       {body}
       {isLoading && entries.length === 0 && <Loading viewMode={viewMode} />}
       {isEmpty && isNarrowed && <NothingMatches />}
@@ -349,30 +346,4 @@ const Loading = ({ viewMode }: { viewMode: ViewMode }) => (
       <i key={at} />
     ))}
   </div>
-);
-
-const Unreachable = ({ path }: { path: string }) => (
-  <EmptyState
-    kind="failed"
-    title="没能读到这个文件夹"
-    action={
-      <>
-        <Button variant="primary" onClick={() => void app().browse(path)}>
-          重试
-        </Button>
-        {path && <Button onClick={() => void app().browse(parentOf(path))}>返回上一级</Button>}
-      </>
-    }
-  >
-    文件都还在，只是目录暂时取不到。请检查网络，然后再试一次。
-  </EmptyState>
-);
-
-const StaleNote = ({ path }: { path: string }) => (
-  <p className={styles.stale} role="alert">
-    目录没能刷新，下面是上次读到的内容。
-    <Button size="sm" onClick={() => void app().browse(path)}>
-      重试
-    </Button>
-  </p>
 );

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import type { NodeEntry } from '../../common/records/node';
 import { useApp } from '../shell/app-store';
+import { parentOf } from './file-kinds';
 
 /**
  * Whether the folder that is shown could not be listed. The store keeps the entries of the folder before it then,
@@ -15,6 +16,15 @@ useApp.subscribe((now, last) => {
   if (!now.nodesLoading && last.nodesLoading) failed = now.nodes === before;
 });
 
-export const listingFailed = (): boolean => failed;
+/** Whether the store's entries are those of its current path, be it from an earlier reading. */
+export function isListingKnown(): boolean {
+  const { nodes, currentPath } = useApp.getState();
+  return !failed || (nodes[0] !== undefined && parentOf(nodes[0].path) === currentPath);
+}
 
-export const useListingFailed = (): boolean => useSyncExternalStore(useApp.subscribe, listingFailed);
+/** fresh: as last read. stale: an earlier reading of the same folder. unknown: it could not be read at all. */
+export const useListing = (): 'fresh' | 'stale' | 'unknown' =>
+  useSyncExternalStore(useApp.subscribe, () => {
+    if (!failed) return 'fresh';
+    return isListingKnown() ? 'stale' : 'unknown';
+  });

@@ -3,7 +3,7 @@ import type { NodeEntry } from '../../common/records/node';
 import { useApp } from '../shell/app-store';
 import { invoke } from '../shell/request';
 import { type Column, chainOf, placeAfter } from './columns';
-import { listingFailed } from './listing';
+import { isListingKnown } from './listing';
 import type { NodeChange } from './NodeContextMenu';
 
 /** The folder that is being opened, and the column that it was chosen in. */
@@ -56,12 +56,16 @@ export function useColumns() {
     [take],
   );
 
+  /** The view begins at the root, wherever the store was before. */
+  const hasBegun = useRef(false);
   useEffect(() => {
+    hasBegun.current = false;
     setColumns([]);
     if (!workspaceId) return;
-    void take(async () => {
+    void take(async (isLatest) => {
       await app().browse('');
-      return listingFailed() ? null : [{ path: '', items: app().nodes }];
+      if (isLatest()) hasBegun.current = true;
+      return isListingKnown() ? [{ path: '', items: app().nodes }] : null;
     });
     return () => {
       turn.current += 1;
@@ -74,12 +78,13 @@ export function useColumns() {
   // The breadcrumbs, a refresh and the sync engine change the store's listing from outside.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new listing is a reason.
   useEffect(() => {
-    if (loading || nodesLoading || columns.length === 0 || listingFailed()) return;
-    if (columns.at(-1)!.path !== currentPath) {
+    if (!hasBegun.current || loading || nodesLoading || !isListingKnown()) return;
+    const shown = columns.at(-1);
+    if (shown?.path !== currentPath) {
       if (rebuiltFor.current === nodes) return;
       rebuiltFor.current = nodes;
       void rebuildChain();
-    } else if (columns.at(-1)!.items !== nodes) {
+    } else if (shown.items !== nodes) {
       setColumns([...columns.slice(0, -1), { path: currentPath, items: nodes }]);
     }
   }, [nodes, currentPath, nodesLoading, loading]);
@@ -98,7 +103,7 @@ export function useColumns() {
     return take(async (isLatest) => {
       await app().browse(path);
       if (!isLatest()) return null;
-      if (!listingFailed()) return [...kept, { path, items: app().nodes }];
+      if (isListingKnown()) return [...kept, { path, items: app().nodes }];
       // Back to the folder that is still shown, so that nothing new is made in one that nobody sees.
       await app().browse(kept.at(-1)!.path);
       return null;
