@@ -41,6 +41,16 @@ const SECTIONS = `
 
 const REVISE = `\`${ANCHOR_PATH}\` 已存在：先读它，在它的基础上修订；版本号加 1，并在「修订记录」末尾追加一行说明改了什么、为什么。`;
 
+/** The layout of the card's file, as a prompt shows it. */
+export const anchorCardFormat = ({ exists, today }: Omit<AnchorCardTask, 'title'>): readonly string[] => [
+  `## 格式（严格照抄结构，写入 \`${ANCHOR_PATH}\`，覆盖原文件）`,
+  '# 锚点卡',
+  `- 版本：${exists ? '原版本 + 1' : '1'}`,
+  `- 更新时间：${today}`,
+  '',
+  SECTIONS,
+];
+
 /** Asks the assistant to write or revise the anchor card. */
 export const buildAnchorCardPrompt = ({ title, exists, today }: AnchorCardTask): string =>
   [
@@ -54,12 +64,7 @@ export const buildAnchorCardPrompt = ({ title, exists, today }: AnchorCardTask):
     '## 要求',
     REQUIREMENTS,
     '',
-    `## 格式（严格照抄结构，写入 \`${ANCHOR_PATH}\`，覆盖原文件）`,
-    '# 锚点卡',
-    `- 版本：${exists ? '原版本 + 1' : '1'}`,
-    `- 更新时间：${today}`,
-    '',
-    SECTIONS,
+    ...anchorCardFormat({ exists, today }),
     '',
     `写完只回复一句：「已写入 ${ANCHOR_PATH}」。`,
   ].join('\n');

@@ -6,7 +6,9 @@ const MENTION = '`([^`\\n]+\\.(?:md|markdown|txt|json))`';
 /** The file that a prompt asks for: named in backquotes after an order to write it. */
 export function fileToWrite(prompt: string): string | null {
   const strict = [...prompt.matchAll(new RegExp(`(?:原样|直接)写入[^\`]{0,60}${MENTION}`, 'g'))];
-  const loose = [...prompt.matchAll(new RegExp(`(?:写入|写进|写到|保存到)[^\`\\n]{0,30}${MENTION}`, 'g'))];
+  const loose = [
+    ...prompt.matchAll(new RegExp(`(?:写入|写进|写到|保存到|只写结果文件：)[^\`\\n]{0,30}${MENTION}`, 'g')),
+  ];
   return strict.at(-1)?.[1] ?? loose[0]?.[1] ?? null;
 }
 
