@@ -48,7 +48,10 @@ export class LocalAgent {
       slots,
       delegated,
       () => (this.stopped ? null : this.starts),
-      (task) => void runTask(taskServices, task).then(() => this.pollSoon()),
+      async (task) => {
+        // A task that was refused would be refused again, twice a second.
+        if (await runTask(taskServices, task)) this.pollSoon();
+      },
     );
     const taskServices = {
       deps,

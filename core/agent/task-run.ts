@@ -61,16 +61,17 @@ export interface TaskServices {
   claimed(task: DesktopTask): void;
 }
 
-/** Runs one task of the service, from its claim to its outcome. Never fails. */
-export async function runTask(services: TaskServices, task: DesktopTask): Promise<void> {
+/** Runs one task of the service, from its claim to its outcome. Never fails; answers whether it got the task. */
+export async function runTask(services: TaskServices, task: DesktopTask): Promise<boolean> {
   const { deps, slots } = services;
   const hosted = deps.hosted(task.workspaceId);
   const runtime = deps.runtime();
-  if (!hosted || !runtime || slots.in(task.workspaceId)) return;
+  if (!hosted || !runtime || slots.in(task.workspaceId)) return false;
   const slot = slots.take(task.workspaceId, 'task', task.id);
   try {
     const claim = await claimTask(services, task);
     if (claim) await new TaskRun(services, task, claim, slot, runtime, hosted.root).perform();
+    return claim !== null;
   } finally {
     slots.release(slot);
   }
