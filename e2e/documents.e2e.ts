@@ -1,4 +1,4 @@
-import { readdirSync, renameSync } from 'node:fs';
+import { readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import iconv from 'iconv-lite';
 import type { Page } from 'playwright-core';
@@ -36,6 +36,7 @@ beforeAll(async () => {
     '正文/第3章.md': '他走了。\n',
     '正文/第4章.md': '她没有送。\n',
     '正文/第5章.md': '夜深了。\n',
+    '正文/第6章.md': '他留下一封信。\n',
   });
   phone = await takePhone(world);
 });
@@ -78,6 +79,19 @@ async function windowOf(page: Page) {
   const { hash } = new URL(page.url());
   return (await world.app.control.windows()).find(({ url }) => url.endsWith(hash))!;
 }
+
+/** What the window keeps of unsaved text for the case that it dies; runs in the page. */
+const keptText = (): Promise<string> =>
+  new Promise((done) => {
+    const opening = indexedDB.open('nimbra.drafts');
+    opening.onsuccess = () => {
+      const all = opening.result.transaction('unsaved').objectStore('unsaved').getAll();
+      all.onsuccess = () => {
+        opening.result.close();
+        done(all.result.map(({ text }) => text).join('\n'));
+      };
+    };
+  });
 
 const textOf = (page: Page) => page.locator('.cm-content');
 const save = (page: Page) => page.keyboard.press('Control+s');
@@ -197,6 +211,24 @@ test('the folder is unplugged and comes back: the text waits for it', async () =
   expect(onDisk(path)).toBe('她没有送。她关上了门。\n');
 });
 
+test('a chapter that was deleted while it was open is written back', async () => {
+  const path = '正文/第6章.md';
+  const page = await openDocument(path);
+  const notice = page.getByText('这个文件已被删除或改名');
+  await type(page, '信上只有一个字。');
+  rmSync(join(book.folder, path));
+  await notice.waitFor({ timeout: 20_000 });
+  await page.getByRole('button', { name: '写回原来的位置' }).click();
+  await isSaved(page);
+  expect(onDisk(path).trimEnd()).toBe('他留下一封信。信上只有一个字。');
+  // The catalogue may know it under another id now.
+  await book.node(path);
+  await type(page, '等。');
+  await save(page);
+  await isSaved(page);
+  expect(onDisk(path).trimEnd()).toBe('他留下一封信。信上只有一个字。等。');
+});
+
 test('a chapter on this computer opens and is saved without the service', async () => {
   const path = '正文/第5章.md';
   const { id: nodeId } = await book.node(path);
@@ -284,7 +316,7 @@ test('the application is killed in the middle of a save, while the writer types 
   await save(page);
   await page.getByRole('button', { name: '正在保存…' }).waitFor();
   await page.keyboard.insertText('第二句。');
-  await page.evaluate(() => new Promise((done) => setTimeout(done, 1500)));
+  await expect.poll(() => page.evaluate(keptText)).toContain('第二句。');
   await world.app.kill();
   restore();
 

@@ -15,6 +15,8 @@ function createCore() {
   const core = {
     files,
     path: PATH,
+    /** Under which the catalogue knows the file. */
+    id: ID,
     revision: 1,
     /** Runs before a save takes effect, and may refuse it. */
     beforeWrite: async () => {},
@@ -32,6 +34,7 @@ function createCore() {
       const text = files.get(path);
       switch (channel) {
         case 'node:get':
+          if (arg.id !== core.id) throw new CodedError('NOT_FOUND', '文件不存在');
           return { id: ID, path: core.path, currentRevisionId: `r${core.revision}` };
         case 'node:text': {
           if (text === undefined) throw new CodedError('NOT_FOUND', '本地文件不存在');
@@ -229,6 +232,13 @@ test('a renamed file is followed, and a deleted one can be written back', async 
   await session.saveApart();
   expect([...core.files]).toEqual([['正文/第一章.md', '甲乙']]);
   expect(now(session)).toMatchObject({ conflict: null, dirty: false });
+
+  core.id = 'n2';
+  await look(session);
+  expect(now(session).conflict).toBe(null);
+  core.files.clear();
+  await look(session);
+  expect(now(session).conflict).toBe('gone');
 });
 
 test('a text that the encoding of its file cannot hold waits for the word to change it', async () => {

@@ -83,6 +83,8 @@ const START: DocumentState = {
 /** The hash of no file: a save on this base is refused until the file has been looked at. */
 const NO_VERSION = '0'.repeat(64);
 
+const isGone = (error: unknown) => ['NOT_FOUND', 'FILE_NOT_AVAILABLE'].includes(codeOf(error) ?? '');
+
 const isConflict = (error: unknown) =>
   ['REVISION_CONFLICT', 'VERSION_CONFLICT'].includes(codeOf(error) ?? '');
 
@@ -203,8 +205,7 @@ export function createDocumentSession(
       return true;
     } catch (error) {
       if (path !== before) return true;
-      const code = codeOf(error);
-      set({ conflict: code === 'NOT_FOUND' || code === 'FILE_NOT_AVAILABLE' ? 'gone' : 'changed' });
+      set({ conflict: isGone(error) ? 'gone' : 'changed' });
       return false;
     }
   }
@@ -312,16 +313,20 @@ export function createDocumentSession(
     if (saving) return lookSoon();
     const seen = writes;
     try {
-      const node = await followNode();
+      // A file that was deleted and written again is another one to the catalogue; its place tells what it holds.
+      const node = await followNode().catch((error) => {
+        if (isGone(error)) return null;
+        throw error;
+      });
       if (ended) return;
-      const isNew = node.currentRevisionId && base.revisionId && node.currentRevisionId !== base.revisionId;
-      if (!isNew && state.getState().conflict !== 'gone') return;
-      const latest = await readLatest();
+      const isNew = node?.currentRevisionId && base.revisionId && node.currentRevisionId !== base.revisionId;
+      if (node && !isNew && state.getState().conflict !== 'gone') return;
+      const latest = node ? await readLatest() : await readFile(true);
       if (ended) return;
       if (seen !== writes || state.getState().saving || port?.isComposing()) return lookSoon();
       meet(latest);
     } catch (error) {
-      if (!ended && codeOf(error) === 'NOT_FOUND') set({ conflict: 'gone' });
+      if (!ended && isGone(error)) set({ conflict: 'gone' });
       // Anything else says nothing about the file; the next change looks again.
     }
   }
@@ -400,7 +405,9 @@ export function createDocumentSession(
   function takeUpDraft(draft: Draft, loaded: LoadedText | null, error: unknown) {
     doc = textOf(draft.text);
     const madeFromIt =
-      loaded && (loaded.sha256 === draft.baseSha || draft.sent.some((one) => isSameText(one, loaded.text)));
+      loaded &&
+      ((loaded.sha256 !== null && loaded.sha256 === draft.baseSha) ||
+        draft.sent.some((one) => isSameText(one, loaded.text)));
     if (!madeFromIt) {
       known = null;
       base = { ...base, sha256: draft.baseSha };
