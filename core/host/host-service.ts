@@ -5,13 +5,13 @@ import type { LocalStore } from '../store/local-store';
 import type { LocalOpsTarget } from '../sync/local-ops';
 import { requireRoot } from '../sync/presence';
 import type { IndexReporter } from '../sync/reporter';
+import { Turns } from '../sync/turns';
 import { applyOnce } from './apply-once';
 import { type ChapterReviewWrite, markChangedChapters, type ReviewDeps } from './chapter-review';
 import { localProposalDiff, PROPOSAL_VERBS, sweepProposals } from './proposals';
 import { RecentText } from './recent-text';
 import { type HostClaim, type HubCalls, RelayRequest } from './relay-request';
 import { resolveSafe, resolveShared, type SafePath } from './resolve-safe';
-import { Turns } from './turns';
 import { FILE_VERBS, localOpsOf } from './verbs';
 
 /** A workspace whose sync engine runs on this computer. */

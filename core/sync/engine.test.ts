@@ -379,3 +379,15 @@ test('a folder in the place of a file is followed like any other', async () => {
   await follows();
   clearInterval(tick);
 });
+
+test('saves of one file at once follow one another', async () => {
+  write('快照.json', '零');
+  const texts = ['一', '二', '三'];
+  await Promise.all(texts.map((text) => desk.engine.writeLocal('快照.json', text)));
+  expect(desk.disk()).toEqual({ '快照.json': sha256('三') });
+  const base = sha256('三');
+  const saved = await Promise.allSettled(
+    texts.map((text) => desk.engine.writeLocal('快照.json', text, { baseSha: base })),
+  );
+  expect(saved.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'rejected']);
+});

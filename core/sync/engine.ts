@@ -21,6 +21,7 @@ import { pacer } from './pace';
 import { holdsPath, isThere, missingRoot, requireRoot } from './presence';
 import { type CatalogueApi, IndexReporter } from './reporter';
 import { saveText, type WriteOptions } from './save-text';
+import { Turns } from './turns';
 import { type ScanEntry, walkFolder } from './walk';
 import { WATCHER_ERROR, type WatchEvent, WorkspaceWatcher } from './watcher';
 
@@ -87,6 +88,8 @@ export class WorkspaceEngine {
 
   /** Batches are handled one after another: a later one knows better what became of a path. */
   private batches: Promise<unknown> = Promise.resolve();
+  /** Of two windows that save the same text at once, the second must find what the first has written. */
+  private readonly saves = new Turns();
   /** For each running scan, the paths that changed since it began. */
   private readonly changedDuring = new Set<Set<string>>();
 
@@ -481,8 +484,8 @@ export class WorkspaceEngine {
     try {
       await this.indexer.move(from, to);
     } catch (error) {
-      if (!(error instanceof ApiError) || error.status !== 422) throw error;
-      // Refused for good: the old place goes, and what lies at the new one is reported as if it had just come.
+      if (!isRefusal(error)) throw error;
+      // The old place goes, and what lies at the new one is reported as if it had just come.
       const at = Date.now();
       this.enqueue('delete', from, at);
       for (const { path, type } of this.store.indexUnder(this.workspaceId, to)) {
@@ -797,9 +800,13 @@ export class WorkspaceEngine {
 
   /** Saves a text into the folder; the caller has checked the path. The watcher reports the change. */
   writeLocal(path: string, text: string, options: WriteOptions = {}): Promise<string> {
-    return saveText(this.indexer.abs(path), path, text, options);
+    return this.saves.take(path, () => saveText(this.indexer.abs(path), path, text, options));
   }
 }
+
+/** Whether the service has answered that it will not do this, now or later. */
+const isRefusal = (error: unknown): boolean =>
+  error instanceof ApiError && (error.status === 422 || PERMANENT_INDEX_ERRORS.includes(error.code));
 
 const isDeletion = (kind: WatchEvent['kind']): boolean => kind === 'unlink' || kind === 'unlinkDir';
 

@@ -17,7 +17,6 @@ import type { HostedWorkspace } from '../../host/host-service';
 import { isOwnFolder } from '../../host/resolve-safe';
 import { searchLocal } from '../../host/search-local';
 import { readLocalTextPage } from '../../host/text-page';
-import { Turns } from '../../host/turns';
 import { localDelete, localMkdir, localMove } from '../../sync/local-ops';
 import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
@@ -44,9 +43,6 @@ export function fileHandlers(
   /** The hash that a window last loaded for editing or saved, for saves that name no base. */
   const lastRead = new Map<string, string>();
   const keyOf = (workspaceId: string, path: string) => `${workspaceId}:${path}`;
-
-  /** Of two windows that save the same text at once, the second must find what the first has written. */
-  const saves = new Turns();
 
   const isHidden = (path: string) => !ctx.settings.showDotFiles && hasHiddenSegment(path);
 
@@ -79,9 +75,7 @@ export function fileHandlers(
     if (!engine) return null;
     const { rel } = await ctx.host.resolveSafe(hosted, save.path);
     const { text, baseVersion: baseSha, createOnly, encoding } = save;
-    const sha256 = await saves.take(`${workspaceId}:${rel}`, () =>
-      engine.writeLocal(rel, text, { baseSha, createOnly, encoding }),
-    );
+    const sha256 = await engine.writeLocal(rel, text, { baseSha, createOnly, encoding });
     return { ok: true, via: 'local', sha256 };
   };
 
