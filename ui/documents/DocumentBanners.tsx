@@ -4,7 +4,7 @@ import { errorText } from '../shell/app-store-session';
 import { Button } from '../shell/Button';
 import { IconAlert } from '../shell/icons';
 import styles from './DocumentBanners.module.css';
-import type { DocumentSession, DocumentState } from './document-session';
+import type { DocumentSession, DocumentState } from './document-state';
 import type { LeaseState } from './edit-lease';
 
 interface DocumentBannersProps {

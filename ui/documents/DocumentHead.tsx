@@ -9,7 +9,7 @@ import { invoke } from '../shell/request';
 import { SelectPopover } from '../shell/SelectPopover';
 import { IS_DOC_WINDOW } from '../shell/window-kind';
 import styles from './DocumentHead.module.css';
-import type { DocumentSession, DocumentState } from './document-session';
+import type { DocumentSession, DocumentState } from './document-state';
 import { RevisionHistoryModal } from './RevisionHistoryModal';
 import { REVIEW_STATES } from './review-states';
 

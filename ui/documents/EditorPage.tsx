@@ -11,7 +11,7 @@ import { AnnotationSidebar } from './AnnotationSidebar';
 import { openComposer, openComposerFor } from './composer';
 import { DocumentBanners } from './DocumentBanners';
 import { DocumentHead } from './DocumentHead';
-import type { DocumentSession } from './document-session';
+import type { DocumentSession } from './document-state';
 import styles from './EditorPage.module.css';
 import { ImagePreviewPanel, NonTextFilePanel } from './FilePanels';
 import { fileViewOf } from './full-text';

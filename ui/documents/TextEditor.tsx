@@ -2,7 +2,7 @@ import { EditorView } from '@codemirror/view';
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { useApp } from '../shell/app-store';
 import { type AnnMark, marksOf, setAnnMarks } from './annotation-marks';
-import type { DocumentSession } from './document-session';
+import type { DocumentSession } from './document-state';
 import styles from './TextEditor.module.css';
 import { editorState, replaceText, selectedLines, setLanguage } from './text-editor';
 

@@ -2,7 +2,8 @@ import { Text } from '@codemirror/state';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
 import type { Invoke } from '../shell/request';
-import { copyPath, createDocumentSession, type DocumentSession } from './document-session';
+import { copyPath, createDocumentSession } from './document-session';
+import type { DocumentSession } from './document-state';
 import type { Draft } from './drafts';
 
 const ID = 'n1';

@@ -2,7 +2,8 @@ import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useApp } from '../shell/app-store';
 import { invoke, on } from '../shell/request';
-import { createDocumentSession, type DocumentSession } from './document-session';
+import { createDocumentSession } from './document-session';
+import type { DocumentSession } from './document-state';
 import { windowDrafts } from './drafts';
 import { holdEditLease, type LeaseState } from './edit-lease';
 

@@ -1,0 +1,73 @@
+import type { Text } from '@codemirror/state';
+import type { StoreApi } from 'zustand/vanilla';
+import type { NodeEntry } from '../../common/records/node';
+import type { Toast } from '../shell/app-store-session';
+import type { Invoke } from '../shell/request';
+import type { Drafts } from './drafts';
+
+export interface DocumentState {
+  readonly phase: 'loading' | 'ready' | 'failed';
+  readonly loadError: unknown;
+  readonly revNo: number | null;
+  /** The editor's text differs from what the file is known to hold. */
+  readonly dirty: boolean;
+  readonly saving: boolean;
+  /** Why the file's own encoding cannot hold the text. */
+  readonly askUtf8: string | null;
+  /** Somebody else changed the file, or took it away, while the editor holds text of its own. */
+  readonly conflict: 'changed' | 'gone' | null;
+  /** Why the last save did not get through. */
+  readonly saveError: unknown;
+}
+
+/** What the session needs of the editor on screen. */
+export interface EditorPort {
+  /** Puts another text in place, with what stood there one undo away. */
+  show(doc: Text): void;
+  /** An input method is putting a word together: the text must not change under it. */
+  isComposing(): boolean;
+}
+
+export interface SessionDeps {
+  readonly invoke: Invoke;
+  readonly drafts: Drafts;
+  readonly now: () => number;
+  tell(kind: Toast['kind'], text: string): void;
+  fail(error: unknown): void;
+  /** The file's record as the service has it now: it may have moved. */
+  onNode(node: NodeEntry): void;
+}
+
+export interface DocumentSession {
+  readonly state: StoreApi<DocumentState>;
+  /** What the editor holds. */
+  doc(): Text;
+  attach(port: EditorPort): () => void;
+  load(): Promise<void>;
+  edited(doc: Text): void;
+  save(toUtf8?: boolean): Promise<void>;
+  /** Keeps the file's own encoding for now: the text stays unsaved. */
+  keepEncoding(): void;
+  /** Takes the file's latest text; the editor's own stays one undo away. */
+  takeLatest(): Promise<void>;
+  /** Puts the question of a conflict off: the next save asks again. */
+  keepMine(): void;
+  /** Writes the editor's text into a file of its own, or back where the file was taken away. */
+  saveApart(): Promise<void>;
+  /** Something may have changed the file: looks soon, once. */
+  lookSoon(): void;
+  /** The user gives up what is not saved; resolves when nothing is left of it. */
+  discard(): Promise<void>;
+  dispose(): void;
+}
+
+export const START: DocumentState = {
+  phase: 'loading',
+  loadError: null,
+  revNo: null,
+  dirty: false,
+  saving: false,
+  askUtf8: null,
+  conflict: null,
+  saveError: null,
+};
