@@ -1,0 +1,347 @@
+/** Takes one chapter after another through its settlement. It draws nothing. */
+
+import { createStore } from 'zustand/vanilla';
+import { messageOf } from '../../common/errors';
+import { loadBookProfile } from '../book/book-profile';
+import { isOutdatedPending, OUTDATED_PENDING_MESSAGE, settlePendingPath } from '../book/layout';
+import { pickManuscriptDir, scanChapterCands } from '../book/manuscript';
+import { loadChapterPlan } from '../book/scene-plan';
+import { probeFile, readWritingFile } from '../book/writing-file';
+import { genreRulesFor } from '../library/genres';
+import type { SettleTarget } from '../shell/app-store-tabs';
+import { copyText } from '../shell/copy-text';
+import {
+  isWaitOver,
+  makePlanWaitStore,
+  type PlanWaitRecord,
+  type ProbeMode,
+  recordHandOver,
+} from '../shell/result-wait';
+import { createSettleApply } from './settle-apply';
+import { settleHandoff, settlePromptFromSources } from './settle-prompt';
+import { type ParsedSettle, parseSettleRaw, settleWaitAction, settleWaitId } from './settle-result';
+import { reviewOf } from './settle-review';
+import {
+  loadSettleBookSources,
+  loadSettlePlanningSources,
+  readChapterText,
+  type SettleBookSources,
+} from './settle-sources';
+import {
+  blankPick,
+  bodyOf,
+  initialSettle,
+  latestChapter,
+  type PickedChapter,
+  type SettleDeps,
+  type SettleStage,
+  type SettleState,
+  shownChapters,
+} from './settle-state';
+
+export type SettleSession = ReturnType<typeof createSettleSession>;
+
+export function createSettleSession(deps: SettleDeps) {
+  const { invoke, workspaceId, app, storage } = deps;
+  const store = createStore<SettleState>(initialSettle);
+  const { getState: state, setState: set } = store;
+  const waits = makePlanWaitStore(storage);
+  let isOpen = true;
+  // An answer that a newer question has overtaken counts no more.
+  let pickVersion = 0;
+  let loads = 0;
+  let probing = false;
+  let hasNewerResult = false;
+  let creatingCanon: Promise<SettleBookSources['canonBase']> | null = null;
+
+  const isPresent = (version: number) => isOpen && version === pickVersion;
+  const readFile = (id: string, path: string) => readWritingFile(invoke, id, path);
+  const probe = (path: string) => probeFile(workspaceId, path, false, readFile);
+
+  // The book.
+
+  /** A book needs a setting collection before anything can be recorded in it. */
+  function createCanon() {
+    creatingCanon ??= (async () => {
+      const bookName = app().workspaces.find(({ id }) => id === workspaceId)?.name || '本书';
+      const draft = {
+        name: `${bookName} · 设定集`,
+        kind: 'canon',
+        workspaceId,
+        description: '章节结算时由云端助手写入的设定条目（自动创建）',
+      } as const;
+      try {
+        const base = await invoke('knowledge:base-create', draft);
+        return base?.id ? { ...base, name: draft.name } : null;
+      } catch {
+        creatingCanon = null;
+        throw new Error('创建设定集失败，请刷新重试');
+      }
+    })();
+    return creatingCanon;
+  }
+
+  async function load(): Promise<void> {
+    loads += 1;
+    const own = loads;
+    set({ loading: true });
+    try {
+      const [{ tree, hooks, canonEntries, canonBase }, planning] = await Promise.all([
+        loadSettleBookSources(invoke, workspaceId),
+        loadSettlePlanningSources(invoke, workspaceId),
+      ]);
+      const base = canonBase ?? (await createCanon());
+      if (own !== loads) return;
+      const allCands = scanChapterCands(tree);
+      set({
+        ...{ allCands, chapterDir: pickManuscriptDir(allCands), hooks, canonEntries, canonBase: base },
+        ...{ ...planning, prompt: '', sourceError: '' },
+      });
+    } catch (error) {
+      if (own === loads) set({ sourceError: messageOf(error) || '结算材料读取失败，请刷新重试' });
+    } finally {
+      if (own === loads) set({ loading: false });
+    }
+  }
+
+  // The chapter.
+
+  async function pick(chapter: PickedChapter): Promise<boolean> {
+    pickVersion += 1;
+    const own = pickVersion;
+    hasNewerResult = false;
+    const plan = loadChapterPlan(workspaceId, chapter.ch, storage);
+    // The record of another chapter's wait stays: it goes on when that chapter is picked again.
+    set({ ...blankPick, picked: chapter, plan, reading: true });
+    try {
+      const fullBody = await readChapterText(invoke, workspaceId, chapter);
+      if (!isPresent(own)) return false;
+      set({ fullBody, stage: 'prompt' });
+      const planning = await loadSettlePlanningSources(invoke, workspaceId);
+      if (!isPresent(own)) return false;
+      set(planning);
+      resumeWait(chapter.ch);
+      return true;
+    } catch (error) {
+      if (isPresent(own)) {
+        const sourceError = messageOf(error) || '章节材料读取失败，请刷新重试';
+        set({ ...blankPick, stage: 'pick', sourceError });
+      }
+      return false;
+    } finally {
+      if (isPresent(own)) set({ reading: false });
+    }
+  }
+
+  // The prompt.
+
+  /** Fails with what keeps the prompt from being built. */
+  function buildPrompt({ ch, path }: PickedChapter): string {
+    const now = state();
+    if (now.loading || now.sourceError) throw new Error(now.sourceError || '结算材料正在读取，请稍候');
+    const plan = loadChapterPlan(workspaceId, ch, storage);
+    set({ plan });
+    const { hooks, canonBase, canonEntries, growthLadder, anchor } = now;
+    return settlePromptFromSources({
+      ...{ hooks, canonBase, canonEntries, growthLadder, anchor, plan },
+      ...bodyOf(now),
+      chapterNo: ch,
+      chapterPath: path,
+      currentChapter: latestChapter(shownChapters(now)),
+      genreRules: genreRulesFor(loadBookProfile(workspaceId)),
+    });
+  }
+
+  /** Builds and shows the prompt; answers null after saying what is wrong. */
+  function showPrompt(): string | null {
+    const { reading, busy, picked } = state();
+    if (reading || busy) return null;
+    const { showToast } = app();
+    if (!picked) {
+      showToast('err', '先选一章');
+      return null;
+    }
+    try {
+      const prompt = buildPrompt(picked);
+      set({ prompt });
+      return prompt;
+    } catch (error) {
+      showToast('err', messageOf(error) || '无法组装结算提示词');
+      return null;
+    }
+  }
+
+  function generate(): void {
+    if (showPrompt() !== null) set({ stage: 'prompt' });
+  }
+
+  async function copyPrompt(): Promise<void> {
+    const isCopied = await copyText(state().prompt);
+    if (isCopied) app().showToast('ok', '提示词已复制');
+    else app().showToast('err', '复制失败，请手动全选复制');
+  }
+
+  async function handToAssistant(): Promise<void> {
+    const prompt = showPrompt();
+    const { picked, rawJson: product } = state();
+    if (prompt === null || !picked) return;
+    const own = pickVersion;
+    const path = settlePendingPath(picked.ch);
+    let record: PlanWaitRecord;
+    try {
+      record = await recordHandOver({ workspaceId, path, product }, readFile, deps.now());
+    } catch (error) {
+      return app().handleError(error);
+    }
+    if (!isPresent(own)) return;
+    waits.save(workspaceId, settleWaitId(picked.ch), record);
+    set({ wait: record });
+    app().handToAgentWindow(settleHandoff(prompt, path), { workspaceId, stage: 'settle' });
+  }
+
+  // The wait for the assistant's result.
+
+  function stopWait(chapter = state().picked?.ch): void {
+    set({ wait: null });
+    if (chapter !== undefined) waits.clear(workspaceId, settleWaitId(chapter));
+  }
+
+  function resumeWait(chapter: number): void {
+    const record = waits.read(workspaceId, settleWaitId(chapter), deps.now());
+    if (record?.path === settlePendingPath(chapter)) set({ wait: { ...record, productAtSend: '' } });
+    else if (record) waits.clear(workspaceId, settleWaitId(chapter));
+  }
+
+  function fill(text: string, parsed: ParsedSettle): void {
+    const { showToast } = app();
+    const chapter = state().picked?.ch;
+    set({ rawJson: text });
+    if (parsed.ok) {
+      review(parsed);
+      showToast('ok', `云端助手 已写好第 ${chapter} 章的结算结果，已自动读回并解析：核对后点「应用勾选」`);
+      return;
+    }
+    set({ parseErr: parsed.error, stage: 'paste' });
+    showToast(
+      'err',
+      `云端助手 写好了第 ${chapter} 章的结算结果，但读不出来：${parsed.error}。已填进「粘贴结果」，修正后点「解析并预览」`,
+    );
+  }
+
+  async function checkWait(mode: ProbeMode): Promise<void> {
+    const { wait } = state();
+    if (!wait || probing) return;
+    if (isWaitOver(wait, deps.now())) return stopWait();
+    probing = true;
+    const text = await probe(wait.path).finally(() => {
+      probing = false;
+    });
+    if (!isOpen || state().wait !== wait) return;
+    const { rawJson: rawNow, stage, review: shown, growthLadder: ladder } = state();
+    const reviewing = stage === 'review' && shown !== null;
+    const action = settleWaitAction(text, wait, { rawNow, reviewing, ladder, final: mode !== 'poll' });
+    const hint = (message: string) => app().showToast('hint', message);
+    if (action.kind !== 'wait') stopWait();
+    switch (action.kind) {
+      case 'wait':
+        if (mode !== 'manual') return;
+        return hint(
+          `还没找到助手写好的 ${wait.path}。让 云端助手 把 JSON 写进这个文件，或在「粘贴结果」里直接粘贴。`,
+        );
+      case 'fill':
+        return fill(action.text, action.parsed);
+      case 'manual':
+        return hint(
+          '云端助手 已写好结算结果，但「粘贴结果」里有你自己改过的内容，没有覆盖：到那一步点「读取」可以覆盖填入',
+        );
+      case 'hold':
+        hasNewerResult = true;
+        return hint(
+          '云端助手 又写好了一份结算结果，但确认页里这份还没处理完，没有覆盖：处理完后到「粘贴结果」点「读取」',
+        );
+    }
+  }
+
+  // The result.
+
+  async function readPending({ silent = false } = {}): Promise<boolean> {
+    const { picked } = state();
+    if (!picked) return false;
+    const own = pickVersion;
+    const path = settlePendingPath(picked.ch);
+    const text = (await probe(path))?.trim();
+    if (!isPresent(own)) return false;
+    const { showToast } = app();
+    if (isOutdatedPending(text)) {
+      showToast('err', OUTDATED_PENDING_MESSAGE);
+      return false;
+    }
+    if (!text) {
+      if (!silent) showToast('hint', `还没找到 ${path}。让 云端助手 把 JSON 写进这个文件，或直接粘贴。`);
+      return false;
+    }
+    hasNewerResult = false;
+    set({ rawJson: text, parseErr: '' });
+    if (state().wait?.path === path) stopWait();
+    if (!silent) showToast('ok', `已读取 ${path}`);
+    return true;
+  }
+
+  function review({ result, dropped }: Extract<ParsedSettle, { ok: true }>): void {
+    if (dropped) app().showToast('hint', '成长结果里有不在阶梯中的阶段编号，已丢弃');
+    set({ review: reviewOf(result), parseErr: '', stage: 'review' });
+  }
+
+  function parse(): void {
+    const parsed = parseSettleRaw(state().rawJson, state().growthLadder);
+    if (parsed.ok) {
+      stopWait();
+      review(parsed);
+    } else {
+      set({ parseErr: parsed.error });
+    }
+  }
+
+  const apply = createSettleApply(deps, {
+    ...{ state, set, reload: load },
+    hasNewer: () => hasNewerResult,
+  });
+
+  /** The steps that the author may go to by hand. */
+  const canGo = (stage: SettleStage): boolean => {
+    const { busy, reading, picked, review: shown } = state();
+    if (busy || reading) return false;
+    return stage === 'pick' || (stage === 'review' ? shown !== null : picked !== null);
+  };
+
+  return {
+    store,
+    ...{ load, pick, generate, copyPrompt, handToAssistant },
+    ...{ stopWait, checkWait, readPending, parse, apply, canGo },
+    go(stage: SettleStage) {
+      if (canGo(stage)) set({ stage });
+    },
+    /** Takes up the result that another page found waiting, or one that the author fetched. */
+    async pasteResult() {
+      set({ stage: 'paste' });
+      await readPending({ silent: true });
+    },
+    leaveReview(stage: 'paste' | 'pick') {
+      if (state().busy) return;
+      set({ review: null, stage, ...(stage === 'pick' ? { rawJson: '' } : {}) });
+    },
+    /** Takes up the chapter that another page wants to be settled. */
+    async takeTarget({ path, chapter, readPending: hasResult }: SettleTarget) {
+      const id = state().allCands.find((cand) => cand.path === path)?.id ?? '';
+      if (!(await pick({ id, path, ch: chapter })) || !hasResult) return;
+      set({ stage: 'paste' });
+      await readPending({ silent: true });
+    },
+    open() {
+      isOpen = true;
+    },
+    close() {
+      isOpen = false;
+    },
+  };
+}

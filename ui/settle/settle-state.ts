@@ -1,0 +1,85 @@
+/** What the settle page knows of its book and of the chapter that is settled. */
+
+import { isInManuscript } from '../../common/chapters';
+import type { HookDto } from '../../common/records/hooks';
+import type { ChapterCand } from '../book/manuscript';
+import { type ChapterPlan, emptyChapterPlan } from '../book/scene-plan';
+import type { AppState } from '../shell/app-store';
+import type { Ask } from '../shell/confirm';
+import type { Invoke } from '../shell/request';
+import type { PlanWaitRecord } from '../shell/result-wait';
+import type { SettleReview } from './settle-review';
+import { type SettleSources, settleBody } from './settle-sources';
+
+export type SettleStage = 'pick' | 'prompt' | 'paste' | 'review';
+
+export const STAGES: readonly { readonly key: SettleStage; readonly label: string }[] = [
+  { key: 'pick', label: '选章节' },
+  { key: 'prompt', label: '生成提示词' },
+  { key: 'paste', label: '粘贴结果' },
+  { key: 'review', label: '确认应用' },
+];
+
+export type PickedChapter = Pick<ChapterCand, 'id' | 'path' | 'ch'>;
+
+export interface SettleState
+  extends Pick<SettleSources, 'canonBase' | 'canonEntries' | 'anchor' | 'growthLadder'> {
+  readonly stage: SettleStage;
+  /** A result is being applied. */
+  readonly busy: boolean;
+  readonly loading: boolean;
+  readonly sourceError: string;
+  /** Every chapter file of the book's folder. */
+  readonly allCands: readonly ChapterCand[];
+  /** The manuscript folder. */
+  readonly chapterDir: string;
+  /** Lists the files outside the manuscript folder too. */
+  readonly showAll: boolean;
+  readonly hooks: readonly HookDto[];
+  readonly picked: PickedChapter | null;
+  readonly reading: boolean;
+  /** The chapter as it was when it was picked. */
+  readonly fullBody: string;
+  readonly plan: ChapterPlan;
+  readonly prompt: string;
+  /** The paste box. */
+  readonly rawJson: string;
+  readonly parseErr: string;
+  readonly wait: PlanWaitRecord | null;
+  readonly review: SettleReview | null;
+  /** Stays as the author left it from one result to the next. */
+  readonly saveSummary: boolean;
+}
+
+export const blankPick = {
+  ...{ picked: null, reading: false, fullBody: '', prompt: '', rawJson: '', parseErr: '' },
+  ...{ review: null, wait: null, anchor: null, growthLadder: null },
+} as const;
+
+export const initialSettle = (): SettleState => ({
+  ...blankPick,
+  ...{ stage: 'pick', busy: false, loading: true, sourceError: '', saveSummary: true },
+  ...{ allCands: [], chapterDir: '', showAll: false, hooks: [], canonBase: null, canonEntries: [] },
+  plan: emptyChapterPlan(),
+});
+
+/** The chapters to choose from. */
+export const shownChapters = ({
+  allCands,
+  chapterDir,
+  showAll,
+}: Pick<SettleState, 'allCands' | 'chapterDir' | 'showAll'>): readonly ChapterCand[] =>
+  showAll ? allCands : allCands.filter(({ path }) => isInManuscript(path, chapterDir));
+
+export const latestChapter = (chapters: readonly ChapterCand[]): number => chapters.at(-1)?.ch ?? 0;
+
+export const bodyOf = ({ fullBody }: Pick<SettleState, 'fullBody'>) => settleBody(fullBody);
+
+export interface SettleDeps {
+  readonly invoke: Invoke;
+  readonly workspaceId: string;
+  readonly app: () => Pick<AppState, 'workspaces' | 'showToast' | 'handleError' | 'handToAgentWindow'>;
+  readonly ask: Ask;
+  readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+  readonly now: () => number;
+}
