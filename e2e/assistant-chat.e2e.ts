@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type Book, hostBook } from './book';
+import { type Book, hostBook, takePhone } from './book';
 import { ask } from './bridge';
 import { createWorld, picture, type World } from './world';
 
@@ -72,8 +72,57 @@ test('a chapter is written by chat, taken back, and written again', async () => 
   await page.getByRole('button', { name: '取消', exact: true }).click();
 });
 
+test('an annotation handed to the assistant fails, is given again, and followed to its end', async () => {
+  const { page } = book;
+  const { id: fileId } = await book.node(CHAPTER);
+  const phone = await takePhone(world);
+  let heal = world.service.fail({ kind: 'refuse', status: 401, path: '/api/gateway/v1' });
+  await phone('POST', '/api/v1/annotations', {
+    ...{ fileId, startLine: 1, endLine: 1, body: `改好以后写入 \`${CHAPTER}\`` },
+    ...{ assignToAgent: true, executor: 'desktop' },
+  });
+  const drawer = page.getByRole('dialog', { name: '云端助手任务进度' });
+  const close = () => drawer.getByRole('button', { name: '关闭', exact: true }).last().click();
+  await drawer.getByText('未完成').waitFor(LATE);
+  heal();
+  await close();
+
+  await page.getByRole('tab', { name: /任务执行流/ }).click();
+  await page.getByRole('button', { name: '重新派发' }).click({ timeout: 30_000 });
+  const dispatch = page.getByRole('dialog', { name: /^重新派发 #/ });
+  await dispatch.getByText('可用', { exact: true }).waitFor();
+  await picture(page, 'assistant-dispatch');
+  await dispatch.getByRole('button', { name: /云端助手/ }).click();
+  await page.getByText('今日额度').waitFor();
+  await picture(page, 'assistant-models');
+  await page.getByRole('dialog', { name: '选择助手型号' }).getByText('示例写手').first().click();
+  heal = world.service.fail({ kind: 'slow', ms: 3_000, path: '/api/gateway/v1', times: 1 });
+  await dispatch.getByRole('button', { name: '重新派发' }).click();
+  await drawer.getByText('实时进度').waitFor(LATE);
+  await picture(page, 'assistant-task-running');
+  await drawer.getByText('本次任务已完成。').waitFor(LATE);
+  heal();
+  await picture(page, 'assistant-task-done');
+  await close();
+  await page.getByText('执行回填结果：').waitFor(LATE);
+  await picture(page, 'assistant-tasks');
+  await page.getByRole('button', { name: '删除', exact: true }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: '删除' }).click();
+  await page.getByText('暂无任何协助任务').waitFor(LATE);
+
+  await page.getByRole('tab', { name: /提示词模板库/ }).click();
+  await page.getByRole('button', { name: '新建自定义 Prompt' }).click();
+  await page.getByLabel('模板代号 (Code)').fill(' rain ');
+  await page.getByLabel('提示词正文 (Content)').fill('把雨写得更冷');
+  await page.getByRole('button', { name: '保存模板' }).click();
+  await page.getByText('✨ 自定义').waitFor();
+  await picture(page, 'assistant-templates');
+  await page.getByRole('tab', { name: /云端助手/ }).click();
+});
+
 test('what is written while a turn runs is handed in, lined up, and survives stop and restart', async () => {
-  const { page, service } = { ...book, ...world };
+  const { page } = book;
+  const { service } = world;
   await page.getByRole('button', { name: '新对话' }).click();
   await page.getByText('想让云端助手做什么？').waitFor();
   let heal = service.fail({ kind: 'slow', ms: 2_500, path: '/api/gateway' });
@@ -156,4 +205,24 @@ test('another page hands over its prompt, which is sent once and never over what
   await centre.getByRole('button', { name: '替换' }).click();
   expect(await field(centre).inputValue()).toBe('修订第一章');
   expect(await sent()).toBe(1);
+});
+
+test('a book in the cloud is written by the service, and its run is taken back', async () => {
+  const { page } = book;
+  const { consentVersion } = await ask(page, 'cloud:policy');
+  const { id: workspaceId } = await ask(page, 'workspace:create', {
+    ...{ name: '云上书', storageMode: 'cloud', cloudConsentVersion: consentVersion },
+  });
+  const centre = await world.app.window('agent-center');
+  await centre.reload();
+  await field(centre).waitFor();
+  await ask(page, 'window:open-agent-center', { draft: '写一章，写入 `正文/第1章.md`', workspaceId });
+  const drawer = centre.getByRole('dialog', { name: '交给云端写作' });
+  await drawer.getByRole('button', { name: /示例写手/ }).waitFor();
+  await drawer.getByRole('button', { name: '发送' }).click();
+  await drawer.getByText('改动清单').waitFor(LATE);
+  await picture(centre, 'assistant-cloud-writer');
+  await drawer.getByRole('button', { name: '撤销本次运行' }).click();
+  await drawer.getByRole('button', { name: '撤销', exact: true }).click();
+  await drawer.getByText('已撤销：正文/第1章.md').waitFor();
 });

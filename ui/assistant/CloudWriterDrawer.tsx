@@ -191,7 +191,7 @@ const REVERT: InlineConfirmOptions = {
 function PromptText({ text }: { text: string }) {
   const [open, setOpen] = useState(false);
   return (
-    <section>
+    <section className={styles.fold}>
       <Button size="sm" variant="ghost" aria-expanded={open} onClick={() => setOpen(!open)}>
         提示词{open ? '（点击收起）' : '（点击展开）'}
       </Button>

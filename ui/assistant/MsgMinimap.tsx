@@ -31,7 +31,9 @@ export function MsgMinimap({ messages, onJump }: MsgMinimapProps) {
   const listed = messages.filter(({ role }) => role in WHO);
   const count = listed.length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each further message moves the end.
-  useLayoutEffect(() => map.current?.scrollTo({ top: map.current.scrollHeight }), [count]);
+  useLayoutEffect(() => {
+    map.current?.scrollTo({ top: map.current.scrollHeight });
+  }, [count]);
   if (count < 2) return null;
   const leave = () => setPointed(null);
   return (

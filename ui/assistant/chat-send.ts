@@ -131,17 +131,16 @@ function clearDraft(revision: number) {
 /** Lines the draft up behind the turn that runs. */
 export async function enqueue(): Promise<void> {
   const state = get();
-  const { input, activeId, wsId, handoffSource, attaches, draftRevision } = state;
+  const { input, activeId, wsId, handoffSource, attaches, draftRevision, sending } = state;
   const text = input.trim();
   const model = currentModel(state)?.ref;
-  if (!text || !activeId || !wsId || !model) return;
+  if (!text || !activeId || !wsId || !model || sending || handingOver) return;
   if (!handoffMatchesWorkspace(handoffSource, wsId)) {
     return toast('err', '提示词来源与当前空间不同，请切回来源书的本机托管空间后再加入队列');
   }
   if (attaches.length > 0) {
     return toast('hint', '附件不进队列：等这一轮结束后按发送（附件会随消息一起发）。');
   }
-  if (handingOver) return;
   handingOver = true;
   try {
     await invoke('local-agent:queue-add', { chatId: activeId, text, model });

@@ -1,0 +1,139 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import { useApp } from '../shell/app-store';
+import { useAgentLive } from './agent-live';
+import { loadChats } from './chat-loads';
+import { enqueue, queueEdit, send, steerOrEnqueue, trySend } from './chat-send';
+import { editDraft, useChat } from './chat-store';
+import { emptyBook } from './live-book';
+
+type Answer = unknown | ((payload: never) => unknown);
+
+/** The core as this window sees it. */
+const core: Record<string, Answer> = {};
+const asked: [channel: string, payload: Record<string, unknown>][] = [];
+const sent = () => asked.filter(([channel]) => channel === 'local-agent:chat-send').map(([, arg]) => arg);
+
+vi.stubGlobal('nimbra', {
+  async invoke(channel: string, payload: never) {
+    asked.push([channel, payload]);
+    const answer = core[channel];
+    if (answer === undefined) throw { code: 'INTERNAL', message: `no ${channel}` };
+    return typeof answer === 'function' ? answer(payload) : answer;
+  },
+});
+
+const chat = (id: string) => ({ id, workspace_id: 'w', title: id, provider_id: 'p', model_id: 'm' });
+const fresh = useChat.getState();
+const toast = () => useApp.getState().toast?.text;
+
+beforeEach(() => {
+  for (const channel of Object.keys(core)) delete core[channel];
+  asked.length = 0;
+  Object.assign(core, {
+    'local-agent:chats': [chat('a')],
+    'local-agent:chat-messages': [],
+    'local-agent:queue': { items: [], paused: null },
+    'local-agent:chat-send': { started: true },
+  });
+  useAgentLive.setState({ ...emptyBook(), running: [] });
+  useApp.setState({ toast: null });
+  const model = {
+    ref: { providerId: 'p', modelId: 'm' },
+    label: 'm',
+    providerName: 'p',
+    name: 'm',
+    managed: false,
+  };
+  useChat.setState({
+    ...fresh,
+    wsId: 'w',
+    activeId: 'a',
+    chats: { w: [chat('a')] as never },
+    models: [model],
+  });
+});
+
+test('a message pressed twice goes out once, and what is typed meanwhile stays', async () => {
+  let start = () => {};
+  core['local-agent:chat-send'] = () => new Promise<void>((done) => (start = done));
+  editDraft('写一章');
+  const first = trySend();
+  await vi.waitFor(() => expect(sent()).toHaveLength(1));
+  await trySend();
+  await enqueue();
+  editDraft('写一章，再短一点');
+  start();
+  await first;
+  expect(asked.map(([channel]) => channel)).not.toContain('local-agent:queue-add');
+  expect(sent()).toMatchObject([{ chatId: 'a', text: '写一章' }]);
+  expect(useChat.getState().input).toBe('写一章，再短一点');
+});
+
+test('a message for a chat that was made elsewhere goes there, and to no new one', async () => {
+  core['local-agent:chats'] = [chat('b'), chat('a')];
+  useChat.setState({ activeId: 'b' });
+  editDraft('接着写');
+  expect(await send()).toBe('sent');
+  expect(sent()).toMatchObject([{ chatId: 'b' }]);
+});
+
+test('chats that can’t be read are neither gone nor replaced by a new one', async () => {
+  core['local-agent:chats'] = undefined;
+  await loadChats();
+  expect(useChat.getState()).toMatchObject({
+    activeId: 'a',
+    chats: { w: [{ id: 'a' }] },
+    failed: { w: true },
+  });
+  useChat.setState({ activeId: null, chats: {} });
+  editDraft('写');
+  expect(await send()).toBe('bail');
+  expect(asked.map(([channel]) => channel)).not.toContain('local-agent:chat-create');
+  expect(useChat.getState().input).toBe('写');
+});
+
+test('a new chat whose first message fails takes the next one too', async () => {
+  const made = vi.fn(() => chat('new'));
+  Object.assign(core, {
+    ...{ 'local-agent:chats': [], 'local-agent:chat-create': made },
+    'local-agent:chat-send': () => Promise.reject({ code: 'AGENT_BUSY', message: '模型在忙' }),
+  });
+  useChat.setState({ activeId: null, chats: { w: [] } });
+  editDraft('写');
+  expect(await send()).toBe('bail');
+  expect(toast()).toBe('助手在忙');
+  expect(useAgentLive.getState().lives).toEqual({});
+  core['local-agent:chat-send'] = { started: true };
+  core['local-agent:chats'] = [chat('new')];
+  expect(await send()).toBe('sent');
+  expect(made).toHaveBeenCalledTimes(1);
+  expect(sent().map(({ chatId }) => chatId)).toEqual(['new', 'new']);
+});
+
+test('a draft that the turn refuses is lined up once', async () => {
+  core['local-agent:chat-steer'] = { accepted: false };
+  core['local-agent:queue-add'] = { items: [], paused: null, sentNow: false };
+  editDraft('改名');
+  await Promise.all([steerOrEnqueue(), steerOrEnqueue()]);
+  expect(asked.filter(([channel]) => channel === 'local-agent:queue-add')).toHaveLength(1);
+  expect(useChat.getState().input).toBe('');
+});
+
+test('a prompt for another book is neither sent, lined up nor handed to the turn', async () => {
+  editDraft('修订', { handoffSource: { workspaceId: 'other', stage: 'revise' } });
+  expect(await send()).toBe('mismatch');
+  await enqueue();
+  await steerOrEnqueue();
+  expect(asked).toEqual([]);
+  expect(useChat.getState().input).toBe('修订');
+});
+
+test('a waiting message comes back without taking the place of what is typed', async () => {
+  const item = { id: 1, text: '等着的', providerId: null, modelId: null, createdAt: 0 };
+  core['local-agent:queue-remove'] = () => editDraft('刚打的');
+  await queueEdit(item);
+  expect(useChat.getState().input).toBe('等着的\n刚打的');
+  await queueEdit(item);
+  expect(toast()).toBe('请先发送或清空当前草稿，再编辑队列消息。');
+});
