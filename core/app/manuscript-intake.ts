@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
-import { basename, extname } from 'node:path';
+import { basename } from 'node:path';
+import { MANUSCRIPT_EXT } from '../../common/chapters';
 import { codeOf, messageOf } from '../../common/errors';
 import type { ImportedFile, PickedManuscripts } from '../../common/records/shelf';
 import { decodeText } from '../store/text-file';
@@ -8,7 +9,6 @@ export const IMPORT_MAX_FILES = 500;
 export const IMPORT_MAX_FILE_BYTES = 64 * 1024 * 1024;
 /** As stored on disk, before decoding. */
 export const IMPORT_MAX_TOTAL_BYTES = 192 * 1024 * 1024;
-const TEXT_EXT = ['.txt', '.md', '.markdown'];
 
 /** Reads the manuscript files that the user picked, each in its own encoding. A bad file is skipped with its reason. */
 export async function readImportFiles(
@@ -34,7 +34,7 @@ export async function readImportFiles(
 
 /** The file's text, or the reason why it is left out. */
 async function readOne(path: string, room: number): Promise<ImportedFile | string> {
-  if (!TEXT_EXT.includes(extname(path).toLowerCase())) return '只支持 .txt / .md';
+  if (!MANUSCRIPT_EXT.test(path)) return '只支持 .txt / .md';
   const stats = await stat(path);
   if (!stats.isFile()) return '不是文件';
   if (stats.size > IMPORT_MAX_FILE_BYTES) return '超过单文件上限 64MB';

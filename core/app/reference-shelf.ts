@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
-import { basename, dirname, extname, parse, posix, relative, resolve, sep } from 'node:path';
+import { basename, dirname, parse, posix, relative, resolve, sep } from 'node:path';
+import { MANUSCRIPT_EXT } from '../../common/chapters';
 import { CodedError, codeOf } from '../../common/errors';
 import { isInsideFolder } from '../../common/paths';
 import type {
@@ -20,7 +21,6 @@ import { readIfThereSync, replaceFileSync } from '../store/whole-file';
 export const SHELF_MAX_BYTES = 64 * 1024 * 1024;
 const TITLE_MAX = 80;
 const LISTED_MAX = 500;
-const BOOK_EXTENSIONS = ['.txt', '.md', '.markdown'];
 const KINDS = ['workspace-file', 'workspace-dir', 'local-file'];
 
 type StoredLocalEntry = Omit<ShelfLocalEntry, 'localName'> & { readonly localPath: string };
@@ -29,8 +29,6 @@ type StoredEntry = ShelfWorkspaceEntry | StoredLocalEntry;
 export type WorkspaceBook = Pick<ShelfWorkspaceEntry, 'kind' | 'workspaceId' | 'path' | 'nodeId' | 'size'> & {
   readonly title?: string;
 };
-
-const isBook = (name: string): boolean => BOOK_EXTENSIONS.includes(extname(name).toLowerCase());
 
 const titleOf = (text: string): string => text.slice(0, TITLE_MAX);
 
@@ -111,7 +109,7 @@ export class ReferenceShelf {
 
   /** The entry of a local book, or the reason why it can't be one. */
   private async takeLocalFile(localPath: string): Promise<StoredEntry | string> {
-    if (!isBook(localPath)) return '只支持 .txt / .md 文本';
+    if (!MANUSCRIPT_EXT.test(localPath)) return '只支持 .txt / .md 文本';
     const size = await stat(localPath).then(
       (stats) => stats.size,
       () => null,
@@ -184,7 +182,7 @@ export class ReferenceShelf {
     const { root, target } = await this.browsePath(grantId, path);
     const wanted = query.trim().toLowerCase();
     const found = (await readdir(target, { withFileTypes: true }).catch(failWithoutPath))
-      .filter((entry) => entry.isDirectory() || (entry.isFile() && isBook(entry.name)))
+      .filter((entry) => entry.isDirectory() || (entry.isFile() && MANUSCRIPT_EXT.test(entry.name)))
       .filter(({ name }) => !name.startsWith('.') && name.toLowerCase().includes(wanted))
       .map((entry) => ({ name: entry.name, isDir: entry.isDirectory() }))
       .sort((a, b) => Number(b.isDir) - Number(a.isDir) || byName.compare(a.name, b.name));
