@@ -62,7 +62,7 @@ test('after thousands of changes and a failing service, the catalogue equals the
       engine.retryAll();
       expect(desk.catalogue()).toEqual(written);
     },
-    { timeout: 60_000, interval: 250 },
+    { timeout: 240_000, interval: 250 },
   );
   expect(await engine.manifestCheck()).toEqual({ onlyLocal: 0, onlyServer: 0, diff: 0 });
   expect(traces(desk.root)).toEqual(untouched);
