@@ -63,7 +63,7 @@ export const NAV: readonly NavEntry[] = [
     ico: 'emerald',
     bookScoped: true,
     icon: IconPen,
-    page: toCome('逐章写作'),
+    page: () => import('../workbench/ChapterWorkbench'),
   },
   {
     route: 'book',
@@ -155,7 +155,7 @@ export const NAV: readonly NavEntry[] = [
     ico: 'cyan',
     bookScoped: true,
     icon: IconZap,
-    page: toCome('章节结算'),
+    page: () => import('../settle/ChapterSettlePage'),
   },
 ];
 

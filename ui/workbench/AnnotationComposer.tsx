@@ -1,0 +1,142 @@
+import { useEffect, useRef, useState } from 'react';
+import { AgentModelPickerModal } from '../assistant/AgentModelPickerModal';
+import { AssistantCell } from '../assistant/AssistantCell';
+import { PRIORITIES } from '../documents/annotation-model';
+import { Button } from '../shell/Button';
+import { Chip, ChipGroup } from '../shell/Chip';
+import { Disclosure } from '../shell/Disclosure';
+import { IconChat } from '../shell/icons';
+import { Switch } from '../shell/Switch';
+import { TextArea } from '../shell/TextArea';
+import type { ChapterAnnotationDrawerProps } from './ChapterAnnotationDrawer';
+import styles from './ChapterAnnotationDrawer.module.css';
+import { Note } from './parts';
+import type { AnnotationForm } from './use-annotation-form';
+
+interface AnnotationComposerProps
+  extends Pick<ChapterAnnotationDrawerProps, 'selection' | 'quote' | 'selectionCurrent' | 'onModify'> {
+  form: AnnotationForm;
+}
+
+/** Where the author writes on what is selected in the text. */
+export function AnnotationComposer({ form, selection, quote, ...change }: AnnotationComposerProps) {
+  return (
+    <section className={styles.composer} aria-label="添加正文批注">
+      <header>
+        <h3>
+          <IconChat size={14} /> {selection ? '对选中的正文写批注' : '添加正文批注'}
+        </h3>
+        {selection && (
+          <Button size="sm" variant="ghost" disabled={form.submitting} onClick={form.cancel}>
+            取消
+          </Button>
+        )}
+      </header>
+      {selection ? (
+        <Fields form={form} selection={selection} quote={quote} {...change} />
+      ) : (
+        <p className={styles.dim}>选中正文或将光标放在正文行，然后右键添加批注。</p>
+      )}
+    </section>
+  );
+}
+
+function Fields({ form, selection, quote, selectionCurrent, onModify }: AnnotationComposerProps) {
+  const { assign, blocked, submitting } = form;
+  const comment = useRef<HTMLTextAreaElement>(null);
+  const { start, end } = selection ?? {};
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another selection asks for another comment.
+  useEffect(() => comment.current?.focus({ preventScroll: true }), [start, end, quote]);
+  return (
+    <>
+      {quote && <blockquote className={styles.quote}>“{quote}”</blockquote>}
+      <p className={styles.dim}>批注按文件行定位，选中部分文字也会关联所在整行。</p>
+      <TextArea
+        ref={comment}
+        rows={5}
+        aria-label="批注内容"
+        placeholder="写清楚要怎么改，例如：删掉重复解释，让这一段用动作推进。"
+        value={form.body}
+        onChange={form.setBody}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+          if (event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          void form.submit();
+        }}
+      />
+      <ChipGroup label="优先级">
+        {PRIORITIES.map(({ value, label }) => (
+          <Chip key={value} pressed={value === form.priority} onClick={() => form.setPriority(value)}>
+            {label}
+          </Chip>
+        ))}
+      </ChipGroup>
+      <Switch label="交给云端助手自动修改" checked={assign} onChange={form.setAssign} />
+      {assign && <Assistant form={form} />}
+      {assign && blocked && <Note tone="warn">{blocked}。也可以关闭自动修改，只保存批注。</Note>}
+      {!selectionCurrent && (
+        <Note tone="warn">正文已修改，请保存后重新选择要批注的内容；当前意见会保留。</Note>
+      )}
+      {form.error && (
+        <Note tone="danger" isUrgent>
+          {form.error}
+        </Note>
+      )}
+      <div className={styles.row}>
+        <span className={styles.dim}>⌘/Ctrl + Enter 提交</span>
+        <Button variant="primary" disabled={!form.canSubmit} onClick={() => void form.submit()}>
+          {submitting ? '提交中…' : assign ? '提交并让助手修改' : '只提交批注'}
+        </Button>
+      </div>
+      {onModify && (
+        <Disclosure summary="直接修改选中正文">
+          <p className={styles.dim}>替换会回到正文编辑框，正文会按本章的保存方式保存；批注需要另行提交。</p>
+          <TextArea
+            rows={4}
+            aria-label="替换后的正文"
+            placeholder="输入替换后的正文"
+            value={form.replacement}
+            onChange={form.setReplacement}
+          />
+          {form.replaceError && (
+            <Note tone="danger" isUrgent>
+              {form.replaceError}
+            </Note>
+          )}
+          <div className={styles.row}>
+            <span className={styles.dim}>只修改正文，不会自动提交批注</span>
+            <Button disabled={!form.canReplace} onClick={form.replace}>
+              直接替换正文
+            </Button>
+          </div>
+        </Disclosure>
+      )}
+    </>
+  );
+}
+
+function Assistant({ form }: { form: AnnotationForm }) {
+  const { desktop, model, blocked } = form;
+  const [isPicking, setPicking] = useState(false);
+  return (
+    <>
+      <AssistantCell
+        size="sm"
+        desktop={desktop}
+        selected={model}
+        blocked={blocked}
+        onOpen={() => setPicking(true)}
+      />
+      {isPicking && desktop && (
+        <AgentModelPickerModal
+          models={desktop.models}
+          defaultModel={desktop.defaultModel}
+          selected={model}
+          onSelect={form.setModel}
+          onClose={() => setPicking(false)}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,128 @@
+import { type KeyboardEvent, useState } from 'react';
+import { CHAPTER_STATE_LABEL, type ChapterState, chapterTag } from '../chapter/prompts';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { moveFocus } from '../shell/focus';
+import { IconButton } from '../shell/IconButton';
+import { IconPlus } from '../shell/icons';
+import { TextField } from '../shell/TextField';
+import styles from './ChapterBoard.module.css';
+
+/** Older chapters are reached by their number. */
+const MOST_ROWS = 60;
+
+const STATE_TONE = {
+  todo: undefined,
+  task: 'accent',
+  drafted: 'warn',
+  audited: 'accent',
+  settled: 'ok',
+} as const satisfies Readonly<Record<ChapterState, unknown>>;
+
+interface ChapterBoardProps {
+  /** In any order. */
+  chapters: readonly number[];
+  /** 0: none. */
+  selected: number;
+  /** The next chapter to write. */
+  next: number;
+  stateOf: (chapter: number) => ChapterState;
+  titleOf: (chapter: number) => string;
+  wordsOf: (chapter: number) => string;
+  /** How the selected chapter begins. */
+  excerpt: string;
+  /** Chapters with text that is not saved. */
+  pending?: ReadonlySet<number>;
+  onSelect: (chapter: number) => void;
+}
+
+/** The chapters of a book, the newest first. The arrow keys move along the list. */
+export function ChapterBoard({ chapters, selected, next, onSelect, ...about }: ChapterBoardProps) {
+  const newest = chapters.toSorted((one, other) => other - one).slice(0, MOST_ROWS);
+  const rows = chapters.includes(next) ? newest : [next, ...newest];
+  const newLabel = `新建下一章（第 ${next} 章）`;
+  return (
+    <nav className={styles.board} aria-label="章节">
+      <header className={styles.head}>
+        <h2>章节</h2>
+        <IconButton label={newLabel} size="sm" onClick={() => onSelect(next)}>
+          <IconPlus size={15} />
+        </IconButton>
+      </header>
+      <ul className={styles.rows} onKeyDown={(event) => moveFocus(event, 'button')}>
+        {rows.map((chapter, at) => (
+          <li key={chapter}>
+            <Row
+              {...about}
+              chapter={chapter}
+              isSelected={chapter === selected}
+              isNew={!chapters.includes(chapter)}
+              // One stop for the Tab key, wherever the list is long.
+              tabIndex={chapter === selected || (at === 0 && !rows.includes(selected)) ? 0 : -1}
+              onClick={() => onSelect(chapter)}
+            />
+          </li>
+        ))}
+      </ul>
+      {chapters.length === 0 && <p className={styles.empty}>还没有任何正文。从第 {next} 章开始写。</p>}
+      <Jump onJump={onSelect} />
+    </nav>
+  );
+}
+
+interface RowProps
+  extends Pick<ChapterBoardProps, 'stateOf' | 'titleOf' | 'wordsOf' | 'excerpt' | 'pending'> {
+  chapter: number;
+  isSelected: boolean;
+  isNew: boolean;
+  tabIndex: number;
+  onClick: () => void;
+}
+
+function Row({ chapter, isSelected, isNew, stateOf, titleOf, wordsOf, excerpt, pending, ...rest }: RowProps) {
+  const state = stateOf(chapter);
+  const words = wordsOf(chapter);
+  return (
+    <button type="button" className={styles.row} aria-current={isSelected || undefined} {...rest}>
+      <span className={styles.name}>
+        <b>{chapterTag(chapter)}</b> {titleOf(chapter)}
+        {isNew && <Badge>下一章</Badge>}
+      </span>
+      {isSelected && excerpt && <span className={styles.excerpt}>{excerpt}</span>}
+      <span className={styles.about}>
+        <span className={styles.state} data-tone={pending?.has(chapter) ? 'danger' : STATE_TONE[state]}>
+          {pending?.has(chapter) ? '未保存' : CHAPTER_STATE_LABEL[state]}
+        </span>
+        {words && <span>{words}</span>}
+      </span>
+    </button>
+  );
+}
+
+function Jump({ onJump }: { onJump: (chapter: number) => void }) {
+  const [digits, setDigits] = useState('');
+  const jump = () => {
+    if (digits === '') return;
+    onJump(Number(digits));
+    setDigits('');
+  };
+  const jumpByKey = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && !event.nativeEvent.isComposing) jump();
+  };
+  return (
+    <div className={styles.jump}>
+      <TextField
+        className={styles.number}
+        aria-label="跳到第几章"
+        placeholder="跳到第几章"
+        inputMode="numeric"
+        value={digits}
+        onChange={(text) => setDigits(text.replace(/[^0-9]/g, ''))}
+        onKeyDown={jumpByKey}
+      />
+      <Button disabled={digits === ''} onClick={jump}>
+        去
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,148 @@
+import { useCallback, useRef, useState } from 'react';
+import { ChapterDraftEditor } from '../chapter/ChapterDraftEditor';
+import { WriterIdeationPanel } from '../knowledge/WriterIdeationPanel';
+import { ModelRoutesDrawer } from '../settings/ModelRoutesDrawer';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
+import { useWriteWorkspace } from '../shell/book-state';
+import { EmptyState } from '../shell/EmptyState';
+import { IconButton } from '../shell/IconButton';
+import { IconChat, IconPen } from '../shell/icons';
+import { AssistantMenu } from './AssistantMenu';
+import { ChapterBoard } from './ChapterBoard';
+import styles from './ChapterWorkbench.module.css';
+import { Loop } from './Loop';
+import { SidePanel } from './SidePanel';
+import { sectionAt, showPart } from './sections';
+import { useWorkbench, type Workbench } from './use-workbench';
+import { type WorkbenchDrawer, WorkbenchHead } from './WorkbenchHead';
+
+/** Where a novel is written chapter by chapter. Another book is another page. */
+export default function ChapterWorkbench() {
+  const { workspaceId } = useWriteWorkspace();
+  return workspaceId ? <BookWorkbench key={workspaceId} /> : <NoBook />;
+}
+
+const NoBook = () => (
+  <div className={styles.none}>
+    <h1>
+      <IconPen size={18} /> 逐章写作
+    </h1>
+    <p>先去「我的书」选一本书</p>
+    <EmptyState
+      title="还没有写作空间"
+      icon={<IconPen size={24} />}
+      action={
+        <Button variant="primary" onClick={() => useApp.getState().setRoute('write')}>
+          去我的书
+        </Button>
+      }
+    >
+      逐章写作读的是这本书的设定、伏笔和正文。先在「我的书」里新建一本，或把已有的空间加入书架。
+    </EmptyState>
+  </div>
+);
+
+function BookWorkbench() {
+  const bench = useWorkbench();
+  const { workspaceId, flow, sideOpen, editorSaving, selectChapter } = bench;
+  const { chapter } = flow;
+  const [drawer, setDrawer] = useState<WorkbenchDrawer | null>(null);
+  const [step, setStep] = useState(0);
+  const column = useRef<HTMLDivElement>(null);
+  const draft = useRef<HTMLDivElement>(null);
+  const goTo = useCallback((next: number) => {
+    setStep(next);
+    showPart(sectionAt(column.current, next));
+  }, []);
+  const close = () => setDrawer(null);
+  const loop = { bench, goTo, showDraft: () => showPart(draft.current) };
+
+  return (
+    <div className={styles.page}>
+      <WorkbenchHead bench={bench} open={setDrawer} />
+      <div className={styles.frame} data-side={sideOpen || undefined}>
+        <aside className={styles.board}>
+          <ChapterBoard
+            chapters={bench.chapters}
+            selected={chapter}
+            next={flow.next}
+            stateOf={bench.stateOf}
+            titleOf={bench.titleOf}
+            wordsOf={bench.wordsOf}
+            excerpt={bench.excerpt}
+            pending={bench.pending}
+            onSelect={(next) => {
+              if (!editorSaving) selectChapter(next);
+            }}
+          />
+        </aside>
+        <div ref={column} className={styles.column}>
+          {chapter > 0 && (
+            <div ref={draft} className={styles.draft} tabIndex={-1}>
+              <Draft {...loop} />
+            </div>
+          )}
+          <Loop {...loop} active={step} onActive={setStep} scroller={column} />
+        </div>
+        {chapter > 0 && (
+          <aside className={styles.side} hidden={!sideOpen}>
+            <SidePanel bench={bench} goTo={goTo} />
+          </aside>
+        )}
+        {chapter > 0 && !sideOpen && (
+          <IconButton
+            label="打开正文侧栏（批注 / 写作助手）"
+            className={styles.openSide}
+            onClick={() => bench.setSideOpen(true)}
+          >
+            <IconChat size={16} />
+          </IconButton>
+        )}
+      </div>
+      {workspaceId && drawer === 'ideation' && (
+        <WriterIdeationPanel workspaceId={workspaceId} onClose={close} />
+      )}
+      {workspaceId && drawer === 'routes' && <ModelRoutesDrawer workspaceId={workspaceId} onClose={close} />}
+    </div>
+  );
+}
+
+function Draft({ bench, goTo }: { bench: Workbench; goTo: (step: number) => void }) {
+  const { workspaceId, flow, model, annotations, editorDirty } = bench;
+  const { chapter } = flow;
+  if (!workspaceId) return null;
+  return (
+    <>
+      <ChapterDraftEditor
+        key={`${workspaceId}:${chapter}`}
+        ref={bench.editor}
+        workspaceId={workspaceId}
+        chapter={chapter}
+        title={flow.title}
+        path={flow.draftPath}
+        draft={flow.draftText}
+        ready={flow.draftReady && !model.error}
+        busy={flow.probeBusy}
+        error={flow.probeError || model.error || ''}
+        awaiting={flow.awaiting}
+        settled={flow.summaryOk}
+        editedSettled={flow.editedSettled}
+        auditReviewNeeded={flow.auditReviewNeeded}
+        opening={annotations.opening}
+        autoSave={flow.hostedByMe}
+        headExtra={<AssistantMenu bench={bench} goTo={goTo} />}
+        onOpen={() => void annotations.openDraft()}
+        onReload={() => void flow.probe()}
+        onAnnotate={(...selection) => void annotations.annotateDraft(...selection)}
+        onViewAnnotations={() => void annotations.viewAnnotations()}
+        onSaved={flow.manualSaved}
+        onStatus={bench.onEditorStatus}
+        onTitle={flow.saveTitle}
+      />
+      {editorDirty && (
+        <p className={styles.unsaved}>先保存正文，再交给助手写作、审稿或结算；切章后可以回来继续编辑。</p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,96 @@
+import { PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
+import { useOneClick } from '../oneclick/one-click-store';
+import { Button } from '../shell/Button';
+import { IconButton } from '../shell/IconButton';
+import { IconMore, IconPen, IconRefresh, IconSparkles } from '../shell/icons';
+import { MiniMenu } from '../shell/MiniMenu';
+import { Note } from './parts';
+import type { Workbench } from './use-workbench';
+import styles from './WorkbenchHead.module.css';
+
+export type WorkbenchDrawer = 'planning' | 'ideation' | 'routes';
+
+interface WorkbenchHeadProps {
+  bench: Workbench;
+  open: (drawer: WorkbenchDrawer) => void;
+}
+
+/** The page's tools, and what stands in the way of the work. */
+export function WorkbenchHead({ bench, open }: WorkbenchHeadProps) {
+  const { workspaceId, model, flow, editLogCount } = bench;
+  const missing = PREFERENCE_MIN_RECORDS - editLogCount;
+  return (
+    <>
+      <header className={styles.head}>
+        <h1>
+          <IconPen size={17} /> 逐章写作
+        </h1>
+        <Button size="sm" variant="ghost" onClick={() => open('planning')}>
+          本书规划 · 查看 / 编辑 / 交给助手
+        </Button>
+        {workspaceId && (
+          <Button
+            size="sm"
+            variant="ghost"
+            icon={<IconSparkles size={14} />}
+            title="点一下连写 3–5 章：每章走完这一页的全流程，有问题就停下来等你；一批做完也停"
+            onClick={() => useOneClick.getState().open(workspaceId, 'batch')}
+          >
+            按批连写
+          </Button>
+        )}
+        <IconButton
+          label="刷新（重读规划、章节与草稿）"
+          size="sm"
+          disabled={model.loading}
+          onClick={bench.refreshAll}
+        >
+          <IconRefresh size={15} />
+        </IconButton>
+        <MiniMenu
+          label={<IconMore size={16} />}
+          title="更多：助手分工 / 设定注入 / 提炼偏好"
+          width={260}
+          items={[
+            { label: '助手分工', hint: '按步骤指定助手', onClick: () => open('routes') },
+            { label: '调整设定注入', hint: '这一章带哪些设定', onClick: () => open('ideation') },
+            {
+              label: '提炼我的偏好',
+              hint: missing > 0 ? `还差 ${missing} 条修改` : `已完成 ${editLogCount} 条修改`,
+              disabled: missing > 0,
+              onClick: bench.distillPreferences,
+            },
+          ]}
+        />
+      </header>
+      <Notes bench={bench} flow={flow} />
+    </>
+  );
+}
+
+function Notes({ bench, flow }: { bench: Workbench; flow: Workbench['flow'] }) {
+  const notes = [
+    bench.isUnhosted &&
+      '这个空间不由本机托管：云端助手 改不了它。可以复制提示词到托管电脑上用，或先在「目录与托管」接管。',
+    bench.model.error,
+  ].filter(Boolean);
+  const urgent = [
+    flow.probeError && `草稿或摘要读取失败：${flow.probeError}。请刷新后继续。`,
+    flow.storyError && `连续性材料读取失败：${flow.storyError}。请刷新后再查看自检结果。`,
+  ].filter(Boolean);
+  if (notes.length + urgent.length === 0) return null;
+  return (
+    <div className={styles.notes}>
+      {notes.map((text) => (
+        <Note key={String(text)} tone="warn">
+          {text}
+        </Note>
+      ))}
+      {urgent.map((text) => (
+        <Note key={String(text)} tone="warn" isUrgent>
+          {text}
+        </Note>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,65 @@
+/** What only this page asks of the assistant: the next stretch of the plan, and what the author's edits teach. */
+
+import { localDay } from '../assistant/live-texts';
+import { ANCHOR_PATH, parseAnchorCard } from '../book/anchor-card';
+import type { BookModel } from '../book/book-model';
+import { assistantDraftPath, chapterSummaryPath } from '../book/layout';
+import {
+  buildSegmentPlanPrompt,
+  type Horizon,
+  type SegmentPlanTask,
+  type SegmentRef,
+  STEP7_PATH,
+} from '../book/segment-plans';
+import { probeFile } from '../book/writing-file';
+import { buildPreferencePrompt, PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
+import { useApp } from '../shell/app-store';
+
+const RECENT = 5;
+
+/** The plan that the next one goes on from. */
+export const previousSegment = (segments: readonly SegmentRef[], from: number): string =>
+  segments.toSorted((one, other) => other.to - one.to).find(({ to }) => to < from)?.path ?? STEP7_PATH;
+
+interface Replan extends Pick<SegmentPlanTask, 'title' | 'hooks' | 'openLoops'> {
+  readonly workspaceId: string;
+  readonly horizon: Horizon;
+  readonly segments: readonly SegmentRef[];
+  readonly settled: ReadonlySet<number>;
+}
+
+export async function replan(task: Replan): Promise<void> {
+  const { workspaceId, horizon, segments, settled, ...story } = task;
+  const { showToast, handToAgentWindow } = useApp.getState();
+  const card = parseAnchorCard((await probeFile(workspaceId, ANCHOR_PATH)) ?? '');
+  if (!card) return showToast('hint', '请先生成有效的锚点卡');
+  const { nextFrom: from, nextTo: to } = horizon;
+  const recent = [...settled].sort((one, other) => other - one).slice(0, RECENT);
+  const prompt = buildSegmentPlanPrompt({
+    ...{ ...story, from, to, card },
+    prevSegmentPath: previousSegment(segments, from),
+    recentSummaryPaths: recent.map(chapterSummaryPath),
+    today: localDay(),
+  });
+  handToAgentWindow(prompt, { workspaceId, stage: 'plan' });
+}
+
+/** Compares the newest chapters that the assistant began and the author finished. */
+export async function distillPreferences(
+  workspaceId: string,
+  title: string,
+  { chapters }: Pick<BookModel, 'chapters'>,
+): Promise<void> {
+  const { showToast, handToAgentWindow } = useApp.getState();
+  const pairs: { chapter: number; originalPath: string; finalPath: string }[] = [];
+  for (const { ch: chapter, path: finalPath } of chapters.toSorted((one, other) => other.ch - one.ch)) {
+    const originalPath = assistantDraftPath(chapter);
+    if ((await probeFile(workspaceId, originalPath)) === null) continue;
+    pairs.push({ chapter, originalPath, finalPath });
+    if (pairs.length === PREFERENCE_MIN_RECORDS) break;
+  }
+  if (pairs.length < PREFERENCE_MIN_RECORDS) {
+    return showToast('hint', '还没有 3 章助手原稿，暂时不能提炼');
+  }
+  handToAgentWindow(buildPreferencePrompt({ title, pairs }), { workspaceId, stage: 'revise' });
+}

@@ -1,0 +1,125 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { Annotation } from '../../common/records/annotation';
+import type { ServerEvent } from '../../common/records/server-event';
+import { isAgentActive } from '../documents/annotation-model';
+import { useApp } from '../shell/app-store';
+import { fetchPages, invoke, on } from '../shell/request';
+
+export const PAGE_SIZE = 30;
+const BURST_MS = 350;
+const LIVE_MS = 3_000;
+
+const CHANGES: readonly ServerEvent['t'][] = [
+  'annotation.updated',
+  'annotation.relocated',
+  'agent.task.updated',
+];
+
+/** Whether an event tells of a file's annotations. One that names no file may. */
+export const concerns = (event: ServerEvent, nodeId: string): boolean =>
+  CHANGES.includes(event.t) && (('nodeId' in event && event.nodeId) || nodeId) === nodeId;
+
+interface List {
+  readonly items: readonly Annotation[];
+  readonly total: number;
+  readonly hasMore: boolean;
+  readonly loading: boolean;
+  readonly error: string;
+}
+
+const isLive = (annotation: Annotation) => annotation.status === 'processing' || isAgentActive(annotation);
+
+/** The annotations of one file, kept up to date. Make the component anew for another file. */
+export function useChapterAnnotations(nodeId: string) {
+  const [list, setList] = useState<List>({ items: [], total: 0, hasMore: false, loading: true, error: '' });
+  const wanted = useRef(PAGE_SIZE);
+  const latest = useRef(0);
+
+  /** Whoever does not ask for it is not told that it failed, and keeps what is shown. */
+  const load = useCallback(
+    async (by: 'author' | 'itself'): Promise<void> => {
+      latest.current += 1;
+      const own = latest.current;
+      const settle = (change: Partial<List>) => {
+        if (own === latest.current) setList((was) => ({ ...was, ...change, loading: false }));
+      };
+      try {
+        const options = { background: by === 'itself' };
+        const page = await fetchPages(
+          'annotation:list',
+          { fileId: nodeId },
+          PAGE_SIZE,
+          wanted.current,
+          options,
+        );
+        const { items, hasMore, total = items.length } = page;
+        settle({ items, hasMore, total: total ?? items.length, error: '' });
+      } catch (error) {
+        const message = (error as { message?: string } | null)?.message || '批注读取失败';
+        settle(by === 'author' ? { error: message } : {});
+      }
+    },
+    [nodeId],
+  );
+  const refresh = useCallback(() => load('itself'), [load]);
+
+  useEffect(() => {
+    void load('author');
+    let burst: ReturnType<typeof setTimeout> | undefined;
+    const soon = () => {
+      clearTimeout(burst);
+      burst = setTimeout(() => void load('itself'), BURST_MS);
+    };
+    const silence = [
+      on('ws:event', (event) => concerns(event, nodeId) && soon()),
+      on('ws:state', ({ state }) => state === 'online' && soon()),
+    ];
+    return () => {
+      latest.current += 1;
+      clearTimeout(burst);
+      for (const stop of silence) stop();
+    };
+  }, [nodeId, load]);
+
+  const isActive = list.items.some(isLive);
+  useEffect(() => {
+    if (!isActive) return;
+    const timer = setInterval(() => {
+      if (!document.hidden) void load('itself');
+    }, LIVE_MS);
+    return () => clearInterval(timer);
+  }, [isActive, load]);
+
+  useLiveTasks(list.items);
+
+  return {
+    ...list,
+    isActive,
+    refresh,
+    retry: () => void load('author'),
+    loadMore() {
+      wanted.current += PAGE_SIZE;
+      void load('author');
+    },
+  };
+}
+
+export const hasLiveTask = isAgentActive;
+
+/** Learns what tasks are doing that began before this window heard of them. */
+function useLiveTasks(annotations: readonly Annotation[]): void {
+  const ids = annotations.flatMap((one) => (isAgentActive(one) && one.agentTaskId) || []).join('\n');
+  useEffect(() => {
+    for (const taskId of ids.split('\n')) {
+      const isKnown = () => Boolean(useApp.getState().agentActivities[taskId]);
+      if (!taskId || isKnown()) continue;
+      invoke('agent-live:snapshot', { taskId }, { background: true }).then(
+        ({ snapshot }) => {
+          if (!snapshot || isKnown()) return;
+          useApp.getState().applyAgentTaskPush({ taskId, workspaceId: snapshot.workspaceId, snapshot });
+        },
+        () => {},
+      );
+    }
+  }, [ids]);
+}

@@ -1,0 +1,113 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import type { Priority } from '../../common/records/shared';
+import { useDesktopAgent } from '../assistant/AgentChoiceModal';
+import { desktopUnavailableText, keepModelKey, reasonOf } from '../assistant/desktop-agent';
+import { isSameFile } from '../chapter/chapter-files';
+import { agentSkipText } from '../documents/annotation-model';
+import { draftOf } from '../documents/compose';
+import { nameOf } from '../documents/full-text';
+import { useApp } from '../shell/app-store';
+import { invoke } from '../shell/request';
+import { assistantDisplayText } from '../shell/wording';
+import { createAnnotationKeys } from './annotation-key';
+import type { ChapterAnnotationDrawerProps } from './ChapterAnnotationDrawer';
+import { useKeptText } from './use-kept-text';
+
+export type AnnotationForm = ReturnType<typeof useAnnotationForm>;
+
+/** What the author writes on the selected lines. `onCreated` reads the list anew. */
+export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated: () => Promise<void>) {
+  const { workspaceId, nodeId, path, selection, savedDraft, selectionCurrent, onSelectionDone, onModify } =
+    props;
+  const [body, setBody] = useKeptText(`nimbra.cw.annotation.${workspaceId}.${nodeId}`);
+  const [replacement, setReplacement] = useKeptText(`nimbra.cw.replacement.${workspaceId}.${nodeId}`);
+  const [priority, setPriority] = useState<Priority>('normal');
+  const [assign, setAssign] = useState(true);
+  const [wanted, setWanted] = useState('');
+  const [submitting, setSubmitting] = useState(false);
+  const [error, setError] = useState('');
+  const [replaceError, setReplaceError] = useState('');
+  const [keys] = useState(() => createAnnotationKeys());
+  const isRunning = useRef(false);
+  const isCurrent = useRef(selectionCurrent);
+  useLayoutEffect(() => {
+    isCurrent.current = selectionCurrent;
+  });
+
+  const desktop = useDesktopAgent(workspaceId);
+  const reason = desktopUnavailableText(desktop);
+  const blocked = reason && assistantDisplayText(reason);
+  const model = desktop ? keepModelKey(desktop, wanted) : wanted;
+  const canSubmit =
+    selection !== null && selectionCurrent && body.trim() !== '' && !submitting && !(assign && blocked);
+
+  async function create(lines: NonNullable<typeof selection>): Promise<void> {
+    const file = await invoke(
+      'file:read',
+      { workspaceId, path, nodeId, readOnly: true },
+      { background: true },
+    );
+    if (!isSameFile(file.text, savedDraft)) {
+      return setError('正文已经发生变化。请刷新正文并重新选择批注内容，当前意见会保留。');
+    }
+    if (!isCurrent.current) return setError('正文已经修改，请保存后重新选择批注内容。');
+
+    const form = { body: body.trim(), priority, assign, model, skillIds: [] };
+    const draft = draftOf({ workspaceId, fileId: nodeId, path, name: nameOf(path), lines }, form);
+    const { annotation, agentTask } = await invoke('annotation:create', {
+      idem: keys.keyFor(draft),
+      body: draft,
+    });
+    keys.done();
+    setBody('');
+    setReplacement('');
+    onSelectionDone();
+    await onCreated();
+    const { showToast } = useApp.getState();
+    if (!assign) showToast('ok', '批注已提交');
+    else if (agentTask) showToast('ok', '批注已交给云端助手，进度见批注列表');
+    else {
+      const why = agentSkipText(annotation.agentSkippedReason) || '服务端未投递';
+      showToast('hint', `批注已提交，但未交给云端助手：${why}`);
+    }
+  }
+
+  return {
+    ...{ body, setBody, replacement, priority, setPriority, assign, setAssign, submitting, canSubmit },
+    ...{ desktop, blocked, model, setModel: setWanted, error: assistantDisplayText(error), replaceError },
+
+    async submit(): Promise<void> {
+      if (!canSubmit || isRunning.current) return;
+      isRunning.current = true;
+      setSubmitting(true);
+      setError('');
+      try {
+        await create(selection);
+      } catch (failure) {
+        setError(reasonOf(failure, '批注提交失败'));
+      } finally {
+        isRunning.current = false;
+        setSubmitting(false);
+      }
+    },
+
+    cancel() {
+      setBody('');
+      setReplacement('');
+      setError('');
+      setReplaceError('');
+      onSelectionDone();
+    },
+
+    setReplacement(text: string) {
+      setReplacement(text);
+      setReplaceError('');
+    },
+    canReplace: replacement !== '' && selectionCurrent,
+    replace() {
+      if (!selectionCurrent) return;
+      const isDone = onModify?.(replacement) ?? false;
+      setReplaceError(isDone ? '' : '正文已经变化，请重新选中要修改的内容。');
+    },
+  };
+}

@@ -1,0 +1,39 @@
+import { useEffect, useState } from 'react';
+import {
+  computeHorizon,
+  type Horizon,
+  listSegments,
+  type SegmentRef,
+  STEP7_PATH,
+} from '../book/segment-plans';
+import { probeFile } from '../book/writing-file';
+import { invoke } from '../shell/request';
+
+interface Planned {
+  readonly horizon: Horizon | null;
+  readonly segments: readonly SegmentRef[];
+}
+
+/** How far the book is planned; read anew for another chapter and after each `revision` of the plan. */
+export function useHorizon(workspaceId: string | null, chapter: number, revision: number): Planned {
+  const [planned, setPlanned] = useState<Planned>({ horizon: null, segments: [] });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a revision is a reason to read again.
+  useEffect(() => {
+    if (!workspaceId || chapter <= 0) return;
+    let isCurrent = true;
+    const tree = invoke('node:tree', { workspaceId, depth: 3 }, { background: true });
+    Promise.all([tree, probeFile(workspaceId, STEP7_PATH)]).then(
+      ([nodes, step7]) => {
+        const segments = listSegments(nodes);
+        if (isCurrent) setPlanned({ segments, horizon: computeHorizon(segments, step7) });
+      },
+      () => {
+        if (isCurrent) setPlanned((was) => ({ ...was, horizon: null }));
+      },
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [workspaceId, chapter, revision]);
+  return planned;
+}

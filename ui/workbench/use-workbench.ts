@@ -1,0 +1,268 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useBookModel } from '../book/book-model';
+import { bookTitleOf } from '../book/book-profile';
+import { loadChapterPlan } from '../book/scene-plan';
+import { probeFile } from '../book/writing-file';
+import type { ChapterDraftEditorHandle } from '../chapter/ChapterDraftEditor';
+import { useChapterFlow } from '../chapter/chapter-flow';
+import { writeLastChapter } from '../chapter/chapter-memory';
+import { splitChapterText } from '../chapter/chapter-text';
+import { pendingDraftChapters } from '../chapter/draft-buffer';
+import { countEditRecords, EDIT_LOG_PATH } from '../chapter/edit-log';
+import { auditVerdict } from '../chapter/local-audit';
+import { buildChapterTaskPrompt, type ChapterState } from '../chapter/prompts';
+import { titleOfPath } from '../chapter/stage-inputs';
+import { countWords } from '../chapter/text-units';
+import { useApp } from '../shell/app-store';
+import { useBookScope } from '../shell/book-scope';
+import { useBookProfile, useBookStats, useWriteWorkspace } from '../shell/book-state';
+import { invoke } from '../shell/request';
+import { readStored, writeStored } from '../shell/storage';
+import { useAnnotationTarget } from './annotation-target';
+import { distillPreferences, replan } from './assistant-tasks';
+import { exactWords, excerptOf, wordsOfSize } from './board-texts';
+import { hintedChapter } from './chapter-hint';
+import { handOffBlocks } from './hand-off-blocks';
+import { togglePick } from './picks';
+import { useHorizon } from './use-horizon';
+import { useMaterials } from './use-materials';
+
+const HISTORY = 20;
+
+export type Workbench = ReturnType<typeof useWorkbench>;
+
+/** Everything that the page of one book holds. */
+export function useWorkbench() {
+  const { workspaceId, workspace } = useWriteWorkspace();
+  const scope = useBookScope();
+  const activeTab = useApp((app) => app.activeTab);
+  const isInFront = activeTab === (scope?.tabKey ?? 'chapter');
+  const { stats } = useBookStats(workspaceId);
+  const [profile, saveProfile] = useBookProfile(workspaceId);
+  const model = useBookModel(workspaceId, profile);
+  const materials = useMaterials();
+  const { genes, research, status: materialsStatus } = materials;
+  const flow = useChapterFlow({ workspaceId, workspace, profile, model, genes, research, materialsStatus });
+  const { chapter, plan, pack, draftReady, draftText, hostedByMe, saveTitle, setChapter } = flow;
+
+  const [editorStatus, setEditorStatus] = useState({ chapter: 0, dirty: false, saving: false });
+  const isCurrentEditor = editorStatus.chapter === chapter;
+  const editorDirty = isCurrentEditor && editorStatus.dirty;
+  const editorSaving = isCurrentEditor && editorStatus.saving;
+  const saveFirst = editorDirty || editorSaving;
+  const onEditorStatus = useCallback(
+    (of: number, dirty: boolean, saving: boolean) =>
+      setEditorStatus((was) =>
+        was.chapter === of && was.dirty === dirty && was.saving === saving
+          ? was
+          : { chapter: of, dirty, saving },
+      ),
+    [],
+  );
+
+  const [rightPanel, setRightPanel] = useState<'annotations' | 'assistant'>('annotations');
+  const [sideOpen, setSideOpen] = useSideOpen();
+  const editor = useRef<ChapterDraftEditorHandle>(null);
+  const annotations = useAnnotationTarget({
+    ...{ workspaceId, flow, saveFirst, editor },
+    show() {
+      setRightPanel('annotations');
+      setSideOpen(true);
+    },
+  });
+
+  const [planningRevision, setPlanningRevision] = useState(0);
+  const { horizon, segments } = useHorizon(workspaceId, chapter, planningRevision);
+  const editLogCount = useEditLogCount(workspaceId, chapter, activeTab);
+  useKnownSkills(profile.skillIds, (skillIds) => saveProfile({ skillIds }));
+
+  const title = bookTitleOf(profile, workspace?.name ?? '', stats?.planTitle);
+  const saved = useMemo(() => splitChapterText((draftReady && draftText) || ''), [draftReady, draftText]);
+  const hasDraft = Boolean(draftText?.trim());
+
+  useEffect(() => {
+    if (workspaceId && chapter > 0) writeLastChapter({ setItem: writeStored }, workspaceId, chapter);
+  }, [workspaceId, chapter]);
+
+  // Only what was saved renames the chapter: a title that is being typed is newer than the file.
+  const latestTitle = useRef(flow.title);
+  latestTitle.current = flow.title;
+  useEffect(() => {
+    if (saved.head && saved.title !== latestTitle.current) saveTitle(saved.title);
+  }, [saved, saveTitle]);
+
+  const selectChapter = useCallback(
+    (next: number) => {
+      if (Number.isSafeInteger(next) && next > 0) setChapter(next);
+    },
+    [setChapter],
+  );
+
+  const hint = useApp((app) => app.routeHint);
+  const bookId = scope?.bookId;
+  useEffect(() => {
+    const hinted = hintedChapter(hint, bookId);
+    if (hinted === null || !workspaceId || model.loading || !isInFront) return;
+    useApp.getState().takeRouteHint('chapter', bookId);
+    selectChapter(hinted);
+  }, [hint, bookId, workspaceId, model.loading, isInFront, selectChapter]);
+
+  // What another page changed is read when the author comes back; at first everything is read anyway.
+  const wasInFront = useRef(isInFront);
+  const { refresh } = model;
+  const { refreshPlan, probe } = flow;
+  useEffect(() => {
+    if (isInFront && !wasInFront.current) {
+      refreshPlan();
+      void probe();
+      refresh();
+    }
+    wasInFront.current = isInFront;
+  }, [isInFront, refreshPlan, probe, refresh]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the editor's status tells of a new buffer.
+  const pending = useMemo(
+    () => new Set(workspaceId ? pendingDraftChapters(workspaceId) : []),
+    [workspaceId, chapter, editorStatus],
+  );
+  const listed = model.chapters.map(({ ch }) => ch);
+  const chapters = [...new Set([...listed, ...pending, ...(chapter > 0 ? [chapter] : [])])];
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: settling, on its own page, adds to the plans.
+  const history = useMemo(() => {
+    const past = new Set([...model.chapters.map(({ ch }) => ch), chapter]);
+    return [...past]
+      .filter((each) => each >= 1 && each <= chapter)
+      .sort((one, other) => other - one)
+      .slice(0, HISTORY)
+      .flatMap((each) => {
+        const review = workspaceId && loadChapterPlan(workspaceId, each).review;
+        return review ? [{ chapter: each, review }] : [];
+      });
+  }, [workspaceId, model.chapters, chapter, plan, activeTab]);
+
+  const { promptInput } = flow;
+  const promptPreview = pack?.stage === 'write' ? buildChapterTaskPrompt(promptInput(pack)) : '';
+
+  const fileOf = (of: number) => model.chapters.find(({ ch }) => ch === of);
+  const listedIds = new Set(genes.map(({ id }) => id));
+  const missing = (ids: readonly string[] = []) => ids.filter((id) => !listedIds.has(id));
+  const blocks = handOffBlocks({ ...flow, saveFirst });
+
+  return {
+    ...{
+      workspaceId,
+      workspace,
+      stats,
+      profile,
+      saveProfile,
+      model,
+      materials,
+      flow,
+      title,
+      saved,
+      hasDraft,
+    },
+    ...{ editor, editorDirty, editorSaving, saveFirst, onEditorStatus, annotations },
+    ...{ rightPanel, setRightPanel, sideOpen, setSideOpen },
+    ...{ horizon, editLogCount, history, promptPreview, selectChapter, pending, chapters },
+    writeBlock: blocks.write,
+    auditBlock: blocks.audit,
+    isUnhosted: workspace !== null && !hostedByMe,
+    styles: genes.filter(({ category }) => category === 'style'),
+    personas: genes.filter(({ category }) => category === 'persona'),
+    missingMaterials: [...missing(profile.styleIds), ...missing(profile.personaIds)],
+    verdict: flow.audit && auditVerdict(flow.audit),
+    words: countWords(draftText ?? ''),
+    pendingHooks: pack?.hooks.length ?? 0,
+
+    toggleGene(key: 'styleIds' | 'personaIds' | 'skillIds', id: string, most: number) {
+      saveProfile({ [key]: togglePick(profile[key], id, most) });
+    },
+    dropMissingMaterials() {
+      const present = (ids: readonly string[] = []) => ids.filter((id) => listedIds.has(id));
+      saveProfile({ styleIds: present(profile.styleIds), personaIds: present(profile.personaIds) });
+    },
+    refreshAll() {
+      refreshPlan();
+      refresh();
+      void probe();
+    },
+    planChanged() {
+      flow.invalidatePack();
+      setPlanningRevision((count) => count + 1);
+      refresh();
+    },
+    replan() {
+      if (!workspaceId || !horizon) return;
+      const hooks = pack?.hooks ?? [];
+      const openLoops = flow.story?.openLoops ?? [];
+      void replan({ workspaceId, horizon, segments, title, hooks, openLoops, settled: model.settled });
+    },
+    distillPreferences() {
+      if (workspaceId) void distillPreferences(workspaceId, title, model);
+    },
+
+    stateOf(of: number): ChapterState {
+      const state = flow.stateOf(of);
+      return state === 'settled' && stats?.unsettled.includes(of) ? 'drafted' : state;
+    },
+    titleOf: (of: number) => (of === chapter && saved.title) || titleOfPath(fileOf(of)?.path ?? ''),
+    wordsOf: (of: number) =>
+      of === chapter && draftReady && draftText !== null
+        ? exactWords(saved.body)
+        : wordsOfSize(fileOf(of)?.size ?? 0),
+    excerpt: excerptOf(saved.body),
+  };
+}
+
+const SIDE_KEY = 'nimbra.cw.side';
+/** Below this the text would be crowded from both sides. */
+const ROOMY = 1280;
+
+/** Whether there is anything beside the text; remembered for the next start. */
+function useSideOpen(): readonly [isOpen: boolean, set: (isOpen: boolean) => void] {
+  const [isOpen, setOpen] = useState(() => {
+    const stored = readStored(SIDE_KEY);
+    return stored === null ? window.innerWidth >= ROOMY : stored === '1';
+  });
+  const set = useCallback((next: boolean) => {
+    setOpen(next);
+    writeStored(SIDE_KEY, next ? '1' : '0');
+  }, []);
+  return [isOpen, set];
+}
+
+/** The records of what the author changed in the assistant's drafts. */
+function useEditLogCount(workspaceId: string | null, chapter: number, activeTab: string): number {
+  const [count, setCount] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: saving a chapter and settling it add records.
+  useEffect(() => {
+    if (!workspaceId || chapter <= 0) return;
+    let isCurrent = true;
+    void probeFile(workspaceId, EDIT_LOG_PATH).then((log) => isCurrent && setCount(countEditRecords(log)));
+    return () => {
+      isCurrent = false;
+    };
+  }, [workspaceId, chapter, activeTab]);
+  return count;
+}
+
+/** Once: a skill that was deleted is no longer named by the book. */
+function useKnownSkills(
+  named: readonly string[] | undefined,
+  keep: (ids: readonly string[] | undefined) => void,
+): void {
+  const first = useRef({ named, keep });
+  useEffect(() => {
+    const { named: ids = [], keep: store } = first.current;
+    if (ids.length === 0) return;
+    invoke('skills:list', undefined, { background: true }).then(
+      ({ items }) => {
+        const kept = ids.filter((id) => items.some((skill) => skill.id === id));
+        if (kept.length < ids.length) store(kept.length > 0 ? kept : undefined);
+      },
+      () => {},
+    );
+  }, []);
+}
