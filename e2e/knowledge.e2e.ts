@@ -189,6 +189,27 @@ test('recognised texts go to a file of the book and into a base, each use on rec
   await button('全部').click();
   await cover.waitFor();
 
+  const { id: nodeId } = await book.node('正文/第1章.md');
+  await ask(page, 'window:open-doc', { nodeId, workspaceId: book.id, path: '正文/第1章.md' });
+  const document = await world.app.window('doc');
+  await document.locator('.cm-content').click();
+  await button('OCR 文本库', document).click();
+  await button('插入到文档', document).waitFor();
+  await picture(document, 'ocr-insert');
+  await button('编辑', document).click();
+  await document.getByLabel('名称').fill('封底题诗');
+  await document.keyboard.press('Escape');
+  await document.getByText('正在编辑的文本还没有保存，关闭会丢掉这些修改。').waitFor();
+  await document.getByRole('alertdialog').getByRole('button', { name: '取消' }).click();
+  expect(await document.getByLabel('名称').inputValue()).toBe('封底题诗');
+  await button('保存', document).click();
+  await document.getByText('封底题诗').waitFor();
+  await button('插入到文档', document).click();
+  await document.getByText('已插入到光标位置，记得保存（Ctrl+S）').waitFor();
+  expect(await document.locator('.cm-content').innerText()).toMatch(
+    /江湖夜雨十年灯。[\s\S]*江湖夜雨十年灯。/,
+  );
+
   const chosen = world.app.control.answer({ paths: [join(book.folder, '正文/第1章.md')] });
   await button('识别图片（存入文本库）').click();
   await chosen;
@@ -197,7 +218,7 @@ test('recognised texts go to a file of the book and into a base, each use on rec
   await openPage('素材工坊');
   await page.getByRole('tab', { name: '研究参考书' }).click();
   await button(/^OCR 入库/).click();
-  await page.getByRole('checkbox', { name: /江湖夜雨/ }).check();
+  await page.getByRole('checkbox', { name: /封底题诗/ }).check();
   await pictures('workshop-research');
   await button('加入所选（1）').click();
   await shows('已按「素材」写入「江湖笔记」：新增 1 条、更新 0 条');

@@ -1,4 +1,3 @@
-import { useStore } from 'zustand';
 import type { KnowledgeBase, KnowledgeKind } from '../../common/records/knowledge';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { useApp } from '../shell/app-store';
@@ -9,6 +8,7 @@ import { catLabel } from './categories';
 import type { Center } from './center';
 import { baseGroups, countCategories, kindLabel, workspaceLabel } from './center-view';
 import { sizeText } from './sizes';
+import { useCenter } from './use-center';
 
 const GROUPS: Readonly<Record<KnowledgeKind, { title: string; hint: string; empty: string }>> = {
   canon: { title: '空间设定集', hint: '属于对应空间，用于保存作品设定。', empty: '还没有空间设定集' },
@@ -22,7 +22,7 @@ const GROUPS: Readonly<Record<KnowledgeKind, { title: string; hint: string; empt
 
 /** The knowledge bases in their groups, and below them the categories of the chosen one. */
 export function BaseList({ center }: { center: Center }) {
-  const { bases, basesFailed, baseId, mode } = useStore(center.store);
+  const { bases, basesFailed, baseId, mode } = useCenter(center, 'bases', 'basesFailed', 'baseId', 'mode');
   const workspaces = useApp((app) => app.workspaces);
   const currentWorkspaceId = useApp((app) => app.currentWorkspaceId);
   return (
@@ -94,7 +94,7 @@ const BaseChip = ({ base, workspaces, current, pressed, disabled, onClick }: Bas
 );
 
 function CategoryNav({ center }: { center: Center }) {
-  const { rows, filter, mode } = useStore(center.store);
+  const { rows, filter, mode } = useCenter(center, 'rows', 'filter', 'mode');
   if (rows.length === 0) return null;
   const item = (category: string | null, label: string, count: number) => (
     <button

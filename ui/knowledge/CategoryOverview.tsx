@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { useStore } from 'zustand';
 import { Button } from '../shell/Button';
 import styles from './CategoryOverview.module.css';
 import { ALL_CATS, catLabel } from './categories';
@@ -7,13 +6,14 @@ import type { Center } from './center';
 import { bytesOf, type CategoryTile, categoryTiles } from './center-view';
 import { sizeText } from './sizes';
 import { type Rect, textOn, treemap } from './treemap';
+import { useCenter } from './use-center';
 
 const WIDTH = 1000;
 const HEIGHT = 240;
 
 /** How much of a base each category takes, as areas. */
 export function CategoryOverview({ center }: { center: Center }) {
-  const { rows, filter, mode } = useStore(center.store);
+  const { rows, filter, mode } = useCenter(center, 'rows', 'filter', 'mode');
   const [open, setOpen] = useState(false);
   if (rows.length === 0) return null;
   const tiles = categoryTiles(rows);

@@ -1,6 +1,4 @@
-import type { ReactNode } from 'react';
-import { useStore } from 'zustand';
-import type { KnowledgeBase, KnowledgeEntryRow, KnowledgeSearchHit } from '../../common/records/knowledge';
+import type { KnowledgeBase, KnowledgeSearchHit } from '../../common/records/knowledge';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { Chip } from '../shell/Chip';
@@ -9,24 +7,44 @@ import { IconButton } from '../shell/IconButton';
 import { IconClose, IconPlus, IconSearch } from '../shell/icons';
 import { TextField } from '../shell/TextField';
 import { categoryOf, catLabel } from './categories';
-import { countCategories, inCategory, kindLabel, sourceLine } from './center-view';
+import { inCategory, kindLabel, sourceLine } from './center-view';
+import { EntryItem, type EntryItemState } from './EntryItem';
 import styles from './EntryList.module.css';
+import { EntryRows } from './EntryRows';
 import { Highlighted } from './Highlighted';
 import type { KnowledgePage } from './KnowledgeCenter';
 import { Notice } from './TargetNotice';
+import { useCenter } from './use-center';
 
 /** The entries of the chosen base by category, or what a search found in it. */
 export function EntryList({ page: { center, changes } }: { page: KnowledgePage }) {
-  const state = useStore(center.store);
-  const { acting, baseId, bases, entryId, filter, mode, search, searching } = state;
+  const { acting, baseId, bases, entryId, mode } = useCenter(
+    center,
+    'acting',
+    'baseId',
+    'bases',
+    'entryId',
+    'mode',
+  );
+  const list = useCenter(
+    center,
+    'rows',
+    'rowsLoading',
+    'rowsFailed',
+    'hits',
+    'filter',
+    'search',
+    'searching',
+  );
+  const { filter, search, searching } = list;
   const base = bases?.find(({ id }) => id === baseId);
   const working = mode !== 'read';
-  const rows = inCategory(state.rows, filter);
-  const hits = inCategory(state.hits, filter);
+  const rows = inCategory(list.rows, filter);
+  const hits = inCategory(list.hits, filter);
   const query = search.trim();
   const shown = query ? hits.length : rows.length;
-  const isBusy = bases === null || state.rowsLoading || searching || state.rowsFailed;
-  const item = (id: string) => ({
+  const isBusy = bases === null || list.rowsLoading || searching || list.rowsFailed;
+  const stateOf = (id: string) => ({
     active: id === entryId,
     disabled: working && id !== entryId,
     onClick: () => center.selectEntry(id),
@@ -76,24 +94,22 @@ export function EntryList({ page: { center, changes } }: { page: KnowledgePage }
           )}
         </div>
       )}
-      {state.rowsFailed && (
+      {list.rowsFailed && (
         <Notice alert action="重试读取条目" onAction={() => void center.retryRows()}>
           设定条目暂时读不到，请重试。
         </Notice>
       )}
-      <div className={styles.list}>
-        {query
-          ? hits.map((hit) => <Hit key={hit.id} hit={hit} query={query} {...item(hit.id)} />)
-          : [...countCategories(rows).keys()].map((category) => (
-              <div key={category} className={styles.group}>
-                <h3>{catLabel(category)}</h3>
-                {inCategory(rows, category).map((row) => (
-                  <Item key={row.id} title={row.title} facts={factsOf(row)} {...item(row.id)} />
-                ))}
-              </div>
-            ))}
-        {shown === 0 && !isBusy && <NoEntries base={base} searched={query !== ''} />}
-      </div>
+      {shown === 0 && !isBusy && <NoEntries base={base} searched={query !== ''} />}
+      {query !== '' && hits.length > 0 && (
+        <div className={styles.list}>
+          {hits.map((hit) => (
+            <Hit key={hit.id} hit={hit} query={query} {...stateOf(hit.id)} />
+          ))}
+        </div>
+      )}
+      {query === '' && rows.length > 0 && (
+        <EntryRows rows={list.rows} filter={filter} entryId={entryId} stateOf={stateOf} />
+      )}
     </section>
   );
 }
@@ -112,47 +128,19 @@ function BaseHead({ base }: { base: KnowledgeBase }) {
   );
 }
 
-function factsOf({ tags, updatedAt, sourceKind }: KnowledgeEntryRow): string {
-  const first = tags.slice(0, 2).join(' / ') || `更新 ${updatedAt.slice(0, 10)}`;
-  return sourceKind === 'import' ? `${first} · 导入` : first;
-}
-
-interface ItemProps {
-  title: ReactNode;
-  facts: string;
-  active: boolean;
-  disabled: boolean;
-  onClick: () => void;
-  children?: ReactNode;
-}
-
-const Item = ({ title, facts, active, disabled, onClick, children }: ItemProps) => (
-  <button
-    type="button"
-    className={styles.item}
-    aria-current={active || undefined}
-    disabled={disabled}
-    onClick={onClick}
-  >
-    <b>{title}</b>
-    <span>{facts}</span>
-    {children}
-  </button>
-);
-
 function matchPlace({ matchedIn }: KnowledgeSearchHit): string {
   if (matchedIn?.title) return '文件名';
   if (matchedIn?.content) return '正文';
   return matchedIn?.tags ? '标签' : '别名';
 }
 
-interface HitProps extends Pick<ItemProps, 'active' | 'disabled' | 'onClick'> {
+interface HitProps extends EntryItemState {
   hit: KnowledgeSearchHit;
   query: string;
 }
 
 const Hit = ({ hit, query, ...item }: HitProps) => (
-  <Item
+  <EntryItem
     title={<Highlighted text={hit.title} query={query} />}
     facts={[matchPlace(hit), catLabel(categoryOf(hit)), ...(hit.sourcePath ? [hit.sourcePath] : [])].join(
       ' · ',
@@ -164,7 +152,7 @@ const Hit = ({ hit, query, ...item }: HitProps) => (
         <Highlighted text={hit.snippet} query={query} />
       </span>
     )}
-  </Item>
+  </EntryItem>
 );
 
 function NoEntries({ base, searched }: { base: KnowledgeBase | undefined; searched: boolean }) {

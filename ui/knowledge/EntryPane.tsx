@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { useStore } from 'zustand';
 import type { KnowledgeEntry } from '../../common/records/knowledge';
 import { fillCardTemplate, GROUP_TAG, missingSections } from '../book/characters';
 import { Badge } from '../shell/Badge';
@@ -17,13 +16,20 @@ import type { KnowledgePage } from './KnowledgeCenter';
 import { sizeText } from './sizes';
 import { Notice } from './TargetNotice';
 import { localTime } from './times';
+import { useCenter } from './use-center';
 
 const MAX_TITLE = 256;
 
 /** The selected entry, to read or to write, or the form of a new one. */
 export function EntryPane({ page }: { page: KnowledgePage }) {
   const { center } = page;
-  const { detail, detailFailed, entryId, mode } = useStore(center.store);
+  const { detail, detailFailed, entryId, mode } = useCenter(
+    center,
+    'detail',
+    'detailFailed',
+    'entryId',
+    'mode',
+  );
   return (
     <section className={styles.pane} aria-label="正文">
       {mode === 'create' && <NewEntry page={page} />}
@@ -42,7 +48,7 @@ export function EntryPane({ page }: { page: KnowledgePage }) {
 }
 
 function NewEntry({ page: { center, changes } }: { page: KnowledgePage }) {
-  const { acting, draft } = useStore(center.store);
+  const { acting, draft } = useCenter(center, 'acting', 'draft');
   return (
     <div className={styles.form}>
       <header className={styles.head}>
@@ -107,7 +113,7 @@ interface EntryProps {
 
 function Entry({ page, detail }: EntryProps) {
   const { center, changes } = page;
-  const { acting, bases, draft, mode } = useStore(center.store);
+  const { acting, bases, draft, mode } = useCenter(center, 'acting', 'bases', 'draft', 'mode');
   const [preview, setPreview] = useState(false);
   const { ask, bar, pending } = useInlineConfirm();
   const base = bases?.find(({ id }) => id === detail.baseId);
@@ -190,7 +196,7 @@ interface EditFieldsProps {
 }
 
 function EditFields({ page: { center, changes }, category }: EditFieldsProps) {
-  const { acting, draft } = useStore(center.store);
+  const { acting, draft } = useCenter(center, 'acting', 'draft');
   const isGroup = tagsOf(draft.tags).includes(GROUP_TAG);
   const missing = category === 'character' ? missingSections(draft.body, isGroup).length : 0;
   return (

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { useStore } from 'zustand';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { IconDownload, IconPlus, IconRefresh } from '../shell/icons';
@@ -15,6 +14,7 @@ import styles from './KnowledgeCenter.module.css';
 import { KnowledgeImportDrawer } from './KnowledgeImportDrawer';
 import { OfficialLibrariesDrawer } from './OfficialLibrariesDrawer';
 import { TargetNotice } from './TargetNotice';
+import { useCenter } from './use-center';
 
 function createPage() {
   const deps = { invoke, app: useApp.getState };
@@ -28,11 +28,10 @@ export type KnowledgePage = ReturnType<typeof createPage>;
 export default function KnowledgeCenter() {
   const [page] = useState(createPage);
   const { center, changes } = page;
-  const state = useStore(center.store);
   const target = useApp((app) => app.knowledgeTarget);
   const [attempt, setAttempt] = useState(0);
   const [drawer, setDrawer] = useState<'import' | 'official' | null>(null);
-  const { acting, baseId, bases, mode } = state;
+  const { acting, baseId, bases, mode } = useCenter(center, 'acting', 'baseId', 'bases', 'mode');
   const working = mode !== 'read';
   const base = bases?.find(({ id }) => id === baseId);
   const busy = acting || working;

@@ -179,7 +179,7 @@ export function OcrHistoryModal({
             armed={armedId === text.id}
             deleting={deleting}
             onDelete={() => void remove(text.id)}
-            onFilter={() => setCategory(text.category)}
+            onFilter={() => setCategory(text.category || '')}
             onPatch={(change) => list.patch(text.id, change)}
             bases={bases}
             files={files}
@@ -187,11 +187,7 @@ export function OcrHistoryModal({
         ))}
       </ul>
       {texts.length > 0 && (
-        <InfiniteMore
-          hasMore={texts.length < total && !error}
-          busy={loading}
-          onLoadMore={() => void list.loadMore()}
-        />
+        <InfiniteMore hasMore={list.hasMore} busy={loading} onLoadMore={() => void list.loadMore()} />
       )}
     </>
   );

@@ -37,7 +37,7 @@ export function OcrReferencePickerPanel({
   const [busy, setBusy] = useState(false);
   const { bases, base, chooseBase, loadBases } = useReferenceBases();
   const list = useOcrTexts({ keep: ({ id }) => selected.includes(id), onError });
-  const { texts, total, loading, error, reload } = list;
+  const { texts, loading, error, reload } = list;
   const { showToast } = useApp.getState();
 
   useEffect(() => {
@@ -150,11 +150,7 @@ export function OcrReferencePickerPanel({
         ))}
       </ul>
       {texts.length > 0 && (
-        <InfiniteMore
-          hasMore={texts.length < total && !error}
-          busy={loading}
-          onLoadMore={() => void list.loadMore()}
-        />
+        <InfiniteMore hasMore={list.hasMore} busy={loading} onLoadMore={() => void list.loadMore()} />
       )}
     </div>
   );

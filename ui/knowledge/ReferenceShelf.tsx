@@ -101,7 +101,7 @@ export function ReferenceShelf({ workspaceId, active = true, selectedId, onPick 
   return (
     <section className={styles.shelf} aria-labelledby="reference-shelf">
       <header>
-        <h3 id="reference-shelf">参考书架</h3>
+        <h2 id="reference-shelf">参考书架</h2>
         <p>选择一本作品作为本次研究的参考。</p>
       </header>
       <p className={styles.note}>

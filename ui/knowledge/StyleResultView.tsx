@@ -64,9 +64,9 @@ export function StyleResultView({ parsed, raw, pinnedKeys = DEFAULT_PINNED }: St
     <div className={styles.result}>
       {pinned.length > 0 && (
         <section className={styles.pinned}>
-          <h4>
+          <h3>
             <IconSparkles size={14} /> 写作时最常用的三项
-          </h4>
+          </h3>
           {pinned.map(node)}
         </section>
       )}

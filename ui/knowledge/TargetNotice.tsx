@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
-import { useStore } from 'zustand';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import type { KnowledgePage } from './KnowledgeCenter';
 import styles from './TargetNotice.module.css';
+import { useCenter } from './use-center';
 
 interface TargetNoticeProps {
   page: KnowledgePage;
@@ -13,7 +13,7 @@ interface TargetNoticeProps {
 
 /** What keeps the page from showing what another page asked for. */
 export function TargetNotice({ page: { center, changes }, onRetry }: TargetNoticeProps) {
-  const { acting, message, mode } = useStore(center.store);
+  const { acting, message, mode } = useCenter(center, 'acting', 'message', 'mode');
   const waiting = useApp((app) => app.knowledgeTarget !== null);
   const dropTarget = () => useApp.getState().clearKnowledgeTarget();
   return (

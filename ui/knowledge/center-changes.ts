@@ -37,8 +37,7 @@ export function centerChanges(center: Center, { invoke, app, askText }: ChangeDe
   }
 
   /** The pages of a book show its settings, and count them. */
-  function forgetBook() {
-    const base = currentBase();
+  function forgetBook(base = currentBase()) {
     if (base?.kind !== 'canon' || !base.workspaceId) return;
     invalidateBookResources(base.workspaceId);
     invalidateBookStats(base.workspaceId);
@@ -88,6 +87,7 @@ export function centerChanges(center: Center, { invoke, app, askText }: ChangeDe
 
     async deleteEntry(confirm: Ask) {
       const { detail } = get();
+      const base = currentBase();
       if (!detail) return;
       const yes = await confirm({
         message: `删除条目「${detail.title}」？删除后不能恢复。`,
@@ -97,7 +97,7 @@ export function centerChanges(center: Center, { invoke, app, askText }: ChangeDe
       if (!yes) return;
       await act('已删除', async () => {
         await invoke('knowledge:entry-delete', { id: detail.id });
-        forgetBook();
+        forgetBook(base);
         center.setSearch(get().search);
         await center.loadRows();
       });

@@ -270,7 +270,10 @@ export function createCenter({ invoke, app }: CenterDeps) {
     loadBases,
     openTarget,
     setSearch,
-    selectEntry,
+    selectEntry(entryId: string | null) {
+      if (get().message === 'entry-missing') set({ message: null });
+      selectEntry(entryId);
+    },
     loadDetail,
     loadRows,
     /** Reads the rows again after a failure. */

@@ -19,6 +19,7 @@ interface OcrFilter {
 export function useOcrTexts({ category = null, q = '', keep, onError }: OcrFilter = {}) {
   const [texts, setTexts] = useState<readonly OcrText[]>([]);
   const [total, setTotal] = useState(0);
+  const [ended, setEnded] = useState(false);
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState('');
   const asked = useRef(0);
@@ -50,6 +51,7 @@ export function useOcrTexts({ category = null, q = '', keep, onError }: OcrFilte
         if (turn !== asked.current) return;
         lastPage.current = page;
         setTotal(answer.total ?? 0);
+        setEnded(answer.items.length < PAGE_SIZE);
         setTexts((before) => {
           const earlier = page > 1 ? before : before.filter(options.current.keep ?? (() => false));
           return mergeTexts(earlier, answer.items);
@@ -69,6 +71,8 @@ export function useOcrTexts({ category = null, q = '', keep, onError }: OcrFilte
     total,
     loading,
     error,
+    // Texts that move to another page meanwhile never make up the total: the last page ends the list.
+    hasMore: !ended && !error && texts.length < total,
     reload: useCallback(() => load(1), [load]),
     loadMore: () => load(lastPage.current + 1),
     patch: (id: string, change: Partial<OcrText>) =>
