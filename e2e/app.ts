@@ -5,6 +5,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import '../ui/startup/globals';
 import type { Controls } from '../stand-ins/desktop/control';
 
 const ROOT = join(import.meta.dirname, '..');
@@ -33,6 +34,8 @@ export interface LaunchOptions {
   env?: Readonly<Record<string, string>>;
   /** The core's bundle. */
   main?: string;
+  /** Skipped in the first page that a test asks for, unless the test is about it. */
+  startupScreen?: 'play';
 }
 
 export interface RunningApp {
@@ -59,6 +62,20 @@ export const removeFolder = (dir: string): Promise<void> =>
 /** A link to nowhere that the browser keeps in its profile while it runs. */
 const lockOf = (userDataDir: string) =>
   lstatSync(join(userDataDir, 'browser/SingletonLock'), { throwIfNoEntry: false });
+
+/** Pages whose startup screen was dealt with. */
+const skipped = new WeakSet<Page>();
+
+/** Ends the startup screen at once, as a writer in a hurry does. */
+async function skipStartup(page: Page): Promise<void> {
+  if (skipped.has(page)) return;
+  skipped.add(page);
+  await page.waitForFunction(() => !window.__KRO_STARTUP__ || window.__KRO_STARTUP_API__);
+  await page.evaluate(() => {
+    window.__KRO_STARTUP_API__?.skip();
+    document.getElementById('kro-startup-root')?.remove();
+  });
+}
 
 function remoteControls(child: ChildProcess): RemoteControls {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
@@ -104,6 +121,7 @@ function start(
 
 /** Starts the built application without a display, with the test in the user's place. */
 export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp> {
+  const { startupScreen } = options;
   const userDataDir = options.userDataDir ?? mkdtempSync(join(tmpdir(), 'vellicor-e2e-'));
   const child = start({ ...options, userDataDir }, 'pipe');
   let output = '';
@@ -159,6 +177,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
         const page = context.pages().find((one) => !one.isClosed() && isOfKind(one, kind));
         if (page) {
           await page.waitForLoadState();
+          if (kind === 'main' && startupScreen !== 'play') await skipStartup(page);
           return page;
         }
         await pause(30);

@@ -121,7 +121,7 @@ test('a device that is removed is signed out', async () => {
   await page.getByRole('alertdialog').getByRole('button', { name: '移除' }).click();
   await page.getByText('已移除「手机」').waitFor();
   expect(await phone('GET', '/api/v1/workspaces')).toMatchObject({ status: 401 });
-  await expect.poll(() => page.getByRole('button', { name: '移除' }).count()).toBe(0);
+  await expect.poll(() => page.getByRole('button', { name: '移除', exact: true }).count()).toBe(0);
 });
 
 test('a message reaches the service, and the usage of today can be read', async () => {

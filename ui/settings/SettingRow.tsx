@@ -14,10 +14,12 @@ interface SettingRowProps {
 export const SettingRow = ({ title, hint, children, below }: SettingRowProps) => (
   <div className={styles.row}>
     <div className={styles.line}>
-      <div className={styles.text}>
-        {title && <div className={styles.title}>{title}</div>}
-        {hint && <div className={styles.hint}>{hint}</div>}
-      </div>
+      {(title || hint) && (
+        <div className={styles.text}>
+          {title && <div className={styles.title}>{title}</div>}
+          {hint && <div className={styles.hint}>{hint}</div>}
+        </div>
+      )}
       {children && <div className={styles.control}>{children}</div>}
     </div>
     {below}

@@ -1,8 +1,10 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { lazy, Suspense, useEffect, useState, useSyncExternalStore } from 'react';
 import { AgentTaskDrawerHost } from '../assistant/AgentTaskDrawer';
 import { startAgentLiveSync } from '../assistant/agent-live';
 import { CloudWriterDrawerHost } from '../assistant/CloudWriterDrawer';
 import { useBookProfileSync } from '../book/use-profile-sync';
+import { SKIN_KRO_ORIGINAL } from '../startup/skins';
+import { useSplashSkin } from '../startup/use-splash-skin';
 import { useApp } from './app-store';
 import { BindRequestModal } from './BindRequestModal';
 import { BookScopeContext } from './book-scope';
@@ -26,8 +28,10 @@ import { UserBlock } from './UserBlock';
 /** The signed-in main window: its pages, and around them what is always at hand. */
 export function MainWindow() {
   useBackgroundEngines();
+  const isCombined = useSplashSkin() === SKIN_KRO_ORIGINAL;
   return (
-    <div className={styles.window}>
+    <div className={`${styles.window} ${isCombined ? 'kro-combo' : ''}`}>
+      {isCombined && <CombinedSkin />}
       <SideBar />
       <div className={styles.column}>
         <TopBar />
@@ -44,6 +48,20 @@ export function MainWindow() {
       <AgentTaskDrawerHost />
       <CloudWriterDrawerHost />
     </div>
+  );
+}
+
+const KroComboTheme = lazy(() => import('../startup/KroComboTheme'));
+
+function CombinedSkin() {
+  const settings = useApp((app) => app.settings);
+  return (
+    <Suspense>
+      <KroComboTheme
+        customBackground={Boolean(settings?.bgImage)}
+        videoPath={settings?.kroWallpaperVideo ?? ''}
+      />
+    </Suspense>
   );
 }
 

@@ -1,0 +1,44 @@
+import { IS_MAIN_WINDOW } from '../shell/window-kind';
+import { startupConfig } from './config';
+import './globals';
+import splashScriptUrl from './screen/main?worker&url';
+import { loadSplashSkin, type SplashSkin } from './skins';
+
+const SHOWN_KEY = 'kro-startup-screen:shown';
+
+/** Whether this page has shown the screen; from now on it has. */
+function wasShown(): boolean {
+  try {
+    const shown = sessionStorage.getItem(SHOWN_KEY) === '1';
+    sessionStorage.setItem(SHOWN_KEY, '1');
+    return shown;
+  } catch {
+    return false;
+  }
+}
+
+function prepare(skin: SplashSkin) {
+  window.__KRO_STARTUP__ = startupConfig(skin);
+  window.__KRO_STARTUP_SCRIPT_URL__ = splashScriptUrl;
+}
+
+/** Without the screen the application runs as usual, so a failure is nobody's concern. */
+const loadRuntime = () => void import('./screen/main').catch(() => {});
+
+/** Plays the startup screen over the main window, once for each page. */
+export function bootStartupScreen(): void {
+  if (!IS_MAIN_WINDOW || wasShown()) return;
+  prepare(loadSplashSkin());
+  loadRuntime();
+}
+
+/** Plays the screen with a skin, whatever was shown before. */
+export function preview(skin: SplashSkin): void {
+  try {
+    prepare(skin);
+    if (window.__KRO_STARTUP_API__) window.__KRO_STARTUP_API__.replay();
+    else loadRuntime();
+  } catch {
+    // A preview that cannot play is no failure of the settings.
+  }
+}
