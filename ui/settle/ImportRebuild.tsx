@@ -1,5 +1,77 @@
 import type { ReactNode } from 'react';
+import { useBookModel } from '../book/book-model';
+import { useBookNav } from '../book/book-nav';
+import { ModelRoutesButton } from '../settings/ModelRoutesButton';
+import { Button } from '../shell/Button';
+import { useBookProfile, useWriteWorkspace } from '../shell/book-state';
+import { EmptyState } from '../shell/EmptyState';
+import { IconBook, IconRefresh } from '../shell/icons';
+import styles from './ChapterSettlePage.module.css';
+import { ImportPanel } from './ImportPanel';
+import { Note } from './Note';
+import { RebuildPanel } from './RebuildPanel';
+import { isHostedHere } from './rebuild-flow';
 
+/** Takes in a book that was written elsewhere: its chapters first, then what the ledgers should know of them. */
 export function ImportRebuild({ tabs }: { tabs: ReactNode }) {
-  return <div>{tabs}</div>;
+  const { workspaceId, workspace } = useWriteWorkspace();
+  const [profile] = useBookProfile(workspaceId);
+  const model = useBookModel(workspaceId, profile);
+  const { go } = useBookNav();
+  return (
+    <div className={styles.page}>
+      <header className={styles.head}>
+        <div>
+          <h1>章节结算</h1>
+          <p>
+            已有书稿接进来：导入章节 → 批量重建摘要 / 伏笔台账 / 设定集
+            {workspace && (
+              <>
+                {' '}
+                · 写作空间：<b>{workspace.name}</b>
+              </>
+            )}
+          </p>
+        </div>
+        <ModelRoutesButton workspaceId={workspaceId} />
+        <Button
+          size="sm"
+          icon={<IconRefresh size={14} />}
+          disabled={model.loading}
+          onClick={() => model.refresh()}
+        >
+          刷新
+        </Button>
+      </header>
+      {tabs}
+      {workspaceId ? (
+        <>
+          {model.error && <Note>{model.error}</Note>}
+          <GroupHead title="① 导入章节" note="书稿已经在工作区的正文目录里了？可以跳过这一步" />
+          <ImportPanel {...{ workspaceId, model, profile }} hostedByMe={isHostedHere(workspace)} />
+          <GroupHead title="② 批量重建" note="给没结算过的章补上摘要（下一章的前情）、伏笔台账和设定" />
+          <RebuildPanel {...{ workspaceId, workspace, model }} />
+          <p className={styles.tip}>
+            为什么要重建：长篇的「前情 / 伏笔 / 设定」是写作包的燃料。书稿是别处写的，这些燃料是空的—— 第 N+1
+            章写出来就会忘掉前面埋过什么。重建一次，之后的逐章写作与结算就接得上了。
+          </p>
+        </>
+      ) : (
+        <EmptyState
+          icon={<IconBook size={22} />}
+          title="还没选择空间"
+          action={<Button onClick={() => go('write')}>去我的书</Button>}
+        >
+          先在「我的书」选一本书（或新建一本），再把已有书稿接进来
+        </EmptyState>
+      )}
+    </div>
+  );
 }
+
+const GroupHead = ({ title, note }: { title: string; note: string }) => (
+  <header className={styles.group}>
+    <h2>{title}</h2>
+    <p>{note}</p>
+  </header>
+);

@@ -2,12 +2,13 @@ import { memo, useMemo } from 'react';
 import { useBookNav } from '../book/book-nav';
 import { pad3 } from '../book/layout';
 import { THRILL_LEVEL_LABEL } from '../book/ledgers';
-import { ACTION_LABEL, resolveOpTarget } from '../book/settlement';
+import { resolveOpTarget } from '../book/settlement';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Checkbox } from '../shell/Checkbox';
 import type { useInlineConfirm } from '../shell/InlineConfirm';
-import { IconArrowRight, IconCheck } from '../shell/icons';
+import { IconCheck } from '../shell/icons';
+import { ActionTag } from './ActionTag';
 import { Note } from './Note';
 import { PlannedTag } from './PlannedTag';
 import { PlanReviewGroup } from './PlanReviewGroup';
@@ -19,12 +20,6 @@ import { tallyText } from './settle-apply';
 import { dueOf, flipped, type SettleReview } from './settle-review';
 import type { SettleSession } from './settle-session';
 import { bodyOf, type PickedChapter, type SettleState } from './settle-state';
-
-const ACTION_TONE: Readonly<Record<string, 'ok' | 'warn'>> = { resolve: 'ok', advance: 'warn' };
-
-export const ActionTag = ({ action }: { action: string }) => (
-  <Badge tone={ACTION_TONE[action]}>{ACTION_LABEL[action] ?? action}</Badge>
-);
 
 /** The chapter beside the claims about it. */
 const ChapterText = memo(({ chapter, text, isCut }: { chapter: number; text: string; isCut: boolean }) => (
@@ -214,11 +209,7 @@ export function SettleReviewPanel({ session, state, picked, review, confirm }: S
             <Button variant="ghost" disabled={busy} onClick={() => session.leaveReview('pick')}>
               结算别的章
             </Button>
-            {isDone && (
-              <Button icon={<IconArrowRight />} onClick={() => go('chapter', `chapter:${picked.ch + 1}`)}>
-                写下一章
-              </Button>
-            )}
+            {isDone && <Button onClick={() => go('chapter', `chapter:${picked.ch + 1}`)}>写下一章 →</Button>}
           </div>
         </footer>
       </section>

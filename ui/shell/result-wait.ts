@@ -137,14 +137,14 @@ export function agentWaitAction(file: string | null, record: PlanWaitRecord, vie
 
 export type ProbeMode = 'poll' | 'done' | 'manual';
 
-/** Probes for the result while a record is set: at once, every few seconds, and at the end of each chat turn. */
-export function useAgentResultWait(record: PlanWaitRecord | null, probe: (mode: ProbeMode) => void): void {
+/** Probes for the result while there is a wait: at once, every few seconds, and at the end of each chat turn. */
+export function useAgentResultWait(wait: object | null, probe: (mode: ProbeMode) => void): void {
   const latest = useRef(probe);
   useEffect(() => {
     latest.current = probe;
   });
   useEffect(() => {
-    if (!record) return;
+    if (!wait) return;
     latest.current('poll');
     const unsubscribe = on('agent:chat-event', ({ event }) => {
       if (event.type === 'done') latest.current('done');
@@ -154,7 +154,7 @@ export function useAgentResultWait(record: PlanWaitRecord | null, probe: (mode: 
       unsubscribe();
       clearInterval(timer);
     };
-  }, [record]);
+  }, [wait]);
 }
 
 /** The object in an agent's JSON result; fails with what is wrong. */

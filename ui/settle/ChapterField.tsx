@@ -1,0 +1,40 @@
+import { useEffect, useState } from 'react';
+import { TextField } from '../shell/TextField';
+import styles from './ChapterField.module.css';
+
+interface ChapterFieldProps {
+  /** Shown above the field; without it, give `name`. */
+  label?: string;
+  /** Accessible name. */
+  name?: string;
+  value: number;
+  /** Told once the author has finished typing; null for what is no whole number. */
+  onChange: (value: number | null) => void;
+  disabled?: boolean;
+}
+
+/** A chapter number. Half of one counts for nothing: 1 on the way to 12 must not jump to the first chapter. */
+export function ChapterField({ label, name, value, onChange, disabled }: ChapterFieldProps) {
+  const [text, setText] = useState(String(value));
+  useEffect(() => setText(String(value)), [value]);
+  const finish = () => {
+    const typed = text.trim().normalize('NFKC');
+    onChange(/^\d{1,8}$/.test(typed) ? Number(typed) : null);
+    setText(String(value));
+  };
+  return (
+    <TextField
+      label={label}
+      aria-label={name}
+      inputMode="numeric"
+      className={styles.field}
+      disabled={disabled}
+      value={text}
+      onChange={(next) => setText(next.replace(/[^0-9０-９]/g, ''))}
+      onBlur={finish}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' && !event.nativeEvent.isComposing) finish();
+      }}
+    />
+  );
+}

@@ -1,0 +1,174 @@
+import { memo } from 'react';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { Checkbox } from '../shell/Checkbox';
+import { IconBook, IconCheck, IconFileText, IconRefresh } from '../shell/icons';
+import { SelectPopover } from '../shell/SelectPopover';
+import { TextField } from '../shell/TextField';
+import { ChapterField } from './ChapterField';
+import styles from './ImportPanel.module.css';
+import { FLAG_LABEL, type ImportItem, isImportable, kb } from './import-items';
+import { Note } from './Note';
+import { type ImportDone, type ImportInput, useImport } from './use-import';
+
+/** Brings a manuscript that was written elsewhere into the book as chapter files. */
+export function ImportPanel(input: ImportInput) {
+  const state = useImport(input);
+  const { skipped, busy, wsCands, wsPick, done, preview } = state;
+  return (
+    <section className={styles.panel} aria-label="导入章节">
+      <p className={styles.hint}>
+        <IconBook size={15} />
+        <span>
+          书稿还不在工作区里？从<b>本机文件</b>（整本 txt / md，或一章一个文件）或<b>空间里的文件</b>导入。
+          识别「第N章」切章；已存在的章号<b>跳过、绝不覆盖</b>；正文只在本机读写，不上云。
+        </span>
+      </p>
+      <div className={styles.row}>
+        <Button
+          variant={preview ? 'secondary' : 'primary'}
+          icon={<IconFileText />}
+          disabled={busy}
+          onClick={() => void state.pickLocal()}
+        >
+          选择本机文件…
+        </Button>
+        <Button disabled={busy} onClick={() => void state.loadWsCands()}>
+          从空间里的文件导入…
+        </Button>
+        {wsCands && (
+          <>
+            <SelectPopover
+              label="从空间里的文件导入"
+              placeholder="空间里没有文本文件"
+              emptyHint="空间里没有文本文件"
+              style={{ maxWidth: 360 }}
+              width={360}
+              value={wsPick}
+              options={wsCands.map(({ path, size }) => ({ value: path, label: `${path}（${kb(size)}）` }))}
+              onChange={state.setWsPick}
+            />
+            <Button disabled={busy || !wsPick} onClick={() => void state.readWs()}>
+              读取
+            </Button>
+          </>
+        )}
+      </div>
+      {skipped.length > 0 && (
+        <Note>
+          跳过了 {skipped.length} 个文件：
+          {skipped
+            .slice(0, 4)
+            .map(({ name, reason }) => `${name}（${reason}）`)
+            .join('；')}
+          {skipped.length > 4 && ' 等'}
+        </Note>
+      )}
+      {preview && <Preview state={state} />}
+      {done && <Done done={done} onRefresh={input.model.refresh} />}
+    </section>
+  );
+}
+
+function Preview({ state }: { state: ReturnType<typeof useImport> }) {
+  const { preview, plan, picked, dir, startNo, folder, busy, written } = state;
+  if (!preview) return null;
+  const { items, mode, warnings } = preview;
+  return (
+    <>
+      <p>
+        识别到 <b>{items.length}</b> 章 · 将写入 <b>{plan.length}</b> 章（
+        {mode === 'label' ? '沿用原章号' : `按顺序编号，起点第 ${startNo} 章`}）
+      </p>
+      {warnings.map((warning) => (
+        <Note key={warning}>{warning}</Note>
+      ))}
+      <div className={styles.fields}>
+        <TextField label="写入目录" value={dir} disabled={busy} onChange={state.setDir} />
+        {mode === 'sequence' && (
+          <ChapterField
+            label="起始章号"
+            value={startNo}
+            disabled={busy}
+            onChange={(chapter) => state.setStartNo(Math.max(1, chapter ?? 1))}
+          />
+        )}
+      </div>
+      <ul className={styles.items}>
+        {items.map((item) => (
+          <ItemRow
+            key={item.key}
+            item={item}
+            checked={picked.has(item.key)}
+            disabled={busy}
+            onToggle={state.toggle}
+          />
+        ))}
+      </ul>
+      <div className={styles.row}>
+        <Button
+          variant="primary"
+          icon={<IconCheck />}
+          busy={written !== null}
+          disabled={busy || plan.length === 0}
+          onClick={() => void state.write()}
+        >
+          {written === null ? `写入 ${plan.length} 章` : `正在写入 ${written} / ${plan.length}`}
+        </Button>
+        <Button disabled={busy} onClick={state.discard}>
+          放弃这次导入
+        </Button>
+        <p className={styles.dim}>写进 {folder}/第NNN章_标题.md</p>
+      </div>
+    </>
+  );
+}
+
+interface ItemRowProps {
+  item: ImportItem;
+  checked: boolean;
+  disabled: boolean;
+  onToggle: (key: string) => void;
+}
+
+/** A whole novel has a thousand of these: only the one that changes is drawn anew. */
+const ItemRow = memo(({ item, checked, disabled, onToggle }: ItemRowProps) => {
+  const { key, ch, title, words, volume, from, flags } = item;
+  const isOpen = isImportable(item);
+  return (
+    <li className={styles.item} data-closed={!isOpen || undefined}>
+      <Checkbox checked={checked} disabled={disabled || !isOpen} onChange={() => onToggle(key)}>
+        <span className={styles.title}>
+          第{ch}章 {title || <span className={styles.dim}>（无章名）</span>}
+        </span>
+        <span className={styles.dim}>
+          约 {words.toLocaleString('en-US')} 字{volume && ` · ${volume}`} · {from}
+        </span>
+      </Checkbox>
+      {flags.map((flag) => (
+        <Badge key={flag} tone={flag === 'short' || flag === 'long' ? 'warn' : undefined}>
+          {FLAG_LABEL[flag]}
+        </Badge>
+      ))}
+    </li>
+  );
+});
+
+const Done = ({ done, onRefresh }: { done: ImportDone; onRefresh: () => void }) => (
+  <Note tone="ok">
+    <div className={styles.done}>
+      <p>
+        已导入 <b>{done.wrote}</b> 章{done.skipped > 0 && ` · 跳过 ${done.skipped} 个已存在的`}
+        {done.failed.length > 0 && (
+          <span className={styles.failed}>
+            {' '}
+            · 失败 {done.failed.length}：{done.failed.slice(0, 3).join('；')}
+          </span>
+        )}
+      </p>
+      <Button size="sm" icon={<IconRefresh size={14} />} onClick={onRefresh}>
+        刷新章节
+      </Button>
+    </div>
+  </Note>
+);

@@ -1,0 +1,59 @@
+import type { RebuildBatchChapter } from './rebuild-batch';
+
+/** The batch that the assistant works on, as it outlives the window. */
+export interface RebuildPendingBatch {
+  readonly chapters: readonly number[];
+  readonly resultPath: string;
+  readonly stub: string;
+}
+
+interface Kept extends Omit<RebuildPendingBatch, 'chapters'> {
+  readonly batch: readonly Pick<RebuildBatchChapter, 'ch'>[];
+}
+
+function parse(json: string): RebuildPendingBatch | null {
+  try {
+    const { chapters, resultPath, stub } = JSON.parse(json);
+    const isBatch = Array.isArray(chapters) && typeof resultPath === 'string' && typeof stub === 'string';
+    return isBatch ? { chapters, resultPath, stub } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Remembers one batch for each book. A storage that refuses loses only that. */
+export function batchMemory(
+  storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>,
+  workspaceId: string,
+) {
+  const key = `nimbra.rebuild.cur.${workspaceId}`;
+  const forget = (): void => {
+    try {
+      storage.removeItem(key);
+    } catch {
+      // What cannot be forgotten could not be remembered either.
+    }
+  };
+  return {
+    forget,
+    keep({ batch, resultPath, stub }: Kept): void {
+      try {
+        const chapters = batch.map(({ ch }) => ch);
+        storage.setItem(key, JSON.stringify({ chapters, resultPath, stub }));
+      } catch {
+        // The wait goes on for as long as the window is open.
+      }
+    },
+    read(): RebuildPendingBatch | null {
+      let json: string | null = null;
+      try {
+        json = storage.getItem(key);
+      } catch {
+        return null;
+      }
+      const stored = json === null ? null : parse(json);
+      if (json !== null && !stored) forget();
+      return stored;
+    },
+  };
+}

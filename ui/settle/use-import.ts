@@ -1,0 +1,180 @@
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { codeOf, messageOf } from '../../common/errors';
+import type { SkippedLocalFile } from '../../common/records/shelf';
+import type { BookModel } from '../book/book-model';
+import type { BookProfile } from '../book/book-profile';
+import { resolveWriteDir } from '../book/layout';
+import { useApp } from '../shell/app-store';
+import { invoke } from '../shell/request';
+import {
+  buildImportItems,
+  defaultPicked,
+  type ImportWrite,
+  type ManuscriptFile,
+  planImportWrites,
+  textFiles,
+  type WorkspaceTextFile,
+} from './import-items';
+
+export interface ImportInput {
+  readonly workspaceId: string;
+  readonly model: BookModel;
+  readonly profile: BookProfile;
+  readonly hostedByMe: boolean;
+}
+
+export interface ImportDone {
+  readonly wrote: number;
+  readonly skipped: number;
+  readonly failed: readonly string[];
+}
+
+const DEFAULT_DIR = '正文';
+const NONE: ReadonlySet<string> = new Set();
+
+/** Creates the chapter files one after another; one that exists is never replaced. */
+async function createChapters(
+  workspaceId: string,
+  writes: readonly ImportWrite[],
+  onProgress: (count: number) => void,
+): Promise<ImportDone> {
+  let [wrote, skipped] = [0, 0];
+  const failed: string[] = [];
+  for (const [at, { ch, path, text }] of writes.entries()) {
+    try {
+      await invoke('file:write', { workspaceId, path, text, createOnly: true });
+      wrote += 1;
+    } catch (error) {
+      if (codeOf(error) === 'FILE_EXISTS') skipped += 1;
+      else failed.push(`第 ${ch} 章：${messageOf(error)}`);
+    }
+    onProgress(at + 1);
+  }
+  return { wrote, skipped, failed };
+}
+
+const resultText = ({ wrote, skipped, failed }: ImportDone) =>
+  [
+    `已导入 ${wrote} 章`,
+    ...(skipped > 0 ? [`跳过 ${skipped} 个已存在的文件`] : []),
+    ...(failed.length > 0 ? [`失败 ${failed.length} 章`] : []),
+  ].join('，');
+
+/** The state of an import: from the files picked to the chapters written. */
+export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInput) {
+  const [files, setFiles] = useState<readonly ManuscriptFile[] | null>(null);
+  const [skipped, setSkipped] = useState<readonly SkippedLocalFile[]>([]);
+  const [excluded, setExcluded] = useState(NONE);
+  const [dir, setDir] = useState('');
+  const [startNo, setStartNo] = useState(1);
+  const [busy, setBusy] = useState(false);
+  const [written, setWritten] = useState<number | null>(null);
+  const [wsCands, setWsCands] = useState<readonly WorkspaceTextFile[] | null>(null);
+  const [wsPick, setWsPick] = useState('');
+  const [done, setDone] = useState<ImportDone | null>(null);
+
+  const { loading, chapters, manuscriptRoot, latest, currentChapter } = model;
+  useEffect(() => {
+    if (loading) return;
+    setDir((typed) => typed || resolveWriteDir(profile, manuscriptRoot, latest));
+    setStartNo(currentChapter + 1);
+  }, [loading, profile, manuscriptRoot, latest, currentChapter]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other chapters, other ticks.
+  useEffect(() => setExcluded(NONE), [files, startNo]);
+
+  const existing = useMemo(() => new Set(chapters.map(({ ch }) => ch)), [chapters]);
+  const preview = useMemo(
+    () => files && buildImportItems(files, { start: startNo, existing }),
+    [files, startNo, existing],
+  );
+  const picked = useMemo(
+    () => new Set([...defaultPicked(preview?.items ?? [])].filter((key) => !excluded.has(key))),
+    [preview, excluded],
+  );
+  const folder = dir.trim() || DEFAULT_DIR;
+  const plan = useMemo(
+    () => planImportWrites(preview?.items ?? [], folder, picked),
+    [preview, folder, picked],
+  );
+
+  /** One action at a time; what it fails with is shown. */
+  const run = async (act: () => Promise<void>) => {
+    setBusy(true);
+    try {
+      await act();
+    } catch (error) {
+      useApp.getState().handleError(error);
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  const pickLocal = () =>
+    run(async () => {
+      setDone(null);
+      const answer = await invoke('import:pick-files');
+      if (answer.canceled) return;
+      setSkipped(answer.skipped);
+      if (answer.files.length === 0) useApp.getState().showToast('err', '没有读到可导入的文本文件');
+      setFiles(answer.files.length > 0 ? answer.files.map(({ name, text }) => ({ name, text })) : null);
+    });
+
+  const loadWsCands = async () => {
+    try {
+      const found = textFiles(await invoke('node:tree', { workspaceId, depth: 6 }));
+      setWsCands(found);
+      setWsPick(found[0]?.path ?? '');
+    } catch (error) {
+      useApp.getState().handleError(error);
+    }
+  };
+
+  const readWs = async () => {
+    const file = wsCands?.find(({ path }) => path === wsPick);
+    if (!file) return;
+    await run(async () => {
+      setDone(null);
+      setSkipped([]);
+      const { path, id, name } = file;
+      const { text } = await invoke('file:read', { workspaceId, path, ...(id ? { nodeId: id } : {}) });
+      setFiles([{ name, text: text ?? '' }]);
+    });
+  };
+
+  const write = async () => {
+    if (plan.length === 0) return;
+    const { showToast } = useApp.getState();
+    if (!hostedByMe) {
+      showToast('err', '这个空间不由本机托管：不能往里写章节文件。先在「目录与托管」接管该空间');
+      return;
+    }
+    await run(async () => {
+      setWritten(0);
+      const result = await createChapters(workspaceId, plan, setWritten);
+      setWritten(null);
+      setDone(result);
+      showToast(result.failed.length > 0 ? 'err' : 'ok', resultText(result));
+      if (result.wrote === 0) return;
+      setFiles(null);
+      model.refresh();
+    });
+  };
+
+  const toggle = useCallback((key: string) => {
+    setExcluded((before) => {
+      const next = new Set(before);
+      if (!next.delete(key)) next.add(key);
+      return next;
+    });
+  }, []);
+
+  const discard = () => {
+    setFiles(null);
+    setSkipped([]);
+  };
+
+  return {
+    ...{ preview, picked, plan, folder, dir, startNo, skipped, busy, written, wsCands, wsPick, done },
+    ...{ pickLocal, loadWsCands, readWs, write, toggle, discard, setDir, setStartNo, setWsPick },
+  };
+}
