@@ -1,4 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -32,6 +34,36 @@ const file = (path: string) => join(book.folder, path);
 async function say(page: Page, text: string) {
   await field(page).fill(text);
   await field(page).press('Enter');
+}
+
+/** A model that writes 1200 paragraphs, in several thousand pieces. */
+async function longWriter() {
+  const parts = Array.from({ length: 1_200 }, (_, at) => [
+    `第 ${at + 1} 段`,
+    '：雨点落在瓦上，',
+    '后来连成一片。\n\n',
+  ]);
+  const server = createServer(async (request, response) => {
+    request.resume();
+    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    const send = (delta: object, finish_reason: string | null = null) =>
+      response.write(
+        `data: ${JSON.stringify({ id: 'x', choices: [{ index: 0, delta, finish_reason }] })}\n\n`,
+      );
+    for (const part of parts) {
+      for (const content of part) send({ content });
+      await new Promise((done) => setTimeout(done, 4));
+    }
+    send({}, 'stop');
+    response.end('data: [DONE]\n\n');
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  const { port } = server.address() as AddressInfo;
+  return {
+    url: `http://127.0.0.1:${port}/v1`,
+    text: parts.flat().join('').trim(),
+    close: () => new Promise((done) => server.close(done)),
+  };
 }
 
 /** Waits until the assistant has nothing to do. */
@@ -205,6 +237,41 @@ test('another page hands over its prompt, which is sent once and never over what
   await centre.getByRole('button', { name: '替换' }).click();
   expect(await field(centre).inputValue()).toBe('修订第一章');
   expect(await sent()).toBe(1);
+});
+
+test('a long answer streams while its reader reads above and writes the next message', async () => {
+  const { page, id: workspaceId } = book;
+  const model = await longWriter();
+  const provider = { name: '长篇', apiType: 'openai-chat-completions', models: [{ id: 'long' }] } as const;
+  const { id: providerId } = await ask(page, 'local-agent:provider-save', {
+    ...{ provider: { ...provider, baseUrl: model.url }, apiKey: 'any' },
+  });
+  await ask(page, 'local-agent:default-model', { model: { providerId, modelId: 'long' } });
+  await page.getByRole('button', { name: '新对话' }).click();
+  await page.getByText('想让云端助手做什么？').waitFor();
+  await page.getByRole('button', { name: /^助手：/ }).click();
+  await page.getByRole('option', { name: /^long/ }).click();
+  await say(page, '写一部长篇');
+
+  const thread = page.getByRole('region', { name: '对话' });
+  await thread.getByText('第 200 段').waitFor(LATE);
+  // The end stays in view by itself, until the reader scrolls up.
+  expect(await page.getByText('回到最新').count()).toBe(0);
+  await thread.getByText('第 200 段').hover();
+  await page.mouse.wheel(0, -3_000);
+  await page.getByText('回到最新').waitFor();
+  const place = () => thread.getByText('第 20 段', { exact: false }).first().boundingBox();
+  const before = await place();
+  await field(page).pressSequentially('下一部写短一点', { delay: 60 });
+  expect(await place()).toEqual(before);
+  await page.getByText('回到最新').click();
+  await thread.getByText('第 1200 段').waitFor(LATE);
+  await idle(page);
+  expect(await field(page).inputValue()).toBe('下一部写短一点');
+  const [chat] = await ask(page, 'local-agent:chats', { workspaceId });
+  const messages = await ask(page, 'local-agent:chat-messages', { chatId: chat!.id });
+  expect(messages.at(-1)?.content).toBe(model.text);
+  await model.close();
 });
 
 test('a book in the cloud is written by the service, and its run is taken back', async () => {

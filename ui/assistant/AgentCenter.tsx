@@ -6,7 +6,7 @@ import { IconRefresh } from '../shell/icons';
 import { Tabs } from '../shell/Tabs';
 import styles from './AgentCenter.module.css';
 import { LocalAgentChatPanel } from './LocalAgentChatPanel';
-import { PromptTemplates } from './PromptTemplates';
+import { BLANK, PromptTemplates } from './PromptTemplates';
 import { DEFAULT_TEMPLATES } from './prompt-defaults';
 import { TaskStream } from './TaskStream';
 import { useCenterLists } from './use-center-lists';
@@ -22,6 +22,7 @@ export default function AgentCenter() {
   );
   const { tasks, templates, failed, loading, reload } = useCenterLists(workspaceId, tab === 'tasks');
   const confirm = useInlineConfirmAt();
+  const [fields, setFields] = useState(BLANK);
 
   // A prompt or a chat was handed over: both are found in the chat.
   const requested = useApp((app) => app.agentLocalRequested);
@@ -53,7 +54,15 @@ export default function AgentCenter() {
       {tab === 'tasks' && (
         <TaskStream tasks={tasks} failed={failed} loading={loading} confirm={confirm} reload={reload} />
       )}
-      {tab === 'prompts' && <PromptTemplates templates={shownTemplates} confirm={confirm} reload={reload} />}
+      {tab === 'prompts' && (
+        <PromptTemplates
+          templates={shownTemplates}
+          fields={fields}
+          onFields={setFields}
+          confirm={confirm}
+          reload={reload}
+        />
+      )}
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { useDrawerConfirmState } from '../shell/confirm';
@@ -14,6 +14,11 @@ export function AgentTaskDrawer({ taskId }: { taskId: string }) {
   const space = useApp(({ workspaces }) => workspaces.find(({ id }) => id === activity?.workspaceId)?.name);
   const [stopping, setStopping] = useState(false);
   const confirm = useDrawerConfirmState();
+  const isDone = activity?.done ?? false;
+  useEffect(() => {
+    // The same task may be given again.
+    if (isDone) setStopping(false);
+  }, [isDone]);
   if (!activity) return null;
   const { title, note, done, workspaceId, chatId } = activity;
   const { closeAgentRunDrawer, focusAgentChat, showToast } = useApp.getState();

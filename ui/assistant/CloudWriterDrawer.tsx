@@ -34,10 +34,12 @@ import {
 import { reasonOf } from './desktop-agent';
 import { type FollowedRun, useCloudRun } from './use-cloud-run';
 
-const errorWords = (error: unknown, fallback: string) => {
+/** The words for a code of the cloud writer; any other failure speaks for itself. */
+function errorWords(error: unknown, fallback: string): string {
   const code = codeOf(error);
-  return code ? cloudWriterErrorText(code) : reasonOf(error, fallback);
-};
+  const words = code && cloudWriterErrorText(code);
+  return words && words !== code ? words : reasonOf(error, code || fallback);
+}
 
 const toast = (text: string) => useApp.getState().showToast('err', text);
 

@@ -13,14 +13,14 @@ import { reasonOf } from './desktop-agent';
 import styles from './PromptTemplates.module.css';
 import type { CenterListProps } from './TaskStream';
 
-interface TemplateFields {
+export interface TemplateFields {
   readonly code: string;
   readonly name: string;
   readonly description: string;
   readonly content: string;
 }
 
-const BLANK: TemplateFields = { code: '', name: '', description: '', content: '' };
+export const BLANK: TemplateFields = { code: '', name: '', description: '', content: '' };
 
 const toast = (kind: 'ok' | 'err', text: string) => useApp.getState().showToast(kind, text);
 
@@ -31,13 +31,14 @@ async function copyPrompt({ name, content }: PromptTemplate) {
 
 interface PromptTemplatesProps extends CenterListProps {
   templates: readonly PromptTemplate[];
+  /** What was typed into the dialog; it is there again when the dialog is opened again. */
+  fields: TemplateFields;
+  onFields: (fields: TemplateFields) => void;
 }
 
 /** How an annotation that is handed to the assistant is worded as its task. */
-export function PromptTemplates({ templates, confirm, reload }: PromptTemplatesProps) {
+export function PromptTemplates({ templates, fields, onFields, confirm, reload }: PromptTemplatesProps) {
   const [open, setOpen] = useState(false);
-  // What was typed is there again when the dialog is opened again.
-  const [fields, setFields] = useState(BLANK);
 
   async function remove({ id = '', name }: PromptTemplate) {
     const question = { message: `删除自定义模板 [${name}]？`, okText: '删除', danger: true };
@@ -109,11 +110,11 @@ export function PromptTemplates({ templates, confirm, reload }: PromptTemplatesP
       {open && (
         <TemplateDialog
           fields={fields}
-          onChange={setFields}
+          onChange={onFields}
           onClose={() => setOpen(false)}
           onCreated={() => {
             setOpen(false);
-            setFields(BLANK);
+            onFields(BLANK);
             void reload();
           }}
         />

@@ -25,8 +25,14 @@ export function importNote({ name, updated, references, skippedRefs }: Imported)
   return `${updated ? '已更新' : '已导入'}「${name}」${withFiles}${without}`;
 }
 
-export const SkillPickerPopover = ({ open, ...panel }: SkillPickerPopoverProps) =>
-  open && <SkillPanel {...panel} />;
+/** The skills that the next message may force. The library is read again with each opening. */
+export function SkillPickerPopover({ open, ...panel }: SkillPickerPopoverProps) {
+  // What was read last stays while the popover is closed, and when the next read fails.
+  const library = useState<readonly SkillItem[] | null>(null);
+  return open && <SkillPanel {...panel} library={library} />;
+}
+
+type Library = readonly [items: readonly SkillItem[] | null, setItems: (items: readonly SkillItem[]) => void];
 
 function SkillPanel({
   selected,
@@ -34,8 +40,13 @@ function SkillPanel({
   onItemsChange,
   onToggle,
   onClose,
-}: Omit<SkillPickerPopoverProps, 'open'>) {
-  const { items, error, reload } = useSkills(onItemsChange);
+  library,
+}: Omit<SkillPickerPopoverProps, 'open'> & { library: Library }) {
+  const [items, setItems] = library;
+  const { error, reload } = useSkills((read) => {
+    setItems(read);
+    onItemsChange?.(read);
+  });
   const [note, setNote] = useState('');
   const [busy, setBusy] = useState(false);
 
@@ -89,27 +100,22 @@ function SkillPanel({
   );
 }
 
-/** The last library that was read, which stays when the next read fails. */
-let known: readonly SkillItem[] | null = null;
-
-function useSkills(onItemsChange: SkillPickerPopoverProps['onItemsChange']) {
-  const [items, setItems] = useState(known);
+/** Reads the enabled skills, now and on each `reload`. */
+function useSkills(onRead: (items: readonly SkillItem[]) => void) {
   const [error, setError] = useState('');
   const [turn, setTurn] = useState(0);
-  const tell = useRef(onItemsChange);
+  const tell = useRef(onRead);
   useEffect(() => {
-    tell.current = onItemsChange;
+    tell.current = onRead;
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: `turn` is there to ask again.
   useEffect(() => {
     let shown = true;
     invoke('skills:list', undefined, { background: true }).then(
-      (library) => {
-        known = library.items.filter(({ enabled }) => enabled);
+      ({ items }) => {
         if (!shown) return;
-        setItems(known);
         setError('');
-        tell.current?.(known);
+        tell.current(items.filter(({ enabled }) => enabled));
       },
       (failure) => shown && setError(reasonOf(failure)),
     );
@@ -117,7 +123,7 @@ function useSkills(onItemsChange: SkillPickerPopoverProps['onItemsChange']) {
       shown = false;
     };
   }, [turn]);
-  return { items, error, reload: () => setTurn((last) => last + 1) };
+  return { error, reload: () => setTurn((last) => last + 1) };
 }
 
 interface SkillCardProps {

@@ -19,19 +19,18 @@ const NOTHING: Lists = { tasks: [], templates: [], failed: false };
 /** The tasks of a workspace and the prompt templates; `polling` while somebody watches the tasks. */
 export function useCenterLists(workspaceId: string | undefined, polling: boolean) {
   const [lists, setLists] = useState(NOTHING);
+  /** The loads that somebody waits for. */
   const [loads, setLoads] = useState(0);
   const asked = useRef(0);
 
-  const reload = useCallback(async () => {
+  const load = useCallback(async () => {
     asked.current += 1;
     const turn = asked.current;
     const background = { background: true };
-    setLoads((count) => count + 1);
     const [tasks, templates] = await Promise.all([
       invoke('agent:tasks', { workspaceId, limit: MOST_TASKS }, background).catch(() => null),
       invoke('agent:prompts', undefined, background).catch(() => null),
     ]);
-    setLoads((count) => count - 1);
     // Another workspace, or a newer state of this one, has been asked for since.
     if (turn !== asked.current) return;
     setLists((before) => ({
@@ -40,6 +39,11 @@ export function useCenterLists(workspaceId: string | undefined, polling: boolean
       failed: tasks === null,
     }));
   }, [workspaceId]);
+  const reload = useCallback(async () => {
+    setLoads((count) => count + 1);
+    await load();
+    setLoads((count) => count - 1);
+  }, [load]);
 
   useEffect(() => {
     setLists((before) => ({ ...before, tasks: [], failed: false }));
@@ -55,9 +59,9 @@ export function useCenterLists(workspaceId: string | undefined, polling: boolean
   // biome-ignore lint/correctness/useExhaustiveDependencies: a task that changed starts the wait anew.
   useEffect(() => {
     if (!polling) return;
-    const timer = setInterval(() => void reload(), active ? WHILE_ACTIVE_MS : WHILE_IDLE_MS);
+    const timer = setInterval(() => void load(), active ? WHILE_ACTIVE_MS : WHILE_IDLE_MS);
     return () => clearInterval(timer);
-  }, [polling, active, state, reload]);
+  }, [polling, active, state, load]);
 
   return { ...lists, loading: loads > 0, reload };
 }

@@ -4,6 +4,7 @@ import { markdownToHtml } from './markdown';
 
 interface MarkdownViewProps {
   source: string | null | undefined;
+  /** "md-compact" sets it closer, for cards and panels. */
   className?: string;
 }
 
@@ -12,7 +13,7 @@ export function MarkdownView({ source, className = '' }: MarkdownViewProps) {
   const html = useMemo(() => markdownToHtml(source), [source]);
   return (
     <div
-      className={`${styles.prose} ${className}`}
+      className={`md-body ${styles.prose} ${className}`}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised by markdownToHtml.
       dangerouslySetInnerHTML={{ __html: html }}
     />
