@@ -109,6 +109,10 @@ test('a writer collects notes in a base of their own: typed, imported, searched 
   await page.getByLabel('条目正文').fill('# 渡口\n\n四更以后没有船。');
   await shows('保存或取消编辑后可切换知识库和条目。');
   await pictures('knowledge-edit');
+  await button(/^关闭.*知识库/).click();
+  await openPage('知识库');
+  await shows('已恢复上次没有保存的编辑');
+  expect(await page.getByLabel('条目正文').inputValue()).toBe('# 渡口\n\n四更以后没有船。');
   await button('保存').click();
   await shows('已保存');
   await shows('四更以后没有船。');
@@ -116,7 +120,7 @@ test('a writer collects notes in a base of their own: typed, imported, searched 
   await button('删除').click();
   await shows('删除条目「渡口」？删除后不能恢复。');
   await page.getByRole('alertdialog').getByRole('button', { name: '删除' }).click();
-  await shows('没有找到匹配内容');
+  await expect.poll(() => button(/^渡口/).count()).toBe(0);
   expect(await basesOf()).toMatchObject([{ name: '江湖笔记', entryCount: 5 }]);
 });
 

@@ -12,6 +12,7 @@ import { EntryList } from './EntryList';
 import { EntryPane } from './EntryPane';
 import styles from './KnowledgeCenter.module.css';
 import { KnowledgeImportDrawer } from './KnowledgeImportDrawer';
+import { keepDraft, resumeDraft } from './kept-draft';
 import { OfficialLibrariesDrawer } from './OfficialLibrariesDrawer';
 import { TargetNotice } from './TargetNotice';
 import { useCenter } from './use-center';
@@ -37,8 +38,17 @@ export default function KnowledgeCenter() {
   const busy = acting || working;
 
   useEffect(() => {
-    if (!useApp.getState().knowledgeTarget) void center.loadBases();
-    return center.dispose;
+    const { knowledgeTarget, showToast } = useApp.getState();
+    if (!knowledgeTarget) {
+      void resumeDraft(center).then((resumed) => {
+        if (resumed) showToast('hint', '已恢复上次没有保存的编辑');
+      });
+    }
+    const stopKeeping = keepDraft(center);
+    return () => {
+      stopKeeping();
+      center.dispose();
+    };
   }, [center]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt asks again.
   useEffect(() => {

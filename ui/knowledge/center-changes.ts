@@ -71,6 +71,8 @@ export function centerChanges(center: Center, { invoke, app, askText }: ChangeDe
     cancel() {
       const { detail } = get();
       set({ mode: 'read', ...(detail ? { draft: draftOf(detail) } : {}) });
+      // The editing may have begun long ago.
+      void center.loadDetail();
     },
 
     saveEdit: (confirm: Ask) =>
