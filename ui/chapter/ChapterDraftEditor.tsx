@@ -131,10 +131,10 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
           }}
           onKeyDown={saveByKey}
         />
-        <p className={styles.status} data-tone={status?.tone} role="status">
+        <span className={styles.words}>{countWords(parts.body).toLocaleString('zh-CN')} 字</span>
+        <p className={styles.status} data-tone={status?.tone} title={status?.text} role="status">
           {status?.text}
         </p>
-        <span className={styles.words}>{countWords(parts.body).toLocaleString('zh-CN')} 字</span>
       </header>
       <div className={styles.tools}>
         <code className={styles.path}>{props.path}</code>

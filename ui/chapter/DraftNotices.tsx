@@ -20,8 +20,11 @@ export const AWAITING_SECTION: Readonly<Record<AwaitedStage, string>> = {
   revise: 'cw-sec-4',
 };
 
-const scrollTo = (id: string) =>
-  document.getElementById(id)?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+/** Two tabs can show the same sections: the one that was asked looks in its own page. */
+const scrollTo = (asked: Element, id: string) =>
+  (asked.closest('main') ?? document)
+    .querySelector(`#${id}`)
+    ?.scrollIntoView({ behavior: 'smooth', block: 'start' });
 
 const Notice = ({ tone, children }: { tone: 'info' | 'warn' | 'err'; children: ReactNode }) => (
   <div className={styles.notice} data-tone={tone} role={tone === 'info' ? 'status' : 'alert'}>
@@ -57,7 +60,11 @@ export function DraftNotices(props: DraftNoticesProps) {
               ? '审稿按现在的正文来，审完前正文暂时只读。'
               : '为免两边同时改，正文暂时只读；助手写完会自动换成新正文。'}
           </p>
-          <Button size="sm" variant="ghost" onClick={() => scrollTo(AWAITING_SECTION[awaiting])}>
+          <Button
+            size="sm"
+            variant="ghost"
+            onClick={(event) => scrollTo(event.currentTarget, AWAITING_SECTION[awaiting])}
+          >
             去看进度
           </Button>
         </Notice>

@@ -171,6 +171,22 @@ test('a new chapter waits for its title, and its unsaved text goes with it', asy
   expect(files.get('正文/第002章_灯.md')).toBe('# 第2章 灯\n\n门响了。');
 });
 
+test('a new chapter that is only named leaves its file to the assistant; the first word brings the name along', () => {
+  stop();
+  const path = '正文/第002章_门.md';
+  open(2, { title: '', path, draft: null });
+  session.editTitle('门');
+  reread({ title: '门' });
+  expect([status(), pendingDraftChapters(`book-${book}`)]).toEqual(['还没有正文，开始写后保存', []]);
+  session.editBody('　　');
+  session.editBody('　　门');
+  expect(state().buffer?.text).toBe('# 第2章 门\n\n　　门');
+  session.editBody('');
+  files.set(path, '# 第2章 门\n\n助手写的。');
+  reread();
+  expect([state().conflict, partsOf(state()).body]).toEqual([null, '助手写的。']);
+});
+
 test('while the assistant works nothing is saved, and its text is taken up', async () => {
   session.editBody('我的');
   reread({ awaiting: 'write' });

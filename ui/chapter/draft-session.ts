@@ -5,7 +5,13 @@ import { toLf } from '../../common/text';
 import type { Ask } from '../shell/confirm';
 import type { Invoke } from '../shell/request';
 import { isSameFile } from './chapter-files';
-import { type ChapterText, joinChapterText, setChapterTitle, splitChapterText } from './chapter-text';
+import {
+  type ChapterText,
+  chapterHeading,
+  joinChapterText,
+  setChapterTitle,
+  splitChapterText,
+} from './chapter-text';
 import { type DraftBuffer, draftBufferKey, isDirty, loadBuffer, storeBuffer } from './draft-buffer';
 import type { AwaitedStage } from './flow-state';
 import { saveDraft } from './save-draft';
@@ -76,9 +82,15 @@ export function partsOf({ buffer, headLength }: Pick<DraftState, 'buffer' | 'hea
   return { head, title: splitChapterText(head).title, body: text.slice(headLength) };
 }
 
+type Draft = Pick<DraftState, 'buffer' | 'headLength'>;
+
 /** A chapter without a file and without a word: nothing to save yet. */
-export const isEmptyNew = (state: Pick<DraftState, 'buffer' | 'headLength'>): boolean =>
-  state.buffer?.base === null && partsOf(state).body.trim() === '';
+export const isEmptyNew = (draft: Draft): boolean =>
+  draft.buffer?.base === null && partsOf(draft).body.trim() === '';
+
+/** Whether the editor holds text that the file does not. */
+export const isUnsaved = (draft: Draft): boolean =>
+  draft.buffer !== null && isDirty(draft.buffer) && !isEmptyNew(draft);
 
 export const isSaveBlocked = (state: DraftState, source: DraftSource): boolean =>
   !state.buffer ||
@@ -143,11 +155,11 @@ export function createDraftSession(
   }
 
   const report = () => {
-    const { buffer, saving } = state();
-    deps.onStatus(chapter, buffer !== null && isDirty(buffer), saving);
+    deps.onStatus(chapter, isUnsaved(state()), state().saving);
   };
 
-  const keep = (buffer: DraftBuffer) => storeBuffer(key, isDirty(buffer) ? buffer : null);
+  const keep = (buffer: DraftBuffer, headLength = state().headLength) =>
+    storeBuffer(key, isUnsaved({ buffer, headLength }) ? buffer : null);
 
   const load = (path: string, draft: string | null) => {
     const text = draft ?? '';
@@ -159,7 +171,7 @@ export function createDraftSession(
     const { path } = source;
     const draft = source.draft && toLf(source.draft);
     const { buffer } = state();
-    if (!buffer || !isDirty(buffer)) {
+    if (!buffer || !isUnsaved(state())) {
       const isShown = buffer?.path === path && isSameFile(buffer.base, draft);
       if (isShown) set({ conflict: null });
       else load(path, draft);
@@ -188,20 +200,30 @@ export function createDraftSession(
     const { buffer } = state();
     if (!buffer) return;
     const changed = { ...buffer, text };
-    set({ buffer: changed, headLength, autoFailed: null, stored: keep(changed) });
+    set({ buffer: changed, headLength, autoFailed: null, stored: keep(changed, headLength) });
     report();
   }
 
+  /** The first word of a new chapter brings its heading along; until then its name is the flow's alone. */
+  function headFor(body: string): string {
+    const { head } = partsOf(state());
+    const isFirstWord = isEmptyNew(state()) && body.trim() !== '';
+    if (!isFirstWord || source.title.trim() === '') return head;
+    return `${chapterHeading(chapter, source.title.trim())}\n\n`;
+  }
+
   function editBody(body: string): void {
-    const text = joinChapterText(partsOf(state()).head, body);
+    const text = joinChapterText(headFor(body), body);
     changeText(text, text.length - body.length);
   }
 
   function editTitle(title: string): void {
     const { buffer } = state();
     if (!buffer) return;
-    const text = setChapterTitle(buffer.text, chapter, title);
-    changeText(text, headLengthOf(text));
+    if (!isEmptyNew(state())) {
+      const text = setChapterTitle(buffer.text, chapter, title);
+      changeText(text, headLengthOf(text));
+    }
     deps.onTitle(title);
   }
 

@@ -5,8 +5,7 @@ import { invalidateBookResources } from '../book/resources';
 import { useApp } from '../shell/app-store';
 import { useInlineConfirm } from '../shell/InlineConfirm';
 import { invoke } from '../shell/request';
-import { isDirty } from './draft-buffer';
-import { createDraftSession, type DraftReports, type DraftSource } from './draft-session';
+import { createDraftSession, type DraftReports, type DraftSource, isUnsaved } from './draft-session';
 
 interface DraftOf {
   readonly workspaceId: string;
@@ -43,7 +42,7 @@ export function useDraft({ workspaceId, chapter }: DraftOf, source: DraftSource,
   useEffect(() => session.start(), [session]);
 
   const state = useStore(session.store);
-  const dirty = state.buffer !== null && isDirty(state.buffer);
+  const dirty = isUnsaved(state);
   useEffect(() => {
     if (!dirty) return;
     const askToStay = (event: BeforeUnloadEvent) => event.preventDefault();

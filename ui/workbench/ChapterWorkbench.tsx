@@ -1,4 +1,4 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import { ChapterDraftEditor } from '../chapter/ChapterDraftEditor';
 import { WriterIdeationPanel } from '../knowledge/WriterIdeationPanel';
 import { ModelRoutesDrawer } from '../settings/ModelRoutesDrawer';
@@ -55,6 +55,11 @@ function BookWorkbench() {
     setStep(next);
     showPart(sectionAt(column.current, next));
   }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another chapter is read from its start.
+  useLayoutEffect(() => {
+    setStep(0);
+    column.current?.scrollTo({ top: 0 });
+  }, [chapter]);
   const close = () => setDrawer(null);
   const loop = { bench, goTo, showDraft: () => showPart(draft.current) };
 

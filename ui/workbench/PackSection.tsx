@@ -129,11 +129,11 @@ export function PackSection({ bench }: LoopProps) {
       </div>
       <PromptPreview text={bench.promptPreview} />
       {workspaceId && (
-        <>
+        <div className={styles.habits}>
           <AutoSkillsToggle workspaceId={workspaceId} scope="chapter" />
           <ProseSkillNote workspaceId={workspaceId} bookName={title} />
           <GenreRulesToggle workspaceId={workspaceId} scope="chapter" />
-        </>
+        </div>
       )}
       <StageSkills skills={flow.stageSkills} />
     </Section>
