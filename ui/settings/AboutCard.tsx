@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { AppVersions } from '../../common/records/app';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
@@ -11,14 +10,16 @@ import { useStep } from './use-step';
 
 interface AboutCardProps {
   versions: AppVersions | null;
+  /** What the last check for an update found. */
+  update: string | null;
+  onUpdate: (found: string) => void;
 }
 
 const versionLine = ({ app, shell, node }: AppVersions) =>
   [`栖墨 v${app}`, shell && `桌面外壳 ${shell}`, `脚本运行时 ${node}`].filter(Boolean).join(' · ');
 
-export function AboutCard({ versions }: AboutCardProps) {
+export function AboutCard({ versions, update, onUpdate }: AboutCardProps) {
   const keychain = useApp((app) => app.keychain);
-  const [update, setUpdate] = useState<string | null>(null);
   const checking = useStep();
   const exporting = useStep();
 
@@ -28,7 +29,7 @@ export function AboutCard({ versions }: AboutCardProps) {
       // Without the version that runs here nobody can say whether it is the newest.
       const { app: own } = versions ?? (await invoke('app:versions'));
       const forced = release.forceUpdate ? '，此更新为强制更新' : '';
-      setUpdate(
+      onUpdate(
         release.version && release.version !== own
           ? `发现新版本 ${release.version}（当前 ${own}）${forced}`
           : '当前已是最新版本',

@@ -106,7 +106,7 @@ function Message({ message: { content, status, reply, createdAt }, isExpanded, o
     <li className={styles.message}>
       <div className={styles.facts}>
         <Badge tone={tone}>{label}</Badge>
-        <time dateTime={createdAt}>{new Date(createdAt).toLocaleString('zh-CN', { hour12: false })}</time>
+        <time dateTime={createdAt}>{new Date(createdAt).toLocaleString('zh-CN', { hourCycle: 'h23' })}</time>
         {isLong && (
           <Button size="sm" variant="ghost" aria-expanded={isExpanded} onClick={onToggle}>
             {isExpanded ? '收起' : '展开全文'}

@@ -86,6 +86,7 @@ export default function Settings() {
   // A zoom that was only tried doesn't outlive the page.
   useEffect(() => () => bridge()?.setZoomFactor?.(useApp.getState().settings?.uiZoom ?? 1), []);
 
+  const [update, setUpdate] = useState<string | null>(null);
   const { data: versions } = useLoad(() => invoke('app:versions'));
 
   if (!draft) return <EmptyState kind="loading" title="正在加载设置…" />;
@@ -125,7 +126,7 @@ export default function Settings() {
           {current === 'security' && (
             <>
               <ApprovalDevicesCard />
-              <AboutCard versions={versions} />
+              <AboutCard versions={versions} update={update} onUpdate={setUpdate} />
               <FeedbackCard />
             </>
           )}

@@ -58,6 +58,11 @@ export class StageAudio {
     if (this.config.sfx !== 'synth') void this.fetchOnce(name);
   }
 
+  /** Recorded effects take the place of the synthesized ones once they are there. */
+  loadEffects(): void {
+    for (const name of ['cue', 'chime', 'ticks']) this.loadAsset(name);
+  }
+
   /** Whether a recorded line is ready to play; a failure is not tried again. */
   ensureAsset(name: string): Promise<boolean> {
     if (this.buffers.has(name)) return Promise.resolve(true);

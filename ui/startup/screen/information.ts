@@ -41,7 +41,7 @@ export function slatsAndMeta({ part }: Stage, { facts }: RuntimeConfig, time: Ti
   part('kru-slats').append(...Array.from({ length: steps + 1 }, () => element('kru-slat')));
   part('kru-meta-1').textContent = `REV ${factText(facts.version)} · ${factText(facts.profile)} PROFILE`;
   const paintClock = () => {
-    part('kru-meta-2').textContent = new Date().toLocaleTimeString('zh-CN', { hour12: false });
+    part('kru-meta-2').textContent = new Date().toLocaleTimeString('zh-CN', { hourCycle: 'h23' });
   };
   paintClock();
   time.every(1000, paintClock);

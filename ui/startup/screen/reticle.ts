@@ -59,7 +59,7 @@ export function reticle({ part }: Stage, { facts }: RuntimeConfig): void {
     { x: 278, y: 150 },
   ].map((at) => dot(at, 2, 'kru-dot-o'));
   part('kru-reticle').append(
-    svg('svg', { viewBox: '0 0 400 400' }, [
+    svg('svg', { viewBox: '0 0 400 400', class: 'kru-rings' }, [
       group('kru-ret-rot-a', [outer.path, dot(outer.end, 7, 'kru-dot-a')]),
       group('kru-ret-rot-b', [inner.path, dot(inner.start, 4, 'kru-dot-b')]),
       group('', [arc(62, 118, 242, 'kru-bracket').path, arc(62, 298, 62, 'kru-bracket').path, ...markers]),

@@ -15,6 +15,8 @@ import { Voice } from './voice';
 
 const FADE_MS = 620;
 const STEP_MS = 520;
+/** Long enough to say what happens. */
+const SPOKEN_STEP_MS = 1900;
 
 /** One playing of the startup screen: it owns all that moves, sounds and listens, and ends it with itself. */
 export class Screen {
@@ -39,6 +41,7 @@ export class Screen {
     this.voice = new Voice(config, time, this.audio, this.music);
     this.voice.attach(stage.part('kru-voice'));
     if (config.voice && config.voiceSource !== 'tts') void this.audio.ensureAsset('line-6');
+    this.audio.loadEffects();
     this.music.prepare();
     this.music.start();
     this.wireSkip();
@@ -90,6 +93,7 @@ export class Screen {
     if (time.skipped || time.finished) return;
     time.skipped = true;
     time.releaseAll();
+    this.voice.stop();
     this.finish();
   }
 
@@ -155,7 +159,11 @@ export class Screen {
   /** The whole story, from the black curtain to the window. */
   async run(): Promise<void> {
     await this.openCurtain();
-    for (const [at, step] of STEPS.entries()) await this.playStep(step, at + 1);
+    for (const [at, step] of STEPS.entries()) {
+      await this.playStep(step, at + 1);
+      // A skip releases whoever waits for the visitor: the fading screen stays as it is.
+      if (this.time.finished) return;
+    }
     await assembleLogo(this.stage, this.config, this.time);
     await finale(this);
   }
@@ -216,7 +224,7 @@ export class Screen {
       this.audio.tickRun();
     }
     void this.voice.line(step.en, step.zh);
-    await time.wait(STEP_MS);
+    await time.wait(config.voice ? SPOKEN_STEP_MS : STEP_MS);
     if (step.confirm && config.requireInteraction) await this.askToConfirm(step.confirm);
   }
 

@@ -61,7 +61,10 @@ export class Timeline {
       const { signal } = listeners;
       area.addEventListener('click', confirm, { signal });
       const onKey = (event: KeyboardEvent) => {
-        if (['Enter', ' ', 'Spacebar'].includes(event.key)) confirm(event);
+        if (!['Enter', ' ', 'Spacebar'].includes(event.key)) return;
+        // The key is for this screen, not for the page beneath.
+        event.stopPropagation();
+        confirm(event);
       };
       window.addEventListener('keydown', onKey, { signal, capture: true });
     });

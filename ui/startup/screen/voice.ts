@@ -54,6 +54,8 @@ export class Voice {
     const { config, synthesis } = this;
     const items = itemsOf(en, zh, config.voiceLang);
     if (!synthesis || !config.voice || this.time.finished || items.length === 0) return Promise.resolve(0);
+    // A new line ends the one before it: they would follow one another far behind the picture.
+    this.stop();
     this.music.duck(true);
     if (config.voiceCue) this.audio.cue();
     const started = performance.now();
