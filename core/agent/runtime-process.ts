@@ -23,6 +23,8 @@ export function killTree(child: ChildProcess): void {
     return;
   }
   if (!signalGroup(pid, 'SIGTERM')) child.kill('SIGTERM');
+  // What it was starting at that moment has missed the signal.
+  child.once('exit', () => signalGroup(pid, 'SIGTERM'));
   // Also when the process itself is gone by then: what it started may have ignored the first signal and would go on
   // writing into the book after the turn was stopped.
   setTimeout(() => signalGroup(pid, 'SIGKILL'), KILL_AFTER_MS).unref();

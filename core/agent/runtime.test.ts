@@ -223,6 +223,26 @@ describe('a runtime that misbehaves', () => {
     },
   );
 
+  test.skipIf(process.platform === 'win32')(
+    'what a process starts while it is being ended goes with it',
+    async () => {
+      const driver = fake(`process.on('SIGTERM', () => {
+        const child = require('node:child_process').spawn('sleep', ['60'], { stdio: 'ignore' });
+        const told = JSON.stringify({ type: 'turn.started', sessionId: String(child.pid) });
+        process.stdout.write(told, () => process.exit());
+      });
+      setInterval(() => {}, 1000);
+      console.log(JSON.stringify({ type: 'turn.started', sessionId: '' }));`);
+      const run = await new Promise<AgentRunHandle>((started) => {
+        const begun: AgentRunHandle = driver.run(optionsOf({ onEvent: () => started(begun) }));
+      });
+      run.cancel();
+      const { sessionId } = await run.result;
+      // Sooner than the last resort, which comes after three seconds.
+      await vi.waitUntil(() => !isRunning(Number(sessionId)), { timeout: 2_500 });
+    },
+  );
+
   test('a run that takes too long says how long it had', async () => {
     const run = fake('setInterval(() => {}, 1000)').run(optionsOf({ timeoutMs: 300 }));
     expect(await run.result).toMatchObject({
