@@ -5,6 +5,10 @@ export interface NovelPlanStep {
   readonly index: number;
   readonly current: boolean;
   readonly completed: boolean;
+  /** Under which its text stands in the setting collection. */
+  readonly category?: string;
+  /** Keys of the steps that it builds on. */
+  readonly dependsOn?: readonly string[];
 }
 
 export interface NovelPlanStepDefinition {

@@ -192,10 +192,12 @@ export class Plans {
       ...summary(plan),
       workspaceId: plan.workspaceId,
       baseId: plan.baseId,
-      steps: PLAN_STEPS.map(({ key, title }, index) => ({
+      steps: PLAN_STEPS.map(({ key, title, category, dependsOn }, index) => ({
         key,
         title,
         index,
+        category,
+        dependsOn,
         current: index === plan.step,
         completed: index < plan.step,
       })),

@@ -1,0 +1,80 @@
+/** The places in which the text of one planning step stands, and whether they agree. */
+
+import type { KnowledgeEntryRow } from '../../common/records/knowledge';
+import type { FileText, TreeNode } from '../../common/records/node';
+import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
+import { stepResultPath } from '../book/layout';
+import { findNodeByPath } from '../knowledge/shelf-book';
+import type { Invoke } from '../shell/request';
+import { readPlanningFile } from './planning-file';
+
+export const IN_RECORD = '规划记录';
+export const IN_CANON = '当前设定集';
+export const IN_FILE = '本书规划文件';
+
+export type PlanningLabel = typeof IN_RECORD | typeof IN_CANON | typeof IN_FILE;
+
+/** One version of a step's text. */
+export interface PlanningSource {
+  readonly label: PlanningLabel;
+  readonly text: string;
+}
+
+export interface PlanningSources {
+  readonly sources: readonly PlanningSource[];
+  /** The step's result file. */
+  readonly file: FileText | null;
+}
+
+interface SourcesOf {
+  readonly invoke: Invoke;
+  readonly workspaceId: string;
+  readonly plan: NovelPlan;
+  readonly step: NovelPlanStep;
+  readonly tree: readonly TreeNode[];
+  /** Of the plan's base, disabled ones included. */
+  readonly entries: readonly KnowledgeEntryRow[];
+}
+
+export async function loadPlanningSources({
+  invoke,
+  workspaceId,
+  plan,
+  step,
+  tree,
+  entries,
+}: SourcesOf): Promise<PlanningSources> {
+  const record = Object.hasOwn(plan.products, step.key) ? plan.products[step.key] : undefined;
+  const entry = entries.find(
+    ({ category, title, sourceKind }) =>
+      category === step.category && title === step.title && sourceKind === 'wizard',
+  );
+  const path = stepResultPath(step.index, step.title);
+  const [canon, file] = await Promise.all([
+    entry && invoke('knowledge:entry-get', { id: entry.id, fresh: true }),
+    readPlanningFile(invoke, workspaceId, path, findNodeByPath(tree, path)),
+  ]);
+  const sources: readonly (readonly [PlanningLabel, string | undefined])[] = [
+    [IN_RECORD, record],
+    [IN_CANON, canon?.content],
+    [IN_FILE, file?.text],
+  ];
+  return {
+    sources: sources.flatMap(([label, text]) => (text === undefined ? [] : [{ label, text }])),
+    file,
+  };
+}
+
+export const sourcesDiffer = (sources: readonly PlanningSource[]): boolean =>
+  new Set(sources.map(({ text }) => text.trim())).size > 1;
+
+export const hasContent = (sources: readonly PlanningSource[]): boolean =>
+  sources.some(({ text }) => text.trim() !== '');
+
+/** How a step stands in a checklist; "error" when its sources could not be read. */
+export type StepState = 'empty' | 'content' | 'different' | 'error';
+
+export function stepStateOf(sources: readonly PlanningSource[]): StepState {
+  if (sourcesDiffer(sources)) return 'different';
+  return hasContent(sources) ? 'content' : 'empty';
+}
