@@ -74,8 +74,16 @@ test('a chapter is written by chat, taken back, and written again', async () => 
   const { page } = book;
   await page.getByText('想让云端助手做什么？').waitFor();
   await picture(page, 'assistant-empty');
+  await field(page).evaluate((element) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['江边'], '灵感.txt'));
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await page.getByRole('list', { name: '待发送附件' }).getByText('灵感.txt').waitFor();
   await say(page, `写第二章，写入 \`${WRITTEN}\``);
   await page.getByText('1 个文件已更改').waitFor(LATE);
+  await page.getByText(/^📎 .*灵感\.txt$/).waitFor();
+  expect(await page.getByRole('list', { name: '待发送附件' }).count()).toBe(0);
   expect(await field(page).inputValue()).toBe('');
   expect(readFileSync(file(WRITTEN), 'utf8')).toContain('示例模型');
   await page.getByRole('button', { name: /1 个文件已更改/ }).click();

@@ -72,7 +72,16 @@ function SendQuestion() {
   }, [open]);
   if (!open) return null;
   return (
-    <div role="alertdialog" aria-label="发送消息？" className={styles.question}>
+    <div
+      role="alertdialog"
+      aria-label="发送消息？"
+      className={styles.question}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.stopPropagation();
+        answerSendConfirm('cancel');
+      }}
+    >
       <p>
         <b>发送消息？</b>
         <br />

@@ -229,6 +229,7 @@ export function stop(): void {
 /** Answers the question what becomes of the waiting messages. */
 export function answerSendConfirm(answer: 'clear' | 'send' | 'cancel'): void {
   useChat.setState({ sendConfirm: false });
+  focusField();
   if (answer === 'cancel') return;
   if (answer === 'clear') queueCall({ channel: 'local-agent:queue-clear' });
   void send();
