@@ -207,7 +207,8 @@ export function useWorkbench() {
       const state = flow.stateOf(of);
       return state === 'settled' && stats?.unsettled.includes(of) ? 'drafted' : state;
     },
-    titleOf: (of: number) => (of === chapter && saved.title) || titleOfPath(fileOf(of)?.path ?? ''),
+    titleOf: (of: number) =>
+      (of === chapter && (saved.title || flow.title)) || titleOfPath(fileOf(of)?.path ?? ''),
     wordsOf: (of: number) =>
       of === chapter && draftReady && draftText !== null
         ? exactWords(saved.body)

@@ -1,0 +1,205 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type Book, hostBook } from './book';
+import { ask } from './bridge';
+import { createWorld, picture, type World } from './world';
+
+const LATE = { timeout: 30_000 };
+const DRAFT = '正文/第002章_雨夜来客.md';
+const ANCHOR = `# 锚点卡
+- 版本：1
+## 一句话简介
+渡船上的人都在找同一把钥匙
+## 不可违背
+- 林风不会游泳
+`;
+const SUMMARY = `# 第 1 章结算
+## 摘要
+林风在渡口上船，船家一眼认出了他手里的旧船票。
+## 人物状态
+- 林风｜位置：渡船
+## 未了结
+- 船家认得林风`;
+const FIRST = `# 第1章 渡口
+
+林风赶到渡口时，最后一班船正要解缆。
+
+船家没有回头，只说了一句：“你来晚了。”
+
+他把那张旧船票递过去。票面上的字早被水泡得看不清，只剩一个“渡”字还认得出来。
+`;
+
+let world: World;
+let book: Book;
+let page: Page;
+
+/** Waits until the assistant has nothing to do. */
+const idle = () =>
+  expect.poll(async () => (await ask(page, 'local-agent:status')).running.length, LATE).toBe(0);
+
+const chapters = () => page.getByRole('navigation', { name: '章节' });
+const text = (chapter: number) => page.getByLabel(`第 ${chapter} 章正文`, { exact: true });
+
+beforeAll(async () => {
+  world = await createWorld();
+  book = await hostBook(world, {
+    '正文/第001章_渡口.md': FIRST,
+    '章节结算/第001章-摘要.md': SUMMARY,
+    '立项规划/锚点卡.md': ANCHOR,
+  });
+  page = book.page;
+  const ready = async () => (await ask(page, 'local-agent:status')).capability.ready;
+  await vi.waitUntil(ready, { timeout: 20_000 });
+  await page.getByRole('navigation').first().getByRole('button', { name: '逐章写作' }).click();
+});
+afterAll(() => world?.end());
+
+const resize = async (width: number, height: number) => {
+  const [main] = await world.app.control.windows();
+  await world.app.control.place(main!.id, { width, height });
+  await expect.poll(() => page.evaluate(() => innerWidth)).toBe(width);
+};
+
+/** At both sizes that the page is made for. */
+const pictures = async (name: string) => {
+  await resize(1100, 720);
+  await picture(page, `${name}-small`);
+  await resize(1360, 880);
+  await picture(page, name);
+};
+
+const step = (name: string) =>
+  page.getByRole('navigation', { name: '本章步骤' }).getByRole('button', { name });
+
+/** The prompt waits in the assistant's window until its author sends it. */
+async function send(beginning: string | RegExp) {
+  const center = await world.app.window('agent-center');
+  const field = center.getByLabel('发给云端助手的消息');
+  await expect.poll(() => field.inputValue(), LATE).toMatch(beginning);
+  await field.press('Enter');
+}
+
+test('a chapter is planned, written, audited and revised on one page', async () => {
+  await book.node('正文/第001章_渡口.md');
+  // The first chapter is settled: the page opens on an empty sheet for the next one.
+  await text(2).waitFor(LATE);
+  await page.getByLabel('第 2 章章名').fill('雨夜来客');
+  await pictures('workbench-new');
+
+  await step('本章意图').click();
+  await page.getByLabel(/^本章要写什么/).fill('船到江心，有人不见了');
+  await page.getByLabel('本章必须（每行一条）').fill('船家第一次回头');
+  await page.getByLabel('目标字数').fill('900');
+  await page.getByText('场景、期待与知情规划 · 可选').click();
+  await page.getByRole('button', { name: '交给 云端助手 规划场景' }).click();
+  await send(/规划第 2 章的场景/);
+  await idle();
+  await page.getByRole('button', { name: '读回规划结果' }).click();
+  await page.getByText('规划已读回，请复核后采用').waitFor();
+  await page.getByRole('button', { name: '采用本章规划' }).click();
+  await page.getByText('场景、期待与知情规划 · 已采用').waitFor();
+  await pictures('workbench-plan');
+
+  await step('写作包').click();
+  await page.getByRole('button', { name: '组装写作包' }).click();
+  await page.getByText('第 1 章 · ').waitFor(LATE);
+  await pictures('workbench-pack');
+
+  await page.getByRole('button', { name: '交给云端助手 写' }).click();
+  await send(/写第 2 章《雨夜来客》/);
+  await page.getByRole('button', { name: '去看进度' }).waitFor(LATE);
+  await page.getByText('第 2 章草稿已落地').waitFor(LATE);
+  const written = book.bytes(DRAFT).toString();
+  expect(written).toMatch(/^# 第2章 雨夜来客\n/);
+  expect(written).toContain((await text(2).inputValue()).trim());
+  await idle();
+  await pictures('workbench-written');
+
+  await step('自检 / 审稿').click();
+  await page.getByRole('button', { name: '交给云端助手 审稿' }).click();
+  await send(/审稿/);
+  await page.getByText('云端助手 审稿：没有发现问题').waitFor(LATE);
+  await idle();
+  await pictures('workbench-audit');
+
+  await page.getByRole('button', { name: /按勾选的 \d+ 条意见修订/ }).click();
+  await send(/修订/);
+  await page.getByText('第 2 章已修订，已重新自检').waitFor(LATE);
+  expect(await text(2).inputValue()).toContain('示例模型修订过这一段');
+  expect(book.bytes('写作任务/第002章-上一版.md').toString()).toBe(written);
+  await idle();
+});
+
+/** Selects a stretch of the chapter's text as the author does. */
+const select = (chapter: number, words: string) =>
+  text(chapter).evaluate((field: HTMLTextAreaElement, wanted) => {
+    const at = field.value.indexOf(wanted);
+    field.focus();
+    field.setSelectionRange(at, at + wanted.length);
+  }, words);
+
+test('a line is annotated beside the text, by keyboard, and the assistant takes it on', async () => {
+  await chapters().getByRole('button', { name: '第001章' }).click();
+  await text(1).waitFor(LATE);
+  const notes = page.getByRole('region', { name: '正文批注与处理' });
+  await notes.getByText('还没有批注。').waitFor(LATE);
+  await select(1, '船家没有回头');
+  await text(1).press('Shift+F10');
+  await page.getByRole('menuitem', { name: '批注选中正文' }).press('Enter');
+  await notes.getByText('“船家没有回头”').waitFor();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('批注内容');
+  await page.keyboard.type('这里让他先听见水声');
+  await pictures('workbench-annotate');
+
+  // A look at another chapter costs nothing of what was typed.
+  await chapters().getByRole('button', { name: '第002章' }).click();
+  await text(2).waitFor();
+  await chapters().getByRole('button', { name: '第001章' }).click();
+  await text(1).waitFor();
+  await select(1, '船家没有回头');
+  await page.getByRole('button', { name: '批注选中正文' }).click();
+  expect(await notes.getByLabel('批注内容').inputValue()).toBe('这里让他先听见水声');
+  await notes.getByLabel('批注内容').press('Control+Enter');
+  await page.getByText('批注已交给云端助手，进度见批注列表').waitFor(LATE);
+  await notes.getByText('这里让他先听见水声').first().waitFor();
+  await idle();
+  // The drawer of the task opened by itself.
+  await page.getByRole('dialog').getByText('本次任务已完成。').waitFor(LATE);
+  await page.keyboard.press('Escape');
+  await pictures('workbench-annotated');
+});
+
+const file = (path: string) => book.bytes(path).toString();
+const FIRST_PATH = '正文/第001章_渡口.md';
+
+test('nothing that was typed is lost: power cut, another hand in the file, no network', async () => {
+  await text(1).press('Control+End');
+  await page.keyboard.type('雨停了。');
+  await world.app.kill();
+  expect(file(FIRST_PATH)).toBe(FIRST);
+
+  await world.restart();
+  page = await world.app.window('main');
+  await page.getByRole('navigation', { name: '页面' }).getByRole('button', { name: '逐章写作' }).click();
+  await expect.poll(() => text(1).inputValue(), LATE).toContain('雨停了。');
+  await expect.poll(() => file(FIRST_PATH), LATE).toContain('雨停了。');
+
+  await text(1).press('Control+End');
+  await page.keyboard.type('我写的。');
+  book.put(FIRST_PATH, `${FIRST}\n别处写的。\n`);
+  await page.getByText('正文已被助手或其他设备修改').waitFor(LATE);
+  expect(await text(1).inputValue()).toContain('我写的。');
+  await pictures('workbench-conflict');
+  await page.getByText('查看最新正文').click();
+  await page.getByText('别处写的。').waitFor();
+  await page.getByRole('button', { name: '载入最新正文' }).click();
+  await page.getByRole('button', { name: '放弃修改并载入' }).click();
+  await expect.poll(() => text(1).inputValue()).toContain('别处写的。');
+
+  const heal = world.service.fail({ kind: 'offline' });
+  await text(1).press('Control+End');
+  await page.keyboard.type('断网也能写。');
+  await expect.poll(() => file(FIRST_PATH), LATE).toContain('断网也能写。');
+  await pictures('workbench-offline');
+  heal();
+});
