@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
+import { BookBar } from '../shelf/BookBar';
 import { useApp } from '../shell/app-store';
 import { BookScopeContext } from '../shell/book-scope';
 import { useWriteWorkspace } from '../shell/book-state';
@@ -10,7 +11,6 @@ import { Tabs } from '../shell/Tabs';
 import { MaterialLibrary } from './MaterialLibrary';
 import styles from './MaterialWorkshop.module.css';
 import { ActiveContext, MODES } from './study-screens';
-import { WorkshopBook } from './WorkshopBook';
 
 /** Materials for the current book: to choose from libraries, or to win from reference books. */
 export default function MaterialWorkshop() {
@@ -32,7 +32,7 @@ export default function MaterialWorkshop() {
         </div>
         <ModelRoutesButton workspaceId={workspaceId} />
       </header>
-      <WorkshopBook note="官方和个人素材可加入当前书；研究参考书时，结果存进你的个人知识库" />
+      <BookBar compact note="官方和个人素材可加入当前书；研究参考书时，结果存进你的个人知识库" />
       {/* Every book keeps its page: a study that runs for one goes on while another is in front. */}
       {books.map((bookId) => (
         <BookScopeContext key={bookId} value={{ tabKey: 'workshop', bookId }}>

@@ -1,39 +1,84 @@
-import { useBooks } from '../shell/book-state';
+import { useApp } from '../shell/app-store';
+import { type BookRow, filesLocalOf, useBooks, useShelfStats } from '../shell/book-state';
 import { hueColor } from '../shell/hue';
-import { Option, OptionList, PopoverFoot, PopoverNote } from '../shell/PopoverParts';
+import { IconButton } from '../shell/IconButton';
+import { IconExternalLink, IconPlus } from '../shell/icons';
+import { Option, OptionList, PopoverNote } from '../shell/PopoverParts';
+import { isPinnable } from '../shell/tabs';
+import styles from './BookSwitcher.module.css';
 
 interface BookSwitcherProps {
-  /** Called once the book is the one that is worked on. */
+  /** Of the page around; one that can belong to a book offers a tab of its own for each. */
+  route?: string;
+  /** Called once the book is the one that is worked on, or has its tab. */
   onPick: (workspaceId: string) => void;
+  /** Leads to a new book. */
+  onNew: () => void;
   /** Leads to where the shelf is managed. */
-  onShelf: () => void;
+  onShelf?: () => void;
 }
 
-/** The books of the shelf; picking one makes it the book to write. */
-export function BookSwitcher({ onPick, onShelf }: BookSwitcherProps) {
+/** The books of the shelf and how far they are; picking one makes it the book to write. */
+export function BookSwitcher({ route, onPick, onNew, onShelf }: BookSwitcherProps) {
   const { books, workspaceId, switchTo } = useBooks();
+  const { byId } = useShelfStats(
+    books.map(({ id, workspace }) => ({ id, filesLocal: filesLocalOf(workspace) })),
+  );
   const pick = (id: string) => {
     switchTo(id);
     onPick(id);
   };
+  const openTabOf = (id: string) => {
+    useApp.getState().openTab(route!, { bookId: id });
+    onPick(id);
+  };
+  const hasTabs = route !== undefined && isPinnable(route);
   return (
     <>
       {books.length === 0 && <PopoverNote>书架还是空的</PopoverNote>}
       {books.length > 0 && (
         <OptionList label="切换书">
-          {books.map(({ id, name, workspace }) => (
-            <Option
-              key={id}
-              selected={id === workspaceId}
-              icon={<span style={{ color: hueColor(workspace.name) }}>●</span>}
-              onPick={() => pick(id)}
-            >
-              {name}
-            </Option>
+          {books.map((book) => (
+            <div key={book.id} className={styles.row}>
+              <Option
+                selected={book.id === workspaceId}
+                icon={<span style={{ color: hueColor(book.workspace.name) }}>●</span>}
+                sub={progressOf(byId.get(book.id))}
+                onPick={() => pick(book.id)}
+              >
+                {book.name}
+              </Option>
+              {hasTabs && <TabButton book={book} onClick={() => openTabOf(book.id)} />}
+            </div>
           ))}
         </OptionList>
       )}
-      <PopoverFoot note={`共 ${books.length} 本`} link="管理书架" onLink={onShelf} />
+      <div className={styles.foot}>
+        <button type="button" onClick={onNew}>
+          <IconPlus size={14} />
+          新建 / 加入一本书
+        </button>
+        {onShelf && (
+          <button type="button" onClick={onShelf}>
+            管理书架
+          </button>
+        )}
+      </div>
     </>
   );
 }
+
+type Stats = NonNullable<ReturnType<ReturnType<typeof useShelfStats>['byId']['get']>>;
+
+function progressOf(stats: Stats | undefined): string {
+  if (!stats) return '读取中…';
+  const { chapters, hooks, thrills, thrillsKnown } = stats;
+  const due = hooks.attention.length > 0 ? `（${hooks.attention.length} 条该收）` : '';
+  return `已写 ${chapters} 章 · 悬置伏笔 ${hooks.planted}${due}${thrillsKnown ? ` · 爽点 ${thrills.total}` : ''}`;
+}
+
+const TabButton = ({ book, onClick }: { book: BookRow; onClick: () => void }) => (
+  <IconButton label={`在新标签页打开《${book.name}》`} size="sm" onClick={onClick}>
+    <IconExternalLink size={14} />
+  </IconButton>
+);

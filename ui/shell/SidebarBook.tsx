@@ -1,4 +1,4 @@
-import type { Ref } from 'react';
+import { lazy, type Ref, Suspense, useState } from 'react';
 import { type BookStats, peekBookStats } from '../book/book-stats';
 import { BookSwitcher } from '../shelf/BookSwitcher';
 import { AnchoredPopover } from './AnchoredPopover';
@@ -9,13 +9,22 @@ import { IconBook, IconChevronDown } from './icons';
 import styles from './SidebarBook.module.css';
 import { usePopover } from './use-popover';
 
+const NewBookDrawer = lazy(async () => ({
+  default: (await import('../workspaces/NewBookDrawer')).NewBookDrawer,
+}));
+
 /** The book that the writing screens work on, and the way to another one. */
 export function SidebarBook() {
   const { toggle, ...popover } = usePopover();
+  const [adding, setAdding] = useState(false);
   const pick = (workspaceId: string) => {
     popover.onClose(true);
     const { currentWorkspaceId, openWorkspace } = useApp.getState();
     if (currentWorkspaceId !== workspaceId) openWorkspace(workspaceId);
+  };
+  const addBook = () => {
+    popover.onClose(false);
+    setAdding(true);
   };
   const manageShelf = () => {
     popover.onClose(false);
@@ -24,9 +33,14 @@ export function SidebarBook() {
   return (
     <>
       <BookCard ref={popover.anchorRef} open={popover.open} onToggle={toggle} />
-      <AnchoredPopover {...popover} width={264} ariaLabel="切换书">
-        <BookSwitcher onPick={pick} onShelf={manageShelf} />
+      <AnchoredPopover {...popover} width={300} ariaLabel="切换书">
+        <BookSwitcher onPick={pick} onNew={addBook} onShelf={manageShelf} />
       </AnchoredPopover>
+      {adding && (
+        <Suspense>
+          <NewBookDrawer onClose={() => setAdding(false)} />
+        </Suspense>
+      )}
     </>
   );
 }

@@ -54,7 +54,7 @@ export const NAV: readonly NavEntry[] = [
     group: 'book',
     ico: 'violet',
     icon: IconGrid,
-    page: toCome('概览'),
+    page: () => import('../shelf/Dashboard'),
   },
   {
     route: 'chapter',
@@ -82,7 +82,7 @@ export const NAV: readonly NavEntry[] = [
     group: 'book',
     ico: 'amber',
     icon: IconSparkles,
-    page: toCome('我的书'),
+    page: () => import('../shelf/WriteCenter'),
   },
   {
     route: 'agent',

@@ -1,0 +1,119 @@
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { GENRE_LABELS } from '../library/genres';
+import { GenreRulesToggle } from '../library/Pickers';
+import { AutoSkillsToggle } from '../shell/AutoSkillsToggle';
+import { Button } from '../shell/Button';
+import { type BookRow, useBooks } from '../shell/book-state';
+import { Chip, ChipGroup } from '../shell/Chip';
+import { Drawer } from '../shell/Drawer';
+import { IconBook, IconCheck } from '../shell/icons';
+import { TextField } from '../shell/TextField';
+import styles from './BookEditDrawer.module.css';
+import { type BookForm, formOf, patchOf } from './book-form';
+
+interface BookEditDrawerProps {
+  book: BookRow;
+  onClose: () => void;
+}
+
+const PROSE = [
+  { value: undefined, label: '跟默认（活人感写作）' },
+  { value: 'off', label: '这本书不用' },
+] as const;
+
+const DESLOP = [
+  { value: undefined, label: '跟默认（修订时不带）' },
+  { value: 'on', label: '修订时带上（去油＋五律）' },
+] as const;
+
+/** The settings of one book that the shelf shows and the writing follows. */
+export function BookEditDrawer({ book, onClose }: BookEditDrawerProps) {
+  const { editBook } = useBooks();
+  const [form, setForm] = useState(() => formOf(book.profile));
+  const set = (change: Partial<BookForm>) => setForm({ ...form, ...change });
+  const save = () => {
+    editBook(book.id, patchOf(form));
+    onClose();
+  };
+  const saveOnEnter = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && !event.nativeEvent.isComposing) save();
+  };
+  return (
+    <Drawer
+      title={`编辑《${book.name}》`}
+      subtitle={`空间「${book.workspace.name}」 · 书名 / 题材 / 计划章数 / 正文文笔`}
+      icon={<IconBook />}
+      size="sm"
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>取消</Button>
+          <Button variant="primary" icon={<IconCheck size={15} />} onClick={save}>
+            保存
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.form}>
+        <TextField
+          label="书名（留空 = 用空间名）"
+          placeholder={book.workspace.name}
+          maxLength={60}
+          autoFocus
+          value={form.title}
+          onChange={(title) => set({ title })}
+          onKeyDown={saveOnEnter}
+        />
+        <Choice label="题材">
+          {GENRE_LABELS.map((genre) => (
+            <Chip
+              key={genre}
+              pressed={genre === form.genre}
+              onClick={() => set({ genre: genre === form.genre ? '' : genre })}
+            >
+              {genre}
+            </Chip>
+          ))}
+        </Choice>
+        <TextField
+          label="计划章数（书架进度条的分母；留空 = 不设）"
+          type="number"
+          min={0}
+          max={9999}
+          value={form.chapters}
+          onChange={(chapters) => set({ chapters })}
+        />
+        <Choice label="正文文笔 Skill" note="写正文和修订时自动带上的写作方法">
+          {PROSE.map(({ value, label }) => (
+            <Chip key={label} pressed={value === form.prose} onClick={() => set({ prose: value })}>
+              {label}
+            </Chip>
+          ))}
+        </Choice>
+        <Choice
+          label="修订去 AI 味"
+          note="逐章写作和按批连写的修订轮自动带上这两份去 AI 味方法；会多用一点提示词篇幅。"
+        >
+          {DESLOP.map(({ value, label }) => (
+            <Chip key={label} pressed={value === form.deslop} onClick={() => set({ deslop: value })}>
+              {label}
+            </Chip>
+          ))}
+        </Choice>
+        <div className={styles.group}>
+          <b>写作方法</b>
+          <AutoSkillsToggle workspaceId={book.id} scope="all" />
+          <GenreRulesToggle workspaceId={book.id} scope="all" />
+        </div>
+      </div>
+    </Drawer>
+  );
+}
+
+const Choice = ({ label, note, children }: { label: string; note?: string; children: ReactNode }) => (
+  <div className={styles.group}>
+    <b>{label}</b>
+    <ChipGroup label={label}>{children}</ChipGroup>
+    {note && <p>{note}</p>}
+  </div>
+);

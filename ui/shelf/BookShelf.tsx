@@ -1,0 +1,105 @@
+import { type ReactNode, useState } from 'react';
+import type { NextActionKey } from '../book/next-action';
+import { Button } from '../shell/Button';
+import { type BookRow, filesLocalOf, useBooks, useShelfStats } from '../shell/book-state';
+import { IconPlus } from '../shell/icons';
+import { BookSynopsisDrawer } from '../workspaces/BookSynopsisDrawer';
+import { NewBookDrawer } from '../workspaces/NewBookDrawer';
+import { BookCoverDrawer } from './BookCoverDrawer';
+import { BookEditDrawer } from './BookEditDrawer';
+import styles from './BookShelf.module.css';
+import { BookShelfItem } from './BookShelfItem';
+import { CurrentBookCard } from './CurrentBookCard';
+
+interface BookShelfProps {
+  /** The next step of the current book was chosen. */
+  onAction: (book: BookRow, key: NextActionKey) => void;
+  /** Told after a book was picked or added. */
+  onSelect?: (workspaceId: string) => void;
+  /** The third column. */
+  side: ReactNode;
+  /** Below the current book's card. */
+  children: ReactNode;
+}
+
+type Shown = 'edit' | 'synopsis' | 'cover';
+
+/** The books of the shelf, and the one that is worked on. */
+export function BookShelf({ onAction, onSelect, side, children }: BookShelfProps) {
+  const { books, current, workspaceId, switchTo, removeFromShelf } = useBooks();
+  const { byId } = useShelfStats(
+    books.map(({ id, workspace }) => ({ id, filesLocal: filesLocalOf(workspace) })),
+  );
+  const [adding, setAdding] = useState(false);
+  const [drawer, setDrawer] = useState<{ readonly book: BookRow; readonly shown: Shown } | null>(null);
+  const close = () => setDrawer(null);
+  const pick = (id: string) => {
+    switchTo(id);
+    onSelect?.(id);
+  };
+  const act = (book: BookRow, key: NextActionKey) => {
+    if (key === 'plan' || key === 'hooks') switchTo(book.id);
+    onAction(book, key);
+  };
+
+  return (
+    <div className={styles.columns}>
+      <section className={styles.shelf} aria-label="我的书架">
+        <header>
+          <h2>
+            我的书架 <span>{books.length} 本书</span>
+          </h2>
+          <p>选择一本书开始操作</p>
+        </header>
+        <ul>
+          {books.map((book) => (
+            <li key={book.id}>
+              <BookShelfItem
+                book={book}
+                stats={byId.get(book.id)}
+                current={book.id === workspaceId}
+                onSelect={() => pick(book.id)}
+              />
+            </li>
+          ))}
+        </ul>
+        {books.length === 0 && <p>书架还是空的，添加一本书开始写作。</p>}
+        <Button icon={<IconPlus size={15} />} onClick={() => setAdding(true)}>
+          加一本书
+        </Button>
+      </section>
+      <section className={styles.work} aria-label="当前书的工作区">
+        {current && (
+          <>
+            <h2>当前书</h2>
+            <CurrentBookCard
+              key={current.id}
+              book={current}
+              stats={byId.get(current.id)}
+              onAction={(key) => act(current, key)}
+              onEdit={() => setDrawer({ book: current, shown: 'edit' })}
+              onSynopsis={() => setDrawer({ book: current, shown: 'synopsis' })}
+              onCover={() => setDrawer({ book: current, shown: 'cover' })}
+              onRemove={() => removeFromShelf(current.id)}
+            />
+          </>
+        )}
+        {children}
+      </section>
+      <div className={styles.side}>{side}</div>
+      {adding && <NewBookDrawer onClose={() => setAdding(false)} onDone={onSelect} />}
+      {drawer?.shown === 'edit' && <BookEditDrawer book={drawer.book} onClose={close} />}
+      {drawer?.shown === 'synopsis' && (
+        <BookSynopsisDrawer workspaceId={drawer.book.id} title={drawer.book.name} onClose={close} />
+      )}
+      {drawer?.shown === 'cover' && (
+        <BookCoverDrawer
+          workspaceId={drawer.book.id}
+          title={drawer.book.name}
+          cloud={drawer.book.workspace.storageMode === 'cloud'}
+          onClose={close}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,27 @@
+import type { BookStats } from '../book/book-stats';
+import { formatWords } from '../book/next-action';
+import type { BookRow } from '../shell/book-state';
+import styles from './BookShelfItem.module.css';
+import { Cover } from './Cover';
+import { useBookCover } from './use-book-cover';
+
+interface BookShelfItemProps {
+  book: BookRow;
+  stats: BookStats | undefined;
+  current: boolean;
+  onSelect: () => void;
+}
+
+export function BookShelfItem({ book, stats, current, onSelect }: BookShelfItemProps) {
+  const cover = useBookCover(book.id);
+  return (
+    <button type="button" className={styles.item} aria-pressed={current} onClick={onSelect}>
+      <Cover src={cover} name={book.workspace.name} size="md" />
+      <span className={styles.lines}>
+        <b title={book.name}>{book.name}</b>
+        <span>{stats ? `已写 ${stats.chapters} 章 · ${formatWords(stats.words)}` : '正在读取进度…'}</span>
+        {current && <span className={styles.current}>当前</span>}
+      </span>
+    </button>
+  );
+}

@@ -1,0 +1,134 @@
+import { useState } from 'react';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
+import { useBookStats, useBooks } from '../shell/book-state';
+import { Card } from '../shell/Card';
+import { IconRefresh } from '../shell/icons';
+import { useNow } from '../shell/use-now';
+import { NewBookDrawer } from '../workspaces/NewBookDrawer';
+import type { NewBookTab } from '../workspaces/new-book';
+import { AnnotationFeed } from './AnnotationFeed';
+import { BookHeadline } from './BookHeadline';
+import styles from './Dashboard.module.css';
+import { DashboardBookContent } from './DashboardBookContent';
+import { readStatsOf, todoRows } from './dashboard-book';
+import { StartCards } from './StartCards';
+import { TodoList } from './TodoList';
+import { UsageAndSpaces } from './UsageAndSpaces';
+import { useDashboard } from './use-dashboard';
+import { useOnReturn } from './use-on-return';
+
+const MINUTE = 60_000;
+
+/** The first page: the book that is being written, what waits for the writer, and what happened lately. */
+export default function Dashboard() {
+  const { current, others } = useBooks();
+  const book = useBookStats(current?.id);
+  const data = useDashboard();
+  const [newBookTab, setNewBookTab] = useState<NewBookTab | null>(null);
+  const [refreshKey, setRefreshKey] = useState(0);
+  const now = useNow(
+    useApp(({ activeTab }) => activeTab === 'dashboard'),
+    MINUTE,
+  );
+  useOnReturn(book.refresh);
+
+  const refresh = () => {
+    void data.loadAll();
+    book.refresh();
+    setRefreshKey(refreshKey + 1);
+  };
+  // Between two books the figures of the one before are still there.
+  const read = readStatsOf(book.stats?.workspaceId === current?.id ? book.stats : null);
+  const { stats, chapters, plan, hooks } = read;
+
+  return (
+    <div className={styles.page}>
+      <header className={styles.head}>
+        <div>
+          <h1>概览</h1>
+          <Today now={now} />
+        </div>
+        <Button icon={<IconRefresh size={15} />} disabled={data.loading} onClick={refresh}>
+          {data.loading ? '刷新中…' : '刷新'}
+        </Button>
+      </header>
+      {data.error !== null && (
+        <p className={styles.trouble} role="alert">
+          读取失败：{data.error}　（网络或服务端异常时只影响本页数字，其他功能不受影响）
+        </p>
+      )}
+      {current ? (
+        <>
+          <BookHeadline book={current} read={read} reloadFailed={book.readFailed} />
+          <div className={styles.pair}>
+            <Card title="待处理">
+              <TodoList
+                bookId={current.id}
+                rows={todoRows(read, data.counts)}
+                incomplete={
+                  book.readFailed || (stats !== null && !(chapters && hooks)) || data.error !== null
+                }
+                loading={(!stats && book.loading) || (!data.counts && data.loading)}
+              />
+            </Card>
+            <Card title="写作进度">
+              <ol className={styles.progress}>
+                <Step value={plan && `${plan.planStep}/${plan.planTotal}`} label="规划进度" />
+                <Step value={chapters?.chapters} label="已写章数" />
+                <Step value={chapters?.settledCount} label="已结算章数" />
+              </ol>
+            </Card>
+          </div>
+          <DashboardBookContent
+            key={current.id}
+            book={current}
+            read={read}
+            statsReadFailed={book.readFailed}
+            refreshKey={refreshKey}
+          />
+          <QuickLinks bookId={current.id} />
+        </>
+      ) : (
+        <StartCards hasOthers={others.length > 0} onNewBook={setNewBookTab} />
+      )}
+      <AnnotationFeed {...data} now={now} />
+      <UsageAndSpaces {...data} />
+      {newBookTab && <NewBookDrawer initialTab={newBookTab} onClose={() => setNewBookTab(null)} />}
+    </div>
+  );
+}
+
+function Today({ now }: { now: number }) {
+  const workspaces = useApp((app) => app.workspaces);
+  const hosted = workspaces.filter(({ hostDeviceId }) => hostDeviceId);
+  const online = hosted.filter(({ hostOnline }) => hostOnline);
+  const day = new Date(now).toLocaleDateString('zh-CN', { month: 'long', day: 'numeric', weekday: 'long' });
+  return (
+    <p>
+      {day}
+      {workspaces.length > 0 &&
+        ` · ${workspaces.length} 个空间 · 主设备 ${online.length}/${hosted.length} 在线`}
+    </p>
+  );
+}
+
+const Step = ({ value, label }: { value: string | number | null | undefined; label: string }) => (
+  <li>
+    <b>{value ?? '—'}</b>
+    <span>{label}</span>
+  </li>
+);
+
+function QuickLinks({ bookId }: { bookId: string }) {
+  const { openTab, setRoute } = useApp.getState();
+  return (
+    <nav className={styles.links} aria-label="快捷入口">
+      <h2>快捷入口</h2>
+      <Button onClick={() => openTab('book', { bookId })}>资料</Button>
+      <Button onClick={() => setRoute('workshop')}>素材工坊</Button>
+      <Button onClick={() => setRoute('knowledge')}>知识库</Button>
+      <Button onClick={() => setRoute('agent')}>云端助手</Button>
+    </nav>
+  );
+}

@@ -1,0 +1,130 @@
+import { useEffect, useState } from 'react';
+import { peekBookStats } from '../book/book-stats';
+import type { NextActionKey } from '../book/next-action';
+import { useOneClick } from '../oneclick/one-click-store';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
+import { type BookRow, useBooks } from '../shell/book-state';
+import { IconSparkles } from '../shell/icons';
+import { BookShelf } from './BookShelf';
+import { blueprint, shortStories } from './joined';
+import { PlanLaunchCard } from './PlanLaunchCard';
+import { type PlanMode, PlanStartDrawer } from './PlanStartDrawer';
+import { TodoHub } from './TodoHub';
+import styles from './WriteCenter.module.css';
+import { WritePipeline } from './WritePipeline';
+
+/** How the drawer that starts a plan begins. */
+export type PlanStart = 'choose' | 'new';
+
+/** All books of the writer: the shelf, and the work on one of them. */
+export default function WriteCenter() {
+  const [tab, setTab] = useState<'long' | 'short'>('long');
+  const [planStart, setPlanStart] = useState<PlanStart | null>(null);
+  const [planMode, setPlanMode] = useState<PlanMode>('wizard');
+  const { workspaceId, workspace, current, onShelf, addToShelf, switchTo } = useBooks();
+  const mode = useApp(({ routeHint }) => (routeHint?.route === 'write' ? routeHint.mode : null));
+  useEffect(() => shortStories?.ensureShortEngine(), []);
+
+  const startIn = (nextMode: PlanMode, start: PlanStart) => {
+    setPlanMode(nextMode);
+    setPlanStart(start);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a hint is taken once, when it comes.
+  useEffect(() => {
+    if (mode !== 'short' && mode !== 'start-plan') return;
+    useApp.getState().takeRouteHint('write');
+    setTab(mode === 'short' && shortStories ? 'short' : 'long');
+    if (mode === 'start-plan') startIn('wizard', 'choose');
+  }, [mode]);
+
+  const startPlan = (id: string, how: PlanMode) => {
+    switchTo(id);
+    setPlanStart(null);
+    if (how === 'oneclick') useOneClick.getState().open(id);
+    else useApp.getState().openMode('write', 'plan');
+  };
+
+  if (shortStories && tab === 'short') {
+    return (
+      <div className={styles.page}>
+        <shortStories.ShortStoryHome onSwitchLong={() => setTab('long')} />
+        <shortStories.ShortStoryDrawerHost />
+      </div>
+    );
+  }
+  return (
+    <div className={styles.page}>
+      <header className={styles.head}>
+        <IconSparkles size={20} />
+        <div>
+          <h1>我的书</h1>
+          <p>在左侧选择一本书，在右侧查看进度、规划和写作入口。</p>
+        </div>
+        {shortStories && <shortStories.BookModeTabs value={tab} onChange={setTab} />}
+      </header>
+      <BookShelf onAction={goOn} side={<TodoHub />}>
+        <PlanLaunchCard
+          book={current}
+          onStart={startIn}
+          onPlanCurrent={(id) => {
+            setPlanMode('wizard');
+            startPlan(id, 'wizard');
+          }}
+        />
+        {workspaceId && onShelf ? (
+          <WritePipeline key={workspaceId} />
+        ) : (
+          <div className={styles.tip}>
+            <p>
+              先加一本书：起个书名、选一个本机文件夹（空的也行，已有书稿的文件夹也行），就有了对应的空间。
+              之后「逐章写作 / 章节结算 / 素材工坊」都会固定在你选中的这本书上。
+            </p>
+            {workspace && (
+              <p>
+                你「全部文件」里打开的空间「{workspace.name}」还不是一本书：
+                <Button size="sm" onClick={() => addToShelf(workspace.id)}>
+                  把它设为一本书
+                </Button>
+              </p>
+            )}
+          </div>
+        )}
+      </BookShelf>
+      {planStart && (
+        <PlanStartDrawer
+          mode={planMode}
+          initialNew={planStart === 'new'}
+          onClose={() => setPlanStart(null)}
+          onPlan={(id) => startPlan(id, planMode)}
+        />
+      )}
+      {blueprint && <blueprint.BlueprintDrawer />}
+      {shortStories && <shortStories.ShortStoryDrawerHost />}
+    </div>
+  );
+}
+
+/** Opens the screen where a book's next step is done. */
+function goOn({ id }: BookRow, key: NextActionKey) {
+  const { openMode, openTab, openSettleFor } = useApp.getState();
+  switch (key) {
+    case 'plan':
+    case 'anchor':
+    case 'replan':
+      return openMode('write', 'plan');
+    case 'hooks':
+      return openMode('write', 'hooks');
+    case 'pending': {
+      const [first] = peekBookStats(id)?.pendingSettle ?? [];
+      if (!first) return openMode('settle', 'single', id);
+      return openSettleFor({ workspaceId: id, ...first, readPending: true });
+    }
+    case 'settle':
+      return openMode('settle', 'single', id);
+    case 'rebuild':
+      return openMode('settle', 'batch', id);
+    default:
+      return openTab('chapter', { bookId: id });
+  }
+}

@@ -1,0 +1,213 @@
+import { useEffect, useState } from 'react';
+import { useBookModel } from '../book/book-model';
+import { bookTitleOf } from '../book/book-profile';
+import { invalidateBookStats } from '../book/book-stats';
+import { WriterIdeationPanel } from '../knowledge/WriterIdeationPanel';
+import { ModelRoutesButton } from '../settings/ModelRoutesButton';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
+import { useBookProfile, useBookStats, useWriteWorkspace } from '../shell/book-state';
+import { ellipsizePath } from '../shell/host-state';
+import { IconCheck, IconRefresh } from '../shell/icons';
+import { Progress } from '../shell/Progress';
+import { AiAuditDrawer } from './AiAuditDrawer';
+import { CanonGauge } from './CanonGauge';
+import { ExportBookDrawer } from './ExportBookDrawer';
+import { BookPlanningDrawer, HookLedgerPanel, NovelPlanWizard } from './joined';
+import { type PipelineFacts, planSteps, plantedOf, STEPS, type StepKey, statusOf } from './pipeline-steps';
+import { StoryStatus } from './StoryStatus';
+import { usePipeline } from './use-pipeline';
+import styles from './WritePipeline.module.css';
+
+type DrawerKey = 'wizard' | 'planning' | 'ideation' | 'ledger' | 'export' | 'audit';
+
+/** The work on the current book, step by step. It only shows the way: every step is done elsewhere. */
+export function WritePipeline() {
+  const { workspaceId } = useWriteWorkspace();
+  return workspaceId && <Pipeline workspaceId={workspaceId} />;
+}
+
+function Pipeline({ workspaceId }: { workspaceId: string }) {
+  const { workspace } = useWriteWorkspace();
+  const [profile] = useBookProfile(workspaceId);
+  const model = useBookModel(workspaceId, profile);
+  const { stats, refresh: refreshStats } = useBookStats(workspaceId);
+  const { entries, reload, ...records } = usePipeline(workspaceId);
+  const [drawer, setDrawer] = useDrawerAskedFor();
+  const facts = { ...records, model };
+  const { canon, loading } = records;
+  const title = bookTitleOf(profile, workspace?.name ?? '', stats?.planTitle);
+  const { setRoute, openMode } = useApp.getState();
+
+  const close = () => setDrawer(null);
+  const changed = () => {
+    reload();
+    invalidateBookStats(workspaceId);
+  };
+  const refreshAll = () => {
+    changed();
+    model.refresh();
+    refreshStats();
+  };
+  const openFirstChapter = () => {
+    close();
+    openMode('chapter', 'chapter:1');
+  };
+  const act: Record<StepKey, () => void> = {
+    plan: () => setDrawer('wizard'),
+    canon: () => openMode('book', 'world'),
+    hooks: () => setDrawer('ledger'),
+    write: () => setRoute('chapter'),
+    aiaudit: () => setDrawer('audit'),
+    export: () => setDrawer('export'),
+  };
+  const ofBook = { workspaceId, bookTitle: title, onClose: close };
+
+  return (
+    <section className={styles.pipeline}>
+      <header className={styles.head}>
+        <div>
+          <h2>《{title}》的写作流水线</h2>
+          <p title={workspace?.localPath ?? undefined}>
+            {workspace?.localPath
+              ? `文件夹：${ellipsizePath(workspace.localPath, 56)}`
+              : '这台电脑上没有这本书的文件夹'}
+          </p>
+        </div>
+        <Button size="sm" onClick={() => setDrawer('planning')}>
+          查看 / 编辑规划
+        </Button>
+        <ModelRoutesButton workspaceId={workspaceId} />
+        <Button size="sm" icon={<IconRefresh size={14} />} disabled={loading} onClick={refreshAll}>
+          刷新进度
+        </Button>
+      </header>
+      <PlanProgress {...facts} />
+      <ol className={styles.steps}>
+        {STEPS.map((step, at) => {
+          const { text, tone } = statusOf(step.key, facts);
+          return (
+            <li key={step.key} data-tone={tone} title={step.description}>
+              <span className={styles.number}>{tone === 'done' ? <IconCheck size={13} /> : at + 1}</span>
+              <h3>{step.title}</h3>
+              <p className={styles.sub}>{step.sub}</p>
+              <p className={styles.state}>{text}</p>
+              <div className={styles.buttons}>
+                <Button
+                  size="sm"
+                  variant={tone === 'doing' ? 'primary' : 'secondary'}
+                  disabled={loading || (step.key === 'export' && model.chapters.length === 0)}
+                  onClick={act[step.key]}
+                >
+                  {step.action}
+                </Button>
+                {step.key === 'hooks' && (
+                  <Button size="sm" variant="ghost" onClick={() => setRoute('settle')}>
+                    结算本章
+                  </Button>
+                )}
+                {step.key === 'write' && (
+                  <Button
+                    size="sm"
+                    variant="ghost"
+                    title="只看这一次会带哪些设定，不进入写作流程"
+                    onClick={() => setDrawer('ideation')}
+                  >
+                    试算注入
+                  </Button>
+                )}
+              </div>
+            </li>
+          );
+        })}
+      </ol>
+      {stats && (
+        <StoryStatus
+          stats={stats}
+          bookTitle={title}
+          onOpenLedger={() => setDrawer('ledger')}
+          onSettle={() => setRoute('settle')}
+        />
+      )}
+      {entries && <CanonGauge entries={entries} name={canon?.name ?? '设定集'} />}
+      <StartRow />
+      <p className={styles.tip}>
+        提示：这个页面只做「编排」，<b>不代你写</b>
+        。每一步用到云端助手时，都会把要交代的东西整理好给你， 你交给自己的 云端助手
+        执行即可（第三、四步尤其如此）。这样你的稿子始终在你手里，
+        也让「本机权威、内容不上云」这条线不被破坏。
+      </p>
+      {drawer === 'wizard' && (
+        <NovelPlanWizard
+          workspaceId={workspaceId}
+          onClose={close}
+          onOpenChapter={openFirstChapter}
+          onDone={changed}
+        />
+      )}
+      {drawer === 'planning' && (
+        <BookPlanningDrawer {...ofBook} onOpenChapter={openFirstChapter} onChanged={changed} />
+      )}
+      {drawer === 'ideation' && <WriterIdeationPanel workspaceId={workspaceId} onClose={close} />}
+      {drawer === 'ledger' && (
+        <HookLedgerPanel
+          workspaceId={workspaceId}
+          onClose={() => {
+            close();
+            changed();
+          }}
+        />
+      )}
+      {drawer === 'export' && <ExportBookDrawer {...ofBook} model={model} />}
+      {drawer === 'audit' && <AiAuditDrawer {...ofBook} model={model} />}
+    </section>
+  );
+}
+
+/** The open drawer; other pages ask for the plan and the ledger, and a topic to plan opens the plan too. */
+function useDrawerAskedFor() {
+  const [drawer, setDrawer] = useState<DrawerKey | null>(null);
+  const mode = useApp(({ routeHint }) => (routeHint?.route === 'write' ? routeHint.mode : null));
+  const seed = useApp((app) => app.wizardSeed);
+  useEffect(() => {
+    if (mode !== 'plan' && mode !== 'hooks') return;
+    setDrawer(mode === 'plan' ? 'wizard' : 'ledger');
+    useApp.getState().takeRouteHint('write');
+  }, [mode]);
+  useEffect(() => {
+    if (seed) setDrawer('wizard');
+  }, [seed]);
+  return [drawer, setDrawer] as const;
+}
+
+function PlanProgress({ plan, canon, hooks }: PipelineFacts) {
+  const { done, total } = planSteps(plan);
+  const planted = plantedOf(hooks);
+  return (
+    <div className={styles.progress}>
+      <Progress label="规划进度" value={total > 0 ? done / total : 0} />
+      <p>
+        规划进度 <b>{plan === undefined ? '—' : done}</b>/{total} 步{plan?.title && ` · 《${plan.title}》`}
+        {canon && ` · 设定 ${canon.count} 条`}
+        {planted > 0 && ` · 悬置伏笔 ${planted} 条`}
+      </p>
+    </div>
+  );
+}
+
+function StartRow() {
+  const { openMode } = useApp.getState();
+  return (
+    <p className={styles.start}>
+      <b>从哪里开始：</b>
+      没想好写什么？
+      <Button size="sm" onClick={() => openMode('workshop', 'radar')}>
+        选题雷达
+      </Button>
+      书稿已经写了一部分？
+      <Button size="sm" onClick={() => openMode('settle', 'batch')}>
+        导入已有书稿并重建状态
+      </Button>
+    </p>
+  );
+}

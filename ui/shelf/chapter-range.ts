@@ -1,0 +1,63 @@
+/** Which chapters of a book a tool works on, and their texts. */
+
+import { useState } from 'react';
+import type { ChapterCand } from '../book/manuscript';
+import { invoke } from '../shell/request';
+
+export interface ChapterRange {
+  readonly from: number;
+  readonly to: number;
+}
+
+export const wholeRange = (chapters: readonly ChapterCand[]): ChapterRange => ({
+  from: chapters[0]?.ch ?? 1,
+  to: chapters.at(-1)?.ch ?? 1,
+});
+
+/** Begins with all chapters; a field that is emptied falls back to its end of them. */
+export function useChapterRange(chapters: readonly ChapterCand[]) {
+  const [typed, setTyped] = useState(() => {
+    const { from, to } = wholeRange(chapters);
+    return { from: String(from), to: String(to) };
+  });
+  const whole = wholeRange(chapters);
+  const range: ChapterRange = { from: Number(typed.from) || whole.from, to: Number(typed.to) || whole.to };
+  return { typed, setTyped, whole, range };
+}
+
+export const chaptersIn = (chapters: readonly ChapterCand[], { from, to }: ChapterRange): ChapterCand[] =>
+  chapters.filter(({ ch }) => ch >= from && ch <= to);
+
+const NAMED_GAPS = 12;
+
+/** The first chapter numbers of a range that no file has. */
+export function gapsOf(picked: readonly ChapterCand[], { from, to }: ChapterRange): number[] {
+  const there = new Set(picked.map(({ ch }) => ch));
+  const gaps: number[] = [];
+  for (let ch = from; ch <= to && gaps.length < NAMED_GAPS; ch += 1) if (!there.has(ch)) gaps.push(ch);
+  return gaps;
+}
+
+export const gapsText = (gaps: readonly number[]): string =>
+  `范围内缺第 ${gaps.join('、')}${gaps.length === NAMED_GAPS ? ' 等' : ''} 章，成稿里不会有它们。`;
+
+export interface ReadChapter {
+  readonly ch: number;
+  readonly fileName: string;
+  readonly text: string;
+}
+
+/** Reads the chapters one after another. One that cannot be read fails them all. */
+export async function readChapters(
+  workspaceId: string,
+  chapters: readonly ChapterCand[],
+  onRead: (count: number) => void = () => {},
+): Promise<ReadChapter[]> {
+  const read: ReadChapter[] = [];
+  for (const { ch, path, name, id } of chapters) {
+    const { text } = await invoke('file:read', { workspaceId, path, nodeId: id });
+    read.push({ ch, fileName: name, text: text ?? '' });
+    onRead(read.length);
+  }
+  return read;
+}

@@ -1,0 +1,39 @@
+/** What the pages of the shelf show of other subjects: loaded when it is first seen, null while it is to be built. */
+
+import { type ComponentType, lazy, Suspense } from 'react';
+
+function joined<Props extends object>(
+  load: () => Promise<{ readonly default: ComponentType<Props> }>,
+): ComponentType<Props> {
+  // As a plain component: the type of a lazy one does not take props that are still unknown here.
+  const Screen = lazy(load) as unknown as ComponentType<Props>;
+  return (props) => (
+    <Suspense>
+      <Screen {...props} />
+    </Suspense>
+  );
+}
+
+export const NovelPlanWizard = joined(() => import('../planning/NovelPlanWizard'));
+export const BookPlanningDrawer = joined(() => import('../planning/BookPlanningDrawer'));
+export const HookLedgerPanel = joined(() => import('../planning/HookLedgerPanel'));
+
+interface Blueprint {
+  /** Opens the drawer for a book, or for one that is chosen there. */
+  show(workspaceId?: string): void;
+  readonly BlueprintDrawer: ComponentType;
+}
+
+export const blueprint: Blueprint | null = null;
+
+interface ShortStories {
+  readonly BookModeTabs: ComponentType<{
+    value: 'long' | 'short';
+    onChange: (value: 'long' | 'short') => void;
+  }>;
+  readonly ShortStoryHome: ComponentType<{ onSwitchLong: () => void }>;
+  readonly ShortStoryDrawerHost: ComponentType;
+  ensureShortEngine(): void;
+}
+
+export const shortStories: ShortStories | null = null;

@@ -1,0 +1,41 @@
+import { useEffect, useState } from 'react';
+import { invoke, on } from '../shell/request';
+
+/** A book's cover as a data URL; empty while there is none. It follows what is saved here and elsewhere. */
+export function useBookCover(workspaceId: string): string {
+  const [cover, setCover] = useState({ workspaceId, dataUrl: '' });
+
+  useEffect(() => {
+    let isCurrent = true;
+    let asked = 0;
+    let knownVersion: string | undefined;
+    const load = async () => {
+      asked += 1;
+      const own = asked;
+      try {
+        const arg = { workspaceId, ...(knownVersion && { knownVersion }) };
+        const { baseVersion, unchanged, dataUrl } = await invoke('book-cover:get', arg, { background: true });
+        if (!isCurrent || own !== asked) return;
+        knownVersion = baseVersion || undefined;
+        if (!unchanged) setCover({ workspaceId, dataUrl });
+      } catch {
+        // The last cover stays.
+      }
+    };
+    const stops = [
+      on('book-cover:changed', (push) => {
+        if (push.workspaceId === workspaceId) void load();
+      }),
+      on('ws:event', (event) => {
+        if (event.t === 'sync.changed' && event.workspaceId === workspaceId) void load();
+      }),
+    ];
+    void load();
+    return () => {
+      isCurrent = false;
+      for (const stop of stops) stop();
+    };
+  }, [workspaceId]);
+
+  return cover.workspaceId === workspaceId ? cover.dataUrl : '';
+}

@@ -1,0 +1,55 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { KnowledgeEntryRow } from '../../common/records/knowledge';
+import { invoke } from '../shell/request';
+import type { PipelineFacts } from './pipeline-steps';
+
+interface Records extends Pick<PipelineFacts, 'plan' | 'hooks' | 'canon'> {
+  /** Of the book's setting collection. */
+  readonly entries?: readonly KnowledgeEntryRow[];
+}
+
+/** A record that cannot be read is not a record that is not there. */
+const unlessFailed = <Answer>(request: Promise<Answer>): Promise<Answer | undefined> =>
+  request.catch(() => undefined);
+
+async function readRecords(workspaceId: string): Promise<Records> {
+  const [plans, hooks, bases] = await Promise.all([
+    unlessFailed(invoke('knowledge:plan-list', { workspaceId })),
+    unlessFailed(invoke('hooks:list', { workspaceId })),
+    unlessFailed(invoke('knowledge:bases', { workspaceId })),
+  ]);
+  const base = bases?.items.find((each) => each.kind === 'canon' && each.workspaceId === workspaceId);
+  const entries = base && (await unlessFailed(invoke('knowledge:entries', { baseId: base.id })));
+  return {
+    ...(plans && { plan: plans.items.find(({ step }) => step > 0) ?? plans.items[0] ?? null }),
+    ...(hooks && { hooks: hooks.items }),
+    ...(bases && { canon: base ? { name: base.name, count: base.entryCount } : null }),
+    ...(bases && !base && { entries: [] }),
+    ...(entries && { entries: entries.items }),
+  };
+}
+
+/** The records of one book that its writing pipeline is judged by; what a later reading misses stays. */
+export function usePipeline(workspaceId: string): Records & { loading: boolean; reload(): void } {
+  const [records, setRecords] = useState<Records>({});
+  const [loading, setLoading] = useState(true);
+  const asked = useRef(0);
+
+  const reload = useCallback(() => {
+    asked.current += 1;
+    const own = asked.current;
+    void readRecords(workspaceId).then((read) => {
+      if (own !== asked.current) return;
+      setRecords((before) => ({ ...before, ...read }));
+      setLoading(false);
+    });
+  }, [workspaceId]);
+
+  useEffect(() => {
+    reload();
+    return () => {
+      asked.current += 1;
+    };
+  }, [reload]);
+  return { ...records, loading, reload };
+}

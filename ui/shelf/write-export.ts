@@ -1,0 +1,17 @@
+import { isSameFile, readChapterFile, replaceFile } from '../chapter/chapter-files';
+import { invoke as request } from '../shell/request';
+
+const previousOf = (path: string) => path.replace(/(\.\w+)$/, '-上一版$1');
+
+/** Writes a manuscript in the place of an earlier one, which the author may have gone over: that one is kept beside it. */
+export async function writeExport(
+  workspaceId: string,
+  path: string,
+  text: string,
+  invoke = request,
+): Promise<void> {
+  const earlier = await readChapterFile(invoke, workspaceId, path);
+  if (isSameFile(earlier, text)) return;
+  if (earlier?.trim()) await replaceFile(invoke, workspaceId, previousOf(path), earlier);
+  await invoke('file:write', { workspaceId, path, text });
+}
