@@ -60,8 +60,8 @@ export const useAgentLive = create<AgentLive>()((set, get) => {
 });
 
 /** Long enough to gather a burst of deltas, short enough to look like typing. */
-const FLUSH_MS = 40;
-const RECONCILE_MS = 10_000;
+const LIVE_FLUSH_MS = 40;
+const LIVE_RECONCILE_MS = 10_000;
 
 interface Core {
   readonly on: On;
@@ -134,7 +134,7 @@ export function startAgentLiveSync({ on, invoke }: Core) {
       }
       pending.push(message);
       if (event.type === 'done') flush();
-      else timer ??= setTimeout(flush, FLUSH_MS);
+      else timer ??= setTimeout(flush, LIVE_FLUSH_MS);
     }),
     on('agent:local-status', (running) => {
       if (!Array.isArray(running)) return;
@@ -151,7 +151,7 @@ export function startAgentLiveSync({ on, invoke }: Core) {
   const poll = setInterval(() => {
     const { running, lives } = live();
     if (running.length > 0 || Object.keys(lives).length > 0) onShown();
-  }, RECONCILE_MS);
+  }, LIVE_RECONCILE_MS);
   void hydrate();
 
   return {

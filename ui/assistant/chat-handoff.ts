@@ -64,10 +64,10 @@ async function takeDraft(books: () => BookNames): Promise<void> {
     });
     if (!replace) return toast('hint', '已保留原来的未发送提示词');
   }
-  adopt({ draft, workspaceId, stage, chatId, autoSend });
+  adoptHandoff({ draft, workspaceId, stage, chatId, autoSend });
 }
 
-function adopt({ draft, workspaceId, stage, chatId, autoSend }: Handoff): void {
+function adoptHandoff({ draft, workspaceId, stage, chatId, autoSend }: Handoff): void {
   const hosted = (id: string | null) => hostedSpaces().some((space) => space.id === id);
   const { wsId } = get();
   if (workspaceId && workspaceId !== wsId && hosted(workspaceId)) {

@@ -11,7 +11,7 @@ import { assistantDisplayText } from '../shell/wording';
 /** The provider under which the assistants of the cloud writer stand in a choice of models. */
 export const GATEWAY_PROVIDER_ID = 'nimbra-cloud-writer';
 
-const ERROR_TEXT: Readonly<Record<string, string>> = {
+export const CLOUD_WRITER_ERROR_TEXT: Readonly<Record<string, string>> = {
   CLOUD_WRITER_DISABLED: '云端写作暂未开放',
   CLOUD_WRITER_NOT_CLOUD: '只有云空间的书支持交给云端写作',
   CLOUD_SPACE_READONLY: '当前云空间为只读，可继续阅读和导出',
@@ -29,7 +29,7 @@ const ERROR_TEXT: Readonly<Record<string, string>> = {
 };
 
 export const cloudWriterErrorText = (code: string | null | undefined): string =>
-  code ? (ERROR_TEXT[code] ?? code) : '出现了未知错误';
+  code ? (CLOUD_WRITER_ERROR_TEXT[code] ?? code) : '出现了未知错误';
 
 /** The models that can call tools, as the cloud writer needs them. */
 export const filterCloudWriterModels = (models: readonly GatewayModel[]): GatewayModel[] =>
@@ -38,10 +38,10 @@ export const filterCloudWriterModels = (models: readonly GatewayModel[]): Gatewa
       available === true && apiFormat === 'chat' && (capabilities ?? []).includes('tool_use'),
   );
 
-const STAGES: readonly string[] = ['write', 'audit', 'revise', 'settle', 'chat'];
+const VALID_CLOUD_WRITER_STAGES: readonly string[] = ['write', 'audit', 'revise', 'settle', 'chat'];
 
 export const toCloudWriterStage = (stage: string | null | undefined): CloudWriterStage =>
-  STAGES.includes(stage ?? '') ? (stage as CloudWriterStage) : 'write';
+  VALID_CLOUD_WRITER_STAGES.includes(stage ?? '') ? (stage as CloudWriterStage) : 'write';
 
 export const isCloudWriterRunEnded = (status: CloudWriterStatus | null | undefined): boolean =>
   status === 'completed' || status === 'failed' || status === 'cancelled';

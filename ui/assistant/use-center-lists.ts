@@ -53,6 +53,11 @@ export function useCenterLists(workspaceId: string | undefined, polling: boolean
     };
   }, [reload]);
 
+  // Whoever opens the list wants to see how things stand now.
+  useEffect(() => {
+    if (polling) void load();
+  }, [polling, load]);
+
   const { tasks } = lists;
   const state = tasks.map(({ id, status }) => `${id}:${status}`).join();
   const active = tasks.some((task) => isQueued(task) || isRunning(task));
