@@ -29,7 +29,7 @@ export interface StageNames {
   }[];
 }
 
-const ADVANCE_LABEL = { main: '推进', side: '支线', none: '停滞' } as const;
+export const ADVANCE_LABEL = { main: '推进', side: '支线', none: '停滞' } as const;
 const ADVANCE_OF: Readonly<Record<string, string>> = { 推进: 'main', 支线: 'side', 停滞: 'none' };
 
 const STATE_LABEL = {

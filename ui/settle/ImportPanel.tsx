@@ -71,7 +71,7 @@ export function ImportPanel(input: ImportInput) {
 }
 
 function Preview({ state }: { state: ReturnType<typeof useImport> }) {
-  const { preview, plan, picked, dir, startNo, folder, busy, written } = state;
+  const { preview, plan, picked, dir, startNo, folder, busy, progress } = state;
   if (!preview) return null;
   const { items, mode, warnings } = preview;
   return (
@@ -109,11 +109,11 @@ function Preview({ state }: { state: ReturnType<typeof useImport> }) {
         <Button
           variant="primary"
           icon={<IconCheck />}
-          busy={written !== null}
+          busy={progress !== null}
           disabled={busy || plan.length === 0}
           onClick={() => void state.write()}
         >
-          {written === null ? `写入 ${plan.length} 章` : `正在写入 ${written} / ${plan.length}`}
+          {progress ?? `写入 ${plan.length} 章`}
         </Button>
         <Button disabled={busy} onClick={state.discard}>
           放弃这次导入

@@ -11,6 +11,7 @@ import { ImportPanel } from './ImportPanel';
 import { Note } from './Note';
 import { RebuildPanel } from './RebuildPanel';
 import { isHostedHere } from './rebuild-flow';
+import { useCatalogueChanges } from './use-catalogue-changes';
 
 /** Takes in a book that was written elsewhere: its chapters first, then what the ledgers should know of them. */
 export function ImportRebuild({ tabs }: { tabs: ReactNode }) {
@@ -18,6 +19,7 @@ export function ImportRebuild({ tabs }: { tabs: ReactNode }) {
   const [profile] = useBookProfile(workspaceId);
   const model = useBookModel(workspaceId, profile);
   const { go } = useBookNav();
+  useCatalogueChanges(workspaceId, model.refresh);
   return (
     <div className={styles.page}>
       <header className={styles.head}>

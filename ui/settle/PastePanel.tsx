@@ -35,7 +35,7 @@ export function PastePanel({ session, state }: PastePanelProps) {
       <TextArea
         aria-label="结算结果"
         className={styles.text}
-        rows={12}
+        rows={9}
         spellCheck={false}
         placeholder={EXAMPLE}
         value={rawJson}

@@ -71,15 +71,6 @@ export function PromptPanel({ session, state, workspaceId }: PromptPanelProps) {
       <GenreRulesToggle workspaceId={workspaceId} scope="chapter" />
       {prompt ? (
         <>
-          <TextArea
-            readOnly
-            aria-label="结算提示词"
-            className={styles.text}
-            rows={10}
-            value={prompt}
-            onChange={() => {}}
-            onFocus={(event) => event.target.select()}
-          />
           <div className={styles.row}>
             <Button
               variant="primary"
@@ -99,6 +90,15 @@ export function PromptPanel({ session, state, workspaceId }: PromptPanelProps) {
               重新生成
             </Button>
           </div>
+          <TextArea
+            readOnly
+            aria-label="结算提示词"
+            className={styles.text}
+            rows={10}
+            value={prompt}
+            onChange={() => {}}
+            onFocus={(event) => event.target.select()}
+          />
         </>
       ) : (
         <div className={styles.row}>

@@ -203,10 +203,10 @@ export function SettleReviewPanel({ session, state, picked, review, confirm }: S
               {applied ? (isDone ? '已全部应用' : `重试未写入的（${due.pending}）`) : '应用勾选'}
             </Button>
             <span className={styles.gap} />
-            <Button variant="ghost" disabled={busy} onClick={() => session.leaveReview('paste')}>
+            <Button size="sm" variant="ghost" disabled={busy} onClick={() => session.leaveReview('paste')}>
               回上一步
             </Button>
-            <Button variant="ghost" disabled={busy} onClick={() => session.leaveReview('pick')}>
+            <Button size="sm" variant="ghost" disabled={busy} onClick={() => session.leaveReview('pick')}>
               结算别的章
             </Button>
             {isDone && <Button onClick={() => go('chapter', `chapter:${picked.ch + 1}`)}>写下一章 →</Button>}

@@ -1,4 +1,6 @@
+import { THRILL_LEVEL_LABEL } from '../book/ledgers';
 import type { SettleResult } from '../book/settlement';
+import { ADVANCE_LABEL } from '../book/summary';
 import type { GrowthPart } from './evidence';
 import { ReviewGroup, ReviewItem } from './ReviewParts';
 import styles from './SettleReviewPanel.module.css';
@@ -16,13 +18,13 @@ const listed = (items: readonly string[]) => items.join('、') || '无';
 
 function factsOf({ progress, characterStates, openLoops, mood }: SettleResult): string[] {
   return [
-    ...(progress ? [`主线：${progress.advance} · ${progress.note}`] : []),
+    ...(progress ? [`主线：${ADVANCE_LABEL[progress.advance]} · ${progress.note}`] : []),
     ...characterStates.map(({ name, location, condition, goal, knows, relation }) => {
       const changes = [location, condition, goal, knows, relation].filter(Boolean).join('｜');
       return `人物：${name} · ${changes}`;
     }),
     ...openLoops.map((loop) => `未了结：${loop}`),
-    ...(mood ? [`情绪：${mood.tone}·${mood.level} · ${mood.note}`] : []),
+    ...(mood ? [`情绪：${mood.tone}·${THRILL_LEVEL_LABEL[mood.level]} · ${mood.note}`] : []),
   ];
 }
 

@@ -68,7 +68,7 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
   const [dir, setDir] = useState('');
   const [startNo, setStartNo] = useState(1);
   const [busy, setBusy] = useState(false);
-  const [written, setWritten] = useState<number | null>(null);
+  const [progress, setProgress] = useState<string | null>(null);
   const [wsCands, setWsCands] = useState<readonly WorkspaceTextFile[] | null>(null);
   const [wsPick, setWsPick] = useState('');
   const [done, setDone] = useState<ImportDone | null>(null);
@@ -149,9 +149,11 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
       return;
     }
     await run(async () => {
-      setWritten(0);
-      const result = await createChapters(workspaceId, plan, setWritten);
-      setWritten(null);
+      // The plan shrinks while its chapters appear in the book.
+      const count = (written: number) => setProgress(`正在写入 ${written} / ${plan.length}`);
+      count(0);
+      const result = await createChapters(workspaceId, plan, count);
+      setProgress(null);
       setDone(result);
       showToast(result.failed.length > 0 ? 'err' : 'ok', resultText(result));
       if (result.wrote === 0) return;
@@ -174,7 +176,7 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
   };
 
   return {
-    ...{ preview, picked, plan, folder, dir, startNo, skipped, busy, written, wsCands, wsPick, done },
+    ...{ preview, picked, plan, folder, dir, startNo, skipped, busy, progress, wsCands, wsPick, done },
     ...{ pickLocal, loadWsCands, readWs, write, toggle, discard, setDir, setStartNo, setWsPick },
   };
 }

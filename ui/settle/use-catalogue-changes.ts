@@ -1,0 +1,25 @@
+import { useEffect } from 'react';
+import { on } from '../shell/request';
+
+/** Many files of a book change at once. */
+const BURST_MS = 600;
+
+/** Calls `refresh` when the catalogue of a book has changed: new files are in it a moment after they are written. */
+export function useCatalogueChanges(workspaceId: string | null, refresh: () => void): void {
+  useEffect(() => {
+    let burst: ReturnType<typeof setTimeout> | undefined;
+    const soon = (changed: string | undefined) => {
+      if (!workspaceId || changed !== workspaceId) return;
+      clearTimeout(burst);
+      burst = setTimeout(refresh, BURST_MS);
+    };
+    const silence = [
+      on('ws:event', (event) => event.t === 'sync.changed' && soon(event.workspaceId)),
+      on('sync:status-changed', ({ workspaceId: id, phase }) => phase === 'idle' && soon(id)),
+    ];
+    return () => {
+      clearTimeout(burst);
+      for (const stop of silence) stop();
+    };
+  }, [workspaceId, refresh]);
+}
