@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { useShallow } from 'zustand/react/shallow';
 import { NetChip, OfflineBanner } from '../shell/AgentNotices';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
@@ -169,7 +170,16 @@ function MessageField({ scopeLabel }: { scopeLabel: string }) {
 }
 
 function ModelChoice() {
-  const { models, defaultModel, modelsLoading, routed, routeMiss, pickSignal } = useChat();
+  const { models, defaultModel, modelsLoading, routed, routeMiss, pickSignal } = useChat(
+    useShallow((chat) => ({
+      models: chat.models,
+      defaultModel: chat.defaultModel,
+      modelsLoading: chat.modelsLoading,
+      routed: chat.routed,
+      routeMiss: chat.routeMiss,
+      pickSignal: chat.pickSignal,
+    })),
+  );
   const key = useChat(currentModelKey);
   const miss = routeMiss && routeMissPill(routeMiss);
   const pill = routed && routedPill(routed);
