@@ -69,14 +69,20 @@ export function findBrowser() {
   return known.find((path) => path !== '' && runnable(path)) ?? null;
 }
 
-/** Chromium and a Chinese font: installed here on Debian as root, asked for elsewhere. */
+/** A file of each font that the pages need, and the package that brings it. */
+const FONTS = [
+  ['opentype/noto/NotoSansCJK-Regular.ttc', 'fonts-noto-cjk'],
+  ['truetype/noto/NotoColorEmoji.ttf', 'fonts-noto-color-emoji'],
+];
+
+/** Chromium and fonts for Chinese and emoji: installed here on Debian as root, asked for elsewhere. */
 export function ensureBrowser() {
   const debianRoot = existsSync('/etc/debian_version') && process.getuid?.() === 0;
   const missing = [
     findBrowser() === null ? 'chromium' : '',
-    debianRoot && !existsSync('/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc')
-      ? 'fonts-noto-cjk'
-      : '',
+    ...(debianRoot
+      ? FONTS.filter(([file]) => !existsSync(join('/usr/share/fonts', file))).map(([, name]) => name)
+      : []),
   ].filter((name) => name !== '');
   if (debianRoot && missing.length > 0) {
     console.log(`Installing ${missing.join(' and ')}…`);
