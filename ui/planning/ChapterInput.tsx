@@ -1,0 +1,31 @@
+import { MAX_CHAPTER } from '../book/plan-rows';
+import { TextField } from '../shell/TextField';
+import styles from './ChapterInput.module.css';
+
+/** The chapter that was typed: whole, within what a book can have, or none. */
+export function typedChapter(text: string): number | null {
+  const number = Math.trunc(Number(text));
+  return number >= 1 ? Math.min(number, MAX_CHAPTER) : null;
+}
+
+interface ChapterInputProps {
+  label: string;
+  value: number | null;
+  placeholder?: string;
+  title?: string;
+  onChange: (chapter: number | null) => void;
+}
+
+export const ChapterInput = ({ label, value, placeholder = '?', onChange, ...rest }: ChapterInputProps) => (
+  <TextField
+    type="number"
+    min={1}
+    max={MAX_CHAPTER}
+    aria-label={label}
+    className={styles.chapter}
+    placeholder={placeholder}
+    value={value === null ? '' : String(value)}
+    onChange={(text) => onChange(typedChapter(text))}
+    {...rest}
+  />
+);

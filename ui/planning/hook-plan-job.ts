@@ -1,0 +1,57 @@
+/** The one piece of work on a book's hook plan that the assistant has not answered yet. */
+
+import { HOOK_PLAN_CHECK_PATH, HOOK_PLAN_DRAFT_PATH } from '../book/layout';
+import { isRecord } from '../book/values';
+
+export interface HookPlanJob {
+  readonly kind: 'generate' | 'check';
+  /** The result file. */
+  readonly path: string;
+  readonly at: number;
+  /** The plan goes on from chapters that are written already. */
+  readonly mode?: 'infer';
+}
+
+export const JOB_MAX_AGE = 6 * 60 * 60 * 1000;
+
+export const RESULT_PATH: Readonly<Record<HookPlanJob['kind'], string>> = {
+  generate: HOOK_PLAN_DRAFT_PATH,
+  check: HOOK_PLAN_CHECK_PATH,
+};
+
+type JobStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+
+const keyOf = (workspaceId: string) => `nimbra.hookplan.job.${workspaceId}`;
+
+function parseJob(json: string, now: number): HookPlanJob | null {
+  try {
+    const job: unknown = JSON.parse(json);
+    if (!isRecord(job)) return null;
+    const { kind, path, at } = job;
+    const isJob = (kind === 'generate' || kind === 'check') && typeof path === 'string';
+    return isJob && typeof at === 'number' && now - at < JOB_MAX_AGE ? (job as unknown as HookPlanJob) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** A record that is no job, or too old to be answered, is forgotten. */
+export function readJob(workspaceId: string, storage: JobStorage, now = Date.now()): HookPlanJob | null {
+  try {
+    const json = storage.getItem(keyOf(workspaceId));
+    const job = json === null ? null : parseJob(json, now);
+    if (!job) storage.removeItem(keyOf(workspaceId));
+    return job;
+  } catch {
+    return null;
+  }
+}
+
+export function writeJob(workspaceId: string, storage: JobStorage, job: HookPlanJob | null): void {
+  try {
+    if (job) storage.setItem(keyOf(workspaceId), JSON.stringify(job));
+    else storage.removeItem(keyOf(workspaceId));
+  } catch {
+    // A storage that refuses costs the memory of the job over a restart, not the job.
+  }
+}

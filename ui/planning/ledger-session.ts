@@ -1,0 +1,92 @@
+/** Reads and changes the ledger of one book. It draws nothing. */
+
+import { createStore } from 'zustand/vanilla';
+import type { HookDto } from '../../common/records/hooks';
+import { loadBookProfile } from '../book/book-profile';
+import { invalidateBookStats } from '../book/book-stats';
+import { deriveManuscript } from '../book/manuscript';
+import type { AppState } from '../shell/app-store';
+import type { Invoke } from '../shell/request';
+import { type HookLists, splitHookList } from './hook-ledger';
+
+const TREE_DEPTH = 6;
+
+export interface LedgerState extends HookLists {
+  readonly loading: boolean;
+  /** Nothing could be read so far. */
+  readonly unread: boolean;
+  /** A change and the reading after it are under way. */
+  readonly busy: boolean;
+  /** Where the book stands, from its files or its author; 0: not known. */
+  readonly currentChapter: number;
+  /** What the files say; null until they were asked. */
+  readonly inferred: number | null;
+}
+
+interface LedgerDeps {
+  readonly invoke: Invoke;
+  readonly workspaceId: string;
+  readonly app: () => Pick<AppState, 'showToast' | 'handleError'>;
+}
+
+export type LedgerSession = ReturnType<typeof createLedgerSession>;
+
+export function createLedgerSession({ invoke, workspaceId, app }: LedgerDeps) {
+  const store = createStore<LedgerState>(() => ({
+    ...{ ledger: [], planned: [], loading: true, unread: false },
+    ...{ busy: false, currentChapter: 0, inferred: null },
+  }));
+  const { getState: state, setState: set } = store;
+  let reads = 0;
+
+  async function load(): Promise<void> {
+    reads += 1;
+    const own = reads;
+    try {
+      const { items } = await invoke('hooks:list', { workspaceId });
+      if (own === reads) set({ ...splitHookList(items), unread: false });
+    } catch (error) {
+      if (own !== reads) return;
+      set({ unread: state().loading || state().unread });
+      app().handleError(error);
+    } finally {
+      if (own === reads) set({ loading: false });
+    }
+  }
+
+  /** What the author typed is never overwritten. */
+  async function infer(): Promise<void> {
+    const chapter = await invoke('node:tree', { workspaceId, depth: TREE_DEPTH }).then(
+      (tree) => deriveManuscript(tree, loadBookProfile(workspaceId).manuscriptDir).currentChapter,
+      () => 0,
+    );
+    set({ inferred: chapter, currentChapter: state().currentChapter || chapter });
+  }
+
+  /** One change at a time; answers whether it was made. */
+  async function act(change: () => Promise<unknown>, done: string): Promise<boolean> {
+    if (state().busy) return false;
+    set({ busy: true });
+    try {
+      await change();
+      app().showToast('ok', done);
+      invalidateBookStats(workspaceId);
+      await load();
+      return true;
+    } catch (error) {
+      app().handleError(error);
+      return false;
+    } finally {
+      set({ busy: false });
+    }
+  }
+
+  return {
+    store,
+    load,
+    infer,
+    act,
+    setCurrentChapter: (chapter: number | null) => set({ currentChapter: chapter ?? 0 }),
+    reopen: ({ id }: HookDto) => act(() => invoke('hooks:reopen', { id }), '已重新打开'),
+  };
+}
