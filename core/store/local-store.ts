@@ -277,13 +277,15 @@ export class LocalStore {
   // Operation queue
 
   /**
-   * Only the newest request for a path waits; one that is being sent is left alone. So is a move: it also says where
-   * the old content of the path went. Returns the new operation's id.
+   * Only the newest request for a path waits; one that is being sent is left alone. So is what a newer one does not
+   * cover: a move also says where the old content went, and a new folder does not hold what the deleted one did. Returns
+   * the new operation's id.
    */
   enqueue(op: NewPendingOp): number {
     const kept = (this.opIds.get(opKey(op)) ?? []).filter((id) => {
       const old = this.opById(id);
-      const stays = old?.state === 'running' || old?.op === 'move';
+      const stays =
+        old?.state === 'running' || old?.op === 'move' || (old?.op === 'delete' && op.op === 'mkdir');
       if (old && !stays) this.markOpDone(id);
       return stays;
     });

@@ -85,6 +85,11 @@ export class WorkspaceEngine {
   private currentFile: string | null = null;
   private pendingDeletes: readonly string[] = [];
   private session = { active: false, done: 0, total: 0 };
+  /**
+   * A move or a deletion could not be reported in time, and its place may have been used again since: the catalogue is
+   * checked as soon as the queue is empty.
+   */
+  private isInDoubt = false;
 
   /** Batches are handled one after another: a later one knows better what became of a path. */
   private batches: Promise<unknown> = Promise.resolve();
@@ -408,7 +413,9 @@ export class WorkspaceEngine {
             left.add(op.id);
             continue;
           }
-          if (!(await this.run(op))) left.add(op.id);
+          const isDone = await this.run(op);
+          if (!isDone) left.add(op.id);
+          if (isFolderChange(op) && (!isDone || op.attempts > 0)) this.isInDoubt = true;
           session.done++;
           const counts = store.countOps(workspaceId);
           session.total = Math.max(session.total, session.done + counts.queued + counts.failed);
@@ -424,6 +431,9 @@ export class WorkspaceEngine {
       this.busy = false;
     }
     this.settle(false);
+    if (!this.isInDoubt || this.opsLeft() > 0) return;
+    this.isInDoubt = false;
+    void this.manifestCheck();
   }
 
   /** Says what a pass leaves behind. Failed operations keep the session open, so that its total never shrinks. */
@@ -473,9 +483,10 @@ export class WorkspaceEngine {
         return this.reportMove(path, new_path!);
       case 'delete':
         await requireRoot(this.localRoot);
-        // The path may have come back while the deletion waited.
-        if (await this.isHosted(path)) return this.applyIndex(path);
-        return this.indexer.remove([path]);
+        if (!(await this.isHosted(path))) return this.indexer.remove([path]);
+        // The path has come back while the deletion waited; a folder may have come back with less in it.
+        this.isInDoubt = true;
+        return this.applyIndex(path);
     }
   }
 
@@ -807,6 +818,8 @@ export class WorkspaceEngine {
 /** Whether the service has answered that it will not do this, now or later. */
 const isRefusal = (error: unknown): boolean =>
   error instanceof ApiError && (error.status === 422 || PERMANENT_INDEX_ERRORS.includes(error.code));
+
+const isFolderChange = ({ op }: PendingOp): boolean => op === 'move' || op === 'delete';
 
 const isDeletion = (kind: WatchEvent['kind']): boolean => kind === 'unlink' || kind === 'unlinkDir';
 
