@@ -22,7 +22,8 @@ const press = (name: string | RegExp, role: 'button' | 'radio' = 'button') =>
   page.getByRole(role, { name, exact: true }).dispatchEvent('click');
 
 async function openSettings() {
-  const entry = page.getByRole('button', { name: '设置', exact: true });
+  const pages = page.getByRole('navigation', { name: '页面' });
+  const entry = pages.getByRole('button', { name: '设置', exact: true });
   if ((await entry.count()) === 0) await press('更多');
   await entry.dispatchEvent('click');
   await page.getByRole('heading', { name: '偏好设置' }).waitFor();
@@ -111,6 +112,22 @@ test("an assistant of the writer's own is connected, tried and made the default"
   } finally {
     await model.close();
   }
+});
+
+test('a stage of the work is given to that assistant', async () => {
+  await page.getByRole('button', { name: '素材工坊', exact: true }).click();
+  await page.getByRole('button', { name: /^助手分工/ }).click();
+  const drawer = page.getByRole('dialog', { name: '助手分工' });
+  await drawer.getByRole('radio', { name: '全局默认' }).click();
+  await drawer.getByRole('button', { name: /^审稿 用的助手/ }).click();
+  await page.getByRole('option', { name: '山居 · lab/writer' }).click();
+  await picture(page, 'model-routes');
+  await drawer.getByRole('button', { name: '保存' }).click();
+  await drawer.waitFor({ state: 'detached' });
+  await page.getByText(/^助手分工已保存/).waitFor();
+  const routes = await page.evaluate(() => localStorage.getItem('nimbra.modelRoutes'));
+  expect(JSON.parse(routes!)).toMatchObject({ audit: { modelId: 'lab/writer' } });
+  await openSettings();
 });
 
 test('a device that is removed is signed out', async () => {

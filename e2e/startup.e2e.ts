@@ -53,9 +53,7 @@ test('left alone, the screen hands the window over by itself', async () => {
 });
 
 test('the combined skin waits for its visitor, and leaves its whale in the window', async () => {
-  if ((await page.getByRole('button', { name: '设置', exact: true }).count()) === 0) {
-    await page.getByRole('button', { name: '更多', exact: true }).click();
-  }
+  await page.getByRole('button', { name: '更多', exact: true }).click();
   await page.getByRole('button', { name: '设置', exact: true }).click();
   await page.getByRole('button', { name: 'KRO 组合' }).click();
   await page.getByRole('button', { name: '重播预览', exact: true }).click();
