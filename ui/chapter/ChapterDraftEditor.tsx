@@ -14,7 +14,7 @@ import { Menu } from '../shell/Menu';
 import { TextArea } from '../shell/TextArea';
 import { TextField } from '../shell/TextField';
 import styles from './ChapterDraftEditor.module.css';
-import { DraftNotices } from './DraftNotices';
+import { DraftNotices, ReviewNotices } from './DraftNotices';
 import { type DraftReports, type DraftSource, isEmptyNew, isSaveBlocked, partsOf } from './draft-session';
 import { annotationOf, type BodyRange, editorStatus, lineAround } from './draft-view';
 import { hasText } from './flow-state';
@@ -208,6 +208,7 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
       ) : (
         <p className={styles.empty}>{error ? '正文读取失败，请刷新后重试。' : '正在读取本章正文…'}</p>
       )}
+      <ReviewNotices {...props} />
       {props.settled && !props.editedSettled && (
         <p className={styles.foot}>这章已有结算摘要；修改正文后请重新核对审稿与结算。</p>
       )}

@@ -34,8 +34,6 @@ const Notice = ({ tone, children }: { tone: 'info' | 'warn' | 'err'; children: R
 
 interface DraftNoticesProps extends Pick<DraftSource, 'awaiting' | 'error'> {
   chapter: number;
-  auditReviewNeeded: boolean;
-  editedSettled: boolean;
   state: DraftState;
   onLoadLatest(): void;
 }
@@ -74,18 +72,6 @@ export function DraftNotices(props: DraftNoticesProps) {
           <p>正文未能读取，刷新成功后才能保存；已输入的内容仍在编辑框中。</p>
         </Notice>
       )}
-      {props.auditReviewNeeded && (
-        <Notice tone="warn">
-          <p>本章正文已修改，之前的审稿结果需要重新核对。请在下方重新审稿。</p>
-        </Notice>
-      )}
-      {props.editedSettled && (
-        <Notice tone="warn">
-          <p>
-            本章正文已修改，旧摘要已标记为需要重新结算。请在下方重新结算并核对台账，后续写作会提示先更新前情。
-          </p>
-        </Notice>
-      )}
       {conflict && (
         <Notice tone="err">
           <p>正文已被助手或其他设备修改，你的修改尚未覆盖它。可以先复制自己的内容，再载入最新版本。</p>
@@ -105,3 +91,26 @@ export function DraftNotices(props: DraftNoticesProps) {
     </>
   );
 }
+
+interface ReviewNoticesProps {
+  auditReviewNeeded: boolean;
+  editedSettled: boolean;
+}
+
+/** What is to be done once the text stands. Under it: a pause in typing saves, and must not move the text. */
+export const ReviewNotices = (props: ReviewNoticesProps) => (
+  <>
+    {props.auditReviewNeeded && (
+      <Notice tone="warn">
+        <p>本章正文已修改，之前的审稿结果需要重新核对。请在下方重新审稿。</p>
+      </Notice>
+    )}
+    {props.editedSettled && (
+      <Notice tone="warn">
+        <p>
+          本章正文已修改，旧摘要已标记为需要重新结算。请在下方重新结算并核对台账，后续写作会提示先更新前情。
+        </p>
+      </Notice>
+    )}
+  </>
+);

@@ -1,4 +1,4 @@
-import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { lazy, Suspense, useCallback, useLayoutEffect, useRef, useState } from 'react';
 import { ChapterDraftEditor } from '../chapter/ChapterDraftEditor';
 import { WriterIdeationPanel } from '../knowledge/WriterIdeationPanel';
 import { ModelRoutesDrawer } from '../settings/ModelRoutesDrawer';
@@ -16,6 +16,8 @@ import { SidePanel } from './SidePanel';
 import { sectionAt, showPart } from './sections';
 import { useWorkbench, type Workbench } from './use-workbench';
 import { type WorkbenchDrawer, WorkbenchHead } from './WorkbenchHead';
+
+const BookPlanningDrawer = lazy(() => import('../planning/BookPlanningDrawer'));
 
 /** Where a novel is written chapter by chapter. Another book is another page. */
 export default function ChapterWorkbench() {
@@ -45,7 +47,7 @@ const NoBook = () => (
 
 function BookWorkbench() {
   const bench = useWorkbench();
-  const { workspaceId, flow, sideOpen, editorSaving, selectChapter } = bench;
+  const { workspaceId, flow, model, sideOpen, selectChapter } = bench;
   const { chapter } = flow;
   const [drawer, setDrawer] = useState<WorkbenchDrawer | null>(null);
   const [step, setStep] = useState(0);
@@ -68,19 +70,7 @@ function BookWorkbench() {
       <WorkbenchHead bench={bench} open={setDrawer} />
       <div className={styles.frame} data-side={sideOpen || undefined}>
         <aside className={styles.board}>
-          <ChapterBoard
-            chapters={bench.chapters}
-            selected={chapter}
-            next={flow.next}
-            stateOf={bench.stateOf}
-            titleOf={bench.titleOf}
-            wordsOf={bench.wordsOf}
-            excerpt={bench.excerpt}
-            pending={bench.pending}
-            onSelect={(next) => {
-              if (!editorSaving) selectChapter(next);
-            }}
-          />
+          <Board bench={bench} />
         </aside>
         <div ref={column} className={styles.column}>
           {chapter > 0 && (
@@ -88,7 +78,17 @@ function BookWorkbench() {
               <Draft {...loop} />
             </div>
           )}
-          <Loop {...loop} active={step} onActive={setStep} scroller={column} />
+          {chapter <= 0 && model.error && !model.loading ? (
+            <EmptyState
+              kind="failed"
+              title="章节没能读取"
+              action={<Button onClick={bench.refreshAll}>重试</Button>}
+            >
+              {model.error}
+            </EmptyState>
+          ) : (
+            <Loop {...loop} active={step} onActive={setStep} scroller={column} />
+          )}
         </div>
         {chapter > 0 && (
           <aside className={styles.side} hidden={!sideOpen}>
@@ -105,11 +105,46 @@ function BookWorkbench() {
           </IconButton>
         )}
       </div>
+      {workspaceId && drawer === 'planning' && (
+        <Suspense>
+          <BookPlanningDrawer
+            workspaceId={workspaceId}
+            bookTitle={bench.title}
+            onClose={close}
+            onChanged={bench.planChanged}
+            onOpenChapter={() => {
+              close();
+              selectChapter(1);
+            }}
+          />
+        </Suspense>
+      )}
       {workspaceId && drawer === 'ideation' && (
         <WriterIdeationPanel workspaceId={workspaceId} onClose={close} />
       )}
       {workspaceId && drawer === 'routes' && <ModelRoutesDrawer workspaceId={workspaceId} onClose={close} />}
     </div>
+  );
+}
+
+/** Nothing until the chapters are known: an unread book is no empty one. */
+function Board({ bench }: { bench: Workbench }) {
+  const { flow, model, chapters, editorSaving, selectChapter } = bench;
+  if (chapters.length === 0 && (model.loading || model.error)) return null;
+  return (
+    <ChapterBoard
+      chapters={chapters}
+      selected={flow.chapter}
+      next={flow.next}
+      stateOf={bench.stateOf}
+      titleOf={bench.titleOf}
+      wordsOf={bench.wordsOf}
+      excerpt={bench.excerpt}
+      pending={bench.pending}
+      onSelect={(next) => {
+        if (!editorSaving) selectChapter(next);
+      }}
+    />
   );
 }
 

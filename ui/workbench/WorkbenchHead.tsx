@@ -1,5 +1,6 @@
 import { PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
 import { useOneClick } from '../oneclick/one-click-store';
+import { BookBar } from '../shelf/BookBar';
 import { Button } from '../shell/Button';
 import { IconButton } from '../shell/IconButton';
 import { IconMore, IconPen, IconRefresh, IconSparkles } from '../shell/icons';
@@ -63,6 +64,9 @@ export function WorkbenchHead({ bench, open }: WorkbenchHeadProps) {
           ]}
         />
       </header>
+      <div className={styles.book}>
+        <BookBar route="chapter" />
+      </div>
       <Notes bench={bench} flow={flow} />
     </>
   );

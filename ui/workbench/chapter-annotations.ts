@@ -34,8 +34,9 @@ export function useChapterAnnotations(nodeId: string) {
   const [list, setList] = useState<List>({ items: [], total: 0, hasMore: false, loading: true, error: '' });
   const wanted = useRef(PAGE_SIZE);
   const latest = useRef(0);
+  const isKnown = useRef(false);
 
-  /** Whoever does not ask for it is not told that it failed, and keeps what is shown. */
+  /** A list that is shown stays when reading it again by itself fails; an unread one is no empty one. */
   const load = useCallback(
     async (by: 'author' | 'itself'): Promise<void> => {
       latest.current += 1;
@@ -52,11 +53,12 @@ export function useChapterAnnotations(nodeId: string) {
           wanted.current,
           options,
         );
-        const { items, hasMore, total = items.length } = page;
-        settle({ items, hasMore, total: total ?? items.length, error: '' });
+        const { items, hasMore, total } = page;
+        isKnown.current = true;
+        settle({ items, hasMore, total, error: '' });
       } catch (error) {
         const message = (error as { message?: string } | null)?.message || '批注读取失败';
-        settle(by === 'author' ? { error: message } : {});
+        settle(by === 'author' || !isKnown.current ? { error: message } : {});
       }
     },
     [nodeId],

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { Priority } from '../../common/records/shared';
+import { toLf } from '../../common/text';
 import { useDesktopAgent } from '../assistant/AgentChoiceModal';
 import { desktopUnavailableText, keepModelKey, reasonOf } from '../assistant/desktop-agent';
 import { isSameFile } from '../chapter/chapter-files';
@@ -19,8 +20,8 @@ export type AnnotationForm = ReturnType<typeof useAnnotationForm>;
 export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated: () => Promise<void>) {
   const { workspaceId, nodeId, path, selection, savedDraft, selectionCurrent, onSelectionDone, onModify } =
     props;
-  const [body, setBody] = useKeptText(`nimbra.cw.annotation.${workspaceId}.${nodeId}`);
-  const [replacement, setReplacement] = useKeptText(`nimbra.cw.replacement.${workspaceId}.${nodeId}`);
+  const comment = useKeptText(`nimbra.cw.annotation.${workspaceId}.${nodeId}`);
+  const change = useKeptText(`nimbra.cw.replacement.${workspaceId}.${nodeId}`);
   const [priority, setPriority] = useState<Priority>('normal');
   const [assign, setAssign] = useState(true);
   const [wanted, setWanted] = useState('');
@@ -39,7 +40,11 @@ export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated
   const blocked = reason && assistantDisplayText(reason);
   const model = desktop ? keepModelKey(desktop, wanted) : wanted;
   const canSubmit =
-    selection !== null && selectionCurrent && body.trim() !== '' && !submitting && !(assign && blocked);
+    selection !== null &&
+    selectionCurrent &&
+    comment.text.trim() !== '' &&
+    !submitting &&
+    !(assign && blocked);
 
   async function create(lines: NonNullable<typeof selection>): Promise<void> {
     const file = await invoke(
@@ -47,20 +52,20 @@ export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated
       { workspaceId, path, nodeId, readOnly: true },
       { background: true },
     );
-    if (!isSameFile(file.text, savedDraft)) {
+    if (!isSameFile(toLf(file.text), toLf(savedDraft))) {
       return setError('正文已经发生变化。请刷新正文并重新选择批注内容，当前意见会保留。');
     }
     if (!isCurrent.current) return setError('正文已经修改，请保存后重新选择批注内容。');
 
-    const form = { body: body.trim(), priority, assign, model, skillIds: [] };
+    const form = { body: comment.text.trim(), priority, assign, model, skillIds: [] };
     const draft = draftOf({ workspaceId, fileId: nodeId, path, name: nameOf(path), lines }, form);
     const { annotation, agentTask } = await invoke('annotation:create', {
       idem: keys.keyFor(draft),
       body: draft,
     });
     keys.done();
-    setBody('');
-    setReplacement('');
+    comment.set('');
+    change.set('');
     onSelectionDone();
     await onCreated();
     const { showToast } = useApp.getState();
@@ -73,7 +78,17 @@ export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated
   }
 
   return {
-    ...{ body, setBody, replacement, priority, setPriority, assign, setAssign, submitting, canSubmit },
+    ...{
+      body: comment.text,
+      setBody: comment.set,
+      replacement: change.text,
+      priority,
+      setPriority,
+      assign,
+      setAssign,
+      submitting,
+      canSubmit,
+    },
     ...{ desktop, blocked, model, setModel: setWanted, error: assistantDisplayText(error), replaceError },
 
     async submit(): Promise<void> {
@@ -92,21 +107,22 @@ export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated
     },
 
     cancel() {
-      setBody('');
-      setReplacement('');
+      comment.set('');
+      change.set('');
       setError('');
       setReplaceError('');
       onSelectionDone();
     },
 
     setReplacement(text: string) {
-      setReplacement(text);
+      change.set(text);
       setReplaceError('');
     },
-    canReplace: replacement !== '' && selectionCurrent,
+    canReplace: change.text !== '' && selectionCurrent,
     replace() {
       if (!selectionCurrent) return;
-      const isDone = onModify?.(replacement) ?? false;
+      const isDone = onModify?.(change.text) ?? false;
+      if (isDone) change.done();
       setReplaceError(isDone ? '' : '正文已经变化，请重新选中要修改的内容。');
     },
   };

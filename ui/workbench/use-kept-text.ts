@@ -1,15 +1,16 @@
-import { useCallback, useState } from 'react';
+import { useState } from 'react';
 import { readStored, writeStored } from '../shell/storage';
 
-/** A text under way: it outlives its field, its page and a restart. */
-export function useKeptText(key: string): readonly [text: string, set: (text: string) => void] {
+/** A text under way: it outlives its field, its page and a restart, until it is done with. */
+export function useKeptText(key: string) {
   const [text, setText] = useState(() => readStored(key) ?? '');
-  const set = useCallback(
-    (next: string) => {
+  return {
+    text,
+    set(next: string) {
       setText(next);
       writeStored(key, next || null);
     },
-    [key],
-  );
-  return [text, set];
+    /** It has found its place: only the field still shows it. */
+    done: () => writeStored(key, null),
+  };
 }

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useBookModel } from '../book/book-model';
-import { bookTitleOf } from '../book/book-profile';
+import { bookTitleOf, loadBookProfile, saveBookProfile } from '../book/book-profile';
 import { loadChapterPlan } from '../book/scene-plan';
 import { probeFile } from '../book/writing-file';
 import type { ChapterDraftEditorHandle } from '../chapter/ChapterDraftEditor';
@@ -74,7 +74,7 @@ export function useWorkbench() {
   const [planningRevision, setPlanningRevision] = useState(0);
   const { horizon, segments } = useHorizon(workspaceId, chapter, planningRevision);
   const editLogCount = useEditLogCount(workspaceId, chapter, activeTab);
-  useKnownSkills(profile.skillIds, (skillIds) => saveProfile({ skillIds }));
+  useKnownSkills(workspaceId);
 
   const title = bookTitleOf(profile, workspace?.name ?? '', stats?.planTitle);
   const saved = useMemo(() => splitChapterText((draftReady && draftText) || ''), [draftReady, draftText]);
@@ -250,20 +250,17 @@ function useEditLogCount(workspaceId: string | null, chapter: number, activeTab:
 }
 
 /** Once: a skill that was deleted is no longer named by the book. */
-function useKnownSkills(
-  named: readonly string[] | undefined,
-  keep: (ids: readonly string[] | undefined) => void,
-): void {
-  const first = useRef({ named, keep });
+function useKnownSkills(workspaceId: string | null): void {
   useEffect(() => {
-    const { named: ids = [], keep: store } = first.current;
-    if (ids.length === 0) return;
+    const named = () => (workspaceId && loadBookProfile(workspaceId).skillIds) || [];
+    if (!workspaceId || named().length === 0) return;
     invoke('skills:list', undefined, { background: true }).then(
       ({ items }) => {
-        const kept = ids.filter((id) => items.some((skill) => skill.id === id));
-        if (kept.length < ids.length) store(kept.length > 0 ? kept : undefined);
+        const kept = named().filter((id) => items.some((skill) => skill.id === id));
+        if (kept.length === named().length) return;
+        saveBookProfile(workspaceId, { skillIds: kept.length > 0 ? kept : undefined });
       },
       () => {},
     );
-  }, []);
+  }, [workspaceId]);
 }
