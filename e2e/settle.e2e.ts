@@ -171,6 +171,30 @@ const NOVEL = [
   ]),
 ].join('\r\n');
 
+const REBUILT = {
+  chapters: [
+    {
+      chapter: 4,
+      summary: '雨一直下。',
+      hookOps: {
+        newHookCandidates: [
+          { title: '瓦上的雨', detail: '雨点为什么连成一片', evidence: '雨点落在瓦上，后来连成一片' },
+          { title: '没写过的事', detail: '正文里没有', evidence: '他从没说过这句话' },
+        ],
+      },
+      canonUpdates: [{ matchTitle: '旧疤', summary: '这一章的名字', evidence: '这是《旧疤》的正文' }],
+    },
+    {
+      chapter: 5,
+      summary: '雨停了。',
+      hookOps: {
+        upsert: [{ hookTitle: '瓦上的雨', action: 'resolve', note: '雨停了', evidence: '后来连成一片' }],
+      },
+      thrills: [{ kind: '揭秘', level: 3, note: '雨的来历' }],
+    },
+  ],
+};
+
 test('a manuscript in GB18030 is split into chapters, and its ledgers are rebuilt in batches', async () => {
   const novel = join(world.dir, '旧稿.txt');
   writeFileSync(novel, iconv.encode(NOVEL, 'gb18030'));
@@ -206,4 +230,17 @@ test('a manuscript in GB18030 is split into chapters, and its ledgers are rebuil
   await pictures('rebuild-applied');
   expect(textOf('章节结算/第003章-摘要.md')).toContain('示例内容');
   expect(existsSync(join(book.folder, '导入重建/第003至005章.json'))).toBe(false);
+
+  await button('准备下一批并交给云端助手').click();
+  await shows(/已递交第 4–5 章（2 章）/);
+  await page.getByText('云端助手 写不了文件？').click();
+  await page.getByLabel('重建结果').fill(JSON.stringify(REBUILT));
+  await button('解析并预览').last().click();
+  await shows('1 条存疑');
+  await pictures('rebuild-claims');
+  await button('应用已勾选（3）并记下这批的摘要').click();
+  await shows('范围内的章都已重建完成。');
+  const hooks = (await ask(page, 'hooks:list', { workspaceId: book.id })).items;
+  expect(hooks.find(({ title }) => title === '瓦上的雨')).toMatchObject({ status: 'resolved' });
+  expect(hooks.map(({ title }) => title)).not.toContain('没写过的事');
 });

@@ -26,7 +26,7 @@ export function ImportPanel(input: ImportInput) {
       </p>
       <div className={styles.row}>
         <Button
-          variant={preview ? 'secondary' : 'primary'}
+          variant={preview || input.model.chapters.length > 0 ? 'secondary' : 'primary'}
           icon={<IconFileText />}
           disabled={busy}
           onClick={() => void state.pickLocal()}

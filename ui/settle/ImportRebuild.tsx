@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useBookModel } from '../book/book-model';
 import { useBookNav } from '../book/book-nav';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
+import { BookBar } from '../shelf/BookBar';
 import { Button } from '../shell/Button';
 import { useBookProfile, useWriteWorkspace } from '../shell/book-state';
 import { EmptyState } from '../shell/EmptyState';
@@ -45,6 +46,7 @@ export function ImportRebuild({ tabs }: { tabs: ReactNode }) {
           刷新
         </Button>
       </header>
+      {workspaceId && <BookBar route="settle" />}
       {tabs}
       {workspaceId ? (
         <>

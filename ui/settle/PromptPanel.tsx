@@ -27,7 +27,7 @@ export function PromptPanel({ session, state, workspaceId }: PromptPanelProps) {
   const { form, problems, selections } = plan;
   const methods = resolveMethods({ stage: 'settle', form, problems, selectedKeys: selections.settle });
   const adopted = planningText(plan);
-  const isClosed = loading || sourceError !== '';
+  const isClosed = loading || reading || sourceError !== '';
 
   return (
     <section className={styles.panel} aria-label="生成提示词">

@@ -182,9 +182,10 @@ interface ReviewingProps extends FlowProps {
 }
 
 function Reviewing({ flow, state, cur, confirmBar }: ReviewingProps) {
-  const { review, ledger, busy, tally } = state;
+  const { review, ledger, busy, tally, localSettled } = state;
   const rows = review ?? [];
-  const pending = pendingCountOf(rows);
+  const unsaved = rows.filter(({ ch, result }) => result.summary.trim() && !localSettled.has(ch)).length;
+  const pending = pendingCountOf(rows) + (tally ? unsaved : 0);
   return (
     <>
       <p>

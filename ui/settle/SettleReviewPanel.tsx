@@ -42,10 +42,12 @@ interface SettleReviewPanelProps {
   picked: PickedChapter;
   review: SettleReview;
   confirm: ReturnType<typeof useInlineConfirm>;
+  openLedger: () => void;
 }
 
 /** Every claim of a settlement beside the chapter, to be let into the book or not. */
-export function SettleReviewPanel({ session, state, picked, review, confirm }: SettleReviewPanelProps) {
+export function SettleReviewPanel(props: SettleReviewPanelProps) {
+  const { session, state, picked, review, confirm, openLedger } = props;
   const { fullBody, hooks, saveSummary, busy, loading, sourceError } = state;
   const body = useMemo(() => bodyOf({ fullBody }), [fullBody]);
   const due = useMemo(() => dueOf(review, body, saveSummary), [review, body, saveSummary]);
@@ -111,15 +113,15 @@ export function SettleReviewPanel({ session, state, picked, review, confirm }: S
         >
           {upsert.map((op, index) => {
             const id = resolveOpTarget(op, { hooks });
-            const hook = hooks.find((each) => each.id === id);
+            const name =
+              hooks.find((each) => each.id === id)?.title ??
+              newHookCandidates.find(({ title }) => title.trim() === op.hookTitle?.trim())?.title;
             return (
               <ReviewItem
                 // biome-ignore lint/suspicious/noArrayIndexKey: a result is never reordered.
                 key={index}
                 {...itemOf('opIdx', index)}
-                title={
-                  hook?.title ?? <span className={styles.dim}>未知伏笔（{op.hookId || op.hookTitle}）</span>
-                }
+                title={name ?? <span className={styles.dim}>未知伏笔（{op.hookId || op.hookTitle}）</span>}
                 tags={
                   <>
                     {op.action === 'defer' && op.dueChapter !== null && (
@@ -202,6 +204,7 @@ export function SettleReviewPanel({ session, state, picked, review, confirm }: S
             >
               {applied ? (isDone ? '已全部应用' : `重试未写入的（${due.pending}）`) : '应用勾选'}
             </Button>
+            <Button onClick={openLedger}>打开台账看结果</Button>
             <span className={styles.gap} />
             <Button size="sm" variant="ghost" disabled={busy} onClick={() => session.leaveReview('paste')}>
               回上一步

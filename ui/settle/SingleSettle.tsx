@@ -1,14 +1,15 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { lazy, type ReactNode, Suspense, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { canTakeSettleTarget } from '../book/book-nav';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
+import { BookBar } from '../shelf/BookBar';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { useBookScope } from '../shell/book-scope';
 import { useWriteWorkspace } from '../shell/book-state';
 import { EmptyState } from '../shell/EmptyState';
 import { useInlineConfirm } from '../shell/InlineConfirm';
-import { IconFolder, IconRefresh } from '../shell/icons';
+import { IconFolder, IconList, IconRefresh } from '../shell/icons';
 import { invoke } from '../shell/request';
 import { useAgentResultWait } from '../shell/result-wait';
 import { Spinner } from '../shell/Spinner';
@@ -21,6 +22,8 @@ import { PromptPanel } from './PromptPanel';
 import { SettleReviewPanel } from './SettleReviewPanel';
 import { createSettleSession, type SettleSession } from './settle-session';
 import { type SettleState, STAGES, shownChapters } from './settle-state';
+
+const HookLedgerPanel = lazy(() => import('../planning/HookLedgerPanel'));
 
 /** Settles one chapter after the other. */
 export function SingleSettle({ tabs }: { tabs: ReactNode }) {
@@ -75,6 +78,8 @@ function BookSettle({ workspaceId, tabs }: { workspaceId: string; tabs: ReactNod
     }),
   );
   const state = useStore(session.store);
+  const [ledgerOpen, setLedgerOpen] = useState(false);
+  const openLedger = () => setLedgerOpen(true);
   useSettlePage(session, state, workspaceId);
   const { stage, loading, busy, sourceError, hooks, canonEntries, wait, picked } = state;
   const hint = sourceError
@@ -89,6 +94,9 @@ function BookSettle({ workspaceId, tabs }: { workspaceId: string; tabs: ReactNod
           <p>写完一章就结算一次：把这一章埋了什么、收了什么、有什么爽点，落进伏笔台账、设定集与章节摘要</p>
         </div>
         <ModelRoutesButton workspaceId={workspaceId} />
+        <Button size="sm" icon={<IconList size={14} />} onClick={openLedger}>
+          看台账
+        </Button>
         <Button
           size="sm"
           icon={<IconRefresh size={14} />}
@@ -98,6 +106,7 @@ function BookSettle({ workspaceId, tabs }: { workspaceId: string; tabs: ReactNod
           刷新
         </Button>
       </header>
+      <BookBar route="settle" />
       {tabs}
       <div className={styles.steps}>
         <StepBar
@@ -137,12 +146,23 @@ function BookSettle({ workspaceId, tabs }: { workspaceId: string; tabs: ReactNod
       {stage === 'prompt' && <PromptPanel session={session} state={state} workspaceId={workspaceId} />}
       {stage === 'paste' && <PastePanel session={session} state={state} />}
       {stage === 'review' && state.review && picked && (
-        <SettleReviewPanel {...{ session, state, picked, confirm }} review={state.review} />
+        <SettleReviewPanel {...{ session, state, picked, confirm, openLedger }} review={state.review} />
       )}
       <p className={styles.tip}>
         为什么要有这一步：长篇最容易死在"埋了忘收"。每章花一分钟结算，台账里的<b>悬置章数</b>
         会一直提醒你哪些该收了 —— 这是唯一能撑到 300 章还不崩的办法。
       </p>
+      {ledgerOpen && (
+        <Suspense>
+          <HookLedgerPanel
+            workspaceId={workspaceId}
+            onClose={() => {
+              setLedgerOpen(false);
+              void session.load();
+            }}
+          />
+        </Suspense>
+      )}
     </div>
   );
 }

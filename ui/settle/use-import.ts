@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { codeOf, messageOf } from '../../common/errors';
 import type { SkippedLocalFile } from '../../common/records/shelf';
 import type { BookModel } from '../book/book-model';
@@ -74,11 +74,15 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
   const [done, setDone] = useState<ImportDone | null>(null);
 
   const { loading, chapters, manuscriptRoot, latest, currentChapter } = model;
+  const home = resolveWriteDir(profile, manuscriptRoot, latest);
+  const known = useRef('');
   useEffect(() => {
-    if (loading) return;
-    setDir((typed) => typed || resolveWriteDir(profile, manuscriptRoot, latest));
+    // Read again without any change, the book leaves the author's own choice alone.
+    if (loading || known.current === `${currentChapter} ${home}`) return;
+    known.current = `${currentChapter} ${home}`;
+    setDir((typed) => typed || home);
     setStartNo(currentChapter + 1);
-  }, [loading, profile, manuscriptRoot, latest, currentChapter]);
+  }, [loading, home, currentChapter]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: other chapters, other ticks.
   useEffect(() => setExcluded(NONE), [files, startNo]);
 
