@@ -12,11 +12,12 @@ interface ChapterInputProps {
   label: string;
   value: number | null;
   placeholder?: string;
-  title?: string;
+  /** The field that takes the focus when its row is new. */
+  first?: boolean;
   onChange: (chapter: number | null) => void;
 }
 
-export const ChapterInput = ({ label, value, placeholder = '?', onChange, ...rest }: ChapterInputProps) => (
+export const ChapterInput = ({ label, value, placeholder = '?', first, onChange }: ChapterInputProps) => (
   <TextField
     type="number"
     min={1}
@@ -26,6 +27,6 @@ export const ChapterInput = ({ label, value, placeholder = '?', onChange, ...res
     placeholder={placeholder}
     value={value === null ? '' : String(value)}
     onChange={(text) => onChange(typedChapter(text))}
-    {...rest}
+    data-first={first}
   />
 );

@@ -1,0 +1,61 @@
+import { useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { checkPlan, type PlanIssue, planSignature, writablePlan } from '../book/hook-plan';
+import { useApp } from '../shell/app-store';
+import { invoke } from '../shell/request';
+import { useAgentResultWait } from '../shell/result-wait';
+import { createHookPlanSession, type HookPlanState, isDirty, writtenChapters } from './hook-plan-session';
+
+const countRows = ({ hooks, thrills }: HookPlanState['plan']) => hooks.length + thrills.length;
+
+/** The row's colour is that of the worst that is said of it. */
+function levelsOf(issues: readonly PlanIssue[]): ReadonlyMap<string, PlanIssue['level']> {
+  const levels = new Map<string, PlanIssue['level']>();
+  for (const { level, keys } of issues) {
+    for (const key of keys) if (levels.get(key) !== 'warn') levels.set(key, level);
+  }
+  return levels;
+}
+
+function viewOf(state: HookPlanState) {
+  const { plan, check, materials } = state;
+  const writable = writablePlan(plan);
+  const hasWritable = countRows(writable) > 0;
+  const currentChapter = writtenChapters(state);
+  const issues = hasWritable
+    ? checkPlan(writable, { targetChapters: materials?.targetChapters, currentChapter })
+    : [];
+  return {
+    dirty: isDirty(state),
+    inferMode: currentChapter > 0,
+    issues,
+    issueLevelByKey: levelsOf(issues),
+    hasRows: countRows(plan) > 0,
+    hasWritable,
+    checkStale: check !== null && check.sig !== planSignature(plan),
+  };
+}
+
+export type HookPlanView = ReturnType<typeof useHookPlan>;
+
+/** The plan of hooks and thrills of one book, with all that its editor needs to know of it. */
+export function useHookPlan(workspaceId: string) {
+  const [session] = useState(() =>
+    createHookPlanSession({
+      ...{ invoke, workspaceId, app: useApp.getState },
+      ...{ storage: localStorage, now: Date.now },
+    }),
+  );
+  const state = useStore(session.store);
+  const workspace = useApp(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId));
+  useEffect(() => {
+    void session.open();
+    return session.close;
+  }, [session]);
+  // Without the saved plan there is nothing that a result could be added to.
+  const isReady = !state.loading && state.loadError === null;
+  useAgentResultWait(isReady ? state.job : null, (mode) => void session.probe(mode));
+  const view = useMemo(() => viewOf(state), [state]);
+  const hostedByMe = Boolean(workspace?.hostIsMe && workspace.localPath);
+  return { ...state, ...view, isReady, hostedByMe, session };
+}
