@@ -74,3 +74,25 @@ test('a phone is trusted in its dialog, and from then on its approvals count', a
   await warning.getByRole('button', { name: '暂不信任' }).click();
   await warning.waitFor({ state: 'detached' });
 });
+
+test('the settings trust the key that was compared, and take the trust back', async () => {
+  const { page } = book;
+  const { pending } = await ask(page, 'host:trust-list');
+  const { fingerprint } = pending[0]!;
+  await page.getByRole('button', { name: '更多', exact: true }).click();
+  await page.getByRole('button', { name: '设置', exact: true }).click();
+  await page.getByRole('button', { name: /安全与关于/ }).click();
+  await page.getByText('密钥变了').waitFor();
+  await page.getByRole('button', { name: '信任', exact: true }).click();
+  const question = page.getByRole('alertdialog');
+  await question.getByText(fingerprint).waitFor();
+  await picture(page, 'approval-devices');
+  await question.getByRole('button', { name: '指纹一致，信任' }).click();
+  await page.getByText('本机信任的审批设备（1）').waitFor();
+  await page.getByText(/等待确认的审批设备/).waitFor({ state: 'detached' });
+  expect(await ask(page, 'host:trust-list')).toMatchObject({ pending: [], trusted: [{ fingerprint }] });
+
+  await page.getByRole('button', { name: '取消信任' }).click();
+  await question.getByRole('button', { name: '取消信任' }).click();
+  await page.getByText('本机信任的审批设备（0）').waitFor();
+});
