@@ -1,4 +1,4 @@
-import { memo, useMemo } from 'react';
+import { memo, useLayoutEffect, useMemo, useRef } from 'react';
 import { useBookNav } from '../book/book-nav';
 import { pad3 } from '../book/layout';
 import { THRILL_LEVEL_LABEL } from '../book/ledgers';
@@ -61,10 +61,14 @@ export function SettleReviewPanel(props: SettleReviewPanelProps) {
   });
   const { newHookCandidates, upsert, mention, canonUpdates, thrills } = result;
   const { go } = useBookNav();
+  const top = useRef<HTMLDivElement>(null);
+  // The chapter and the claims need the whole height of a small window.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each result is read from its beginning.
+  useLayoutEffect(() => top.current?.scrollIntoView({ block: 'start' }), [result]);
   const isDone = applied !== null && due.pending === 0;
 
   return (
-    <div className={styles.columns}>
+    <div ref={top} className={styles.columns}>
       <ChapterText chapter={picked.ch} text={fullBody} isCut={body.bodyTruncated} />
       <section className={styles.claims} aria-label="结算结果">
         {result.summary && (

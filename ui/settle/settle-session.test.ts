@@ -1,0 +1,150 @@
+import { expect, test } from 'vitest';
+import { createSettleSession } from './settle-session';
+import { memoryApp, memoryBook } from './testing';
+
+const ONE = { id: '正文/第001章.md', path: '正文/第001章.md', ch: 1 };
+const TWO = { id: '正文/第002章.md', path: '正文/第002章.md', ch: 2 };
+const PENDING = '章节结算/第001章-待确认.json';
+const resultOf = (summary: string, more: object = {}) => JSON.stringify({ chapter: 1, summary, ...more });
+
+async function open(files: Readonly<Record<string, string>> = {}) {
+  const book = memoryBook({ [ONE.path]: '雨下了一夜。', [TWO.path]: '天亮了。', ...files });
+  const screen = memoryApp();
+  const time = { now: 1000 };
+  const answers: boolean[] = [];
+  const session = createSettleSession({
+    ...{ invoke: book.invoke, workspaceId: 'w', app: screen.app, storage: book.storage },
+    ask: async () => answers.shift() ?? false,
+    now: () => time.now,
+  });
+  await session.load();
+  return { ...book, ...screen, session, state: session.store.getState, time, answers };
+}
+
+test('a book gets its setting collection once, however often the page looks', async () => {
+  const { session, state, bases } = await open();
+  await Promise.all([session.load(), session.load()]);
+  expect(bases).toMatchObject([{ name: '本书 · 设定集', kind: 'canon', workspaceId: 'w' }]);
+  expect(state()).toMatchObject({ loading: false, sourceError: '', canonBase: { id: 'base-0' } });
+});
+
+test('ledgers that cannot be read keep the prompt from being built until they can', async () => {
+  const { session, state, down, said, handed } = await open();
+  down.add('hooks:list');
+  await session.load();
+  await session.pick(ONE);
+  await session.handToAssistant();
+  expect([state().sourceError, said.pop(), handed]).toEqual([
+    '伏笔台账读取失败，请刷新重试',
+    '伏笔台账读取失败，请刷新重试',
+    [],
+  ]);
+  down.clear();
+  await session.load();
+  await session.handToAssistant();
+  expect(handed).toHaveLength(1);
+});
+
+test('a chapter is only handed over when an old result can be told from a new one', async () => {
+  const { session, state, down, handed } = await open({ [PENDING]: resultOf('旧的') });
+  await session.pick(ONE);
+  down.add('file:read');
+  await session.handToAssistant();
+  expect([state().wait, handed]).toEqual([null, []]);
+  down.clear();
+  await session.handToAssistant();
+  await session.checkWait('done');
+  expect(state().review).toBeNull();
+});
+
+test('the wait for a chapter goes on after another was looked at, and after a restart', async () => {
+  const { session, state, files, time, stored, said } = await open();
+  await session.pick(ONE);
+  await session.handToAssistant();
+  await session.pick(TWO);
+  expect(state().wait).toBeNull();
+  files.set(PENDING, resultOf('雨停了'));
+  await session.checkWait('done');
+  expect(state()).toMatchObject({ review: null, rawJson: '' });
+  await session.pick(ONE);
+  await session.checkWait('poll');
+  expect(state()).toMatchObject({ stage: 'review', review: { result: { summary: '雨停了' } }, wait: null });
+  expect(said.at(-1)).toMatch(/^云端助手 已写好第 1 章的结算结果/);
+  expect(stored.size).toBe(0);
+
+  await session.handToAssistant();
+  time.now += 6 * 3_600_000 + 1;
+  await session.checkWait('poll');
+  expect([state().wait, stored.size]).toEqual([null, 0]);
+});
+
+test('only the chapter picked last is shown, whichever answer comes first', async () => {
+  const { session, state } = await open();
+  const first = session.pick(ONE);
+  expect(await session.pick(TWO)).toBe(true);
+  expect([await first, state().picked, state().fullBody]).toEqual([false, TWO, '天亮了。']);
+});
+
+test('what the author typed or reviews is never replaced, and a newer result survives the apply', async () => {
+  const { session, state, files, said } = await open();
+  await session.pick(ONE);
+  await session.handToAssistant();
+  session.store.setState({ rawJson: resultOf('我自己写的') });
+  files.set(PENDING, resultOf('助手写的'));
+  await session.checkWait('poll');
+  expect([state().rawJson, said.at(-1)]).toEqual([
+    resultOf('我自己写的'),
+    expect.stringContaining('有你自己改过的内容，没有覆盖'),
+  ]);
+  session.parse();
+  await session.handToAssistant();
+  files.set(PENDING, resultOf('助手又写的'));
+  await session.checkWait('poll');
+  expect(state().review?.result.summary).toBe('我自己写的');
+  await session.apply();
+  expect(said.at(-1)).toBe('结算完成：新伏笔 0 · 回收 0 · 推进 0 · 设定 0');
+  expect(files.get('章节结算/第001章-摘要.md')).toContain('我自己写的');
+  expect(files.get(PENDING)).toBe(resultOf('助手又写的'));
+  await session.pasteResult();
+  session.parse();
+  await session.apply();
+  expect(files.has(PENDING)).toBe(false);
+});
+
+test('a result of another chapter is applied only when the author says so', async () => {
+  const { session, state, files, answers } = await open();
+  await session.pick(TWO);
+  session.store.setState({ rawJson: resultOf('雨停了') });
+  session.parse();
+  await session.apply();
+  expect(state().review?.applied).toBeNull();
+  answers.push(true);
+  await session.apply();
+  expect(files.has('章节结算/第002章-摘要.md')).toBe(true);
+});
+
+test('a summary is written again only when it says something else', async () => {
+  const { session, state, files, asked, down } = await open();
+  await session.pick(ONE);
+  const thrills = ['甲', '乙'].map((note) => ({ kind: '反转', note }));
+  const hookOps = { newHookCandidates: [{ title: '残卷' }] };
+  session.store.setState({ rawJson: resultOf('雨停了', { thrills, hookOps }) });
+  session.parse();
+  down.add('file:write');
+  await session.apply();
+  expect(state().review?.applied).toMatchObject({ created: 1, failed: 1 });
+  down.clear();
+  await session.apply();
+  expect(asked.filter((channel) => channel === 'hooks:create')).toHaveLength(1);
+  const summary = '章节结算/第001章-摘要.md';
+  expect(files.get(summary)).toContain('乙');
+
+  const writes = () => asked.filter((channel) => channel === 'file:write').length;
+  const before = writes();
+  await session.apply();
+  expect(writes()).toBe(before);
+  const review = state().review!;
+  session.store.setState({ review: { ...review, sel: { ...review.sel, thrillIdx: new Set([0]) } } });
+  await session.apply();
+  expect(files.get(summary)).not.toContain('乙');
+});
