@@ -1,0 +1,80 @@
+/** What the planning drawer offers and how it saves, told from its records. */
+
+import type { TreeNode } from '../../common/records/node';
+import type { NovelPlan, NovelPlanStep, NovelPlanSummary } from '../../common/records/plan';
+import { stepResultPath } from '../book/layout';
+import { IN_CANON, IN_FILE, IN_RECORD, type PlanningLabel, type PlanningSource } from './plan-sources';
+import { OPENING } from './plan-states';
+
+const PLANNING_DIR = '立项规划/';
+
+/** A step of the plan, or one of the other planning files. */
+export type Selection =
+  { readonly kind: 'step'; readonly key: string } | { readonly kind: 'file'; readonly path: string };
+
+/** The texts of the planning folder, in the tree's order. */
+export const planningFiles = (tree: readonly TreeNode[]): string[] =>
+  tree.flatMap(({ type, path, children = [] }) => {
+    if (type === 'dir')
+      return PLANNING_DIR.startsWith(`${path}/`) || path.startsWith(PLANNING_DIR)
+        ? planningFiles(children)
+        : [];
+    return path.startsWith(PLANNING_DIR) && /\.(md|txt)$/i.test(path) ? [path] : [];
+  });
+
+export const pathOfStep = ({ index, title }: NovelPlanStep): string => stepResultPath(index, title);
+
+/** The planning files that are not reached as steps. */
+export function otherFiles(tree: readonly TreeNode[], plan: NovelPlan | null): string[] {
+  const steps = new Set(plan?.steps.filter(({ completed }) => completed).map(pathOfStep));
+  return planningFiles(tree).filter((path) => !steps.has(path));
+}
+
+export const fileLabel = (path: string): string => path.slice(PLANNING_DIR.length);
+
+/** Where the drawer opens. */
+export function firstSelection(
+  plan: NovelPlan | null,
+  tree: readonly TreeNode[],
+  wanted?: string,
+): Selection | null {
+  const done = plan?.steps.filter(({ completed }) => completed) ?? [];
+  const step = done.find(({ key }) => key === wanted) ?? done.find(({ key }) => key !== OPENING);
+  if (step) return { kind: 'step', key: step.key };
+  const [path] = otherFiles(tree, plan);
+  return path === undefined ? null : { kind: 'file', path };
+}
+
+/** The text from which the author goes on. */
+export function startText(
+  sources: readonly PlanningSource[],
+  { stepKey, isHistory }: { readonly stepKey?: string; readonly isHistory: boolean },
+): string {
+  const textOf = (label: PlanningLabel) => sources.find((source) => source.label === label)?.text;
+  if (isHistory) return textOf(IN_RECORD) ?? '';
+  // The chapter plan is read from its file, everything else from the setting collection.
+  const preferred = stepKey === 'chapters' ? textOf(IN_FILE) : (textOf(IN_CANON) ?? textOf(IN_FILE));
+  return preferred ?? sources[0]?.text ?? '';
+}
+
+/** All versions of a step in one text, before a new one takes their place. */
+export const backupText = (sources: readonly PlanningSource[]): string =>
+  sources.map(({ label, text }) => `# ${label}\n\n${text}`).join('\n\n---\n\n');
+
+/** Titles of the steps that build on this one. */
+export const dependentsOf = ({ steps }: NovelPlan, stepKey: string): string[] =>
+  steps
+    .filter(({ key, dependsOn }) => key !== OPENING && dependsOn?.includes(stepKey))
+    .map(({ title }) => title);
+
+/** `place`: its position in the list, from 0; the first is the current plan. */
+export function planLabel(plan: NovelPlanSummary, place: number): string {
+  const { title, done, step, total, updatedAt } = plan;
+  const at = new Date(updatedAt);
+  return [
+    title || '未命名',
+    place === 0 ? '当前规划' : '历史记录 · 只读',
+    done ? '流程走完' : `${step}/${total} 步`,
+    Number.isNaN(at.getTime()) ? `记录 ${place + 1}` : at.toLocaleString('zh-CN'),
+  ].join(' · ');
+}

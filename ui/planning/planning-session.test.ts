@@ -1,0 +1,250 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { NovelPlan } from '../../common/records/plan';
+import { stepResultPath } from '../book/layout';
+import { treeOf } from '../book/testing';
+import { parsePlanningReview } from './plan-review';
+import { loadPlanningSources, stepStateOf } from './plan-sources';
+import { loadPlanStates, planSummary } from './plan-states';
+import {
+  canSave,
+  createPlanningSession,
+  isDirty,
+  needsSource,
+  type PlanningSession,
+} from './planning-session';
+
+const WS = 'w';
+const [WORLD, CHAPTERS, LADDER] = [
+  '立项规划/第1步-世界观.md',
+  '立项规划/第2步-分卷分章.md',
+  '立项规划/成长阶梯.md',
+];
+const ADVICE = '写作任务/规划建议/p-第1步-世界观.md';
+
+let files: Record<string, string>;
+let canon: Record<string, string>;
+let plan: NovelPlan;
+let answers: boolean[];
+let asked: number;
+let sent: string[];
+let before: (channel: string, arg: Record<string, string>) => unknown;
+
+const steps = (['world', 'chapters', 'opening'] as const).map((key, index) => ({
+  ...{ key, index, title: ['世界观', '分卷分章', '开篇第一章'][index]!, category: key },
+  ...{ completed: index < 2, current: index === 2, dependsOn: index === 1 ? ['world'] : [] },
+}));
+
+const missing = (code: string) => Object.assign(new Error(code), { code });
+
+const requests: Record<string, (arg: never) => unknown> = {
+  'knowledge:plan-list': () => ({ items: [plan] }),
+  'knowledge:plan-get': () => plan,
+  'knowledge:plan-advance': ({ step, product }: { step: string; product: string }) => {
+    plan = { ...plan, products: { ...plan.products, [step]: product }, reviewSteps: ['chapters'] };
+    canon = { ...canon, [step]: product };
+    return plan;
+  },
+  'knowledge:bases': () => ({ items: [] }),
+  'knowledge:entries': () => ({
+    items: steps
+      .filter(({ key }) => key in canon)
+      .map(({ key, title }) => ({ id: key, category: key, title, sourceKind: 'wizard' })),
+  }),
+  'knowledge:entry-get': ({ id }: { id: string }) => ({ id, content: canon[id] }),
+  'node:tree': () => treeOf(files),
+  'node:delete': ({ path }: { path: string }) => delete files[path],
+  'file:abs-path': ({ path }: { path: string }) => ({ bound: true, exists: path in files }),
+  'file:read': ({ path }: { path: string }) => {
+    if (!(path in files)) throw missing('FILE_NOT_AVAILABLE');
+    return { text: files[path], sha256: `sha:${files[path]}` };
+  },
+  'file:write': ({ path, text, baseSha, createOnly }: Record<string, string>) => {
+    if (createOnly && path! in files) throw missing('FILE_EXISTS');
+    if (baseSha && baseSha !== `sha:${files[path!]}`) throw missing('REVISION_CONFLICT');
+    files = { ...files, [path!]: text! };
+    return { sha256: `sha:${text}` };
+  },
+};
+
+const invoke = (async (channel: string, arg: never) => {
+  sent.push(channel);
+  await before(channel, arg);
+  return requests[channel]!(arg);
+}) as never;
+
+async function opened(step?: string): Promise<PlanningSession> {
+  const session = createPlanningSession({
+    ...{ invoke, workspaceId: WS, bookTitle: () => '夜雨', app: () => ({}) as never },
+    ask: async () => {
+      asked += 1;
+      return answers.shift() ?? false;
+    },
+    ...{ storage: localStorage, now: () => 7, onChanged: () => sent.push('changed') },
+  });
+  await session.open(step);
+  return session;
+}
+const state = (session: PlanningSession) => session.store.getState();
+
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => {}, removeItem: () => {} });
+  files = { [WORLD!]: '灵气\n', [CHAPTERS!]: '第一卷', [LADDER!]: '乱写' };
+  canon = { world: '灵气', chapters: '第一卷（旧）' };
+  plan = {
+    ...{ id: 'p', workspaceId: WS, baseId: 'b', title: '夜雨', step: 2, total: 3, done: false },
+    ...{ updatedAt: '2026-01-01T00:00:00Z', steps, products: { world: '灵气' }, reviewSteps: [] },
+  };
+  [answers, asked, sent] = [[], 0, []];
+  before = () => {};
+});
+
+test('a step is saved in all its places, after a copy of what stood there', async () => {
+  const session = await opened();
+  expect(state(session)).toMatchObject({ draft: '灵气', selected: { key: 'world' } });
+  session.setDraft('灵气有价');
+  await session.save();
+  const backup = '立项规划/规划备份/p-world-7.md';
+  expect(files[backup]).toBe(
+    '# 规划记录\n\n灵气\n\n---\n\n# 当前设定集\n\n灵气\n\n---\n\n# 本书规划文件\n\n灵气\n',
+  );
+  expect([files[WORLD!], canon.world, plan.products.world]).toEqual(['灵气有价', '灵气有价', '灵气有价']);
+  expect(state(session).notice).toBe(
+    `已保存规划、设定集和规划文件，进度保持不变。原内容保存在 ${backup}。建议核对：分卷分章。`,
+  );
+  expect(isDirty(state(session))).toBe(false);
+  expect(sent.at(-1)).toBe('changed');
+});
+
+test('what is typed while a save runs stays unsaved; a retry makes no second copy', async () => {
+  const session = await opened();
+  session.setDraft('灵气有价');
+  before = (channel) => {
+    if (channel !== 'knowledge:plan-advance') return;
+    session.setDraft('灵气有价，凡人也用');
+    throw new Error('断网');
+  };
+  await session.save();
+  expect(state(session).error).toMatch(
+    /^规划文件已保存，但设定集或规划记录未能更新，请保留内容并重试：断网 原内容保存在 .*7\.md。$/,
+  );
+  before = (channel) => channel === 'knowledge:plan-advance' && session.setDraft('灵气有价，凡人也用，但贵');
+  await session.save();
+  expect(files[WORLD!]).toBe('灵气有价，凡人也用');
+  expect(state(session)).toMatchObject({ draft: '灵气有价，凡人也用，但贵', original: '灵气有价，凡人也用' });
+});
+
+test('places that disagree: the author says which one counts', async () => {
+  const session = await opened('chapters');
+  expect(state(session).draft).toBe('第一卷');
+  expect([needsSource(state(session)), canSave(state(session))]).toEqual([true, false]);
+  await session.loadSource(state(session).sources[0]!);
+  expect(state(session).draft).toBe('第一卷（旧）');
+  expect(canSave(state(session))).toBe(true);
+  await session.save();
+  expect([files[CHAPTERS!], plan.products.chapters]).toEqual(['第一卷（旧）', '第一卷（旧）']);
+});
+
+test('nothing is written over a file that changed on disk, nor for a plan that was replaced', async () => {
+  const session = await opened();
+  session.setDraft('新');
+  files = { ...files, [WORLD!]: '别处改的' };
+  await session.save();
+  expect(files[WORLD!]).toBe('别处改的');
+  expect(state(session).error).toContain('REVISION_CONFLICT');
+  const other = plan;
+  before = (channel) => {
+    if (channel === 'knowledge:plan-list') plan = { ...other, id: 'q' };
+  };
+  await session.save();
+  expect(state(session).error).toBe(
+    '保存失败：当前规划已更换，请重新打开规划中心。 原内容保存在 立项规划/规划备份/p-world-7.md。',
+  );
+});
+
+test('a ladder that later steps could not read is refused', async () => {
+  const session = await opened();
+  await session.selectFile(LADDER!);
+  session.setDraft('还是乱写');
+  sent = [];
+  await session.save();
+  expect(state(session).error).toMatch(/^无法识别成长阶梯的结构/);
+  expect(sent).toEqual([]);
+});
+
+test('words are asked for before they are left, those in the suggestion too', async () => {
+  files = { ...files, [ADVICE]: '灵石\n<!-- 规划核对说明 -->\n查过第 1 章' };
+  const session = await opened();
+  expect(state(session)).toMatchObject({ suggestion: '灵石', report: '查过第 1 章' });
+  session.setSuggestion('灵石很贵');
+  await session.selectStep('chapters');
+  expect([asked, state(session).selected]).toEqual([1, { kind: 'step', key: 'world' }]);
+  session.setDraft('我的草稿');
+  await session.adopt();
+  expect([asked, files[WORLD!]]).toEqual([2, '灵气\n']);
+  answers = [true];
+  await session.adopt();
+  expect([state(session).draft, files[WORLD!], files[ADVICE]]).toEqual([
+    '灵石很贵',
+    '灵石很贵',
+    '灵石\n<!-- 规划核对说明 -->\n查过第 1 章',
+  ]);
+  await session.selectStep('chapters');
+  expect([asked, state(session).selected]).toEqual([3, { kind: 'step', key: 'chapters' }]);
+});
+
+test('an answer that another question has overtaken is dropped', async () => {
+  const session = await opened();
+  let release = () => {};
+  before = (channel, { path }) =>
+    channel === 'file:read' && path === LADDER
+      ? new Promise<void>((go) => {
+          release = go;
+        })
+      : undefined;
+  const late = session.selectFile(LADDER!);
+  await vi.waitFor(() => expect(sent.at(-1)).toBe('file:read'));
+  await session.selectStep('chapters');
+  release();
+  await late;
+  expect(state(session)).toMatchObject({ draft: '第一卷', loading: false });
+});
+
+test('the checklist tells each step by its places', async () => {
+  canon = { world: '灵气' };
+  const read = () => loadPlanStates({ invoke, workspaceId: WS, plan });
+  const states = await read();
+  expect([...states.values()]).toEqual(['content', 'content', 'empty']);
+  expect(planSummary(steps, states)).toBe('已有内容 2 / 2 项。第九步是正文，单独查看。');
+  files = { ...files, [WORLD!]: '别的', '正文/第001章.md': '# 第1章 夜雨\n\n' };
+  expect([...(await read()).values()]).toEqual(['different', 'content', 'empty']);
+  files = { ...files, '正文/第001章.md': '# 第1章 夜雨\n\n雨。' };
+  before = (channel, { path }) => {
+    if (channel === 'file:read' && path === WORLD) throw new Error('断网');
+  };
+  const broken = await read();
+  expect([...broken.values()]).toEqual(['error', 'content', 'content']);
+  expect(planSummary(steps, broken)).toBe('已读到 1 / 2 项 · 部分内容读取失败。第九步是正文，单独查看。');
+});
+
+test.each([
+  [{}, {}, {}, 'empty'],
+  [{ world: '' }, {}, {}, 'empty'],
+  [{ world: '' }, {}, { [WORLD!]: 'abc' }, 'different'],
+  [{ world: 'abc\n' }, {}, { [WORLD!]: 'abc' }, 'content'],
+] as const)('record %o, canon %o and files %o are %s', async (products, entries, texts, expected) => {
+  [files, canon] = [{ ...texts }, { ...entries }];
+  const { sources } = await loadPlanningSources({
+    ...{ invoke, workspaceId: WS, plan: { ...plan, products }, step: steps[0]!, tree: [], entries: [] },
+  });
+  expect(stepStateOf(sources)).toBe(expected);
+  expect(stepResultPath(0, '世界观')).toBe(WORLD);
+});
+
+test('the last marker parts a suggestion from its report', () => {
+  const marker = '<!-- 规划核对说明 -->';
+  expect(parsePlanningReview(' 稿 ')).toEqual({ suggestion: '稿', report: '' });
+  expect(parsePlanningReview(`a${marker}b\n${marker}\nc`)).toEqual({
+    suggestion: `a${marker}b`,
+    report: 'c',
+  });
+});

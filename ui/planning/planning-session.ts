@@ -1,0 +1,399 @@
+/** A book's planning texts while its author looks through and changes them. It draws nothing. */
+
+import { createStore } from 'zustand/vanilla';
+import { messageOf } from '../../common/errors';
+import type { TreeNode } from '../../common/records/node';
+import type { NovelPlan, NovelPlanStep, NovelPlanSummary } from '../../common/records/plan';
+import { loadBookProfile } from '../book/book-profile';
+import { invalidateBookStats } from '../book/book-stats';
+import { planningReviewPath } from '../book/layout';
+import { invalidateBookResources } from '../book/resources';
+import { readWritingFile } from '../book/writing-file';
+import { findNodeByPath } from '../knowledge/shelf-book';
+import { sendPlanTask } from '../library/plan-step-prompt';
+import type { AppState } from '../shell/app-store';
+import type { Ask } from '../shell/confirm';
+import type { Invoke } from '../shell/request';
+import { textFingerprint } from '../shell/result-wait';
+import { composePlanningReview, parsePlanningReview } from './plan-review';
+import { IN_FILE, IN_RECORD, loadPlanningSources, type PlanningSource, sourcesDiffer } from './plan-sources';
+import { OPENING } from './plan-states';
+import { readPlanningFile } from './planning-file';
+import { firstSelection, pathOfStep, type Selection, startText } from './planning-rules';
+import { refusalOf, savePlanningText } from './planning-save';
+
+const TREE_DEPTH = 6;
+
+export interface PlanningState {
+  /** The current plan first. */
+  readonly plans: readonly NovelPlanSummary[];
+  readonly tree: readonly TreeNode[];
+  /** The one shown. */
+  readonly plan: NovelPlan | null;
+  readonly selected: Selection | null;
+  readonly sources: readonly PlanningSource[];
+  readonly draft: string;
+  /** What the draft began with, or was last saved as. */
+  readonly original: string;
+  /** Hash of the stored file; none when there is no file. */
+  readonly sha256: string | null;
+  readonly sourceChosen: boolean;
+  /** The assistant's version, which the author may edit. */
+  readonly suggestion: string;
+  /** The same as the assistant wrote it. */
+  readonly advised: string;
+  readonly report: string;
+  readonly hint: string;
+  readonly assist: boolean;
+  /** The advice file as it was when the work was handed over. */
+  readonly waiting: { readonly fingerprint: number } | null;
+  readonly loading: boolean;
+  readonly selectionReady: boolean;
+  readonly saving: boolean;
+  readonly sending: boolean;
+  readonly error: string;
+  readonly notice: string;
+  /** Raised by each save. */
+  readonly revision: number;
+}
+
+interface PlanningDeps {
+  readonly invoke: Invoke;
+  readonly workspaceId: string;
+  readonly bookTitle: () => string;
+  readonly app: () => Pick<AppState, 'handToAgentWindow'>;
+  readonly ask: Ask;
+  readonly storage: Pick<Storage, 'getItem' | 'setItem'>;
+  readonly now: () => number;
+  /** A file was written. */
+  readonly onChanged: () => void;
+}
+
+export type PlanningSession = ReturnType<typeof createPlanningSession>;
+
+const NO_ADVICE = { suggestion: '', advised: '', report: '', waiting: null };
+const NO_TEXT = {
+  ...{ sources: [], draft: '', original: '', sha256: null, sourceChosen: false, selectionReady: false },
+  ...NO_ADVICE,
+};
+
+export const selectedStep = ({ plan, selected }: PlanningState): NovelPlanStep | null =>
+  (selected?.kind === 'step' && plan?.steps.find(({ key }) => key === selected.key)) || null;
+
+export function selectedPath(state: PlanningState): string | null {
+  const step = selectedStep(state);
+  return step ? pathOfStep(step) : state.selected?.kind === 'file' ? state.selected.path : null;
+}
+
+/** A plan that another has taken the place of. */
+export const isHistory = ({ plans, plan }: PlanningState): boolean =>
+  plan !== null && plans[0]?.id !== plan.id;
+
+export const isReadOnly = (state: PlanningState): boolean =>
+  isHistory(state) || selectedStep(state)?.key === OPENING;
+
+export const isDirty = ({ draft, original }: PlanningState): boolean => draft !== original;
+
+/** The places disagree, and the author has not said which one counts. */
+export const needsSource = (state: PlanningState): boolean =>
+  !state.sourceChosen && !isHistory(state) && sourcesDiffer(state.sources);
+
+/** A step without a text would be no step. */
+const isBlank = (state: PlanningState, text: string) => selectedStep(state) !== null && !text.trim();
+
+export function canSave(state: PlanningState): boolean {
+  const { loading, saving, selectionReady, draft, sources } = state;
+  const isFree = selectionReady && !loading && !saving && !needsSource(state);
+  return isFree && (isDirty(state) || sourcesDiffer(sources)) && !isBlank(state, draft);
+}
+
+export const canAdopt = (state: PlanningState): boolean =>
+  !state.saving && !needsSource(state) && state.suggestion.trim() !== '';
+
+export function createPlanningSession(deps: PlanningDeps) {
+  const { invoke, workspaceId, app, ask, storage, now } = deps;
+  const store = createStore<PlanningState>(() => ({
+    ...{ plans: [], tree: [], plan: null, selected: null, ...NO_TEXT, hint: '', assist: false },
+    ...{ loading: true, saving: false, sending: false, error: '', notice: '', revision: 0 },
+  }));
+  const { getState: state, setState: set } = store;
+  /** Each question overtakes the one before it. */
+  let loads = 0;
+  let backup: string | null = null;
+
+  const fail = (what: string) => (error: unknown) => set({ error: `${what}：${messageOf(error)}` });
+
+  /** Runs the question; its answer counts only while no newer one was asked. */
+  async function load(what: string, question: () => Promise<() => unknown>): Promise<void> {
+    loads += 1;
+    const own = loads;
+    set({ loading: true, error: '' });
+    try {
+      const apply = await question();
+      if (own === loads) await apply();
+    } catch (error) {
+      if (own === loads) fail(what)(error);
+    } finally {
+      if (own === loads) set({ loading: false });
+    }
+  }
+
+  // Opening.
+
+  const open = (wanted?: string, assist = false) =>
+    load('读取本书规划失败', async () => {
+      const [{ items: plans = [] }, tree] = await Promise.all([
+        invoke('knowledge:plan-list', { workspaceId }),
+        invoke('node:tree', { workspaceId, depth: TREE_DEPTH }),
+      ]);
+      return () => {
+        set({ plans, tree, assist });
+        const [current] = plans;
+        return current ? showPlan(current.id, wanted) : select(firstSelection(null, tree));
+      };
+    });
+
+  const showPlan = (id: string, wanted?: string) =>
+    load('读取规划失败', async () => {
+      const plan = await invoke('knowledge:plan-get', { id });
+      return () => {
+        set({ plan });
+        return select(firstSelection(plan, state().tree, wanted));
+      };
+    });
+
+  async function select(selected: Selection | null): Promise<void> {
+    backup = null;
+    set({ ...NO_TEXT, selected, error: '', notice: '' });
+    if (!selected) return;
+    await load('读取规划内容失败', async () => {
+      const before = state();
+      const step = selectedStep(before);
+      const { sources, sha256 } = await readSelection(before, step);
+      const text = startText(sources, { stepKey: step?.key, isHistory: isHistory(before) });
+      const advice = step && !isReadOnly(before) ? await readAdvice(before, step) : null;
+      return () =>
+        set({
+          ...{ sources, sha256, draft: text, original: text, selectionReady: true },
+          ...(advice ? adviceOf(advice) : {}),
+        });
+    });
+  }
+
+  async function readSelection({ plan, tree }: PlanningState, step: NovelPlanStep | null) {
+    if (plan && step?.key === OPENING) {
+      return { sources: [{ label: IN_RECORD, text: plan.products[OPENING] ?? '' }], sha256: null } as const;
+    }
+    if (plan && step) {
+      const { items: entries = [] } = plan.baseId
+        ? await invoke('knowledge:entries', { baseId: plan.baseId, includeDisabled: true })
+        : {};
+      const read = await loadPlanningSources({ invoke, workspaceId, plan, step, tree, entries });
+      return { sources: read.sources, sha256: read.file?.sha256 ?? null };
+    }
+    const path = selectedPath(state()) ?? '';
+    const file = await readPlanningFile(invoke, workspaceId, path, findNodeByPath(tree, path));
+    const sources: readonly PlanningSource[] = file ? [{ label: IN_FILE, text: file.text }] : [];
+    return { sources, sha256: file?.sha256 ?? null };
+  }
+
+  // Leaving.
+
+  const isBusy = () => state().saving || state().sending;
+
+  const askToDiscard = () =>
+    ask({
+      title: '规划修改尚未保存',
+      message: '切换后未保存的修改会丢失。',
+      okText: '放弃修改',
+      cancelText: '继续编辑',
+      danger: true,
+    });
+
+  const isAdviceEdited = () => state().suggestion !== state().advised;
+
+  /** Every way out of the current text: asks before words are lost. */
+  async function choose(go: () => unknown): Promise<void> {
+    if (isBusy()) return;
+    if ((isDirty(state()) || isAdviceEdited()) && !(await askToDiscard())) return;
+    await go();
+  }
+
+  // Saving.
+
+  async function save(text: string): Promise<void> {
+    const before = state();
+    const { plan, sources, sha256, saving, draft } = before;
+    const path = selectedPath(before);
+    if (path === null || saving || isReadOnly(before) || needsSource(before) || isBlank(before, text)) return;
+    const refusal = refusalOf(path, text);
+    if (refusal) {
+      set({ error: refusal });
+      return;
+    }
+    set({ saving: true, error: '', notice: '' });
+    let isWritten = false;
+    try {
+      const saved = await savePlanningText({
+        ...{ invoke, workspaceId, plan, step: selectedStep(before), path, text, sources, backup },
+        ...{ baseSha: sha256, now: now() },
+        onBackup: (at) => {
+          backup = at;
+        },
+        onWritten: (hash) => {
+          isWritten = true;
+          set({ sha256: hash });
+        },
+      });
+      backup = null;
+      set({
+        ...{ ...saved, original: text, sourceChosen: true, revision: state().revision + 1 },
+        // What was typed meanwhile is still to be saved.
+        ...(state().draft === draft ? { draft: text } : {}),
+      });
+    } catch (error) {
+      const what = isWritten
+        ? '规划文件已保存，但设定集或规划记录未能更新，请保留内容并重试：'
+        : '保存失败：';
+      set({ error: `${what}${messageOf(error)}${backup ? ` 原内容保存在 ${backup}。` : ''}` });
+    } finally {
+      set({ saving: false });
+      if (isWritten) {
+        invalidateBookStats(workspaceId);
+        invalidateBookResources(workspaceId);
+        deps.onChanged();
+      }
+    }
+  }
+
+  /** The suggestion takes the draft's place, so a draft with changes of its own is asked for first. */
+  async function adopt(): Promise<void> {
+    if (!canAdopt(state()) || (isDirty(state()) && !(await askToDiscard()))) return;
+    const { suggestion } = state();
+    await save(suggestion);
+    if (state().original === suggestion) set({ advised: suggestion });
+  }
+
+  // The assistant.
+
+  const adviceOf = (text: string) => {
+    const { suggestion, report } = parsePlanningReview(text);
+    return { suggestion, advised: suggestion, report };
+  };
+
+  const readAdvice = async ({ plan, tree }: PlanningState, step: NovelPlanStep) => {
+    const path = planningReviewPath(plan!.id, step);
+    return (await readPlanningFile(invoke, workspaceId, path, findNodeByPath(tree, path)))?.text ?? null;
+  };
+
+  /** The step that the assistant works on, with the place of its advice. */
+  function advised() {
+    const { plan } = state();
+    const step = selectedStep(state());
+    return plan && step && { plan, step, path: planningReviewPath(plan.id, step) };
+  }
+
+  async function send(): Promise<void> {
+    const before = state();
+    const target = advised();
+    if (!target || isBusy() || needsSource(before) || isReadOnly(before) || isDirty(before)) return;
+    if (isAdviceEdited() && !(await askToDiscard())) return;
+    const { plan, step, path } = target;
+    set({ sending: true, error: '', notice: '' });
+    try {
+      const old = (await readPlanningFile(invoke, workspaceId, path))?.text ?? '';
+      const { prompt } = await composePlanningReview({
+        ...{ invoke, workspaceId, planId: plan.id, step, title: deps.bookTitle(), hint: before.hint },
+        ...{ original: before.draft, profile: loadBookProfile(workspaceId) },
+      });
+      const hand = app().handToAgentWindow;
+      await sendPlanTask({ prompt, workspaceId, planId: plan.id, invoke, storage, hand });
+      set({
+        ...{ ...NO_ADVICE, waiting: { fingerprint: textFingerprint(old.trim()) } },
+        notice: '已交给助手，建议稿和核对说明写好后可在这里读取。',
+      });
+    } catch (error) {
+      fail('交给助手失败')(error);
+    } finally {
+      set({ sending: false });
+    }
+  }
+
+  async function probe(): Promise<void> {
+    const { waiting } = state();
+    const target = advised();
+    if (!waiting || !target) return;
+    const text = await readWritingFile(invoke, workspaceId, target.path).catch(() => null);
+    if (state().waiting !== waiting || !text?.trim()) return;
+    if (textFingerprint(text.trim()) === waiting.fingerprint) return;
+    set({ ...adviceOf(text), waiting: null, notice: '助手建议已写好，请核对并决定是否采纳。' });
+  }
+
+  async function refreshSuggestion(): Promise<void> {
+    const target = advised();
+    if (!target || (isAdviceEdited() && !(await askToDiscard()))) return;
+    const { selected } = state();
+    set({ error: '' });
+    try {
+      const text = (await readPlanningFile(invoke, workspaceId, target.path))?.text;
+      if (state().selected !== selected) return;
+      if (text?.trim()) {
+        set({ ...adviceOf(text), waiting: null, notice: '助手建议已写好，请核对并决定是否采纳。' });
+      } else set({ notice: '还没有找到助手建议，请在助手窗口查看执行情况。' });
+    } catch (error) {
+      fail('读取助手建议失败')(error);
+    }
+  }
+
+  async function discardSuggestion(): Promise<void> {
+    const target = advised();
+    if (!target) return;
+    set({ error: '' });
+    try {
+      await invoke('node:delete', { workspaceId, path: target.path });
+      set({ ...NO_ADVICE, notice: '已放弃这份建议，正式规划没有改变。' });
+    } catch (error) {
+      fail('放弃建议失败')(error);
+    }
+  }
+
+  return {
+    store,
+    open,
+    choose,
+    adopt,
+    send,
+    probe,
+    refreshSuggestion,
+    discardSuggestion,
+    save: () => save(state().draft),
+    showPlan: (id: string) => choose(() => showPlan(id)),
+    async selectStep(key: string, assist = false) {
+      const { selected } = state();
+      // The panel alone opens over the text that is there already.
+      if (selected?.kind === 'step' && selected.key === key) set({ assist });
+      else {
+        await choose(() => {
+          set({ assist });
+          return select({ kind: 'step', key });
+        });
+      }
+    },
+    selectFile: (path: string) =>
+      choose(() => {
+        set({ assist: false });
+        return select({ kind: 'file', path });
+      }),
+    loadSource: ({ text }: PlanningSource) =>
+      choose(() => set({ draft: text, original: text, sourceChosen: true })),
+    setPlan: (plan: NovelPlan) => set({ plan }),
+    setDraft: (draft: string) => set({ draft }),
+    setSuggestion: (suggestion: string) => set({ suggestion }),
+    setHint: (hint: string) => set({ hint }),
+    openAssist: () => set({ assist: true }),
+    close() {
+      loads += 1;
+      set({ waiting: null });
+    },
+  };
+}
