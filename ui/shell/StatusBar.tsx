@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useAgentLive } from '../assistant/agent-live';
-import { isActive, type OneClickRun, progressOf, useOneClick } from '../oneclick/one-click-store';
+import { isActive, modeOf, type OneClickRun, progressOf, useOneClick } from '../oneclick/one-click-store';
 import { AnchoredPopover } from './AnchoredPopover';
 import { agentStatusLine } from './agent-notices';
 import { useApp } from './app-store';
@@ -138,7 +138,7 @@ function OneClickRuns() {
   return Object.values(runs)
     .filter(isActive)
     .map((run) => {
-      const label = RUN_LABEL[run.mode];
+      const label = RUN_LABEL[modeOf(run)];
       const { word, tone } = runState(run);
       const { done, total } = progressOf(run);
       return (

@@ -1,0 +1,199 @@
+/** Keeps each book's run in the window's storage, so that it outlives the application. */
+
+import { isRecord, listOf, textOf } from '../book/values';
+import {
+  type AppliedItems,
+  type BackfillScope,
+  type BatchScope,
+  JOB_KINDS,
+  JOB_STATUS,
+  nextJob,
+  type OneClickJob,
+  type OneClickRun,
+  PAUSE_REASONS,
+  RUN_MODES,
+  RUN_STATES,
+  RUN_VERSION,
+  touch,
+  wasInFlight,
+} from './run-model';
+
+export const RUN_KEY_PREFIX = 'nimbra.oneClick.v1:';
+export const runKey = (workspaceId: string): string => RUN_KEY_PREFIX + workspaceId;
+
+const SKILLS_MAX = 6;
+
+const numberOf = (value: unknown): number =>
+  typeof value === 'number' && Number.isFinite(value) ? value : 0;
+const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
+const isInteger = (value: unknown): value is number => Number.isInteger(value);
+const oneOf = <Word extends string>(words: readonly Word[], value: unknown): Word | undefined =>
+  words.find((word) => word === value);
+
+/** Leaves out the fields that have no value. */
+const present = <Fields extends object>(fields: Fields) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as {
+    [Name in keyof Fields]?: Exclude<Fields[Name], undefined>;
+  };
+
+const optional = <Value>(is: (value: unknown) => value is Value, value: unknown): Value | undefined =>
+  is(value) ? value : undefined;
+const isText = (value: unknown): value is string => typeof value === 'string';
+const isFilled = (value: unknown): value is string => isText(value) && value !== '';
+
+export function sanitizeApplied(value: unknown): AppliedItems | undefined {
+  if (!isRecord(value)) return undefined;
+  const indexes = (list: unknown) => listOf(list).filter((one): one is number => isInteger(one) && one >= 0);
+  return {
+    newIdx: indexes(value.newIdx),
+    opIdx: indexes(value.opIdx),
+    canonIdx: indexes(value.canonIdx),
+    summary: value.summary === true,
+  };
+}
+
+function sanitizeJob(value: unknown): OneClickJob[] {
+  if (!isRecord(value)) return [];
+  const { id, title, preHash, ch, skills, chapters } = value;
+  const kind = oneOf(JOB_KINDS, value.kind);
+  const status = oneOf(JOB_STATUS, value.status);
+  if (!isText(id) || !kind || !status) return [];
+  return [
+    {
+      ...{ id, kind, status, title: textOf(title) || id, attempts: numberOf(value.attempts) },
+      ...present({
+        stepKey: optional(isText, value.stepKey),
+        resultPath: optional(isText, value.resultPath),
+        chapters: Array.isArray(chapters) ? chapters.filter(isInteger) : undefined,
+        ch: isInteger(ch) && ch > 0 ? ch : undefined,
+        applied: sanitizeApplied(value.applied),
+        skills: Array.isArray(skills) ? skills.filter(isFilled).slice(0, SKILLS_MAX) : undefined,
+        startedAt: optional(isNumber, value.startedAt),
+        finishedAt: optional(isNumber, value.finishedAt),
+        preHash: preHash === null ? null : optional(isText, preHash),
+        note: optional(isText, value.note),
+        backupHash: optional(isText, value.backupHash),
+      }),
+    },
+  ];
+}
+
+function sanitizeBackfill(value: unknown): BackfillScope | undefined {
+  if (!isRecord(value)) return undefined;
+  return {
+    targets: listOf(value.targets).flatMap((target) => {
+      if (!isRecord(target)) return [];
+      const { ch, bodyPath, summaryPath } = target;
+      return isNumber(ch) && isText(bodyPath) && isText(summaryPath) ? [{ ch, bodyPath, summaryPath }] : [];
+    }),
+    skip: listOf(value.skip).filter(isInteger),
+    tail: numberOf(value.tail),
+  };
+}
+
+function sanitizeBatch(value: unknown): BatchScope | undefined {
+  if (!isRecord(value)) return undefined;
+  const { from, count, settleFirst } = value;
+  if (!isNumber(from) || !isNumber(count) || from <= 0 || count <= 0) return undefined;
+  return { from, count, ...(isNumber(settleFirst) && settleFirst > 0 ? { settleFirst } : {}) };
+}
+
+function sanitizePause(value: unknown): OneClickRun['pause'] {
+  const reason = isRecord(value) && oneOf(PAUSE_REASONS, value.reason);
+  return reason ? { reason, message: textOf((value as { message?: unknown }).message) } : undefined;
+}
+
+function sanitizeModel(value: unknown): OneClickRun['model'] {
+  if (!isRecord(value)) return undefined;
+  const { providerId, modelId } = value;
+  return isFilled(providerId) && isFilled(modelId) ? { providerId, modelId } : undefined;
+}
+
+/** Never fails: what is no run, or has no job left, is none. */
+export function sanitizeRun(value: unknown): OneClickRun | null {
+  if (!isRecord(value) || value.v !== RUN_VERSION || !Array.isArray(value.jobs)) return null;
+  const { workspaceId, planId } = value;
+  if (!isFilled(workspaceId) || !isText(planId)) return null;
+  const jobs = value.jobs.flatMap(sanitizeJob);
+  if (jobs.length === 0) return null;
+  const mode = oneOf(RUN_MODES, value.mode);
+  return {
+    ...{ v: RUN_VERSION, workspaceId, planId, jobs },
+    baseId: textOf(value.baseId),
+    chatId: isText(value.chatId) ? value.chatId : null,
+    bookTitle: textOf(value.bookTitle),
+    synopsis: textOf(value.synopsis),
+    presetId: textOf(value.presetId),
+    extra: textOf(value.extra),
+    reviewGate: mode === 'backfill' || value.reviewGate !== false,
+    startedAt: numberOf(value.startedAt),
+    updatedAt: numberOf(value.updatedAt),
+    // Of a state that is not known, nothing goes on by itself.
+    state: oneOf(RUN_STATES, value.state) ?? 'paused',
+    reviewed: value.reviewed === true,
+    ladderNote: textOf(value.ladderNote),
+    repairs: numberOf(value.repairs),
+    ...present({
+      mode,
+      targetChapters: optional(isNumber, value.targetChapters),
+      finishedAt: optional(isNumber, value.finishedAt),
+      pause: sanitizePause(value.pause),
+      backfill: sanitizeBackfill(value.backfill),
+      batch: sanitizeBatch(value.batch),
+      source: oneOf(['phone'] as const, value.source),
+      model: sanitizeModel(value.model),
+    }),
+  };
+}
+
+export type RunStorage = Pick<Storage, 'length' | 'key' | 'getItem' | 'setItem' | 'removeItem'>;
+
+export function loadRun(storage: RunStorage, workspaceId: string): OneClickRun | null {
+  try {
+    return sanitizeRun(JSON.parse(storage.getItem(runKey(workspaceId)) ?? 'null'));
+  } catch {
+    return null;
+  }
+}
+
+/** A storage that refuses loses only what a restart would need. */
+export function saveRun(storage: RunStorage, run: OneClickRun): void {
+  try {
+    storage.setItem(runKey(run.workspaceId), JSON.stringify(run));
+  } catch {
+    // The run goes on from what the window holds.
+  }
+}
+
+export function clearRun(storage: RunStorage, workspaceId: string): void {
+  try {
+    storage.removeItem(runKey(workspaceId));
+  } catch {
+    // It is gone from the window all the same.
+  }
+}
+
+export function loadAllRuns(storage: RunStorage): OneClickRun[] {
+  const runs: OneClickRun[] = [];
+  try {
+    for (let at = 0; at < storage.length; at += 1) {
+      const key = storage.key(at);
+      const run = key?.startsWith(RUN_KEY_PREFIX) && loadRun(storage, key.slice(RUN_KEY_PREFIX.length));
+      if (run) runs.push(run);
+    }
+  } catch {
+    // What was read so far counts.
+  }
+  return runs;
+}
+
+const ROUND_UNKNOWN =
+  '应用重新打开过，上一步是否完成无法确认。请先核对已有文件；点「继续」会采用已变化的产物，点「重新执行这一步」会再次调用助手。';
+const MAY_BE_UNFINISHED = '应用重新打开过，上一轮可能没有做完。点「继续」会接着做。';
+
+/** A run that was at work when the application ended waits for its author. */
+export function pauseRestored(run: OneClickRun, now: number): OneClickRun {
+  if (run.state !== 'running') return run;
+  const message = wasInFlight(nextJob(run)) ? ROUND_UNKNOWN : MAY_BE_UNFINISHED;
+  return touch(run, now, { state: 'paused', pause: { reason: 'restart', message } });
+}
