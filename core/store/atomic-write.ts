@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, HostError, messageOf } from '../../common/errors';
 import { sha256Of } from './digest';
+import { Turns } from './turns';
 
 /** Virus scanners and indexers hold a file for a moment after it changed. */
 const RETRY_DELAYS = [100, 300, 900];
@@ -22,6 +23,9 @@ interface WriteOptions {
   /** The last word before the old file goes; when it fails, the old file stays. */
   readonly beforeReplace?: () => Promise<void>;
 }
+
+/** Whoever has a last look at the old file must not share that moment with another writer. */
+const replacements = new Turns();
 
 const randomHex = () => randomBytes(4).toString('hex');
 
@@ -64,7 +68,7 @@ export async function atomicWrite(
   const tmp = tempNameFor(target);
   await writeNew(tmp, bytes);
   try {
-    await replace(tmp, target, options.beforeReplace);
+    await replacements.take(target, () => replace(tmp, target, options.beforeReplace));
   } catch (error) {
     await remove(tmp);
     throw error;

@@ -13,6 +13,7 @@ import type {
 import type { PrescanResult } from '../../common/records/workspace';
 import { ApiError } from '../net/api-client';
 import type { LocalIndexRow, LocalStore, PendingOp, PendingOpKind, SkippedFile } from '../store/local-store';
+import { Turns } from '../store/turns';
 import { sha256File } from './disk-reader';
 import { detectCaseConflicts, ExcludeMatcher, evaluateGates, isHiddenBy } from './exclude';
 import { compareManifest, type ManifestApi } from './manifest';
@@ -21,7 +22,6 @@ import { pacer } from './pace';
 import { holdsPath, isThere, missingRoot, requireRoot } from './presence';
 import { type CatalogueApi, IndexReporter } from './reporter';
 import { saveText, type WriteOptions } from './save-text';
-import { Turns } from './turns';
 import { type ScanEntry, walkFolder } from './walk';
 import { WATCHER_ERROR, type WatchEvent, WorkspaceWatcher } from './watcher';
 

@@ -85,3 +85,13 @@ test.each<[WriteOptions, string]>([
   await refused;
   expect(bytes().toString()).toBe('助手的');
 });
+
+test('of two saves of one text at once, from whatever door they come, one hears of the other', async () => {
+  for (let round = 0; round < 20; round++) {
+    writeFileSync(join(dir, 'a.md'), OLD);
+    const saved = await Promise.allSettled(
+      ['一', '二', '三'].map((text) => save(text, { baseSha: sha256(OLD) })),
+    );
+    expect(saved.filter(({ status }) => status === 'fulfilled')).toHaveLength(1);
+  }
+});
