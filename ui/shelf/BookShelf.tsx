@@ -44,30 +44,33 @@ export function BookShelf({ onAction, onSelect, side, children }: BookShelfProps
 
   return (
     <div className={styles.columns}>
-      <section className={styles.shelf} aria-label="我的书架">
-        <header>
-          <h2>
-            我的书架 <span>{books.length} 本书</span>
-          </h2>
-          <p>选择一本书开始操作</p>
-        </header>
-        <ul>
-          {books.map((book) => (
-            <li key={book.id}>
-              <BookShelfItem
-                book={book}
-                stats={byId.get(book.id)}
-                current={book.id === workspaceId}
-                onSelect={() => pick(book.id)}
-              />
-            </li>
-          ))}
-        </ul>
-        {books.length === 0 && <p>书架还是空的，添加一本书开始写作。</p>}
-        <Button icon={<IconPlus size={15} />} onClick={() => setAdding(true)}>
-          加一本书
-        </Button>
-      </section>
+      <div className={styles.beside}>
+        <section className={styles.shelf} aria-label="我的书架">
+          <header>
+            <h2>
+              我的书架 <span>{books.length} 本书</span>
+            </h2>
+            <p>选择一本书开始操作</p>
+          </header>
+          <ul>
+            {books.map((book) => (
+              <li key={book.id}>
+                <BookShelfItem
+                  book={book}
+                  stats={byId.get(book.id)}
+                  current={book.id === workspaceId}
+                  onSelect={() => pick(book.id)}
+                />
+              </li>
+            ))}
+          </ul>
+          {books.length === 0 && <p>书架还是空的，添加一本书开始写作。</p>}
+          <Button icon={<IconPlus size={15} />} onClick={() => setAdding(true)}>
+            加一本书
+          </Button>
+        </section>
+        <div className={styles.side}>{side}</div>
+      </div>
       <section className={styles.work} aria-label="当前书的工作区">
         {current && (
           <>
@@ -86,7 +89,6 @@ export function BookShelf({ onAction, onSelect, side, children }: BookShelfProps
         )}
         {children}
       </section>
-      <div className={styles.side}>{side}</div>
       {adding && <NewBookDrawer onClose={() => setAdding(false)} onDone={onSelect} />}
       {drawer?.shown === 'edit' && <BookEditDrawer book={drawer.book} onClose={close} />}
       {drawer?.shown === 'synopsis' && (

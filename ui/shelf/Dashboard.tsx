@@ -4,6 +4,7 @@ import { Button } from '../shell/Button';
 import { useBookStats, useBooks } from '../shell/book-state';
 import { Card } from '../shell/Card';
 import { IconRefresh } from '../shell/icons';
+import { refreshWorkspacesQuietly } from '../shell/pushes';
 import { useNow } from '../shell/use-now';
 import { NewBookDrawer } from '../workspaces/NewBookDrawer';
 import type { NewBookTab } from '../workspaces/new-book';
@@ -35,6 +36,7 @@ export default function Dashboard() {
 
   const refresh = () => {
     void data.loadAll();
+    refreshWorkspacesQuietly();
     book.refresh();
     setRefreshKey(refreshKey + 1);
   };

@@ -37,7 +37,11 @@ export function PlanLaunchCard({ book, onStart, onPlanCurrent }: PlanLaunchCardP
           贴上简介，一次做完锚点卡、成长阶梯与九步规划，到成长阶梯后停下来等你确认；也可以逐步确认每一项。
         </p>
         <div className={styles.buttons}>
-          <Button variant="primary" onClick={() => onStart('oneclick', 'choose')}>
+          <Button
+            // Beside a book in progress its next step comes first.
+            variant={book ? 'secondary' : 'primary'}
+            onClick={() => onStart('oneclick', 'choose')}
+          >
             基于简介一键成书
           </Button>
           {book ? (

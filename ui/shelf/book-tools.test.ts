@@ -1,0 +1,136 @@
+import { expect, test } from 'vitest';
+import type { HookStatus } from '../../common/records/hooks';
+import { sanitizeBookProfile } from '../book/book-profile';
+import { computeHookStats } from '../book/hook-stats';
+import type { ChapterCand } from '../book/manuscript';
+import type { Invoke } from '../shell/request';
+import { formOf, patchOf } from './book-form';
+import { measureCanon } from './canon-gauge';
+import { chaptersIn, gapsOf } from './chapter-range';
+import { fitTitle, splitTitle } from './cover-compose';
+import { imageServicesOf, sizeFor } from './cover-services';
+import { type PipelineFacts, type StepKey, statusOf } from './pipeline-steps';
+import { noOpenHooks, unsettledText } from './story-texts';
+import { writeExport } from './write-export';
+
+test('one full part of the setting does not make up for the others', () => {
+  const entry = (category: string, contentBytes: number) => ({ category, contentBytes });
+  const { dims, overall } = measureCanon([
+    ...[entry('world', 3000), entry('chapter', 479), entry('prose', 480)],
+    ...[entry('hook', 899), entry('faction', 900), entry('trope', 9000)],
+  ]);
+  const levels = Object.fromEntries(dims.map(({ key, level }) => [key, level]));
+  expect(levels).toMatchObject({ world: 'ok', outline: 'thin', craft: 'mid', hook: 'mid', faction: 'ok' });
+  expect(levels.idea).toBe('empty');
+  expect(overall).toBeCloseTo((1 + 479 / 1200 + 0.4 + 899 / 1200 + 0.75) / 8);
+});
+
+const hooks = (...statuses: HookStatus[]) => statuses.map((status) => ({ status }));
+const model = { chapters: [], currentChapter: 0, settled: new Set<number>(), loading: false, error: null };
+const facts: PipelineFacts = { plan: null, hooks: [], canon: null, model, loading: false };
+const written = {
+  ...model,
+  chapters: [{ ch: 12 } as ChapterCand],
+  currentChapter: 12,
+  settled: new Set([1]),
+};
+
+test.each<[StepKey, Partial<PipelineFacts>, string, string]>([
+  ['plan', {}, 'idle', '还没开始'],
+  ['plan', { plan: { title: '', step: 9, total: 9 } }, 'done', '已走完 9 步'],
+  // A service that does not answer has not emptied the ledger.
+  ['hooks', { hooks: undefined }, 'idle', '暂时读不到'],
+  ['hooks', { hooks: undefined, loading: true }, 'idle', '读取中…'],
+  ['hooks', { hooks: hooks('planned') }, 'doing', '计划中 1 条（还没埋）'],
+  ['hooks', { hooks: hooks('planted', 'resolved') }, 'warn', '1 条悬置中 / 共 2 条'],
+  ['hooks', { hooks: hooks('resolved', 'abandoned', 'planned') }, 'done', '2 条，都已回收 · 计划中 1 条'],
+  ['write', { model: written }, 'doing', '已写到第 12 章 · 已结算 1 章'],
+  ['write', { canon: { name: '', count: 1 } }, 'doing', '可以开始'],
+  ['export', { model: { ...model, error: '离线' } }, 'idle', '暂时读不到'],
+  ['export', {}, 'idle', '还没有正文'],
+])('step %s with %j: %s', (key, known, tone, text) => {
+  expect(statusOf(key, { ...facts, ...known })).toEqual({ tone, text });
+});
+
+test('the story status names few chapters, and counts many', () => {
+  expect(unsettledText([3, 4, 5, 6, 7, 8])).toMatch(/^第 3、4、5、6、7、8 章写完了/);
+  expect(unsettledText([3, 4, 5, 6, 7, 8, 9])).toMatch(/^7 章（第 3–9 章之间）写完了/);
+  const planned = computeHookStats([{ id: 'h', title: 'h', status: 'planned' }], 1);
+  expect(noOpenHooks(planned)).toContain('开写计划里排了 1 条');
+});
+
+const files = [1, 2, 2, 5].map((ch) => ({ ch }) as ChapterCand);
+
+test('a range takes every file of its chapters, and names the chapters that have none', () => {
+  expect(chaptersIn(files, { from: 2, to: 9 })).toHaveLength(3);
+  expect(gapsOf(files, { from: 1, to: 6 })).toEqual([3, 4, 6]);
+  expect(gapsOf(files, { from: 1, to: 1e12 })).toHaveLength(12);
+  expect(gapsOf([], { from: 5, to: 4 })).toEqual([]);
+});
+
+test('a manuscript that the author went over outlives the next export', async () => {
+  const folder = new Map([['完稿/渡船.md', '改过的稿']]);
+  const invoke = (async (channel: string, { path, text }: { path: string; text: string }) => {
+    if (channel === 'file:write') return folder.set(path, text);
+    if (!folder.has(path)) throw Object.assign(new Error(), { code: 'NOT_FOUND' });
+    return { text: folder.get(path) };
+  }) as unknown as Invoke;
+  await writeExport('w', '完稿/渡船.md', '新稿', invoke);
+  await writeExport('w', '完稿/渡船.md', '新稿', invoke);
+  expect([...folder]).toEqual([
+    ['完稿/渡船.md', '新稿'],
+    ['完稿/渡船-上一版.md', '改过的稿'],
+  ]);
+});
+
+test.each([
+  ['', undefined],
+  ['0', undefined],
+  ['-3', undefined],
+  ['12.6', 13],
+  ['12000', 9999],
+])('%s planned chapters are kept as %s', (chapters, targetChapters) => {
+  const profile = { title: '旧名', genre: '蒸汽', targetChapters: 5, deslop: 'on' } as const;
+  const patch = patchOf({ ...formOf(profile), title: ' ', chapters });
+  // A genre of another list stays; what was emptied goes.
+  expect(sanitizeBookProfile({ ...profile, ...patch })).toEqual({
+    genre: '蒸汽',
+    deslop: 'on',
+    ...(targetChapters && { targetChapters }),
+  });
+});
+
+/** Every character is as wide as its font is high. */
+const surface = {
+  font: '',
+  measureText: (text: string) =>
+    ({ width: [...text].length * Number(/(\d+)px/.exec(surface.font)?.[1]) }) as TextMetrics,
+};
+
+test('a title is as large as its place allows', () => {
+  expect(fitTitle(surface, '雨')).toEqual({ size: 150, lines: ['雨'] });
+  const { size, lines } = fitTitle(surface, '雨'.repeat(60));
+  expect([size, lines.length]).toEqual([74, 4]);
+  surface.font = '100px serif';
+  expect(splitTitle(surface, '夜雨𠮷', 200)).toEqual(['夜雨', '𠮷']);
+  expect(splitTitle(surface, '夜雨', 50)).toEqual(['夜', '雨']);
+});
+
+test('who can draw a cover, and in which sizes', () => {
+  const provider = (id: string, fields: object) => ({
+    ...{ id, name: id, baseUrl: '', enabled: true, hasKey: true, models: [{ id: 'm' }] },
+    apiType: 'openai-responses' as const,
+    ...fields,
+  });
+  const services = imageServicesOf([
+    provider('own', {}),
+    provider('no key', { hasKey: false }),
+    provider('text only', { apiType: 'anthropic-messages' }),
+    provider('gateway text', { managed: 'nimbra' }),
+    provider('gateway', { managed: 'nimbra', imageOnly: true }),
+  ]);
+  expect(services.map(({ providerId }) => providerId)).toEqual(['gateway', 'own']);
+  expect(sizeFor(services[0], '1024x1792')).toBe('1024x1536');
+  expect(sizeFor(services[0], '1024x1024')).toBe('1024x1024');
+  expect(sizeFor(services[1], '')).toBe('');
+});
