@@ -6,12 +6,17 @@ interface DisclosureProps {
   summary: ReactNode;
   /** Changing it opens or closes the details; in between the user decides. */
   open?: boolean;
+  onToggle?: (open: boolean) => void;
   children: ReactNode;
 }
 
 /** Details that most people need not see: closed at first. */
-export const Disclosure = ({ summary, open, children }: DisclosureProps) => (
-  <details className={styles.details} open={open}>
+export const Disclosure = ({ summary, open, onToggle, children }: DisclosureProps) => (
+  <details
+    className={styles.details}
+    open={open}
+    onToggle={onToggle && (({ currentTarget }) => onToggle(currentTarget.open))}
+  >
     <summary className={styles.summary}>
       <IconChevronRight size={14} />
       <span>{summary}</span>

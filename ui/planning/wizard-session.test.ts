@@ -1,0 +1,244 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { NovelPlan } from '../../common/records/plan';
+import { contextChanges } from './plan-context';
+import { createWizardSession, type WizardSession } from './wizard-session';
+
+const WS = 'w';
+const FIRST = '立项规划/第1步-定位.md';
+const WAIT_KEY = `nimbra.planwait.${WS}.p`;
+const DRAFT_KEY = `nimbra.plan-input.${WS}.p`;
+const HOUR = 3_600_000;
+
+const KEYS = ['position', 'idea', 'opening'];
+const TITLES = ['定位', '核心创意', '开篇第一章'];
+
+let plans: NovelPlan[];
+let files: Record<string, string>;
+let stored: Map<string, string>;
+let toasts: string[];
+let handed: string[];
+let sent: [string, Record<string, unknown>][];
+let answers: boolean[];
+let questions: string[];
+let wizardSeed: { title: string; hint: string } | null;
+let before: (channel: string, arg: Record<string, unknown>) => unknown;
+
+const planAt = (step: number, fields: Partial<NovelPlan> = {}): NovelPlan => ({
+  ...{ id: 'p', workspaceId: WS, baseId: 'b', title: '', step, total: 3, done: step >= 3, updatedAt: '' },
+  steps: KEYS.map((key, index) => ({
+    ...{ key, index, title: TITLES[index]!, current: index === step, completed: index < step },
+  })),
+  ...{ products: {}, appliedReferenceBaseIds: [], appliedSkillIds: [], decisions: '' },
+  ...fields,
+});
+
+const missing = () => Object.assign(new Error('没有'), { code: 'NOT_FOUND' });
+
+const requests: Record<string, (arg: never) => unknown> = {
+  'knowledge:plan-list': () => ({ items: plans }),
+  'knowledge:plan-create': () => {
+    plans = [planAt(0, { id: 'new' }), ...plans];
+    return plans[0];
+  },
+  'knowledge:plan-get': ({ id }: { id: string }) => ({
+    ...plans.find((plan) => plan.id === id),
+    prompt: '写定位',
+  }),
+  'knowledge:plan-advance': ({ step, product, rewindTo, ...more }: Record<string, never>) => {
+    const plan = plans[0]!;
+    const products = product ? { ...plan.products, [step!]: product } : plan.products;
+    const next = rewindTo ?? (step ? plan.step + 1 : plan.step);
+    plans = [planAt(next, { products, title: plan.title, ...more, id: plan.id })];
+    return plans[0];
+  },
+  'knowledge:official-bases': () => ({ items: [] }),
+  'knowledge:bases': () => ({ items: [] }),
+  'knowledge:entries': () => ({ items: [] }),
+  'skills:list': () => ({ items: [] }),
+  'plan-presets:get': () => null,
+  'local-agent:chats': () => [],
+  'local-agent:chat-create': () => ({ id: 'chat' }),
+  'file:read': ({ path }: { path: string }) => {
+    if (!(path in files)) throw missing();
+    return { text: files[path] };
+  },
+  'file:write': ({ path }: { path: string }) => {
+    if (path in files) throw Object.assign(new Error('已经有了'), { code: 'FILE_EXISTS' });
+  },
+};
+
+const storage = {
+  getItem: (key: string) => stored.get(key) ?? null,
+  setItem: (key: string, value: string) => void stored.set(key, value),
+  removeItem: (key: string) => void stored.delete(key),
+};
+
+async function opened(now = 10 * HOUR): Promise<WizardSession> {
+  const invoke = async (channel: string, arg: never) => {
+    sent.push([channel, arg]);
+    await before(channel, arg);
+    return requests[channel]!(arg);
+  };
+  const app = {
+    wizardSeed,
+    setWizardSeed: () => {
+      wizardSeed = null;
+    },
+    showToast: (kind: string, text: string) => toasts.push(`${kind} ${text}`),
+    handleError: (error: Error) => toasts.push(`err ${error.message}`),
+    handToAgentWindow: (prompt: string) => handed.push(prompt),
+  };
+  const session = createWizardSession({
+    ...{ invoke: invoke as never, workspaceId: WS, app: () => app as never, storage, now: () => now },
+    ask: async ({ title }) => {
+      questions.push(title ?? '');
+      return answers.shift() ?? false;
+    },
+    onDone: () => toasts.push('done'),
+  });
+  await session.open();
+  return session;
+}
+const state = (session: WizardSession) => session.store.getState();
+
+beforeEach(() => {
+  vi.stubGlobal('localStorage', storage);
+  vi.stubGlobal('nimbra', { invoke: async () => null });
+  [plans, files, stored] = [[planAt(0)], {}, new Map()];
+  [toasts, handed, sent, answers, questions] = [[], [], [], [], []];
+  wizardSeed = null;
+  before = () => {};
+});
+
+test('a step is handed over, and its result fills the box that nobody has touched', async () => {
+  files[FIRST] = '上次的';
+  const session = await opened();
+  await session.promptAction('agent');
+  expect(handed[0]).toContain(`\`${FIRST}\``);
+  await session.probeWait();
+  expect(state(session).product).toBe('');
+  files[FIRST] = '都市逆袭\n';
+  await session.probeWait();
+  expect(state(session)).toMatchObject({ product: '都市逆袭', wait: null });
+  expect(stored.has(WAIT_KEY)).toBe(false);
+});
+
+test('a result never takes the place of what the author wrote', async () => {
+  const session = await opened();
+  await session.promptAction('agent');
+  session.setProduct('我自己写的');
+  files[FIRST] = '都市逆袭';
+  await session.probeWait();
+  expect(state(session)).toMatchObject({ product: '我自己写的', wait: null });
+  expect(toasts.at(-1)).toMatch(/^hint .*产物框里有你自己改过的内容/);
+  await session.readResult();
+  expect(state(session).product).toBe('我自己写的');
+  answers = [true];
+  await session.readResult();
+  expect(state(session).product).toBe('都市逆袭');
+  before = (channel) => {
+    if (channel === 'file:read') throw new Error('断网');
+  };
+  await session.readResult();
+  expect(toasts.at(-1)).toMatch(/^err /);
+});
+
+test('nothing is handed over when the old result cannot be read, or the plan has moved on', async () => {
+  const session = await opened();
+  before = (channel, { path }) => {
+    if (channel === 'file:read' && path === FIRST) throw new Error('断网');
+  };
+  await session.promptAction('agent');
+  expect([handed.length, state(session).wait]).toEqual([0, null]);
+  before = () => {};
+  plans = [planAt(1)];
+  await session.promptAction('agent');
+  expect(handed).toEqual([]);
+  expect(toasts.at(-1)).toMatch(/^hint 规划已在其他设备推进/);
+  expect(state(session).plan?.step).toBe(0);
+});
+
+test.each([
+  [5.9, true],
+  [6, false],
+])('a wait of %f hours goes on when the wizard opens again: %s', async (hours, goesOn) => {
+  const first = await opened();
+  await first.promptAction('agent');
+  first.close();
+  const next = await opened((10 + hours) * HOUR);
+  expect(state(next).wait !== null).toBe(goesOn);
+  await next.skip();
+  expect([state(next).wait, stored.has(WAIT_KEY)]).toEqual([null, false]);
+});
+
+test('what was typed comes back for its own step only', async () => {
+  const draft = { step: 0, title: '夜雨', hint: '别太慢' };
+  stored.set(DRAFT_KEY, JSON.stringify(draft));
+  const session = await opened();
+  expect(state(session)).toMatchObject({ title: '夜雨', hint: '别太慢' });
+  session.addHint('不要后宫');
+  expect(JSON.parse(stored.get(DRAFT_KEY)!)).toEqual({ ...draft, hint: '别太慢；不要后宫' });
+  plans = [planAt(1)];
+  expect(state(await opened())).toMatchObject({ title: '', hint: '' });
+});
+
+test('a topic begins a plan of its own and keeps its title', async () => {
+  plans = [planAt(2, { title: '旧书' })];
+  wizardSeed = { title: '夜雨', hint: '双男主' };
+  const session = await opened();
+  expect(state(session)).toMatchObject({ title: '夜雨', hint: '双男主', plan: { id: 'new' } });
+  expect(wizardSeed).toBeNull();
+  expect(JSON.parse(stored.get(`nimbra.plan-input.${WS}.new`)!)).toEqual({
+    ...{ step: 0, title: '夜雨', hint: '双男主' },
+  });
+});
+
+test('skipping, going back and closing ask before a product is lost', async () => {
+  const session = await opened();
+  session.setProduct('我自己写的');
+  await session.skip();
+  expect([questions, state(session).plan?.step]).toEqual([['本步产物还没有保存'], 0]);
+  expect(await session.mayClose()).toBe(false);
+  await session.save();
+  expect(state(session)).toMatchObject({
+    plan: { step: 1, products: { position: '我自己写的' } },
+    product: '',
+  });
+  expect(await session.mayClose()).toBe(true);
+  session.setDecisions('师父是反派');
+  expect(await session.mayClose()).toBe(false);
+  answers = [true];
+  await session.rewind(0);
+  expect(state(session)).toMatchObject({ plan: { step: 0 }, product: '我自己写的', decisions: '师父是反派' });
+});
+
+test('a first chapter that found its place taken is told of last', async () => {
+  plans = [planAt(2)];
+  files = { '正文/第001章_开篇.md': '雨。' };
+  const session = await opened();
+  session.setProduct('夜里下着雨。');
+  await session.save();
+  expect(state(session).plan?.done).toBe(true);
+  expect(toasts.slice(-3)).toEqual([
+    'ok 9 步流程已走完，可在本书规划中查看各项内容',
+    'hint 正文里已有 正文/第001章_开篇.md，没有覆盖；成稿仍保留在设定集里',
+    'done',
+  ]);
+});
+
+test('only what changed of the bases is sent, and no step goes on before it is saved', async () => {
+  const session = await opened();
+  session.setDecisions(' 师父是反派 ');
+  await session.promptAction('copy');
+  expect(toasts.at(-1)).toBe('hint 请先保存本书资源与讨论结论，再生成提示词');
+  await session.saveContext();
+  expect(sent.at(-1)).toEqual([
+    'knowledge:plan-advance',
+    { id: 'p', skillIds: [], decisions: '师父是反派', expectedStep: 0 },
+  ]);
+  expect(contextChanges(state(session).plan, state(session)).contextDirty).toBe(false);
+  session.toggleBase('b1');
+  expect(contextChanges(state(session).plan, state(session))).toMatchObject({ resourcesDirty: true });
+  await session.saveContext();
+  expect(sent.at(-1)![1]).toMatchObject({ referenceBaseIds: ['b1'] });
+});

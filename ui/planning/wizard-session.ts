@@ -1,0 +1,496 @@
+/** Takes the plan of a new novel through its steps. It draws nothing. */
+
+import { createStore } from 'zustand/vanilla';
+import { messageOf } from '../../common/errors';
+import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
+import { loadBookProfile } from '../book/book-profile';
+import { head } from '../book/layout';
+import { readWritingFile } from '../book/writing-file';
+import {
+  defaultPlanPresetFor,
+  emptyChoice,
+  loadPlanPresetChoice,
+  type PlanPresetChoice,
+  savePlanPresetChoice,
+} from '../library/plan-presets';
+import {
+  buildPlanHandoff,
+  composeStepPrompt,
+  type Landing,
+  landMessage,
+  landOpeningChapter,
+  sendPlanTask,
+} from '../library/plan-step-prompt';
+import type { AppState } from '../shell/app-store';
+import type { Ask } from '../shell/confirm';
+import { copyText } from '../shell/copy-text';
+import type { Invoke } from '../shell/request';
+import { makePlanWaitStore, type PlanWaitRecord, recordHandOver, verdictOf } from '../shell/result-wait';
+import { anchorCardTask } from './anchor-card-task';
+import { readInputDraft, saveInputDraft } from './input-draft';
+import {
+  contextChanges,
+  contextOf,
+  emptyShelf,
+  ownReferences,
+  type PlanContext,
+  type PlanShelf,
+  toggled,
+} from './plan-context';
+import { OPENING } from './plan-states';
+import { pathOfStep } from './planning-rules';
+
+export const HINT_CHARS = 600;
+const COPIED_MS = 1600;
+
+export interface WizardState extends PlanContext, PlanShelf {
+  readonly plan: NovelPlan | null;
+  readonly loading: boolean;
+  /** One step of the wizard's own is under way. */
+  readonly busy: boolean;
+  readonly title: string;
+  /** What the author asks of this step. */
+  readonly hint: string;
+  readonly choice: PlanPresetChoice;
+  readonly product: string;
+  readonly promptPreview: string | null;
+  readonly copied: boolean;
+  readonly wait: PlanWaitRecord | null;
+}
+
+interface WizardDeps {
+  readonly invoke: Invoke;
+  readonly workspaceId: string;
+  readonly app: () => Pick<
+    AppState,
+    'showToast' | 'handleError' | 'handToAgentWindow' | 'wizardSeed' | 'setWizardSeed'
+  >;
+  readonly ask: Ask;
+  readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+  readonly now: () => number;
+  readonly onDone: () => void;
+}
+
+export type WizardSession = ReturnType<typeof createWizardSession>;
+export type PromptAction = 'agent' | 'discuss' | 'copy' | 'preview';
+
+export const currentStep = (plan: NovelPlan | null): NovelPlanStep | null =>
+  (!plan?.done && plan?.steps.find(({ current }) => current)) || null;
+
+export const savedProduct = (plan: NovelPlan): string => plan.products[currentStep(plan)?.key ?? ''] ?? '';
+
+export function isProductUnsaved({ plan, product }: WizardState): boolean {
+  const text = product.trim();
+  return plan !== null && currentStep(plan) !== null && text !== '' && text !== savedProduct(plan).trim();
+}
+
+const HIDDEN = { promptPreview: null, copied: false };
+
+export function createWizardSession(deps: WizardDeps) {
+  const { invoke, workspaceId, app, ask, storage, now } = deps;
+  const store = createStore<WizardState>(() => ({
+    ...{ plan: null, loading: true, busy: false, hint: '', choice: emptyChoice(), product: '', wait: null },
+    ...{ title: loadBookProfile(workspaceId).title ?? '', ...HIDDEN, ...contextOf(null), ...emptyShelf },
+  }));
+  const { getState: state, setState: set } = store;
+  const waits = makePlanWaitStore(storage);
+  const toast = (...message: Parameters<AppState['showToast']>) => app().showToast(...message);
+  const readFile = (id: string, path: string) => readWritingFile(invoke, id, path);
+  let isOpen = false;
+  let loads = 0;
+  let copyTimer: ReturnType<typeof setTimeout> | undefined;
+  /** A topic that was sent here; it is used up by the first plan. */
+  let seed: AppState['wizardSeed'] = null;
+
+  /** One step at a time. `quiet`: nobody hears of a failure once the wizard is closed. */
+  async function run(step: () => Promise<void>, quiet = false): Promise<void> {
+    if (state().busy) return;
+    set({ busy: true });
+    try {
+      await step();
+    } catch (error) {
+      if (isOpen || !quiet) app().handleError(error);
+    } finally {
+      set({ busy: false });
+    }
+  }
+
+  // The plan.
+
+  function showPlan(plan: NovelPlan): void {
+    const { plan: before } = state();
+    set({ plan });
+    if (before?.id !== plan.id) set(contextOf(plan));
+    if (before?.id !== plan.id || before.step !== plan.step) enterStep(plan, before);
+  }
+
+  /** Whatever belongs to one step of one plan changes with it. */
+  function enterStep(plan: NovelPlan, before: NovelPlan | null): void {
+    if (state().wait && before) waits.clear(workspaceId, before.id);
+    const step = currentStep(plan);
+    const stored = waits.read(workspaceId, plan.id, now());
+    const wait = step && stored?.path === pathOfStep(step) ? stored : null;
+    if (!wait) waits.clear(workspaceId, plan.id);
+    set({ wait, ...HIDDEN });
+    if (seed) {
+      const { title, hint } = state();
+      saveInputDraft(workspaceId, plan.id, { step: plan.step, title, hint });
+      seed = null;
+      return;
+    }
+    const draft = readInputDraft(workspaceId, plan.id);
+    if (draft?.step === plan.step) set({ title: draft.title, hint: draft.hint });
+  }
+
+  async function loadPlan(id: string, keepTitle = false): Promise<void> {
+    const plan = await invoke('knowledge:plan-get', { id });
+    if (!isOpen) return;
+    if (plan.title && !keepTitle) set({ title: plan.title });
+    set({ product: savedProduct(plan) });
+    showPlan(plan);
+  }
+
+  async function open(): Promise<void> {
+    isOpen = true;
+    loads += 1;
+    const own = loads;
+    takeSeed();
+    set({ loading: true });
+    void loadShelf();
+    try {
+      const { items = [] } = await invoke('knowledge:plan-list', { workspaceId });
+      const hasTopic = Boolean(seed?.title);
+      const { id } = (!hasTopic && items[0]) || (await invoke('knowledge:plan-create', { workspaceId }));
+      if (own === loads) await loadPlan(id, hasTopic);
+    } catch (error) {
+      if (own === loads) app().handleError(error);
+    } finally {
+      if (own === loads) set({ loading: false });
+    }
+  }
+
+  function takeSeed(): void {
+    const { wizardSeed, setWizardSeed } = app();
+    if (!wizardSeed) return;
+    seed = wizardSeed;
+    setWizardSeed(null);
+    const { title, hint } = wizardSeed;
+    set({ ...(title ? { title } : {}), ...(hint ? { hint } : {}) });
+    toast('ok', `已带入选题雷达的选题${title && `《${title}》`}：检查「额外要求」后继续这一步`);
+  }
+
+  // What the author types.
+
+  function keepInput(input: Partial<Pick<WizardState, 'title' | 'hint'>>): void {
+    set({ ...input, ...HIDDEN });
+    const { plan, title, hint } = state();
+    if (plan) saveInputDraft(workspaceId, plan.id, { step: plan.step, title, hint });
+  }
+
+  function setChoice(choice: PlanPresetChoice): void {
+    const { plan } = state();
+    set({ choice, ...HIDDEN });
+    if (plan) savePlanPresetChoice(workspaceId, plan.id, choice);
+  }
+
+  // Prompts.
+
+  const promptAction = (action: PromptAction) =>
+    run(async () => {
+      const { plan, title, hint, product } = state();
+      const step = currentStep(plan);
+      if (!plan || !step) return;
+      if (contextChanges(plan, state()).contextDirty) {
+        toast('hint', '请先保存本书资源与讨论结论，再生成提示词');
+        return;
+      }
+      const profile = loadBookProfile(workspaceId);
+      const input = { invoke, workspaceId, planId: plan.id, stepKey: step.key, title, hint, profile };
+      const { dto, prompt } = await composeStepPrompt(input);
+      if (!isOpen) return;
+      if (dto.step !== plan.step) {
+        toast('hint', '规划已在其他设备推进，请重开向导核对；本次未递交，输入已保留。');
+        return;
+      }
+      showPlan(dto);
+      set({ promptPreview: prompt });
+      const path = pathOfStep(step);
+      if (action === 'copy') await copy(prompt);
+      if (action === 'discuss') await send(plan, buildPlanHandoff(prompt, path, true, product));
+      if (action !== 'agent') return;
+      // Unreadable is not missing: an old result would be taken for the new one.
+      const wait = await recordHandOver({ workspaceId, path, product }, readFile, now());
+      await send(plan, buildPlanHandoff(prompt, path, false, product));
+      if (!isOpen) return;
+      set({ wait });
+      waits.save(workspaceId, plan.id, wait);
+    }, true);
+
+  async function copy(prompt: string): Promise<void> {
+    if (!(await copyText(prompt))) {
+      toast('err', '没能复制，请在下面的「本步完整提示词」里选中复制');
+      return;
+    }
+    set({ copied: true });
+    clearTimeout(copyTimer);
+    copyTimer = setTimeout(() => set({ copied: false }), COPIED_MS);
+    toast('ok', '含创作方向的提示词已复制，交给助手执行后把结果贴回来');
+  }
+
+  const send = ({ id: planId }: NovelPlan, prompt: string) =>
+    sendPlanTask({ prompt, workspaceId, planId, invoke, storage, hand: app().handToAgentWindow });
+
+  const generateAnchorCard = () =>
+    run(async () => {
+      const { plan, title } = state();
+      if (!plan || !currentStep(plan)) return;
+      const { autoSkillsOff } = loadBookProfile(workspaceId);
+      const { prompt } = await anchorCardTask(invoke, workspaceId, { title, autoSkillsOff });
+      await send(plan, prompt);
+      if (isOpen) toast('ok', '锚点卡任务已交给助手执行');
+    }, true);
+
+  // The assistant's result.
+
+  function stopWait(): void {
+    const { plan } = state();
+    set({ wait: null });
+    if (plan) waits.clear(workspaceId, plan.id);
+  }
+
+  async function probeWait(): Promise<void> {
+    const { wait } = state();
+    if (!wait || state().busy) return;
+    const text = await readFile(workspaceId, wait.path).catch(() => null);
+    if (!isOpen || state().wait !== wait || state().busy) return;
+    const verdict = verdictOf(text, wait, state().product);
+    if (verdict.kind === 'waiting') return;
+    stopWait();
+    if (verdict.kind === 'adopt') {
+      set({ product: verdict.text });
+      const then = '自动填进产物框（';
+      toast('ok', `云端助手 已写好本步产物，${then}${wait.path}）；过目后点「保存并进入下一步」`);
+    } else {
+      const how = '点「读取 云端助手 写好的结果」覆盖填入';
+      toast('hint', `云端助手 已写好本步产物，但产物框里有你自己改过的内容：${how}`);
+    }
+  }
+
+  const readResult = () =>
+    run(async () => {
+      const step = currentStep(state().plan);
+      if (!step) return;
+      const path = pathOfStep(step);
+      const text = (await readFile(workspaceId, path))?.trim();
+      if (!isOpen) return;
+      if (!text) {
+        toast('hint', `还没找到 ${path}。让 云端助手 把产物写进这个文件，或直接粘贴。`);
+        return;
+      }
+      const isOther = isProductUnsaved(state()) && text !== state().product.trim();
+      if (isOther && !(await askToReplace())) return;
+      stopWait();
+      set({ product: text });
+      toast('ok', `已读取 ${path}`);
+    });
+
+  const askToReplace = () =>
+    ask({
+      title: '用助手写的结果替换产物框',
+      message: '产物框里还没保存的内容会被替换。',
+      okText: '替换',
+      cancelText: '先不换',
+      danger: true,
+    });
+
+  // From step to step.
+
+  const askToLose = (now: string, okText: string) =>
+    ask({
+      title: '本步产物还没有保存',
+      message: `产物框里的内容还没有「保存并进入下一步」，现在${now}会丢失。`,
+      okText,
+      cancelText: '继续编辑',
+      danger: true,
+    });
+
+  /** `isSkipped`: without a product. */
+  async function advance(isSkipped: boolean): Promise<void> {
+    if (isSkipped && isProductUnsaved(state()) && !(await askToLose('跳过', '丢弃并跳过'))) return;
+    await run(async () => {
+      const { plan, title, product } = state();
+      const step = currentStep(plan);
+      if (!plan || !step) return;
+      const next = await invoke('knowledge:plan-advance', {
+        ...{ id: plan.id, step: step.key, product: isSkipped ? '' : product },
+        ...(title.trim() ? { title: title.trim() } : {}),
+      });
+      const hasChapter = !isSkipped && step.key === OPENING && product.trim() !== '';
+      const chapter = { invoke, workspaceId, text: product, baseId: plan.baseId };
+      const landing = hasChapter ? await landOpeningChapter(chapter) : null;
+      saveInputDraft(workspaceId, plan.id, null);
+      showPlan(next);
+      set({ product: savedProduct(next), hint: '' });
+      report(step, isSkipped, next, landing);
+      if (next.done) deps.onDone();
+    });
+  }
+
+  /** Only the last toast stays, so that what went wrong comes last. */
+  function report(step: NovelPlanStep, isSkipped: boolean, next: NovelPlan, landing: Landing | null): void {
+    const landed = landing && landMessage(landing);
+    if (landed && landing.ok) toast(landed.kind, landed.text);
+    toast('ok', isSkipped ? `已跳过「${step.title}」` : `「${step.title}」已保存到设定集`);
+    if (next.done) toast('ok', '9 步流程已走完，可在本书规划中查看各项内容');
+    if (landed && !landing.ok) toast(landed.kind, landed.text);
+  }
+
+  const unsavedNote = () => (isProductUnsaved(state()) ? '\n产物框里还没保存的内容会丢失。' : '');
+
+  async function rewind(to: number): Promise<void> {
+    if (!state().plan || state().busy) return;
+    const isSure = await ask({
+      title: `回退到第 ${to + 1} 步重做`,
+      message: `已产出的设定条目不会被删除，重做会覆盖同名条目。${unsavedNote()}`,
+      okText: '回退重做',
+      cancelText: '取消',
+      danger: true,
+    });
+    if (!isSure) return;
+    await run(async () => {
+      const { plan, title } = state();
+      if (!plan) return;
+      const next = await invoke('knowledge:plan-advance', { id: plan.id, rewindTo: to });
+      saveInputDraft(workspaceId, next.id, { step: next.step, title, hint: '' });
+      showPlan(next);
+      set({ product: savedProduct(next), hint: '' });
+    });
+  }
+
+  async function restart(): Promise<void> {
+    if (state().busy) return;
+    const isSure = await ask({
+      title: '另起一份新的规划',
+      message: `当前进度会保留在旧记录里，不会被删除。${unsavedNote()}`,
+      okText: '另起一份',
+      cancelText: '取消',
+    });
+    if (!isSure) return;
+    await run(async () => {
+      const { id } = await invoke('knowledge:plan-create', { workspaceId, restart: true });
+      await loadPlan(id);
+      set({ title: state().plan?.title || loadBookProfile(workspaceId).title || '', hint: '' });
+    });
+  }
+
+  /** Answers whether nothing that was typed would be lost, or its author agrees. */
+  async function mayClose(): Promise<boolean> {
+    if (isProductUnsaved(state())) return askToLose('关闭', '丢弃并关闭');
+    if (!contextChanges(state().plan, state()).decisionsDirty) return true;
+    return ask({
+      title: '讨论结论还没有保存',
+      message: '「作者确认的讨论结论」还没有保存，现在关闭会丢失。',
+      okText: '丢弃并关闭',
+      cancelText: '继续编辑',
+      danger: true,
+    });
+  }
+
+  // What every step takes along.
+
+  async function loadShelf(): Promise<void> {
+    const background = { background: true };
+    const own = loads;
+    const isCurrent = () => isOpen && own === loads;
+    try {
+      const [official, bases, skills] = await Promise.all([
+        invoke('knowledge:official-bases', {}, background),
+        invoke('knowledge:bases', {}, background),
+        invoke('skills:list', {}, background),
+      ]);
+      if (!isCurrent()) return;
+      set({
+        ...{ officialBases: official.items, personalBases: ownReferences(bases.items) },
+        ...{ skills: skills.items.filter(({ enabled }) => enabled), isShelfRead: true, resourcesError: null },
+      });
+    } catch (error) {
+      if (isCurrent()) set({ resourcesError: messageOf(error) || '读取资源失败' });
+    }
+  }
+
+  const saveContext = () =>
+    run(async () => {
+      const { plan, appliedBaseIds, appliedSkillIds, decisions } = state();
+      if (!plan) return;
+      const { resourcesDirty } = contextChanges(plan, state());
+      const next = await invoke('knowledge:plan-advance', {
+        ...{ id: plan.id, skillIds: appliedSkillIds, decisions: decisions.trim(), expectedStep: plan.step },
+        ...(resourcesDirty ? { referenceBaseIds: appliedBaseIds } : {}),
+      });
+      if (!next.appliedSkillIds || next.decisions === undefined) {
+        throw new Error('云端服务尚未支持本书资源与讨论结论，请更新服务端后重试');
+      }
+      showPlan(next);
+      set({ ...contextOf(next), ...HIDDEN });
+      toast('ok', '已保存本书资料、Skills 与确认结论；后续步骤会继续引用');
+    });
+
+  const setContext = (context: Partial<PlanContext>) => {
+    if (!state().busy) set({ ...context, ...HIDDEN });
+  };
+
+  async function onOcrImported(baseId: string, baseName: string): Promise<void> {
+    const { appliedBaseIds } = state();
+    if (!appliedBaseIds.includes(baseId)) set({ appliedBaseIds: [...appliedBaseIds, baseId], ...HIDDEN });
+    toast('hint', `已勾选「${baseName}」，点「保存本书资料」后对所有步骤生效`);
+    const bases = await invoke('knowledge:bases', {}, { background: true }).catch(() => null);
+    if (bases) set({ personalBases: ownReferences(bases.items) });
+  }
+
+  return {
+    store,
+    open,
+    close() {
+      isOpen = false;
+      clearTimeout(copyTimer);
+    },
+    setTitle: (title: string) => keepInput({ title }),
+    setHint: (hint: string) => keepInput({ hint: head(hint, HINT_CHARS) }),
+    addHint(text: string) {
+      const before = state().hint.trim();
+      keepInput({ hint: before ? head(`${before}；${text}`, HINT_CHARS) : text });
+    },
+    setProduct: (product: string) => set({ product }),
+    setChoice,
+    /** The choice as it is stored, or what suits the genre. */
+    readChoice(genre: string | undefined) {
+      const { plan } = state();
+      if (plan) set({ choice: loadPlanPresetChoice(workspaceId, plan.id, { genre }), ...HIDDEN });
+    },
+    /** Whoever went with the old genre's direction goes with the new one's. */
+    changeGenre(previous: string, next: string) {
+      const { choice } = state();
+      if (choice.presetId !== defaultPlanPresetFor(previous)) return;
+      setChoice({ ...choice, presetId: defaultPlanPresetFor(next) });
+    },
+    promptAction,
+    generateAnchorCard,
+    stopWait,
+    probeWait,
+    readResult,
+    save: () => advance(false),
+    skip: () => advance(true),
+    rewind,
+    restart,
+    mayClose,
+    showPlan,
+    reloadPlan: () => run(() => loadPlan(state().plan!.id)),
+    loadShelf,
+    saveContext,
+    setDecisions: (decisions: string) => setContext({ decisions }),
+    toggleBase: (id: string) => setContext({ appliedBaseIds: toggled(state().appliedBaseIds, id) }),
+    toggleSkill: (id: string) => setContext({ appliedSkillIds: toggled(state().appliedSkillIds, id) }),
+    setSkills: (skills: PlanShelf['skills']) => set({ skills }),
+    onOcrImported,
+  };
+}
