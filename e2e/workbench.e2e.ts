@@ -37,6 +37,8 @@ let page: Page;
 const idle = () =>
   expect.poll(async () => (await ask(page, 'local-agent:status')).running.length, LATE).toBe(0);
 
+const openPage = () =>
+  page.getByRole('navigation', { name: '页面' }).getByRole('button', { name: '逐章写作' }).click();
 const chapters = () => page.getByRole('navigation', { name: '章节' });
 const text = (chapter: number) => page.getByLabel(`第 ${chapter} 章正文`, { exact: true });
 
@@ -50,7 +52,7 @@ beforeAll(async () => {
   page = book.page;
   const ready = async () => (await ask(page, 'local-agent:status')).capability.ready;
   await vi.waitUntil(ready, { timeout: 20_000 });
-  await page.getByRole('navigation').first().getByRole('button', { name: '逐章写作' }).click();
+  await openPage();
 });
 afterAll(() => world?.end());
 
@@ -128,6 +130,11 @@ test('a chapter is planned, written, audited and revised on one page', async () 
   expect(await text(2).inputValue()).toContain('示例模型修订过这一段');
   expect(book.bytes('写作任务/第002章-上一版.md').toString()).toBe(written);
   await idle();
+
+  await page.getByRole('button', { name: '去结算本章' }).click();
+  await page.getByRole('heading', { name: '章节结算' }).waitFor(LATE);
+  await openPage();
+  await text(2).waitFor();
 });
 
 /** Selects a stretch of the chapter's text as the author does. */
@@ -180,7 +187,7 @@ test('nothing that was typed is lost: power cut, another hand in the file, no ne
 
   await world.restart();
   page = await world.app.window('main');
-  await page.getByRole('navigation', { name: '页面' }).getByRole('button', { name: '逐章写作' }).click();
+  await openPage();
   await expect.poll(() => text(1).inputValue(), LATE).toContain('雨停了。');
   await expect.poll(() => file(FIRST_PATH), LATE).toContain('雨停了。');
 

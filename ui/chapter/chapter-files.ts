@@ -93,7 +93,8 @@ export async function readChapterFiles(
   };
 }
 
-const stampOf = (at: Date) =>
+/** A moment as file names carry it. */
+export const stampOf = (at: Date): string =>
   [
     [at.getFullYear(), pad2(at.getMonth() + 1), pad2(at.getDate())],
     [pad2(at.getHours()), pad2(at.getMinutes()), pad2(at.getSeconds())],

@@ -7,7 +7,7 @@ import { Button } from '../shell/Button';
 import { useWriteWorkspace } from '../shell/book-state';
 import { EmptyState } from '../shell/EmptyState';
 import { IconButton } from '../shell/IconButton';
-import { IconChat, IconPen } from '../shell/icons';
+import { IconChat, IconPen, IconScan } from '../shell/icons';
 import { AssistantMenu } from './AssistantMenu';
 import { ChapterBoard } from './ChapterBoard';
 import styles from './ChapterWorkbench.module.css';
@@ -62,16 +62,18 @@ function BookWorkbench() {
     setStep(0);
     column.current?.scrollTo({ top: 0 });
   }, [chapter]);
+  // Without a chapter there is no text to be alone with.
+  const isCalm = bench.textOnly && chapter > 0;
   const close = () => setDrawer(null);
   const loop = { bench, goTo, showDraft: () => showPart(draft.current) };
 
   return (
     <div className={styles.page}>
-      <WorkbenchHead bench={bench} open={setDrawer} />
+      <WorkbenchHead bench={bench} open={setDrawer} isCalm={isCalm} />
       <div className={styles.frame} data-side={sideOpen || undefined}>
-        <aside className={styles.board}>
+        <div className={styles.board} hidden={isCalm}>
           <Board bench={bench} />
-        </aside>
+        </div>
         <div ref={column} className={styles.column}>
           {chapter > 0 && (
             <div ref={draft} className={styles.draft} tabIndex={-1}>
@@ -91,11 +93,11 @@ function BookWorkbench() {
           )}
         </div>
         {chapter > 0 && (
-          <aside className={styles.side} hidden={!sideOpen}>
+          <aside className={styles.side} hidden={!sideOpen || isCalm}>
             <SidePanel bench={bench} goTo={goTo} />
           </aside>
         )}
-        {chapter > 0 && !sideOpen && (
+        {chapter > 0 && !sideOpen && !isCalm && (
           <IconButton
             label="打开正文侧栏（批注 / 写作助手）"
             className={styles.openSide}
@@ -149,7 +151,7 @@ function Board({ bench }: { bench: Workbench }) {
 }
 
 function Draft({ bench, goTo }: { bench: Workbench; goTo: (step: number) => void }) {
-  const { workspaceId, flow, model, annotations, editorDirty } = bench;
+  const { workspaceId, flow, model, annotations, editorDirty, textOnly, setTextOnly } = bench;
   const { chapter } = flow;
   if (!workspaceId) return null;
   return (
@@ -171,7 +173,19 @@ function Draft({ bench, goTo }: { bench: Workbench; goTo: (step: number) => void
         auditReviewNeeded={flow.auditReviewNeeded}
         opening={annotations.opening}
         autoSave={flow.hostedByMe}
-        headExtra={<AssistantMenu bench={bench} goTo={goTo} />}
+        headExtra={
+          <>
+            <AssistantMenu bench={bench} goTo={goTo} />
+            <IconButton
+              label={textOnly ? '退出专注，显示章节与工具' : '专注写作，只留正文'}
+              size="sm"
+              aria-pressed={textOnly}
+              onClick={() => setTextOnly(!textOnly)}
+            >
+              <IconScan size={15} />
+            </IconButton>
+          </>
+        }
         onOpen={() => void annotations.openDraft()}
         onReload={() => void flow.probe()}
         onAnnotate={(...selection) => void annotations.annotateDraft(...selection)}

@@ -14,15 +14,17 @@ export type WorkbenchDrawer = 'planning' | 'ideation' | 'routes';
 interface WorkbenchHeadProps {
   bench: Workbench;
   open: (drawer: WorkbenchDrawer) => void;
+  /** Only what stands in the way is shown. */
+  isCalm: boolean;
 }
 
 /** The page's tools, and what stands in the way of the work. */
-export function WorkbenchHead({ bench, open }: WorkbenchHeadProps) {
+export function WorkbenchHead({ bench, open, isCalm }: WorkbenchHeadProps) {
   const { workspaceId, model, flow, editLogCount } = bench;
   const missing = PREFERENCE_MIN_RECORDS - editLogCount;
   return (
     <>
-      <header className={styles.head}>
+      <header className={styles.head} hidden={isCalm}>
         <h1>
           <IconPen size={17} /> 逐章写作
         </h1>
@@ -64,7 +66,7 @@ export function WorkbenchHead({ bench, open }: WorkbenchHeadProps) {
           ]}
         />
       </header>
-      <div className={styles.book}>
+      <div className={styles.book} hidden={isCalm}>
         <BookBar route="chapter" />
       </div>
       <Notes bench={bench} flow={flow} />

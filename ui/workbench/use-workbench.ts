@@ -61,13 +61,15 @@ export function useWorkbench() {
   );
 
   const [rightPanel, setRightPanel] = useState<'annotations' | 'assistant'>('annotations');
-  const [sideOpen, setSideOpen] = useSideOpen();
+  const [sideOpen, setSideOpen] = useHabit('nimbra.cw.side', window.innerWidth >= ROOMY);
+  const [textOnly, setTextOnly] = useHabit('nimbra.cw.textOnly', false);
   const editor = useRef<ChapterDraftEditorHandle>(null);
   const annotations = useAnnotationTarget({
     ...{ workspaceId, flow, saveFirst, editor },
     show() {
       setRightPanel('annotations');
       setSideOpen(true);
+      setTextOnly(false);
     },
   });
 
@@ -164,7 +166,7 @@ export function useWorkbench() {
       hasDraft,
     },
     ...{ editor, editorDirty, editorSaving, saveFirst, onEditorStatus, annotations },
-    ...{ rightPanel, setRightPanel, sideOpen, setSideOpen },
+    ...{ rightPanel, setRightPanel, sideOpen, setSideOpen, textOnly, setTextOnly },
     ...{ horizon, editLogCount, history, promptPreview, selectChapter, pending, chapters },
     writeBlock: blocks.write,
     auditBlock: blocks.audit,
@@ -217,21 +219,23 @@ export function useWorkbench() {
   };
 }
 
-const SIDE_KEY = 'nimbra.cw.side';
 /** Below this the text would be crowded from both sides. */
 const ROOMY = 1280;
 
-/** Whether there is anything beside the text; remembered for the next start. */
-function useSideOpen(): readonly [isOpen: boolean, set: (isOpen: boolean) => void] {
-  const [isOpen, setOpen] = useState(() => {
-    const stored = readStored(SIDE_KEY);
-    return stored === null ? window.innerWidth >= ROOMY : stored === '1';
+/** A habit of the author that holds for every book; remembered for the next start. */
+function useHabit(key: string, usual: boolean): readonly [isOn: boolean, set: (isOn: boolean) => void] {
+  const [isOn, setOn] = useState(() => {
+    const stored = readStored(key);
+    return stored === null ? usual : stored === '1';
   });
-  const set = useCallback((next: boolean) => {
-    setOpen(next);
-    writeStored(SIDE_KEY, next ? '1' : '0');
-  }, []);
-  return [isOpen, set];
+  const set = useCallback(
+    (next: boolean) => {
+      setOn(next);
+      writeStored(key, next ? '1' : '0');
+    },
+    [key],
+  );
+  return [isOn, set];
 }
 
 /** The records of what the author changed in the assistant's drafts. */
