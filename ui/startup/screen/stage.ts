@@ -1,6 +1,15 @@
+import backdropCss from './backdrop.css?inline';
+import centreCss from './centre.css?inline';
 import { factText, type RuntimeConfig } from './config';
 import { element, svg } from './elements';
-import css from './stage.css?inline';
+import finaleCss from './finale.css?inline';
+import informationCss from './information.css?inline';
+import ringsCss from './rings.css?inline';
+import seaCss from './sea.css?inline';
+import stageCss from './stage.css?inline';
+
+/** In the order of the layers; the last word is the wish for less motion. */
+const css = [stageCss, backdropCss, seaCss, ringsCss, informationCss, centreCss, finaleCss].join('');
 
 export const ROOT_ID = 'kro-startup-root';
 
