@@ -31,7 +31,8 @@ export const GROUP_SECTIONS: readonly string[] = [
 export const isCardSection = (heading: string): boolean =>
   CHARACTER_SECTIONS.includes(heading) || GROUP_SECTIONS.includes(heading);
 
-const TO_FILL = '（待补）';
+/** Stands where the author has still to write. */
+export const TO_FILL = '（待补）';
 const TO_FILL_OPINIONS = ['一部分人', '另一部分人', '少数人'].map((who) => `- ${who}：${TO_FILL}`).join('\n');
 
 const isIn = (content: string) => {

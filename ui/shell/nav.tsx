@@ -35,14 +35,6 @@ export interface NavEntry {
   readonly page: PageLoader;
 }
 
-/** Stands where a page is still to be built. */
-const toCome =
-  (label: string): PageLoader =>
-  async () => {
-    const { PageToCome } = await import('./PageToCome');
-    return { default: () => <PageToCome label={label} /> };
-  };
-
 /**
  * The pages of the main window, in the order of the side bar. Each is loaded when it is first opened:
  * `page: () => import('../bookpage/BookPage')`, with the page as the module's default export.
@@ -72,7 +64,7 @@ export const NAV: readonly NavEntry[] = [
     ico: 'pink',
     bookScoped: true,
     icon: IconFileText,
-    page: toCome('资料'),
+    page: () => import('../bookpage/BookPage'),
   },
   {
     route: 'write',

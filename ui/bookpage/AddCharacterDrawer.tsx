@@ -1,0 +1,147 @@
+import { useState } from 'react';
+import { newCharacterContent } from '../book/card-edits';
+import { type CharacterCard, cardFields, TIER_LABEL, TIER_ORDER, type Tier } from '../book/characters';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
+import { Chip, ChipGroup } from '../shell/Chip';
+import { useDrawerConfirmState } from '../shell/confirm';
+import { Drawer } from '../shell/Drawer';
+import { invoke } from '../shell/request';
+import { TextField } from '../shell/TextField';
+import styles from './CharacterDrawer.module.css';
+import { Dim } from './parts';
+
+const NAME_MAX = 12;
+const ROLE_MAX = 40;
+
+interface AddCharacterDrawerProps {
+  bookTitle: string;
+  /** The book's setting collection. */
+  base: { readonly id: string; readonly name: string };
+  existing: readonly CharacterCard[];
+  /** All characters are known, so a namesake would be found. */
+  canSave: boolean;
+  onClose: () => void;
+  onAdded: (card: CharacterCard) => void;
+}
+
+/** What is wrong with the name; an empty one is only not ready. */
+function nameError(name: string, existing: readonly CharacterCard[], canSave: boolean): string {
+  const isTaken = existing.some((card) => [card.name, ...card.aliases].some((each) => each.trim() === name));
+  if (name !== '' && isTaken) return '已经有这个人';
+  if (!canSave) return '人物数据正在刷新或读取不完整，暂时不能确认是否重名。';
+  return name.length > NAME_MAX ? '名字需要 1–12 字' : '';
+}
+
+/** Makes a card of the fixed sections for a new character. */
+export function AddCharacterDrawer(props: AddCharacterDrawerProps) {
+  const { bookTitle, base, existing, canSave, onClose, onAdded } = props;
+  const [name, setName] = useState('');
+  const [role, setRole] = useState('');
+  const [tier, setTier] = useState<Tier>('support');
+  const [busy, setBusy] = useState(false);
+  const confirm = useDrawerConfirmState();
+  const [trimmedName, roleText] = [name.trim(), role.trim()];
+  const error = nameError(trimmedName, existing, canSave);
+
+  const close = async () => {
+    if (busy) return;
+    const isDirty = trimmedName !== '' || roleText !== '' || tier !== 'support';
+    const mayClose =
+      !isDirty ||
+      (await confirm.ask({
+        title: '放弃刚填的内容？',
+        message: '还没有添加这个人物，关闭会丢失表单内容。',
+        danger: true,
+        okText: '放弃并关闭',
+        cancelText: '继续填写',
+      }));
+    if (mayClose) onClose();
+  };
+  const add = async () => {
+    const { showToast, handleError } = useApp.getState();
+    const template = newCharacterContent(roleText);
+    setBusy(true);
+    try {
+      const entry = await invoke('knowledge:entry-create', {
+        baseId: base.id,
+        title: trimmedName,
+        category: 'character',
+        content: template,
+        tags: [TIER_LABEL[tier]],
+      });
+      const title = entry.title || trimmedName;
+      const body = entry.content || template;
+      showToast('ok', `已添加「${trimmedName}」`);
+      onAdded({
+        key: `entry:${entry.id}:0`,
+        name: title,
+        aliases: [],
+        tier,
+        roleText,
+        fields: cardFields(body, true),
+        body,
+        source: { kind: 'entry', entryId: entry.id, entryTitle: title, index: 0, multi: false },
+      });
+    } catch (failure) {
+      handleError(failure);
+    } finally {
+      setBusy(false);
+    }
+  };
+  return (
+    <Drawer
+      title="添加人物"
+      subtitle={`《${bookTitle}》· 写进设定集「${base.name}」`}
+      size="sm"
+      dismissible={!busy}
+      confirm={confirm}
+      onClose={() => void close()}
+      footer={
+        <>
+          <Button disabled={busy} onClick={() => void close()}>
+            取消
+          </Button>
+          <Button
+            variant="primary"
+            busy={busy}
+            disabled={trimmedName === '' || error !== '' || roleText.length > ROLE_MAX}
+            onClick={() => void add()}
+          >
+            添加
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.body}>
+        <TextField
+          label="名字 *"
+          placeholder="1–12 字"
+          maxLength={NAME_MAX}
+          autoFocus
+          error={error}
+          value={name}
+          onChange={setName}
+        />
+        <TextField
+          label="定位一句话"
+          placeholder="选填，最多 40 字"
+          maxLength={ROLE_MAX}
+          value={role}
+          onChange={setRole}
+        />
+        <div className={styles.group}>
+          <span>分级</span>
+          <ChipGroup label="分级">
+            {TIER_ORDER.map((each) => (
+              <Chip key={each} pressed={each === tier} onClick={() => setTier(each)}>
+                {TIER_LABEL[each]}
+              </Chip>
+            ))}
+          </ChipGroup>
+        </div>
+        <Dim>会新建一条「人物」设定，按人物卡模板留好九个段，以后在「改这张卡」里补。</Dim>
+      </div>
+    </Drawer>
+  );
+}

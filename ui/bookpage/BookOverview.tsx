@@ -1,0 +1,207 @@
+import { useState } from 'react';
+import { useBookModel } from '../book/book-model';
+import { nextActionOf } from '../book/next-action';
+import { ExportBookDrawer } from '../shelf/ExportBookDrawer';
+import { useApp } from '../shell/app-store';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { useBookProfile } from '../shell/book-state';
+import { IconArrowRight, IconCheck, IconDownload } from '../shell/icons';
+import { Progress } from '../shell/Progress';
+import styles from './BookOverview.module.css';
+import { lacksSummaries } from './digest-cards';
+import { doNext } from './do-next';
+import { overviewTiles, type Tile } from './overview-tiles';
+import { Dim, Section } from './parts';
+import parts from './parts.module.css';
+import { ResourceDigest } from './ResourceDigest';
+import { TensionChart } from './TensionChart';
+import { chapterStateText, digits, openDocument, REMOTE, type TabProps } from './tab-context';
+import { hasCurve, SHORT_WINDOW } from './tension';
+
+const RECENT = 5;
+
+/** Where the book stands, and the way to everything that is known of it. */
+export function BookOverview({ ctx }: TabProps) {
+  const { workspaceId, res, stats, loading, has, go } = ctx;
+  const [profile] = useBookProfile(workspaceId);
+  const next = stats && nextActionOf(stats);
+  return (
+    <div className={parts.tab}>
+      <div className={styles.tiles}>
+        {overviewTiles(ctx, profile.targetChapters).map((tile) => (
+          <TileCard key={tile.label} tile={tile} ctx={ctx} />
+        ))}
+      </div>
+      {next && (
+        <div className={styles.next}>
+          <IconArrowRight size={16} />
+          <p>{next.text}</p>
+          <Button size="sm" variant="primary" onClick={() => doNext(next.key, stats)}>
+            去做
+          </Button>
+        </div>
+      )}
+      {!next && loading && (
+        <p role="status" className={parts.dim}>
+          读取中…
+        </p>
+      )}
+      <Section
+        title="最近章节"
+        actions={has('chapters') && <LinkButton onClick={() => go('chapters')}>全部章节 →</LinkButton>}
+      >
+        <RecentChapters ctx={ctx} />
+      </Section>
+      <Section title="主线进度">
+        <MainLine ctx={ctx} />
+      </Section>
+      {res && hasCurve(res.tension) && (
+        <Section title="节奏" actions={<LinkButton onClick={() => go('chapters')}>看全部章节 →</LinkButton>}>
+          <TensionChart
+            compact
+            points={res.tension}
+            windowSize={SHORT_WINDOW}
+            readFailed={lacksSummaries(res)}
+          />
+        </Section>
+      )}
+      <ResourceDigest workspaceId={workspaceId} has={has} onGo={go} />
+      <ExportButton ctx={ctx} />
+    </div>
+  );
+}
+
+const LinkButton = ({ onClick, children }: { onClick: () => void; children: string }) => (
+  <Button size="sm" variant="ghost" onClick={onClick}>
+    {children}
+  </Button>
+);
+
+function TileCard({ tile: { label, value, note, tab, isAlarming }, ctx }: { tile: Tile } & TabProps) {
+  const figure = (
+    <>
+      <span>{label}</span>
+      <b className={styles.value}>{value}</b>
+      <small>{note}</small>
+    </>
+  );
+  return tab && ctx.has(tab) ? (
+    <button type="button" className={styles.tile} data-alarm={isAlarming} onClick={() => ctx.go(tab)}>
+      {figure}
+    </button>
+  ) : (
+    <div className={styles.tile}>{figure}</div>
+  );
+}
+
+function RecentChapters({ ctx: { workspaceId, res, loading } }: TabProps) {
+  if (!res && loading) {
+    return (
+      <ul className={styles.chapters} aria-label="正在读取最近章节" aria-busy>
+        {['a', 'b', 'c'].map((row) => (
+          <li key={row} className={styles.waiting}>
+            读取中…
+          </li>
+        ))}
+      </ul>
+    );
+  }
+  if (!res) return <Dim>暂时读不到</Dim>;
+  if (res.rows.length === 0) return <NoText workspaceId={workspaceId} />;
+  return (
+    <ul className={styles.chapters}>
+      {res.rows
+        .slice(-RECENT)
+        .reverse()
+        .map((row) => (
+          <li key={row.path}>
+            <button type="button" onClick={() => openDocument(workspaceId, row)}>
+              <span>
+                <b className={styles.name}>
+                  第 {row.ch} 章 {row.title}
+                </b>
+                <Badge tone={row.pending ? 'warn' : row.state === 'settled' ? 'ok' : undefined}>
+                  {chapterStateText(row)}
+                </Badge>
+                <small>
+                  {digits(row.words)} 字 {row.settledAt}
+                </small>
+              </span>
+              {row.summary && <span className={styles.summary}>{row.summary}</span>}
+            </button>
+          </li>
+        ))}
+    </ul>
+  );
+}
+
+/** Where a book without chapters goes on. */
+export const NoText = ({ workspaceId }: { workspaceId: string }) => (
+  <p className={parts.row}>
+    还没有正文。去「逐章写作」写第 1 章
+    <Button size="sm" onClick={() => useApp.getState().openTab('chapter', { bookId: workspaceId })}>
+      去逐章写作
+    </Button>
+  </p>
+);
+
+function MainLine({ ctx: { res, loading } }: TabProps) {
+  if (!res) return <Dim>{loading ? '读取中…' : '暂时读不到'}</Dim>;
+  if (!res.mainLine) {
+    const why = !res.filesKnown
+      ? REMOTE
+      : res.fileReadFailed?.anchor
+        ? '锚点卡暂时读不到或无法解析'
+        : '还没有锚点卡：九步规划里「生成锚点卡」或一键成书会写主线节点';
+    return <Dim>{why}</Dim>;
+  }
+  return (
+    <ol className={styles.nodes}>
+      {res.mainLine.nodes.map(({ id, text, state, pct }) => (
+        <li
+          key={id}
+          className={styles.node}
+          data-state={state}
+          title={`${id} · ${text}`}
+          aria-current={state === 'current' && 'step'}
+        >
+          <span>
+            {state === 'done' && <IconCheck size={13} />}
+            {{ done: '', current: '▶ ', todo: '○ ' }[state]}
+            <b>{id}</b> {text.slice(0, 12)}
+          </span>
+          {state === 'current' && <Progress label={`${id} 的进度`} value={pct / 100} />}
+        </li>
+      ))}
+    </ol>
+  );
+}
+
+function ExportButton({ ctx: { workspaceId, title } }: TabProps) {
+  const [profile] = useBookProfile(workspaceId);
+  const model = useBookModel(workspaceId, profile);
+  const [isOpen, setOpen] = useState(false);
+  const isKnown = useApp(({ workspaces }) => workspaces.some(({ id }) => id === workspaceId));
+  const isEmpty = model.chapters.length === 0;
+  return (
+    <div>
+      <Button
+        icon={<IconDownload />}
+        disabled={isEmpty}
+        title={isEmpty ? '还没有正文' : undefined}
+        onClick={() => setOpen(true)}
+      >
+        导出完稿（Markdown / TXT）
+      </Button>
+      {isOpen && isKnown && (
+        <ExportBookDrawer
+          workspaceId={workspaceId}
+          model={model}
+          bookTitle={title}
+          onClose={() => setOpen(false)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,171 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { type CardReplacement, replaceCard } from '../book/card-edits';
+import type { CardSource, CharacterCard } from '../book/characters';
+import { invalidateBookResources } from '../book/resources';
+import { Note } from '../settle/Note';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
+import { useDrawerConfirmState } from '../shell/confirm';
+import { Drawer } from '../shell/Drawer';
+import { invoke } from '../shell/request';
+import { TextArea } from '../shell/TextArea';
+import styles from './CharacterDrawer.module.css';
+import { Dim } from './parts';
+
+type EntrySource = Extract<CardSource, { kind: 'entry' }>;
+
+/** "changed" and "missing": the card is no longer what the page shows. */
+type Phase = 'loading' | 'ready' | 'error' | 'changed' | 'missing';
+
+const REFUSED = {
+  changed: '这张卡在别处被改过，没有保存。',
+  missing: '这张卡已经不在了（可能整条被重做），没有保存。',
+} as const;
+
+interface CardEditDrawerProps {
+  workspaceId: string;
+  bookTitle: string;
+  card: CharacterCard;
+  source: EntrySource;
+  onClose: () => void;
+  /** The card was saved, or is to be read anew. */
+  onChanged: () => void;
+}
+
+/** The card's entry as the service has it now. */
+const readEntry = async (id: string) => (await invoke('knowledge:entry-get', { id, fresh: true })).content;
+
+/** Loads the card for editing and saves it, as long as nobody else changed it meanwhile. */
+function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerProps) {
+  const { body } = card;
+  const { entryId, index } = source;
+  const [phase, setPhase] = useState<Phase>('loading');
+  const [text, setText] = useState<string | null>(null);
+  const [error, setError] = useState('');
+  const [busy, setBusy] = useState(false);
+  const lastLoad = useRef(0);
+
+  const refuse = useCallback(({ reason }: Extract<CardReplacement, { ok: false }>) => {
+    setPhase(reason);
+    setError(REFUSED[reason]);
+  }, []);
+
+  const load = useCallback(async () => {
+    lastLoad.current += 1;
+    const own = lastLoad.current;
+    setPhase('loading');
+    setError('');
+    const content = await readEntry(entryId).catch(() => null);
+    if (own !== lastLoad.current) return;
+    if (content === null) {
+      setPhase('error');
+      setError('读不到最新内容，现在不能改（避免盖掉别处的修改）');
+      return;
+    }
+    const found = replaceCard(content, index, body, body);
+    if (!found.ok) return refuse(found);
+    setText(body);
+    setPhase('ready');
+  }, [entryId, index, body, refuse]);
+
+  useEffect(() => {
+    void load();
+    return () => {
+      lastLoad.current += 1;
+    };
+  }, [load]);
+
+  const save = async () => {
+    if (text === null) return;
+    setBusy(true);
+    setError('');
+    try {
+      const content = await readEntry(entryId).catch(() => null);
+      if (content === null) return setError('读不到最新内容，没有保存');
+      const edited = replaceCard(content, index, body, text);
+      if (!edited.ok) return refuse(edited);
+      await invoke('knowledge:entry-update', { id: entryId, content: edited.content });
+      invalidateBookResources(workspaceId);
+      useApp.getState().showToast('ok', '已保存');
+      onChanged();
+    } catch (failure) {
+      useApp.getState().handleError(failure);
+    } finally {
+      setBusy(false);
+    }
+  };
+  return { phase, text, setText, error, busy, load, save, isDirty: text !== null && text !== body };
+}
+
+/** Edits one card in its entry; whatever else the entry holds stays as it is. */
+export function CardEditDrawer(props: CardEditDrawerProps) {
+  const { workspaceId, bookTitle, card, source, onClose, onChanged } = props;
+  const { phase, text, setText, error, busy, load, save, isDirty } = useCardEdit(props);
+  const confirm = useDrawerConfirmState();
+  const isStale = phase === 'changed' || phase === 'missing';
+
+  const close = async () => {
+    if (busy) return;
+    const mayClose =
+      !isDirty ||
+      (await confirm.ask({
+        title: '放弃刚才的修改？',
+        message: '这张人物卡还没有保存。',
+        danger: true,
+        okText: '放弃修改',
+        cancelText: '继续改',
+      }));
+    if (mayClose) onClose();
+  };
+  const reload = () => {
+    invalidateBookResources(workspaceId);
+    onChanged();
+  };
+  return (
+    <Drawer
+      title={`改人物卡：${card.name}`}
+      subtitle={`《${bookTitle}》· 设定集「${source.entryTitle}」第 ${source.index + 1} 张`}
+      size="lg"
+      dismissible={!busy}
+      confirm={confirm}
+      onClose={() => void close()}
+      footer={
+        <>
+          <Button disabled={busy} onClick={() => void close()}>
+            取消
+          </Button>
+          {phase === 'error' && <Button onClick={() => void load()}>重试</Button>}
+          {isStale && <Button onClick={reload}>重新载入</Button>}
+          <Button
+            variant="primary"
+            busy={busy}
+            disabled={phase !== 'ready' || !isDirty || text?.trim() === ''}
+            onClick={() => void save()}
+          >
+            保存这张卡
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.body}>
+        {phase === 'loading' && <Dim>正在读最新内容…</Dim>}
+        {error && <Note tone="danger">{error}</Note>}
+        {phase !== 'ready' && isDirty && <Dim>重新载入会丢失未保存的修改，可以先复制下面的草稿。</Dim>}
+        {text !== null && (
+          <TextArea
+            aria-label={`${card.name}的人物卡`}
+            rows={14}
+            readOnly={phase !== 'ready'}
+            disabled={busy}
+            value={text}
+            onChange={setText}
+          />
+        )}
+        {text !== null && <Dim>只会改这一张卡；同一条设定里的其他人物、别的段落都不动。</Dim>}
+        {text !== null && source.multi && (
+          <Dim>如果之后在九步规划里重做「人物」这一步，这里的修改会被新结果覆盖。</Dim>
+        )}
+      </div>
+    </Drawer>
+  );
+}

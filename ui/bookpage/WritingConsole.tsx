@@ -1,0 +1,194 @@
+import type { BookResources } from '../book/resources';
+import { Note } from '../settle/Note';
+import { fmtDuration } from '../shell/agent-notices';
+import { useApp } from '../shell/app-store';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { filesLocalOf } from '../shell/book-state';
+import { useNow } from '../shell/use-now';
+import { lacksSummaries } from './digest-cards';
+import { Dim } from './parts';
+import parts from './parts.module.css';
+import { openRun, runViews, useWritingRun } from './run-source';
+import { TensionChart } from './TensionChart';
+import { digits, useInFront } from './tab-context';
+import { hasCurve, SHORT_WINDOW } from './tension';
+import { type LiveChapter, useLiveChapter } from './use-live-chapter';
+import styles from './WritingConsole.module.css';
+import {
+  batchChapters,
+  type ConsoleStatus,
+  consoleStatus,
+  fmtClock,
+  LIVE_KINDS,
+  type WritingRun,
+  wordsDelta,
+} from './writing-run';
+
+/** A finished run stays open this long. */
+const SHRINKS_AFTER_MS = 600_000;
+
+interface WritingConsoleProps {
+  workspaceId: string;
+  title: string;
+  res: BookResources | null;
+}
+
+/** Follows the run that writes this book; it is steered in its own drawer. */
+export function WritingConsole(props: WritingConsoleProps) {
+  const run = useWritingRun(props.workspaceId);
+  return run ? <RunConsole {...props} run={run} /> : null;
+}
+
+type RunConsoleProps = WritingConsoleProps & { run: WritingRun };
+
+function RunConsole({ workspaceId, title, res, run }: RunConsoleProps) {
+  const inFront = useInFront();
+  const isRunning = run.state === 'running';
+  const now = useNow(inFront, isRunning ? 1_000 : 30_000);
+  const filesLocal = useApp(({ workspaces }) =>
+    filesLocalOf(workspaces.find(({ id }) => id === workspaceId)),
+  );
+  const status = consoleStatus(run, now);
+  const { current } = status;
+  const isLive = inFront && isRunning && filesLocal && current !== null && LIVE_KINDS.includes(current.kind);
+  const chapter = isLive ? current.ch : null;
+  const { live, failed } = useLiveChapter(workspaceId, {
+    chapter,
+    series: `${current?.kind} ${run.startedAt}`,
+  });
+
+  const open = () => openRun(workspaceId, run.mode);
+  if (run.state === 'done' && run.finishedAt && now - run.finishedAt > SHRINKS_AFTER_MS) {
+    const finished = new Date(run.finishedAt).toLocaleTimeString('zh-CN', {
+      hour: '2-digit',
+      minute: '2-digit',
+    });
+    return (
+      <p className={parts.row}>
+        最近一次：{status.modeLabel} 已完成（{finished}）
+        <Button size="sm" variant="ghost" onClick={open}>
+          打开记录
+        </Button>
+      </p>
+    );
+  }
+  const { chatId } = run;
+  const openChat = () => {
+    if (chatId) useApp.getState().focusAgentChat(workspaceId, chatId);
+  };
+  return (
+    <section className={styles.console} data-tone={status.tone} aria-label="写作控制台">
+      <Head workspaceId={workspaceId} title={title} status={status} isRunning={isRunning} onOpen={open} />
+      <Dim>
+        这里只显示进度；继续、确认、跳过请在一键成书抽屉里操作。
+        {run.state === 'review' && '点「打开一键成书抽屉」去确认。'}
+      </Dim>
+      {runViews && <runViews.LiveTail run={run} onOpenChat={openChat} />}
+      {chapter !== null && <LiveText chapter={chapter} live={live} failed={failed} now={now} />}
+      {runViews && <runViews.JobList run={run} now={now} />}
+      {run.mode === 'batch' && res && <Settled run={run} rows={res.rows} />}
+      {res && hasCurve(res.tension) && (
+        <TensionChart
+          compact
+          points={res.tension}
+          windowSize={SHORT_WINDOW}
+          readFailed={lacksSummaries(res)}
+        />
+      )}
+    </section>
+  );
+}
+
+const TONE = { run: 'accent', pause: 'warn', review: 'accent', done: 'ok' } as const;
+
+interface HeadProps {
+  workspaceId: string;
+  title: string;
+  status: ConsoleStatus;
+  isRunning: boolean;
+  onOpen: () => void;
+}
+
+function Head({ workspaceId, title, status, isRunning, onOpen }: HeadProps) {
+  const { modeLabel, tone, stateLabel, chapter, current, done, total, totalElapsedMs } = status;
+  const engine = runViews?.getEngine() ?? null;
+  const pause = async () => {
+    try {
+      await engine?.pause(workspaceId);
+    } catch (failure) {
+      useApp.getState().handleError(failure);
+    }
+  };
+  return (
+    <header className={styles.head}>
+      <h2>
+        《{title}》· {modeLabel}
+      </h2>
+      <Badge tone={TONE[tone]}>{stateLabel}</Badge>
+      {chapter && (
+        <span>
+          第 {chapter.index} / {chapter.total} 章
+        </span>
+      )}
+      {current && <span>当前：{current.title}</span>}
+      {current && current.elapsedMs > 0 && (
+        <span title={fmtDuration(current.elapsedMs)}>本步 {fmtClock(current.elapsedMs)}</span>
+      )}
+      <span className={styles.total} title={fmtDuration(totalElapsedMs)}>
+        {done}/{total} 项 · 共 {fmtClock(totalElapsedMs)}
+      </span>
+      <Button size="sm" onClick={onOpen}>
+        打开一键成书抽屉
+      </Button>
+      {isRunning && (
+        <Button size="sm" disabled={!engine} onClick={() => void pause()}>
+          暂停
+        </Button>
+      )}
+    </header>
+  );
+}
+
+interface LiveTextProps {
+  chapter: number;
+  live: LiveChapter | null;
+  failed: boolean;
+  now: number;
+}
+
+function LiveText({ chapter, live, failed, now }: LiveTextProps) {
+  const gain = live && wordsDelta(live.samples, now);
+  return (
+    <section className={styles.live}>
+      <h3>正在写的这一章</h3>
+      {failed && <Note>暂时读不到最新正文，正在重试</Note>}
+      {live ? (
+        <>
+          <Dim>
+            第 {chapter} 章 · {digits(live.words)} 字（按文件计）
+            {gain !== null && ` · 近 1 分钟 ${gain >= 0 ? '+' : ''}${gain} 字`}
+          </Dim>
+          <p className={styles.tail}>{live.tail}</p>
+        </>
+      ) : (
+        <Dim>等助手写入第 {chapter} 章…</Dim>
+      )}
+    </section>
+  );
+}
+
+function Settled({ run, rows }: { run: WritingRun; rows: BookResources['rows'] }) {
+  const chapters = batchChapters(run);
+  return (
+    <ul className={styles.settled}>
+      {rows
+        .filter(({ ch, state }) => state === 'settled' && chapters.includes(ch))
+        .map(({ ch, path, summary }) => (
+          <li key={path}>
+            第 {ch} 章 · {summary || '已结算'}
+          </li>
+        ))}
+    </ul>
+  );
+}

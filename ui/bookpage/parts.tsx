@@ -1,0 +1,33 @@
+/** Small pieces that the tabs of the book page share. */
+
+import { type ReactNode, useId } from 'react';
+import { EmptyState } from '../shell/EmptyState';
+import styles from './parts.module.css';
+import { READ_LATER } from './tab-context';
+
+interface SectionProps {
+  title: string;
+  /** At the end of the title's row. */
+  actions?: ReactNode;
+  children: ReactNode;
+}
+
+export function Section({ title, actions, children }: SectionProps) {
+  const id = useId();
+  return (
+    <section className={styles.section} aria-labelledby={id}>
+      <header className={styles.sectionHead}>
+        <h2 id={id}>{title}</h2>
+        {actions}
+      </header>
+      {children}
+    </section>
+  );
+}
+
+/** Words beside the matter: a hint, a source, or why there is nothing to see. */
+export const Dim = ({ children }: { children: ReactNode }) => <p className={styles.dim}>{children}</p>;
+
+/** In place of a tab whose resources are not there. */
+export const NoResources = ({ loading }: { loading: boolean }) =>
+  loading ? <EmptyState kind="loading" title="读取中…" /> : <EmptyState kind="failed" title={READ_LATER} />;

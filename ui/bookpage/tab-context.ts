@@ -1,0 +1,65 @@
+/** What the book page gives each of its tabs, and what the tabs say alike. */
+
+import type { BookStats } from '../book/book-stats';
+import type { BookResources, PlanningKey } from '../book/resources';
+import type { ChapterRow } from '../book/storyline';
+import { useApp } from '../shell/app-store';
+import { useBookScope } from '../shell/book-scope';
+import { invoke } from '../shell/request';
+
+/** Made anew for every drawing: its functions are no identity to rely on. */
+export interface BookTabContext {
+  readonly workspaceId: string;
+  readonly title: string;
+  /** After a failed reload still the last that was read. */
+  readonly res: BookResources | null;
+  /** None as soon as one of their sources could not be read. */
+  readonly stats: BookStats | null;
+  readonly loading: boolean;
+  /** The resources could not be read the last time. */
+  readonly readFailed: boolean;
+  has(tab: string): boolean;
+  go(tab: string): void;
+  editPlanning(step: PlanningKey): void;
+  refresh(): void;
+}
+
+export interface TabProps {
+  ctx: BookTabContext;
+}
+
+export const REMOTE = '这本书的文件在另一台电脑上，只能在托管它的电脑上看';
+export const READ_LATER = '暂时读不到，请点页头刷新。';
+
+export const CHAPTER_STATE: Readonly<Record<ChapterRow['state'], string>> = {
+  drafted: '草稿已落地',
+  audited: '已审稿',
+  settled: '已结算',
+};
+
+export const chapterStateText = ({ state, pending }: ChapterRow): string =>
+  CHAPTER_STATE[state] + (pending ? ' · 结算待确认' : '');
+
+/** The chapters from `first` to `last`, as far as they are known. */
+export function range(first: number | null, last: number | null): string {
+  if (first === null || last === null) return '章节范围未写';
+  return first === last ? `第 ${first} 章` : `第 ${first}–${last} 章`;
+}
+
+export const digits = (value: number): string => value.toLocaleString('zh-CN');
+
+/** Opens a file in a window of its own. */
+export function openDocument(workspaceId: string, { nodeId, path }: { nodeId: string; path: string }): void {
+  invoke('window:open-doc', { nodeId, workspaceId, path }).catch(useApp.getState().handleError);
+}
+
+export function openChapter({ res, workspaceId }: BookTabContext, chapter: number): void {
+  const row = res?.rows.find(({ ch }) => ch === chapter);
+  if (row) openDocument(workspaceId, row);
+}
+
+/** Whether the page that asks is in the tab in front. */
+export function useInFront(): boolean {
+  const tabKey = useBookScope()?.tabKey ?? 'book';
+  return useApp(({ activeTab }) => activeTab === tabKey);
+}

@@ -1,0 +1,71 @@
+import { useEffect, useState } from 'react';
+import { deriveManuscript } from '../book/manuscript';
+import { countWords } from '../chapter/text-units';
+import { useBookProfile } from '../shell/book-state';
+import { invoke } from '../shell/request';
+import type { Sample } from './writing-run';
+
+const POLL_MS = 5_000;
+const KEPT_MS = 120_000;
+const TAIL = 600;
+const BACKGROUND = { background: true };
+
+export interface LiveChapter {
+  readonly words: number;
+  /** The last lines of the text. */
+  readonly tail: string;
+  readonly samples: readonly Sample[];
+}
+
+interface Followed {
+  /** Null while none is written. */
+  readonly chapter: number | null;
+  /** Another job, or another run, is another series of samples. */
+  readonly series: string;
+}
+
+/** Reads the chapter that the assistant is writing, again and again. */
+export function useLiveChapter(workspaceId: string, { chapter, series }: Followed) {
+  const [{ manuscriptDir }] = useBookProfile(workspaceId);
+  const [live, setLive] = useState<LiveChapter | null>(null);
+  const [failed, setFailed] = useState(false);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another series begins anew.
+  useEffect(() => {
+    setLive(null);
+    setFailed(false);
+    if (chapter === null) return;
+    let isCurrent = true;
+    let timer = 0;
+    let samples: readonly Sample[] = [];
+
+    const read = async (): Promise<LiveChapter | null> => {
+      const tree = await invoke('node:tree', { workspaceId, depth: 6 }, BACKGROUND);
+      const file = deriveManuscript(tree, manuscriptDir).chapters.find(({ ch }) => ch === chapter);
+      if (!file) return null;
+      const { text } = await invoke('file:read', { workspaceId, path: file.path }, BACKGROUND);
+      const at = Date.now();
+      const words = countWords(text);
+      samples = [...samples.filter((sample) => at - sample.at <= KEPT_MS), { at, words }];
+      return { words, tail: text.slice(-TAIL), samples };
+    };
+    const poll = async () => {
+      try {
+        const next = await read();
+        if (!isCurrent) return;
+        setLive(next);
+        setFailed(false);
+      } catch {
+        if (!isCurrent) return;
+        setFailed(true);
+      }
+      timer = window.setTimeout(poll, POLL_MS);
+    };
+    void poll();
+    return () => {
+      isCurrent = false;
+      window.clearTimeout(timer);
+    };
+  }, [workspaceId, chapter, series, manuscriptDir]);
+  return { live, failed };
+}
