@@ -3,6 +3,7 @@ import { AgentTaskDrawerHost } from '../assistant/AgentTaskDrawer';
 import { startAgentLiveSync } from '../assistant/agent-live';
 import { CloudWriterDrawerHost } from '../assistant/CloudWriterDrawer';
 import { useBookProfileSync } from '../book/use-profile-sync';
+import { OneClickHost } from '../oneclick/OneClickHost';
 import { SKIN_KRO_ORIGINAL } from '../startup/skins';
 import { useSplashSkin } from '../startup/use-splash-skin';
 import { useApp } from './app-store';
@@ -47,6 +48,7 @@ export function MainWindow() {
       <PromptHost />
       <AgentTaskDrawerHost />
       <CloudWriterDrawerHost />
+      <OneClickHost />
     </div>
   );
 }
