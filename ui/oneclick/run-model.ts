@@ -78,6 +78,8 @@ export interface OneClickJob {
   readonly note?: string;
   /** Fingerprint of the chapter text that this job has put aside; only that copy may be put back. */
   readonly backupHash?: string;
+  /** The result file's fingerprint as the latest round left it; absent while nobody knows. */
+  readonly leftHash?: string;
 }
 
 export interface BackfillTarget {
@@ -227,3 +229,7 @@ export function runChatTitle(run: Pick<OneClickRun, 'bookTitle' | 'mode' | 'batc
 }
 
 export const lastOf = ({ from, count }: BatchScope): number => from + count - 1;
+
+/** Somebody has worked on the text that the assistant left. */
+export const isEditedSince = ({ leftHash }: OneClickJob, text: string): boolean =>
+  leftHash !== undefined && hashText(text) !== leftHash;

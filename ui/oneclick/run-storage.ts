@@ -73,6 +73,7 @@ function sanitizeJob(value: unknown): OneClickJob[] {
         preHash: preHash === null ? null : optional(isText, preHash),
         note: optional(isText, value.note),
         backupHash: optional(isText, value.backupHash),
+        leftHash: optional(isText, value.leftHash),
       }),
     },
   ];

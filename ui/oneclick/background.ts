@@ -1,0 +1,33 @@
+/** The one engine of the main window, from sign-in to sign-out. */
+
+import { loadBookProfile } from '../book/book-profile';
+import { loadGlobalRoutes } from '../shell/model-routes';
+import { notifyOnce } from '../shell/notices';
+import { invoke, on } from '../shell/request';
+import { createOneClickEngine, type OneClickEngine } from './engine';
+import { useOneClick } from './one-click-store';
+import type { OneClickDeps } from './run-context';
+
+let engine: OneClickEngine | null = null;
+
+/** None before the first start. */
+export const getOneClickEngine = (): OneClickEngine | null => engine;
+
+/** Takes the place of the engine before, and brings back the runs that the window remembers. */
+export function startOneClickEngine(deps: OneClickDeps): OneClickEngine {
+  engine?.dispose();
+  engine = createOneClickEngine(deps);
+  engine.hydrate();
+  return engine;
+}
+
+export const startOneClickInWindow = (): OneClickEngine =>
+  startOneClickEngine({
+    ...{ invoke, on, storage: localStorage, loadProfile: loadBookProfile, globalRoutes: loadGlobalRoutes },
+    notify: ({ workspaceId, ...notice }) =>
+      notifyOnce({
+        ...notice,
+        route: 'write',
+        onClick: () => useOneClick.getState().open(workspaceId),
+      }),
+  });

@@ -1,0 +1,322 @@
+/** The jobs that write one chapter: plan, write, audit, revise and check it. */
+
+import { messageOf } from '../../common/errors';
+import type { BookProfile } from '../book/book-profile';
+import { chapterAuditPath, chapterPlanningPath, chapterSummaryPath, previousDraftPath } from '../book/layout';
+import { clearAuditReview } from '../book/manuscript';
+import { invalidateBookResources } from '../book/resources';
+import { loadChapterPlan, parsePlanningDocument, saveChapterPlan } from '../book/scene-plan';
+import { parseAuditResult } from '../chapter/audit-prompts';
+import { auditIn, backUpDraft, backUpPlan, isSameFile, stampOf } from '../chapter/chapter-files';
+import { auditChapter } from '../chapter/local-audit';
+import type { ChapterStage } from '../chapter/pack';
+import { buildChapterPlanningPrompt, buildChapterTaskPrompt } from '../chapter/prompts';
+import {
+  chapterAuditPrompt,
+  chapterRevisePrompt,
+  hardFindings,
+  revisePicks,
+  severeObservations,
+} from '../chapter/stage-inputs';
+import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding';
+import { type ChapterMaterials, chapterMaterials, localFindings } from '../settle/chapter-materials';
+import { blocked, listIssues, MIN_CHAPTER_WORDS, recordSkills } from './job-parts';
+import type { JobOutcome, RunContext } from './run-context';
+import { insertReaudit } from './run-jobs';
+import { hashText, isEditedSince, type OneClickJob, type PauseReason, patchJob } from './run-model';
+import { runApply, runSettle } from './settle-jobs';
+
+type ChapterRunner = (
+  context: RunContext,
+  workspaceId: string,
+  job: OneClickJob,
+  chapter: number,
+) => Promise<JobOutcome>;
+
+const RUNNERS: Readonly<Partial<Record<OneClickJob['kind'], ChapterRunner>>> = {
+  'ch-plan': runPlan,
+  'ch-write': runWrite,
+  'ch-audit': (...of) => runAudit(...of, false),
+  'ch-reaudit': (...of) => runAudit(...of, true),
+  'ch-revise': runRevise,
+  'ch-check': runCheck,
+  'ch-settle': runSettle,
+  'ch-apply': runApply,
+};
+
+export async function runBatchJob(
+  context: RunContext,
+  workspaceId: string,
+  job: OneClickJob,
+): Promise<JobOutcome> {
+  const runner = RUNNERS[job.kind];
+  if (!job.ch || !runner) {
+    context.finish(workspaceId, job, '缺少章号，跳过');
+    return 'next';
+  }
+  try {
+    return await runner(context, workspaceId, job, job.ch);
+  } catch (error) {
+    const step = job.title.split(' · ').at(-1);
+    const message = `第 ${job.ch} 章「${step}」出错了：${messageOf(error)}。点「继续」会重做这一步。`;
+    context.pauseWith(workspaceId, 'error', message, job.id);
+    return 'stop';
+  }
+}
+
+const wordsOf = (text: string) => auditChapter(text).stats.words;
+
+interface Materials extends ChapterMaterials {
+  readonly profile: BookProfile;
+}
+
+/** A job of one chapter as its runner sees it. */
+function stageOf(context: RunContext, workspaceId: string, job: OneClickJob, chapter: number) {
+  const { deps, read, finish, pauseWith } = context;
+  return {
+    /** None when the chapter's pack is not complete, and the run was paused for it. */
+    async materials(stage: ChapterStage): Promise<Materials | null> {
+      const profile = deps.loadProfile(workspaceId);
+      const materials = await chapterMaterials(deps.invoke, workspaceId, chapter, profile, stage);
+      const { blockingErrors } = materials.pack;
+      if (blockingErrors.length === 0) return { ...materials, profile };
+      blocked(context, workspaceId, job, blockingErrors);
+      return null;
+    },
+    read: (path: string) => read(workspaceId, path),
+    done(note: string): JobOutcome {
+      finish(workspaceId, job, note);
+      return 'next';
+    },
+    pause(reason: PauseReason, message: string): JobOutcome {
+      pauseWith(workspaceId, reason, message, job.id);
+      return 'stop';
+    },
+  };
+}
+
+const isSceneLine = (line: string) => /^\s*[-*|\d]/.test(line);
+
+export async function runPlan(
+  context: RunContext,
+  workspaceId: string,
+  job: OneClickJob,
+  chapter: number,
+): Promise<JobOutcome> {
+  const { deps } = context;
+  const { read, pause, done, materials } = stageOf(context, workspaceId, job, chapter);
+  const found = await materials('plan');
+  if (!found) return 'stop';
+  const { pack, input, plan, path, exists, prevPath } = found;
+  const previous = chapter - 1;
+  if (prevPath && !(await read(chapterSummaryPath(previous)))?.trim()) {
+    return pause(
+      'gate',
+      `第 ${previous} 章还没有结算：第 ${chapter} 章的前情、伏笔和人物状态都要从它来。去「章节结算」结算第 ${previous} 章后点「继续」；点「跳过」就不等它，直接规划第 ${chapter} 章。`,
+    );
+  }
+  if (exists && job.status === 'pending') {
+    return pause(
+      'gate',
+      `第 ${chapter} 章已经有正文了（${path}）：连写不会覆盖已有正文。点「跳过」就不再规划这一章（写正文那一步也会停下来问你）；或者把它移走后点「继续」。`,
+    );
+  }
+  recordSkills(context, workspaceId, job, pack.boundSkills.skills);
+  const prompt = buildChapterPlanningPrompt({ ...input, plan });
+  const resultPath = chapterPlanningPath(chapter);
+  const round = await context.agentRound(workspaceId, job, prompt, resultPath, { stage: 'plan' });
+  if (round.stop) return 'stop';
+
+  let texts: ReturnType<typeof parsePlanningDocument>;
+  try {
+    texts = parsePlanningDocument(round.text);
+  } catch (error) {
+    const advice = '点「继续」会让它重做。';
+    return pause('error', `助手写的第 ${chapter} 章场景规划认不出来：${messageOf(error)}。${advice}`);
+  }
+  const { scenes, expectations, knowledge } = texts;
+  const own = loadChapterPlan(workspaceId, chapter, deps.storage);
+  await backUpPlan(deps.invoke, workspaceId, chapter, own, new Date(context.now()));
+  const adopted = { ...own, scenes, expectations, knowledge, adopted: true };
+  if (!saveChapterPlan(workspaceId, chapter, adopted, deps.storage)) {
+    return pause('error', `第 ${chapter} 章的场景规划没能保存（本机存储不可用）。`);
+  }
+  const count = scenes.split('\n').filter(isSceneLine).length;
+  return done(count > 0 ? `${count} 行场景，已采用` : '已采用');
+}
+
+/** The job's result is the chapter itself. */
+const writesInto = ({ update, now }: RunContext, workspaceId: string, { id }: OneClickJob, path: string) =>
+  update(workspaceId, (run) => patchJob(run, id, { resultPath: path }, now()));
+
+export async function runWrite(
+  context: RunContext,
+  workspaceId: string,
+  job: OneClickJob,
+  chapter: number,
+): Promise<JobOutcome> {
+  const { read, pause, done, materials } = stageOf(context, workspaceId, job, chapter);
+  const found = await materials('write');
+  if (!found) return 'stop';
+  const { input, path } = found;
+  const text = await read(path);
+  if (text?.trim() && (job.attempts === 0 || (job.status === 'pending' && isEditedSince(job, text)))) {
+    return pause(
+      'gate',
+      `第 ${chapter} 章已经有正文了（${path}，约 ${wordsOf(text)} 字）：连写不会覆盖它。点「跳过」就用这份正文接着审稿和结算；或者把它移走后点「继续」。`,
+    );
+  }
+  // An earlier attempt left it there, but nobody knows for sure that the author has not worked on it since.
+  if (text) await backUpDraft(context.deps.invoke, workspaceId, chapter, text, new Date(context.now()));
+  writesInto(context, workspaceId, job, path);
+  const prompt = buildChapterTaskPrompt(input);
+  const round = await context.agentRound(workspaceId, job, prompt, path, { stage: 'write' });
+  if (round.stop) return 'stop';
+  const words = wordsOf(round.text);
+  if (words < MIN_CHAPTER_WORDS) {
+    const advice = '点「继续」会让它重写这一章。';
+    return pause('error', `助手写进 ${path} 的正文只有 ${words} 字，多半没写完。${advice}`);
+  }
+  return done(`约 ${words} 字 · ${path}`);
+}
+
+function auditNote(count: number, severe: number): string {
+  if (count === 0) return '没有发现问题';
+  return `${count} 条意见${severe > 0 ? `（严重 ${severe}，修订后复审）` : ''}`;
+}
+
+/** `again`: after the revision, where nothing severe may be left. */
+export async function runAudit(
+  context: RunContext,
+  workspaceId: string,
+  job: OneClickJob,
+  chapter: number,
+  again: boolean,
+): Promise<JobOutcome> {
+  const { deps, update, now } = context;
+  const { read, pause, done, materials } = stageOf(context, workspaceId, job, chapter);
+  const found = await materials('audit');
+  if (!found) return 'stop';
+  const { pack, input, plan, path, must, mustNot, profile } = found;
+  if (!(await read(path))?.trim()) {
+    return pause('error', `找不到第 ${chapter} 章的正文（${path}），没法审稿。`);
+  }
+  const { skills } = await resolveBoundSkills(deps.invoke, 'audit', { off: profile.autoSkillsOff });
+  recordSkills(context, workspaceId, job, skills);
+  const resultPath = chapterAuditPath(chapter);
+  const fields = { chapter, path, resultPath, intent: input.intent, form: plan.form, must, mustNot };
+  const prompt = chapterAuditPrompt({ ...fields, boundSkills: skills }, pack);
+  const round = await context.agentRound(workspaceId, job, prompt, resultPath, { stage: 'audit' });
+  if (round.stop) return 'stop';
+
+  let audit: ReturnType<typeof parseAuditResult>;
+  try {
+    audit = parseAuditResult(round.text);
+  } catch (error) {
+    const advice = '点「继续」会让它重审。';
+    return pause('error', `第 ${chapter} 章的审稿结果认不出来：${messageOf(error)}。${advice}`);
+  }
+  await clearAuditReview(deps.invoke, workspaceId, chapter);
+  invalidateBookResources(workspaceId, chapter);
+  const severe = severeObservations(audit);
+  if (again && severe.length > 0) {
+    return pause(
+      'gate',
+      `第 ${chapter} 章修订后复审仍有 ${severe.length} 条严重问题：${listIssues(severe)}。可以先在「逐章写作」手动修改；点「继续」让助手再审一遍，点「跳过」不管它、接着往下做。`,
+    );
+  }
+  if (severe.length > 0) update(workspaceId, (run) => insertReaudit(run, chapter, now()));
+  return done(auditNote(audit.observations.length, severe.length));
+}
+
+/**
+ * Every attempt at a revision begins with the text as it stood before the first one, unless the author has worked on
+ * it since. What is replaced is kept. Answers with the text to revise.
+ */
+async function textToRevise(
+  { deps, read, now }: RunContext,
+  workspaceId: string,
+  job: OneClickJob,
+  chapter: number,
+  path: string,
+): Promise<string | null> {
+  const { attempts, backupHash } = job;
+  const current = await read(workspaceId, path);
+  if (attempts === 0 || !backupHash || (current?.trim() && isEditedSince(job, current))) return current;
+  const copyPath = previousDraftPath(chapter);
+  const copy = await read(workspaceId, copyPath);
+  // Only the copy that this job has made: an older one belongs to another text.
+  if (!copy?.trim() || hashText(copy) !== backupHash || isSameFile(copy, current)) return current;
+  if (current?.trim()) {
+    const kept = copyPath.replace(/\.md$/, `-修订中断-${stampOf(new Date(now()))}.md`);
+    await deps.invoke('file:write', { workspaceId, path: kept, text: current, createOnly: true });
+  }
+  await deps.invoke('file:write', { workspaceId, path, text: copy });
+  return copy;
+}
+
+export async function runRevise(
+  context: RunContext,
+  workspaceId: string,
+  job: OneClickJob,
+  chapter: number,
+): Promise<JobOutcome> {
+  const { deps, update, now } = context;
+  const { read, pause, done, materials } = stageOf(context, workspaceId, job, chapter);
+  const found = await materials('revise');
+  if (!found) return 'stop';
+  const { pack, path, profile } = found;
+  const text = await textToRevise(context, workspaceId, job, chapter, path);
+  if (!text?.trim()) return pause('error', `找不到第 ${chapter} 章的正文（${path}），没法修订。`);
+
+  const audit = auditIn(await read(chapterAuditPath(chapter)));
+  const picks = revisePicks(localFindings(text, found, chapter, profile), audit);
+  const count = picks.local.length + picks.agent.length;
+  if (count === 0) {
+    const patch = { status: 'skipped', finishedAt: now(), note: '审稿和自检都没有要改的，不用修订' } as const;
+    update(workspaceId, (run) => patchJob(run, job.id, patch, now()));
+    return 'next';
+  }
+  const copyPath = previousDraftPath(chapter);
+  await backUpDraft(deps.invoke, workspaceId, chapter, text, new Date(now()));
+  const copy = await read(copyPath);
+  const patch = { resultPath: path, ...(copy === null ? {} : { backupHash: hashText(copy) }) };
+  update(workspaceId, (run) => patchJob(run, job.id, patch, now()));
+
+  const { skills } = await reviseBoundSkills(deps.invoke, profile);
+  recordSkills(context, workspaceId, job, skills);
+  const prompt = chapterRevisePrompt({ chapter, path, ...picks, boundSkills: skills }, pack);
+  const round = await context.agentRound(workspaceId, job, prompt, path, { stage: 'revise' });
+  if (round.stop) return 'stop';
+  const words = wordsOf(round.text);
+  if (words < MIN_CHAPTER_WORDS) {
+    return pause(
+      'error',
+      `修订后第 ${chapter} 章只剩 ${words} 字，多半改坏了（修订前的一版在 ${copyPath}）。点「继续」会从那一版重新修订。`,
+    );
+  }
+  return done(`处理了 ${count} 条意见 · 约 ${words} 字`);
+}
+
+export async function runCheck(
+  context: RunContext,
+  workspaceId: string,
+  job: OneClickJob,
+  chapter: number,
+): Promise<JobOutcome> {
+  const { read, pause, done, materials } = stageOf(context, workspaceId, job, chapter);
+  const found = await materials('audit');
+  if (!found) return 'stop';
+  const text = await read(found.path);
+  if (!text?.trim()) return pause('error', `找不到第 ${chapter} 章的正文（${found.path}）。`);
+  const findings = localFindings(text, found, chapter, found.profile);
+  const hard = hardFindings(findings);
+  if (hard.length > 0) {
+    return pause(
+      'gate',
+      `第 ${chapter} 章自检还有 ${hard.length} 个硬问题：${listIssues(hard)}。去「逐章写作」看看（可以手动改，或让助手修订），改好后点「继续」重新自检；点「跳过」不管它、接着结算。`,
+    );
+  }
+  const warnings = findings.filter(({ severity }) => severity === 'warn').length;
+  return done(warnings > 0 ? `通过 · ${warnings} 条留意` : '通过');
+}

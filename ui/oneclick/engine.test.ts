@@ -1,0 +1,184 @@
+import { expect, test, vi } from 'vitest';
+import { CodedError } from '../../common/errors';
+import { ANCHOR_PATH } from '../book/layout';
+import { hashText } from './run-model';
+import { makeCore, makeRun, WS } from './testing';
+
+const CARD =
+  '# 锚点卡\n- 版本：1\n\n## 一句话简介\n雨夜渡口，少年捡到半张残卷。\n\n## 主线节点\n- [ ] N1 · 第001-030章 · 渡口\n';
+const LATE = { timeout: 30_000 };
+const anchorRun = () => makeRun([{ kind: 'anchor', resultPath: ANCHOR_PATH }]);
+
+/** Answers how often the assistant was asked by then. */
+const asked = (core: ReturnType<typeof makeCore>, times: number) =>
+  vi.waitFor(() => expect(core.sent).toHaveLength(times), LATE);
+const inState = (core: ReturnType<typeof makeCore>, state: string) =>
+  vi.waitFor(() => expect(core.run().state).toBe(state), LATE);
+
+test('a job is done when its file is there, and a run when its jobs are', async () => {
+  const core = makeCore();
+  core.open(anchorRun()).resume(WS);
+  await asked(core, 1);
+  expect(core.run().jobs[0]).toMatchObject({ status: 'running', preHash: null, attempts: 1 });
+  core.files.set(ANCHOR_PATH, CARD);
+  core.endTurn({ changedFiles: [ANCHOR_PATH] });
+  await inState(core, 'done');
+  expect(core.run().jobs[0]).toMatchObject({ status: 'done', note: '1 个主线节点 · 0 条主线承诺' });
+  expect(core.notices.map(({ title }) => title)).toEqual(['一键成书完成']);
+});
+
+test('the end of a turn that was stopped does not count for the next one', async () => {
+  const core = makeCore();
+  const engine = core.open(anchorRun());
+  engine.resume(WS);
+  await asked(core, 1);
+  await engine.pause(WS);
+  expect(core.run()).toMatchObject({ state: 'paused', pause: { reason: 'user' } });
+  engine.resume(WS);
+  // The stopped turn still holds the assistant; its end comes while the next prompt waits to be taken.
+  await vi.waitFor(() => expect(core.run().jobs[0]).toMatchObject({ status: 'running', attempts: 2 }), LATE);
+  core.endTurn({ ok: false, cancelled: true });
+  await asked(core, 2);
+  expect(core.run().state).toBe('running');
+  core.files.set(ANCHOR_PATH, CARD);
+  core.endTurn();
+  await inState(core, 'done');
+});
+
+test('a turn that ends before the core has answered is heard, an earlier one is not', async () => {
+  let take = () => {};
+  const taken = new Promise<void>((done) => {
+    take = done;
+  });
+  let isRunning = true;
+  const sends: string[] = [];
+  const core = makeCore({
+    'local-agent:chat-send': async ({ text }: { text: string }) => {
+      sends.push(text);
+      await taken;
+      return { started: true };
+    },
+    'local-agent:status': () => ({ running: isRunning ? [{ kind: 'chat', id: 'chat' }] : [] }),
+  });
+  core.open(anchorRun()).resume(WS);
+  await vi.waitFor(() => expect(sends).toHaveLength(1), LATE);
+  core.endTurn({ ok: false, cancelled: true });
+  take();
+  await new Promise((done) => setImmediate(done));
+  expect(core.run().state).toBe('running');
+  isRunning = false;
+  core.endTurn({ ok: false, error: '断了' });
+  await inState(core, 'paused');
+  expect(core.run().pause).toEqual({ reason: 'error', message: '断了' });
+});
+
+test('after a restart a file that has changed is taken, unless the author wants the step again', async () => {
+  const interrupted = () =>
+    makeRun(
+      [{ kind: 'anchor', resultPath: ANCHOR_PATH, status: 'running', preHash: hashText('旧'), attempts: 1 }],
+      { state: 'running', chatId: 'chat' },
+    );
+  for (const rerun of [false, true]) {
+    const core = makeCore();
+    core.files.set(ANCHOR_PATH, CARD);
+    const engine = core.open(interrupted());
+    expect(core.run()).toMatchObject({ state: 'paused', pause: { reason: 'restart' } });
+    engine.resume(WS, rerun);
+    if (rerun) {
+      await asked(core, 1);
+      core.endTurn({ changedFiles: [ANCHOR_PATH] });
+    }
+    await inState(core, 'done');
+    expect(core.sent).toHaveLength(rerun ? 1 : 0);
+  }
+});
+
+test('a turn that outlived its window is waited for, not asked for again', async () => {
+  let isRunning = true;
+  const core = makeCore({
+    'local-agent:status': () => ({ running: isRunning ? [{ kind: 'chat', id: 'chat' }] : [] }),
+  });
+  const job = { kind: 'anchor', resultPath: ANCHOR_PATH, status: 'running', preHash: null } as const;
+  core.open(makeRun([job], { state: 'running', chatId: 'chat' })).resume(WS);
+  await new Promise((done) => setImmediate(done));
+  isRunning = false;
+  core.files.set(ANCHOR_PATH, CARD);
+  core.endTurn();
+  await inState(core, 'done');
+  expect(core.sent).toEqual([]);
+});
+
+test('a file that the assistant did not write pauses the run; the author may write it instead', async () => {
+  const core = makeCore();
+  const engine = core.open(anchorRun());
+  engine.resume(WS);
+  await asked(core, 1);
+  core.endTurn();
+  await inState(core, 'paused');
+  expect(core.run().pause?.message).toBe(`助手没有把产物写进 ${ANCHOR_PATH}。点「继续」会让它重做这一步。`);
+  core.files.set(ANCHOR_PATH, CARD);
+  engine.resume(WS);
+  await inState(core, 'done');
+  expect(core.sent).toHaveLength(1);
+});
+
+test('what belonged to a discarded run changes nothing of the next one', async () => {
+  const core = makeCore();
+  const engine = core.open(anchorRun());
+  engine.resume(WS);
+  await asked(core, 1);
+  const gone = engine.discard(WS);
+  core.open(makeRun([{ kind: 'anchor', resultPath: ANCHOR_PATH }], { startedAt: 5 }));
+  core.files.set(ANCHOR_PATH, CARD);
+  core.endTurn();
+  await gone;
+  await new Promise((done) => setImmediate(done));
+  expect(core.run()).toMatchObject({ startedAt: 5, state: 'paused', jobs: [{ status: 'pending' }] });
+  expect(core.notices).toEqual([]);
+});
+
+test('a book whose assistant is never free, and a file that cannot be read, pause the run', async () => {
+  const busy = makeCore(
+    {
+      'local-agent:chat-send': () => {
+        throw new CodedError('AGENT_BUSY', '该空间正在执行批注任务，请等它完成后再对话');
+      },
+    },
+    { busyRetryMax: 3 },
+  );
+  busy.open(anchorRun()).resume(WS);
+  await inState(busy, 'paused');
+  expect(busy.run()).toMatchObject({
+    pause: { reason: 'error', message: '该空间正在执行批注任务，请等它完成后再对话' },
+    jobs: [{ status: 'pending' }],
+  });
+
+  const locked = makeCore({
+    'file:read': () => {
+      throw new CodedError('FILE_LOCKED', '文件被占用');
+    },
+  });
+  locked.open(anchorRun()).resume(WS);
+  await inState(locked, 'paused');
+  expect(locked.run().pause?.message).toContain('读取「立项规划/锚点卡.md」失败');
+  expect(locked.sent).toEqual([]);
+});
+
+test('the review gate holds a run until its author confirms', async () => {
+  const core = makeCore({
+    'knowledge:entries': () => ({ items: [] }),
+    'knowledge:entry-create': () => ({ id: 'e' }),
+  });
+  core.files.set(
+    '立项规划/成长阶梯.md',
+    '## 力量（P）\n- P1 · 凡人\n- P2 · 炼气\n## 角色\n- 林风 · 定位：主角',
+  );
+  const engine = core.open(makeRun([{ kind: 'ladder-kb' }], { reviewGate: true, reviewed: false }));
+  engine.resume(WS);
+  await inState(core, 'review');
+  engine.resume(WS);
+  expect(core.run().state).toBe('review');
+  engine.confirm(WS);
+  await inState(core, 'done');
+  expect(core.run().jobs[0]?.note).toMatch(/^摘要 \d+ 字，已置顶写进设定集$/);
+});

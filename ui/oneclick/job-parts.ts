@@ -1,0 +1,64 @@
+/** What the jobs of a run have in common. */
+
+import type { AnchorCard } from '../book/anchor-card';
+import type { LadderCheckOptions } from '../book/growth-check';
+import type { Invoke } from '../shell/request';
+import type { JobOutcome, RunContext } from './run-context';
+import { type OneClickJob, type OneClickRun, withJobSkills } from './run-model';
+
+/** The least words of a chapter that was written to its end. */
+export const MIN_CHAPTER_WORDS = 300;
+/** The least characters of a plan step's text. */
+export const MIN_PRODUCT_CHARS = 30;
+
+/** Whatever goes wrong, the file contributes nothing. Not for a reader that goes on to write. */
+export async function readWorkspaceText(
+  invoke: Invoke,
+  workspaceId: string,
+  path: string,
+): Promise<string | null> {
+  try {
+    return (await invoke('file:read', { workspaceId, path })).text ?? null;
+  } catch {
+    return null;
+  }
+}
+
+/** Remembers which writing methods came along in the job's prompt. */
+export function recordSkills(
+  { update }: RunContext,
+  workspaceId: string,
+  { id }: OneClickJob,
+  skills: readonly { readonly name: string }[],
+): void {
+  const names = skills.map(({ name }) => name);
+  if (names.length > 0) update(workspaceId, (run) => withJobSkills(run, id, names));
+}
+
+/** The materials of a chapter are not complete; the author is told what is missing. */
+export function blocked(
+  { pauseWith }: RunContext,
+  workspaceId: string,
+  { id, ch }: OneClickJob,
+  errors: readonly string[],
+): JobOutcome {
+  const message = `第 ${ch} 章的写作包没组装好：${errors.join('；')}。处理好后点「继续」。`;
+  pauseWith(workspaceId, 'error', message, id);
+  return 'stop';
+}
+
+export const validateOpts = (
+  { targetChapters }: Pick<OneClickRun, 'targetChapters'>,
+  anchor: AnchorCard | null | undefined,
+): LadderCheckOptions => ({ targetChapters, anchorNodeIds: anchor?.nodes.map(({ id }) => id) });
+
+/** Sections of a prompt, with an empty line between them. */
+export const joinBlocks = (...blocks: readonly string[]): string =>
+  blocks.filter((block) => block !== '').join('\n\n');
+
+const ISSUES_SHOWN = 4;
+
+export function listIssues(issues: readonly { readonly title: string }[]): string {
+  const shown = issues.slice(0, ISSUES_SHOWN).map(({ title }) => `「${title}」`);
+  return `${shown.join('、')}${issues.length > ISSUES_SHOWN ? ` 等 ${issues.length} 条` : ''}`;
+}

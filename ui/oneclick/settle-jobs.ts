@@ -1,0 +1,169 @@
+/** The jobs that settle a chapter, and write what came of it into the book's ledgers. */
+
+import { messageOf } from '../../common/errors';
+import { extractAgentJson } from '../book/agent-json';
+import { applySettle, type SettleContext, type SettleTally } from '../book/apply-settlement';
+import { invalidateBookStats } from '../book/book-stats';
+import {
+  chapterSummaryPath,
+  isOutdatedPending,
+  isOutdatedSummary,
+  OUTDATED_PENDING_MESSAGE,
+  settlePendingPath,
+} from '../book/layout';
+import { invalidateBookResources } from '../book/resources';
+import {
+  emptyDone,
+  filterSettleGrowth,
+  normalizeSettle,
+  type SettleDone,
+  type SettleResult,
+  type SettleSelection,
+} from '../book/settlement';
+import { settleHandoff, settlePromptFromSources } from '../settle/settle-prompt';
+import { settleProblems } from '../settle/settle-result';
+import { loadSettleSources } from '../settle/settle-sources';
+import type { JobOutcome, RunContext } from './run-context';
+import { type AppliedItems, type OneClickJob, patchJob } from './run-model';
+
+export async function runSettle(
+  context: RunContext,
+  workspaceId: string,
+  job: OneClickJob,
+  chapter: number,
+): Promise<JobOutcome> {
+  const { deps, agentRound, finish, pauseWith } = context;
+  const path = settlePendingPath(chapter);
+  const sources = await loadSettleSources(deps.invoke, workspaceId, chapter, deps.storage);
+  const prompt = settleHandoff(settlePromptFromSources(sources), path);
+  const round = await agentRound(workspaceId, job, prompt, path, { stage: 'settle' });
+  if (round.stop) return 'stop';
+  let result: SettleResult;
+  try {
+    result = normalizeSettle(extractAgentJson(round.text));
+  } catch (error) {
+    const message = `第 ${chapter} 章的结算结果认不出来：${messageOf(error)}。点「继续」会让它重新结算。`;
+    pauseWith(workspaceId, 'error', message, job.id);
+    return 'stop';
+  }
+  const { upsert, newHookCandidates } = result;
+  finish(workspaceId, job, `伏笔变动 ${upsert.length} · 新伏笔 ${newHookCandidates.length}`);
+  return 'next';
+}
+
+const allOf = (items: readonly unknown[]) => new Set(items.keys());
+
+const NOTHING_APPLIED: AppliedItems = { newIdx: [], opIdx: [], canonIdx: [], summary: false };
+const NOTHING_CHOSEN = { ...emptyDone(), planningIdx: new Set<number>(), saveSummary: false };
+
+/** Item by item, each remembered before the next: the application may end at any moment, and nothing is written twice. */
+async function applyAll(
+  context: SettleContext,
+  result: SettleResult,
+  before: AppliedItems,
+  remember: (applied: AppliedItems) => void,
+): Promise<{ readonly applied: AppliedItems; readonly tally: SettleTally }> {
+  let applied = before;
+  let tally: SettleTally = { created: 0, resolved: 0, advanced: 0, canon: 0, failed: 0 };
+  const all = {
+    newIdx: allOf(result.newHookCandidates),
+    opIdx: allOf(result.upsert),
+    canonIdx: allOf(result.canonUpdates),
+  };
+  const apply = async (selection: SettleSelection, done: SettleDone) => {
+    const step = await applySettle(context, result, selection, done);
+    const sum = (part: keyof SettleTally) => tally[part] + step.tally[part];
+    tally = {
+      created: sum('created'),
+      resolved: sum('resolved'),
+      advanced: sum('advanced'),
+      canon: sum('canon'),
+      failed: sum('failed'),
+    };
+    return step;
+  };
+
+  remember(applied);
+  for (const part of ['newIdx', 'opIdx', 'canonIdx'] as const) {
+    for (const index of all[part]) {
+      if (applied[part].includes(index)) continue;
+      const { newIdx, opIdx, canonIdx } = applied;
+      const known = { newIdx: new Set(newIdx), opIdx: new Set(opIdx), canonIdx: new Set(canonIdx) };
+      const { done } = await apply({ ...NOTHING_CHOSEN, [part]: new Set([index]) }, known);
+      applied = { ...applied, [part]: [...done[part]] };
+      remember(applied);
+    }
+  }
+  if (!applied.summary) {
+    const growth = { positions: true, breakthrough: true, resources: true };
+    const whole = { ...NOTHING_CHOSEN, ...all, thrillIdx: allOf(result.thrills), growth, saveSummary: true };
+    applied = { ...applied, summary: (await apply(whole, all)).summaryWritten };
+    remember(applied);
+  }
+  return { applied, tally };
+}
+
+/** Writes everything that the settlement holds; after a failure only what is still missing. */
+export async function runApply(
+  context: RunContext,
+  workspaceId: string,
+  job: OneClickJob,
+  chapter: number,
+): Promise<JobOutcome> {
+  const { deps, read, update, finish, pauseWith, now } = context;
+  const { invoke } = deps;
+  const path = settlePendingPath(chapter);
+  const done = (note: string): JobOutcome => {
+    finish(workspaceId, job, note);
+    return 'next';
+  };
+  const settleAgain = (message: string): JobOutcome => {
+    pauseWith(workspaceId, 'error', message, `ch${chapter}:settle`);
+    return 'stop';
+  };
+
+  if (!job.applied) {
+    const summary = await read(workspaceId, chapterSummaryPath(chapter));
+    if (summary?.trim() && !isOutdatedSummary(summary)) return done('已经结算过（摘要文件已在）');
+  }
+  const raw = await read(workspaceId, path);
+  if (!raw?.trim()) {
+    return settleAgain(`没有找到第 ${chapter} 章的结算结果（${path}）。点「继续」会重新结算。`);
+  }
+  if (isOutdatedPending(raw)) return settleAgain(OUTDATED_PENDING_MESSAGE);
+
+  const sources = await loadSettleSources(invoke, workspaceId, chapter, deps.storage);
+  const { chapterPath, body, bodyTruncated, canonBase, canonEntries, growthLadder } = sources;
+  const { result, dropped } = filterSettleGrowth(normalizeSettle(extractAgentJson(raw)), growthLadder);
+  const hooks = sources.hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status }));
+  const problems = job.applied ? [] : settleProblems(result, chapter, hooks);
+  if (problems.length > 0) {
+    const message = `第 ${chapter} 章的结算结果对不上：${problems.join('；')}。去「章节结算」核对后应用（结果在待确认文件里，结算页能直接读出来），然后点「继续」；点「跳过」就不写回、接着做下一章（下一章会少这一章的前情）。`;
+    pauseWith(workspaceId, 'gate', message, job.id);
+    return 'stop';
+  }
+
+  const settle: SettleContext = {
+    ...{ invoke, workspaceId, chapterNo: chapter, chapterPath, chapterBody: body, bodyTruncated },
+    ...{ hooks, canonBase, growthLadder, createdByTitle: new Map() },
+    canonEntries: canonEntries.map(({ id, title }) => ({ id, title })),
+  };
+  const before = job.applied ?? NOTHING_APPLIED;
+  const { applied, tally } = await applyAll(settle, result, before, (record) => {
+    update(workspaceId, (run) => patchJob(run, job.id, { applied: record }, now()));
+  });
+  invalidateBookResources(workspaceId, chapter);
+  invalidateBookStats(workspaceId, chapter);
+
+  const failed = tally.failed + (applied.summary ? 0 : 1);
+  if (failed > 0) {
+    const clause = applied.summary ? '' : '，摘要文件也没写成';
+    const message = `第 ${chapter} 章结算写回有 ${failed} 项没写进去（网络或服务端出错${clause}）。点「继续」只补这几项，已写进去的不会重复。`;
+    pauseWith(workspaceId, 'error', message, job.id);
+    return 'stop';
+  }
+  await invoke('node:delete', { workspaceId, path }, { background: true }).catch(() => undefined);
+  const { created, resolved, advanced, canon } = tally;
+  const counts = `新伏笔 ${created} · 回收 ${resolved} · 推进 ${advanced} · 设定 ${canon}`;
+  return done(dropped ? `${counts} · 丢弃了阶梯里没有的成长编号` : counts);
+}
