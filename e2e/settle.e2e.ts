@@ -55,17 +55,9 @@ async function settle(title: string) {
 }
 
 async function openBatch() {
-  if (
-    !(await page
-      .getByRole('tab', { name: /导入与批量重建/ })
-      .first()
-      .isVisible())
-  )
-    await settle('渡口');
-  await page
-    .getByRole('tab', { name: /导入与批量重建/ })
-    .first()
-    .click();
+  const tab = page.getByRole('tab', { name: /导入与批量重建/ }).first();
+  if (!(await tab.isVisible())) await settle('渡口');
+  await tab.click();
 }
 
 /** The author looks at the prompt in the assistant's window and presses send. */
@@ -198,10 +190,7 @@ const REBUILT = {
 test('a manuscript in GB18030 is split into chapters, and its ledgers are rebuilt in batches', async () => {
   const novel = join(world.dir, '旧稿.txt');
   writeFileSync(novel, iconv.encode(NOVEL, 'gb18030'));
-  await button(/导入与批量重建/)
-    .or(page.getByRole('tab', { name: /导入与批量重建/ }))
-    .first()
-    .click();
+  await openBatch();
   await pictures('import-start');
   const asked = world.app.control.answer({ paths: [novel] });
   await button('选择本机文件…').click();

@@ -64,7 +64,9 @@ export function SettleReviewPanel(props: SettleReviewPanelProps) {
   const top = useRef<HTMLDivElement>(null);
   // The chapter and the claims need the whole height of a small window.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each result is read from its beginning.
-  useLayoutEffect(() => top.current?.scrollIntoView({ block: 'start' }), [result]);
+  useLayoutEffect(() => {
+    top.current?.scrollIntoView({ block: 'start' });
+  }, [result]);
   const isDone = applied !== null && due.pending === 0;
 
   return (
