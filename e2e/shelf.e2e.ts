@@ -211,6 +211,47 @@ test('the page of all books: its settings, its audit and its export; off the she
   expect(existsSync(join(book.folder, '正文/第001章_渡口.md'))).toBe(true);
 });
 
+test('a second book is made on the way to its plan, and each has a tab of its own', async () => {
+  await bookInProgress();
+  await openPage('书架与短篇');
+  await button('把它设为一本书').click();
+  await page.getByRole('button', { name: '基于简介一键成书' }).click();
+  const start = page.getByRole('dialog', { name: '一键成书 · 基于简介' });
+  await start.getByRole('button', { name: /《夜雨》/, pressed: true }).waitFor();
+  await pictures('plan-start');
+  await start.getByRole('button', { name: '新建一本书并一键成书' }).click();
+
+  const folder = join(world.dir, '大江');
+  mkdirSync(folder);
+  const form = page.getByRole('dialog', { name: '一键成书 · 新书规划' });
+  await form.getByLabel('书名').fill('大江');
+  const picked = world.app.control.answer({ paths: [folder] });
+  await form.getByRole('button', { name: '选择文件夹…' }).click();
+  await picked;
+  await form.getByRole('button', { name: '创建并开始一键成书' }).click();
+  const run = page.getByRole('dialog', { name: '一键成书 · 基于简介' });
+  await run.waitFor(LATE);
+  await page.keyboard.press('Escape');
+  await run.waitFor({ state: 'detached' });
+  await page.getByRole('article').getByRole('heading', { name: '《大江》' }).waitFor();
+  await pictures('books-two');
+
+  await button('逐章写作 ↗').click();
+  const bar = page.getByRole('region', { name: '这本书' }).and(page.locator(':visible'));
+  await bar.getByRole('button', { name: /《大江》/ }).click();
+  await page.getByRole('option', { name: /夜雨.*已写 4 章 · 悬置伏笔 2（1 条该收）/s }).waitFor(LATE);
+  await picture(page, 'book-switcher');
+  await button('在新标签页打开《夜雨》').click();
+  await bar.getByRole('button', { name: '未结算 2 章' }).waitFor(LATE);
+  await bar.getByRole('button', { name: /^展开书档案/ }).click();
+  await bar.getByText('该收了（1）').waitFor();
+  await pictures('book-bar');
+  await bar.getByRole('button', { name: '打开伏笔台账' }).click();
+  await page.getByRole('dialog', { name: '伏笔台账' }).waitFor(LATE);
+  await page.keyboard.press('Escape');
+  await page.getByText('逐章写作 · 《大江》').waitFor();
+});
+
 test('a cover is drawn by the assistant, lettered here, and stands on the shelf', async () => {
   const book = await bookInProgress();
   await openPage('书架与短篇');

@@ -282,7 +282,7 @@ function Chips({ stats, target, onSettle }: ChipsProps) {
       </span>
       <span className={styles.chip} data-tone={due > 0 ? 'alarm' : undefined}>
         伏笔悬置 <b>{hooks.planted}</b>
-        {due > 0 && ` ${due} 条该收`}
+        {due > 0 && ` · ${due} 条该收`}
       </span>
       <span className={styles.chip}>
         已回收 <b>{hooks.resolved}</b>
@@ -293,7 +293,7 @@ function Chips({ stats, target, onSettle }: ChipsProps) {
         title={thrillsKnown ? undefined : '爽点要读本机的章节摘要；这本书的文件在另一台电脑上'}
       >
         爽点 <b>{thrillsKnown ? thrills.total : '—'}</b>
-        {isDry && thrills.drought >= 1 && ` ${thrills.drought} 章没有`}
+        {isDry && thrills.drought >= 1 && ` · ${thrills.drought} 章没有`}
       </span>
       <span className={styles.chip}>
         设定 <b>{canonCount} 条</b>
