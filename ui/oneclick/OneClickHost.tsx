@@ -1,14 +1,16 @@
-import { Drawer } from '../shell/Drawer';
-import { PageToCome } from '../shell/PageToCome';
+import { lazy, Suspense } from 'react';
 import { useOneClick } from './one-click-store';
 
-/** The run of the book that was opened, over whatever page is in front. */
+// Its forms and views come when a drawer is first opened.
+const OneClickDrawer = lazy(() => import('./OneClickDrawer'));
+
+/** Shows the drawer of the book that somebody has asked for. */
 export function OneClickHost() {
-  const { openFor, close } = useOneClick();
+  const { openFor, openMode, close } = useOneClick();
   if (!openFor) return null;
   return (
-    <Drawer title="一键成书 · 基于简介" onClose={close}>
-      <PageToCome label="一键成书" />
-    </Drawer>
+    <Suspense>
+      <OneClickDrawer key={openFor} workspaceId={openFor} mode={openMode} onClose={close} />
+    </Suspense>
   );
 }

@@ -3,6 +3,7 @@ import { AgentTaskDrawerHost } from '../assistant/AgentTaskDrawer';
 import { startAgentLiveSync } from '../assistant/agent-live';
 import { CloudWriterDrawerHost } from '../assistant/CloudWriterDrawer';
 import { useBookProfileSync } from '../book/use-profile-sync';
+import { startOneClickInWindow } from '../oneclick/background';
 import { OneClickHost } from '../oneclick/OneClickHost';
 import { SKIN_KRO_ORIGINAL } from '../startup/skins';
 import { useSplashSkin } from '../startup/use-splash-skin';
@@ -71,7 +72,7 @@ function CombinedSkin() {
 function useBackgroundEngines() {
   useBookProfileSync();
   useEffect(() => {
-    const engines = [startAgentLiveSync({ on, invoke })];
+    const engines = [startAgentLiveSync({ on, invoke }), startOneClickInWindow()];
     return () => {
       for (const engine of engines) engine.dispose();
     };

@@ -1,0 +1,88 @@
+import { lazy, Suspense, useState } from 'react';
+import { useBookProfile, useBooks } from '../shell/book-state';
+import { useDrawerConfirmState } from '../shell/confirm';
+import { Drawer } from '../shell/Drawer';
+import { ellipsizePath } from '../shell/host-state';
+import { IconSparkles } from '../shell/icons';
+import { useOneClick } from './one-click-store';
+import { SetupActions, SetupBody } from './RunSetupView';
+import { RunActions, RunBody } from './RunView';
+import { modeOf, type RunMode } from './run-model';
+import { MODE_TITLE } from './run-texts';
+import { useRunSetup } from './use-run-setup';
+
+const HookPlanPanel = lazy(() => import('../planning/HookPlanPanel'));
+
+interface OneClickDrawerProps {
+  workspaceId: string;
+  /** What was asked for; a run that is there says its own. */
+  mode: RunMode;
+  onClose: () => void;
+}
+
+interface Place {
+  readonly storageMode?: string;
+  readonly localPath?: string | null;
+}
+
+function folderText({ storageMode, localPath }: Place): string {
+  if (storageMode === 'cloud') return '云空间';
+  return localPath ? `文件夹：${ellipsizePath(localPath, 40)}` : '这台电脑上没有这本书的文件夹';
+}
+
+/** Where the runs of a book are begun and followed. Closing it never changes a run. */
+export default function OneClickDrawer({ workspaceId, mode: requested, onClose }: OneClickDrawerProps) {
+  const run = useOneClick(({ runs }) => runs[workspaceId]);
+  const [profile] = useBookProfile(workspaceId);
+  const workspace = useBooks().books.find(({ id }) => id === workspaceId)?.workspace;
+  const confirm = useDrawerConfirmState();
+  const [isNextBatch, setNextBatch] = useState(false);
+  const [showsHookPlan, setShowsHookPlan] = useState(false);
+
+  const mode = run ? modeOf(run) : isNextBatch ? 'batch' : requested;
+  const bookTitle = profile.title?.trim() || workspace?.name || '未命名';
+  const isHosted = Boolean(workspace?.hostIsMe && workspace.localPath);
+  const setup = useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun: run !== undefined });
+  const space = workspace && ` · 空间「${workspace.name}」 · ${folderText(workspace)}`;
+
+  return (
+    <>
+      <Drawer
+        title={MODE_TITLE[mode]}
+        subtitle={`《${bookTitle}》${space ?? ''}`}
+        icon={<IconSparkles />}
+        size="lg"
+        confirm={confirm}
+        dismissible={!setup.starting}
+        footer={
+          run ? (
+            <RunActions
+              run={run}
+              isHosted={isHosted}
+              ask={confirm.ask}
+              onClose={onClose}
+              onNextBatch={() => {
+                setNextBatch(true);
+                setup.clearError();
+              }}
+            />
+          ) : (
+            <SetupActions setup={setup} onClose={onClose} />
+          )
+        }
+        onClose={onClose}
+      >
+        {run ? (
+          <RunBody run={run} profile={profile} onClose={onClose} onHookPlan={() => setShowsHookPlan(true)} />
+        ) : (
+          <SetupBody setup={setup} />
+        )}
+      </Drawer>
+      {showsHookPlan && (
+        <Suspense>
+          <HookPlanPanel workspaceId={workspaceId} onClose={() => setShowsHookPlan(false)} />
+        </Suspense>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,61 @@
+import { Note } from '../settle/Note';
+import { Button } from '../shell/Button';
+import { TextLink } from '../shell/TextLink';
+import { BackfillSetupBody } from './BackfillSetupBody';
+import { BatchSetupBody } from './BatchSetupBody';
+import styles from './OneClickDrawer.module.css';
+import { OneClickSetupBody } from './OneClickSetupBody';
+import { useOneClick } from './one-click-store';
+import type { RunSetup } from './use-run-setup';
+
+/** The drawer of a book without a run: what to decide before one begins. */
+export function SetupBody({ setup }: { setup: RunSetup }) {
+  const { workspaceId, bookTitle, mode, isHosted, profile, stats, profileState, starting, error } = setup;
+  const form = { workspaceId, profile, error, disabled: starting };
+  const open = (other: 'backfill' | 'batch') => useOneClick.getState().open(workspaceId, other);
+  return (
+    <div className={styles.body}>
+      {!isHosted && (
+        <Note tone="danger">
+          这本书没有绑定到本机托管的文件夹，云端助手改不了它。先到「目录与托管」里接管这个空间。
+        </Note>
+      )}
+      {profileState === 'syncing' && <p className={styles.dim}>正在同步这本书的设置…</p>}
+      {profileState === 'failed' && (
+        <p className={styles.dim}>未能同步最新设置，这次会使用电脑上保存的设置。</p>
+      )}
+      {mode === 'oneclick' && stats !== null && stats.chapters >= 1 && (
+        <Note>
+          这本书已经在写了——用『补成长阶梯』接入更合适
+          <TextLink onClick={() => open('backfill')}>补成长阶梯</TextLink>；要接着往下写，用
+          <TextLink onClick={() => open('batch')}>按批连写</TextLink>
+        </Note>
+      )}
+      {mode === 'batch' && <BatchSetupBody {...form} form={setup.batch} stats={stats} />}
+      {mode === 'backfill' && <BackfillSetupBody {...form} form={setup.backfill} stats={stats} />}
+      {mode === 'oneclick' && (
+        <OneClickSetupBody
+          {...form}
+          form={setup.oneclick}
+          bookTitle={bookTitle}
+          planStep={stats?.planStep ?? 0}
+          planTotal={stats?.planTotal ?? 9}
+        />
+      )}
+    </div>
+  );
+}
+
+export const SetupActions = ({ setup, onClose }: { setup: RunSetup; onClose: () => void }) => (
+  <>
+    <Button onClick={onClose}>关闭</Button>
+    <Button
+      variant="primary"
+      disabled={!setup.canStart}
+      title={setup.isHosted ? undefined : '这本书没有绑定本机托管的文件夹，云端助手改不了它'}
+      onClick={() => void setup.start()}
+    >
+      {setup.starting ? '正在开始…' : setup.startLabel}
+    </Button>
+  </>
+);

@@ -1,0 +1,58 @@
+import { useEffect, useState } from 'react';
+import type { BookProfile } from '../book/book-profile';
+import type { BookStats } from '../book/book-stats';
+import { chapterSummaryPath, isOutdatedSummary } from '../book/layout';
+import { invoke } from '../shell/request';
+import { readStored, writeStored } from '../shell/storage';
+import { type BatchPlan, planBatch } from './run-jobs';
+import { BATCH_DEFAULT, BATCH_SIZES } from './run-model';
+
+export const countKey = (workspaceId: string): string => `nimbra.batchCount.v1:${workspaceId}`;
+
+export function loadCount(workspaceId: string): number {
+  const stored = Number(readStored(countKey(workspaceId)));
+  return BATCH_SIZES.includes(stored) ? stored : BATCH_DEFAULT;
+}
+
+export type BatchForm = ReturnType<typeof useBatchForm>;
+
+/** How many chapters a batch has; remembered for each book. */
+export function useBatchForm(workspaceId: string) {
+  const [count, setOwn] = useState(() => loadCount(workspaceId));
+  const setCount = (next: number) => {
+    setOwn(next);
+    writeStored(countKey(workspaceId), String(next));
+  };
+  return { count, setCount };
+}
+
+/** What the next batch would write; none while that is not known. */
+export function batchPreview(
+  stats: Pick<BookStats, 'chapters' | 'currentChapter' | 'unsettled'> | null,
+  { targetChapters }: Pick<BookProfile, 'targetChapters'>,
+  count: number,
+  latestSettled: boolean | null,
+): BatchPlan | null {
+  if (!stats || stats.chapters < 1) return null;
+  const { currentChapter: current, unsettled } = stats;
+  const settledLatest = latestSettled ?? !unsettled.includes(current);
+  return planBatch({ latest: current, current, settledLatest, count, targetChapters });
+}
+
+/** Whether the latest chapter's summary holds; null until it was read. */
+export function useLatestSettled(workspaceId: string, chapter: number | null): boolean | null {
+  const [answer, setAnswer] = useState<{ readonly chapter: number; readonly settled: boolean } | null>(null);
+  useEffect(() => {
+    if (!chapter) return;
+    let isCurrent = true;
+    const tell = (settled: boolean) => isCurrent && setAnswer({ chapter, settled });
+    invoke('file:read', { workspaceId, path: chapterSummaryPath(chapter) }, { background: true }).then(
+      ({ text }) => tell(text.trim() !== '' && !isOutdatedSummary(text)),
+      () => tell(false),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [workspaceId, chapter]);
+  return answer?.chapter === chapter ? answer.settled : null;
+}

@@ -1,0 +1,82 @@
+/** What the author has typed into the setup forms, kept for each book until a run is begun. */
+
+import { loadBookProfile } from '../book/book-profile';
+import { head } from '../book/layout';
+import { fieldsOf, textOf } from '../book/values';
+import { defaultPlanPresetFor } from '../library/plan-presets';
+import { SYNOPSIS_MAX_CHARS } from '../library/synopsis-prompts';
+import { BACKFILL_TAIL_DEFAULT, BACKFILL_TAIL_OPTIONS } from '../settle/backfill';
+import { readStored } from '../shell/storage';
+
+export const EXTRA_MAX = 600;
+
+interface Wishes {
+  readonly synopsis: string;
+  /** Empty for free planning. */
+  readonly presetId: string;
+  readonly extra: string;
+}
+
+export interface OneClickDraft extends Wishes {
+  readonly reviewGate: boolean;
+  readonly hookPlan: boolean;
+}
+
+export interface BackfillDraft extends Wishes {
+  /** How many of the latest settled chapters get their growth recorded. */
+  readonly tail: number;
+}
+
+export const draftKey = (workspaceId: string): string => `nimbra.oneClickDraft.v1:${workspaceId}`;
+export const backfillDraftKey = (workspaceId: string): string => `nimbra.backfillDraft.v1:${workspaceId}`;
+
+/** The direction that suits the book's genre; empty when there is none. */
+export const genreDefault = (workspaceId: string): string =>
+  defaultPlanPresetFor(loadBookProfile(workspaceId).genre);
+
+/** The stored fields: null where nothing is stored, none where it cannot be read. */
+function storedFields(key: string) {
+  const json = readStored(key);
+  if (json === null) return null;
+  try {
+    return { fields: fieldsOf(JSON.parse(json)), isReadable: true };
+  } catch {
+    return { fields: {}, isReadable: false };
+  }
+}
+
+/** Until the author has chosen a direction, it follows the genre. */
+export function hasChosenPreset(key: string): boolean {
+  const stored = storedFields(key);
+  return stored?.isReadable === true && stored.fields.presetChosen !== false;
+}
+
+function wishesOf(key: string, workspaceId: string) {
+  const stored = storedFields(key);
+  const { synopsis, presetId, extra } = stored?.fields ?? { presetId: genreDefault(workspaceId) };
+  return {
+    fields: stored?.fields ?? {},
+    wishes: {
+      synopsis: head(textOf(synopsis), SYNOPSIS_MAX_CHARS),
+      presetId: textOf(presetId),
+      extra: head(textOf(extra), EXTRA_MAX),
+    },
+  };
+}
+
+export function loadDraft(workspaceId: string): OneClickDraft {
+  const { fields, wishes } = wishesOf(draftKey(workspaceId), workspaceId);
+  return { ...wishes, reviewGate: fields.reviewGate !== false, hookPlan: fields.hookPlan === true };
+}
+
+export function loadBackfillDraft(workspaceId: string): BackfillDraft {
+  const { fields, wishes } = wishesOf(backfillDraftKey(workspaceId), workspaceId);
+  const tail = BACKFILL_TAIL_OPTIONS.find((option) => option === fields.tail) ?? BACKFILL_TAIL_DEFAULT;
+  return { ...wishes, tail };
+}
+
+/** Adds a wish to those that are there. */
+export function appendExtra(extra: string, added: string): string {
+  const own = extra.trim();
+  return head(own === '' ? added : `${own}；${added}`, EXTRA_MAX);
+}

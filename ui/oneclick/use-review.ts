@@ -1,0 +1,58 @@
+import { useEffect, useRef, useState } from 'react';
+import { type AnchorCard, parseAnchorCard } from '../book/anchor-card';
+import { type GrowthLadder, type LadderFinding, parseGrowthLadder, validateLadder } from '../book/growth';
+import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
+import { collectBackfillRows, type VerifiedBackfill } from '../settle/backfill';
+import { invoke } from '../shell/request';
+import { readWorkspaceText, validateOpts } from './job-parts';
+import { modeOf, type OneClickRun } from './run-model';
+
+/** What the author reviews, as it stands in the book's folder; a part that cannot be read is null. */
+export interface ReviewMaterials {
+  readonly anchor: AnchorCard | null;
+  readonly ladder: GrowthLadder | null;
+  readonly findings: readonly LadderFinding[];
+  /** Of a book that is taken in. */
+  readonly growth: VerifiedBackfill;
+}
+
+const NO_GROWTH: VerifiedBackfill = { rows: [], dropped: [] };
+
+async function readMaterials(run: OneClickRun): Promise<ReviewMaterials> {
+  const { workspaceId } = run;
+  const read = (id: string, path: string) => readWorkspaceText(invoke, id, path);
+  const [card, text] = await Promise.all([read(workspaceId, ANCHOR_PATH), read(workspaceId, LADDER_PATH)]);
+  const anchor = parseAnchorCard(card ?? '');
+  const ladder = parseGrowthLadder(text ?? '');
+  return {
+    anchor,
+    ladder,
+    findings: ladder ? validateLadder(ladder, validateOpts(run, anchor)) : [],
+    growth: modeOf(run) === 'backfill' ? await collectBackfillRows(workspaceId, run, { read }) : NO_GROWTH,
+  };
+}
+
+/** Read when the view opens, and whenever the author asks for it. */
+export function useReview(run: OneClickRun) {
+  const { workspaceId, targetChapters } = run;
+  const [materials, setMaterials] = useState<ReviewMaterials | null>(null);
+  const [reading, setReading] = useState(true);
+  const latest = useRef(0);
+  const reload = async () => {
+    latest.current += 1;
+    const asked = latest.current;
+    setReading(true);
+    const found = await readMaterials(run);
+    if (asked !== latest.current) return;
+    setMaterials(found);
+    setReading(false);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the files are read for a book, not for each state of its run.
+  useEffect(() => {
+    void reload();
+    return () => {
+      latest.current += 1;
+    };
+  }, [workspaceId, targetChapters]);
+  return { materials, reading, reload };
+}

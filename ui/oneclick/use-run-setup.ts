@@ -1,0 +1,72 @@
+import { useState } from 'react';
+import { messageOf } from '../../common/errors';
+import { canBackfill } from '../book/next-action';
+import { useBookProfile, useBookStats } from '../shell/book-state';
+import { getOneClickEngine } from './background';
+import { batchPreview, useBatchForm, useLatestSettled } from './batch-form';
+import type { RunMode } from './run-model';
+import { useFreshProfile } from './use-fresh-profile';
+import { useBackfillForm, useOneClickForm } from './use-setup-forms';
+
+interface RunSetupOptions {
+  readonly workspaceId: string;
+  readonly bookTitle: string;
+  readonly mode: RunMode;
+  /** The book's folder is on this computer. */
+  readonly isHosted: boolean;
+  /** There is a run already. */
+  readonly hasRun: boolean;
+}
+
+export type RunSetup = ReturnType<typeof useRunSetup>;
+
+/** The forms of the three modes, and the beginning of a run with what they hold. */
+export function useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun }: RunSetupOptions) {
+  const [profile] = useBookProfile(workspaceId);
+  const { stats } = useBookStats(workspaceId);
+  const { genre, targetChapters } = profile;
+  const oneclick = useOneClickForm(workspaceId, genre);
+  const backfill = useBackfillForm(workspaceId, genre);
+  const batch = useBatchForm(workspaceId);
+  const profileState = useFreshProfile(workspaceId, !hasRun);
+  const [starting, setStarting] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const latestSettled = useLatestSettled(workspaceId, stats?.currentChapter ?? null);
+  const preview = batchPreview(stats, profile, batch.count, latestSettled);
+  const plan = preview && !('error' in preview) ? preview : null;
+  const isReady = {
+    batch: plan !== null,
+    backfill: stats !== null && canBackfill(stats).ok,
+    oneclick: oneclick.valid,
+  }[mode];
+  const startLabel = {
+    batch: `开始连写 ${plan?.count ?? batch.count} 章`,
+    backfill: '开始补成长阶梯',
+    oneclick: '开始一键成书',
+  }[mode];
+
+  async function start(): Promise<void> {
+    const engine = getOneClickEngine();
+    if (!engine) return setError('一键成书引擎还没就绪，请稍后再试');
+    setStarting(true);
+    setError(null);
+    const book = { workspaceId, bookTitle, targetChapters };
+    try {
+      if (mode === 'batch') await engine.startBatch({ workspaceId, bookTitle, count: batch.count });
+      else if (mode === 'backfill') await engine.startBackfill(backfill.input(book));
+      else await engine.start(oneclick.input(book));
+    } catch (refusal) {
+      setError(messageOf(refusal));
+    } finally {
+      setStarting(false);
+    }
+  }
+
+  return {
+    ...{ workspaceId, bookTitle, mode, isHosted, profile, stats, oneclick, backfill, batch },
+    ...{ profileState, starting, error, startLabel, start },
+    canStart: isReady && !starting && profileState !== 'syncing' && isHosted,
+    clearError: () => setError(null),
+  };
+}
