@@ -279,7 +279,7 @@ test('lines are annotated, discussed and settled', async () => {
   const main = await world.app.window('main');
   await main.getByRole('button', { name: '批注与审阅' }).first().click();
   await main.getByRole('heading', { name: '批注与审阅流' }).waitFor();
-  await main.getByText('门是谁开的？').waitFor();
+  await main.getByRole('article').getByText('门是谁开的？').waitFor();
   await picture(main, 'reviews');
   await main.getByRole('button', { name: '查看 / 回复' }).click();
   await main.getByRole('dialog').getByText('是她自己开的。').waitFor();
