@@ -170,11 +170,14 @@ interface OpeningChapter {
   readonly baseId?: string | null;
 }
 
+/** Where the first chapter of a planned book is put. */
+export const openingPath = ({ writeDir, manuscriptDir }: Pick<BookProfile, 'writeDir' | 'manuscriptDir'>) =>
+  chapterDraftPath(writeDir || manuscriptDir || '正文', 1, '开篇');
+
 /** Puts the first chapter into the manuscript; a chapter that is there already stays as it is. */
 export async function landOpeningChapter(chapter: OpeningChapter): Promise<Landing> {
   const { invoke, workspaceId, baseId } = chapter;
-  const { writeDir, manuscriptDir } = loadBookProfile(workspaceId);
-  const path = chapterDraftPath(writeDir || manuscriptDir || '正文', 1, '开篇');
+  const path = openingPath(loadBookProfile(workspaceId));
   const body = chapter.text.trim();
   const text = /^#{1,6}\s/.test(body) ? body : `# 第1章 开篇\n\n${body}`;
   try {

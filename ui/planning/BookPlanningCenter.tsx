@@ -110,8 +110,8 @@ function usePlanStates(workspaceId: string, plan: NovelPlan, revision?: number):
   useEffect(() => {
     let isShown = true;
     setStates(null);
-    const { manuscriptDir } = loadBookProfile(workspaceId);
-    void loadPlanStates({ invoke, workspaceId, plan, manuscriptDir }).then((read) => {
+    const profile = loadBookProfile(workspaceId);
+    void loadPlanStates({ invoke, workspaceId, plan, profile }).then((read) => {
       if (isShown) setStates(read);
     });
     return () => {

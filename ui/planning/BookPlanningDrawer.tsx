@@ -64,7 +64,7 @@ function Planning(props: BookPlanningDrawerProps) {
   }, [session]);
   useAgentResultWait(state.waiting, () => void session.probe());
   const editor = useRef<HTMLElement>(null);
-  const showEditor = useScrollWhenReady(state.selectionReady, editor);
+  const showEditor = useScrollWhenReady(state.selectionReady, editor, initialStep !== undefined);
 
   const { plans, plan, selected, loading, saving, error, notice, revision } = state;
   const isEditable = selected !== null && !isReadOnly(state);
@@ -147,8 +147,12 @@ function Planning(props: BookPlanningDrawerProps) {
 }
 
 /** Whoever picks a text below the list wants to see it, as soon as it is there. */
-function useScrollWhenReady(isReady: boolean, target: RefObject<HTMLElement | null>): () => void {
-  const [wanted, setWanted] = useState(false);
+function useScrollWhenReady(
+  isReady: boolean,
+  target: RefObject<HTMLElement | null>,
+  isWantedFirst: boolean,
+): () => void {
+  const [wanted, setWanted] = useState(isWantedFirst);
   useEffect(() => {
     if (!wanted || !isReady || !target.current) return;
     scrollTo(target.current, 'start');

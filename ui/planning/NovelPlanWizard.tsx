@@ -185,10 +185,12 @@ function Wizard(props: NovelPlanWizardProps) {
                 <p>
                   <b>九步流程已走完。</b>
                   每项内容和第一章的实际状态见下方清单。可以单独查看、修改或交给助手完善。需要新规划时可以
-                  <button type="button" disabled={busy} onClick={() => void session.restart()}>
-                    另起一份
-                  </button>
-                  。
+                  <span>
+                    <button type="button" disabled={busy} onClick={() => void session.restart()}>
+                      另起一份
+                    </button>
+                    。
+                  </span>
                 </p>
               </section>
               <BookPlanningCenter

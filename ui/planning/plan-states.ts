@@ -1,9 +1,11 @@
 /** How far the planning of a book is, told from what stands in its places. */
 
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
+import type { BookProfile } from '../book/book-profile';
 import { deriveManuscript } from '../book/manuscript';
 import { splitChapterText } from '../chapter/chapter-text';
 import { findNodeByPath } from '../knowledge/shelf-book';
+import { openingPath } from '../library/plan-step-prompt';
 import type { Invoke } from '../shell/request';
 import { loadPlanningSources, type StepState, stepStateOf } from './plan-sources';
 import { readPlanningFile } from './planning-file';
@@ -18,16 +20,11 @@ interface StatesOf {
   readonly invoke: Invoke;
   readonly workspaceId: string;
   readonly plan: NovelPlan;
-  readonly manuscriptDir?: string;
+  readonly profile: Pick<BookProfile, 'manuscriptDir' | 'writeDir'>;
 }
 
 /** Never fails: what could not be read is an "error" of its own step. */
-export async function loadPlanStates({
-  invoke,
-  workspaceId,
-  plan,
-  manuscriptDir,
-}: StatesOf): Promise<PlanStates> {
+export async function loadPlanStates({ invoke, workspaceId, plan, profile }: StatesOf): Promise<PlanStates> {
   const { baseId, steps } = plan;
   const all = (state: StepState) => new Map(steps.map(({ key }) => [key, state]));
   const read = await Promise.all([
@@ -38,10 +35,10 @@ export async function loadPlanStates({
   const [tree, { items: entries = [] }] = read;
 
   async function openingState(): Promise<StepState> {
-    const chapter = deriveManuscript(tree, manuscriptDir).chapters.find(({ ch }) => ch === 1);
-    if (!chapter) return 'empty';
-    const node = findNodeByPath(tree, chapter.path);
-    const file = await readPlanningFile(invoke, workspaceId, chapter.path, node);
+    const chapter = deriveManuscript(tree, profile.manuscriptDir).chapters.find(({ ch }) => ch === 1);
+    // The chapter that the wizard has just written is not in the catalogue yet.
+    const path = chapter?.path ?? openingPath(profile);
+    const file = await readPlanningFile(invoke, workspaceId, path, findNodeByPath(tree, path));
     return splitChapterText(file?.text ?? '').body.trim() ? 'content' : 'empty';
   }
   const stateOf = async (step: NovelPlanStep): Promise<StepState> =>

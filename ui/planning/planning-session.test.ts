@@ -211,7 +211,7 @@ test('an answer that another question has overtaken is dropped', async () => {
 
 test('the checklist tells each step by its places', async () => {
   canon = { world: '灵气' };
-  const read = () => loadPlanStates({ invoke, workspaceId: WS, plan });
+  const read = () => loadPlanStates({ invoke, workspaceId: WS, plan, profile: {} });
   const states = await read();
   expect([...states.values()]).toEqual(['content', 'content', 'empty']);
   expect(planSummary(steps, states)).toBe('已有内容 2 / 2 项。第九步是正文，单独查看。');
