@@ -41,7 +41,7 @@ test('an entry of several characters is cut where its card headings are', () => 
 });
 
 test('a slice says what its lines say, a whole entry what its sections say', () => {
-  const body = '### 林舟\n- **身份**：外门弟子\n* 底线: 不欺弱\n这一行没有冒号\n-  想要什么 ：';
+  const body = '### 主角：林舟\n- **身份**：外门弟子\n* 底线: 不欺弱\n这一行没有冒号\n-  想要什么 ：';
   expect(cardFields(body, false)).toEqual([
     { label: '身份', text: '外门弟子' },
     { label: '底线', text: '不欺弱' },

@@ -130,7 +130,8 @@ export function splitCards(value: unknown): CardSlice[] {
     });
 }
 
-const FIELD_LINE = /^(?:[-*]\s*)?\*{0,2}([^*：:]{1,8})\*{0,2}\s*[：:]\s*(\S.*)$/;
+/** No heading: the card's own often has a colon too. */
+const FIELD_LINE = /^(?!#)(?:[-*]\s*)?\*{0,2}([^*：:]{1,8})\*{0,2}\s*[：:]\s*(\S.*)$/;
 
 /** What a card says, point by point: a whole entry in sections, a slice of one in lines. */
 export function cardFields(body: string, wholeEntry: boolean): CardField[] {

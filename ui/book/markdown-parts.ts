@@ -17,7 +17,7 @@ export function headingsOf(content: string): Heading[] {
   let isFenced = false;
   let start = 0;
   for (const line of content.split('\n')) {
-    const [, marks = '', text = ''] = /^(#{2,3})\s+(\S.*)$/.exec(line) ?? [];
+    const [, marks = '', text = ''] = /^(#{2,3})\s+(\S.*)/.exec(line) ?? [];
     if (/^\s*```/.test(line)) isFenced = !isFenced;
     else if (marks && !isFenced) {
       const level = marks === '##' ? 2 : 3;

@@ -49,7 +49,13 @@ export function TensionChart({
         张力 <b>{latest ? `${latest.score.toFixed(1)}（第 ${latest.ch} 章）` : '—'}</b> · 近 10 章平均{' '}
         <b>{avg10 ?? '—'}</b>
       </p>
-      <svg viewBox={`0 0 ${WIDTH} ${height}`} role="img" aria-label="张力曲线" data-compact={compact}>
+      <svg
+        viewBox={`0 0 ${WIDTH} ${height}`}
+        role="img"
+        aria-label="张力曲线"
+        data-compact={compact}
+        preserveAspectRatio="xMinYMid"
+      >
         {bands.map(({ band, y, h }) => (
           <rect
             key={band}

@@ -1,4 +1,9 @@
 import type { BookResources } from '../book/resources';
+import { getOneClickEngine } from '../oneclick/background';
+import { JobList } from '../oneclick/JobList';
+import { LiveTail } from '../oneclick/LiveTail';
+import { useOneClick } from '../oneclick/one-click-store';
+import { modeOf, type OneClickRun } from '../oneclick/run-model';
 import { Note } from '../settle/Note';
 import { fmtDuration } from '../shell/agent-notices';
 import { useApp } from '../shell/app-store';
@@ -9,7 +14,6 @@ import { useNow } from '../shell/use-now';
 import { lacksSummaries } from './digest-cards';
 import { Dim } from './parts';
 import parts from './parts.module.css';
-import { openRun, runViews, useWritingRun } from './run-source';
 import { TensionChart } from './TensionChart';
 import { digits, useInFront } from './tab-context';
 import { hasCurve, SHORT_WINDOW } from './tension';
@@ -21,7 +25,6 @@ import {
   consoleStatus,
   fmtClock,
   LIVE_KINDS,
-  type WritingRun,
   wordsDelta,
 } from './writing-run';
 
@@ -36,11 +39,11 @@ interface WritingConsoleProps {
 
 /** Follows the run that writes this book; it is steered in its own drawer. */
 export function WritingConsole(props: WritingConsoleProps) {
-  const run = useWritingRun(props.workspaceId);
+  const run = useOneClick(({ runs }) => runs[props.workspaceId]);
   return run ? <RunConsole {...props} run={run} /> : null;
 }
 
-type RunConsoleProps = WritingConsoleProps & { run: WritingRun };
+type RunConsoleProps = WritingConsoleProps & { run: OneClickRun };
 
 function RunConsole({ workspaceId, title, res, run }: RunConsoleProps) {
   const inFront = useInFront();
@@ -58,7 +61,7 @@ function RunConsole({ workspaceId, title, res, run }: RunConsoleProps) {
     series: `${current?.kind} ${run.startedAt}`,
   });
 
-  const open = () => openRun(workspaceId, run.mode);
+  const open = () => useOneClick.getState().open(workspaceId, modeOf(run));
   if (run.state === 'done' && run.finishedAt && now - run.finishedAt > SHRINKS_AFTER_MS) {
     const finished = new Date(run.finishedAt).toLocaleTimeString('zh-CN', {
       hour: '2-digit',
@@ -84,10 +87,10 @@ function RunConsole({ workspaceId, title, res, run }: RunConsoleProps) {
         这里只显示进度；继续、确认、跳过请在一键成书抽屉里操作。
         {run.state === 'review' && '点「打开一键成书抽屉」去确认。'}
       </Dim>
-      {runViews && <runViews.LiveTail run={run} onOpenChat={openChat} />}
+      <LiveTail run={run} onOpenChat={openChat} />
       {chapter !== null && <LiveText chapter={chapter} live={live} failed={failed} now={now} />}
-      {runViews && <runViews.JobList run={run} now={now} />}
-      {run.mode === 'batch' && res && <Settled run={run} rows={res.rows} />}
+      <JobList run={run} now={now} />
+      {modeOf(run) === 'batch' && res && <Settled run={run} rows={res.rows} />}
       {res && hasCurve(res.tension) && (
         <TensionChart
           compact
@@ -112,7 +115,7 @@ interface HeadProps {
 
 function Head({ workspaceId, title, status, isRunning, onOpen }: HeadProps) {
   const { modeLabel, tone, stateLabel, chapter, current, done, total, totalElapsedMs } = status;
-  const engine = runViews?.getEngine() ?? null;
+  const engine = getOneClickEngine();
   const pause = async () => {
     try {
       await engine?.pause(workspaceId);
@@ -178,7 +181,7 @@ function LiveText({ chapter, live, failed, now }: LiveTextProps) {
   );
 }
 
-function Settled({ run, rows }: { run: WritingRun; rows: BookResources['rows'] }) {
+function Settled({ run, rows }: { run: OneClickRun; rows: BookResources['rows'] }) {
   const chapters = batchChapters(run);
   return (
     <ul className={styles.settled}>

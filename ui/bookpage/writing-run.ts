@@ -1,23 +1,6 @@
-/** What the writing console knows of an engine's run, and what it makes of it. */
+/** What the writing console makes of a run. */
 
-import type { OneClickRun } from '../oneclick/one-click-store';
-
-export interface WritingJob {
-  readonly title: string;
-  readonly kind: string;
-  /** Of a job that works on one chapter. */
-  readonly ch?: number;
-  readonly status: 'pending' | 'running' | 'done' | 'skipped';
-  readonly startedAt?: number;
-}
-
-export interface WritingRun extends Omit<OneClickRun, 'jobs'> {
-  readonly jobs: readonly WritingJob[];
-  readonly startedAt: number;
-  readonly finishedAt?: number;
-  /** Of a run that writes several chapters in a row. */
-  readonly batch?: { readonly from: number; readonly count: number };
-}
+import { isFinished, modeOf, nextJob, type OneClickRun, progressOf } from '../oneclick/run-model';
 
 /** Jobs that write into a chapter's file. */
 export const LIVE_KINDS: readonly string[] = ['ch-write', 'ch-revise'];
@@ -42,9 +25,7 @@ export interface ConsoleStatus {
 const MODE = { oneclick: '一键成书', backfill: '存量书接入', batch: '按批连写' } as const;
 const TONE = { running: 'run', paused: 'pause', review: 'review', done: 'done' } as const;
 
-const isFinished = ({ status }: WritingJob) => status === 'done' || status === 'skipped';
-
-function stateLabel({ state, pause }: WritingRun): string {
+function stateLabel({ state, pause }: OneClickRun): string {
   if (state === 'running') return '进行中';
   if (state === 'review') return '等你确认成长阶梯';
   if (state === 'done') return '已完成';
@@ -52,21 +33,21 @@ function stateLabel({ state, pause }: WritingRun): string {
   return pause?.message ? `已暂停：${pause.message}` : '已暂停';
 }
 
-export function batchChapters({ batch, jobs }: WritingRun): number[] {
+export function batchChapters({ batch, jobs }: OneClickRun): number[] {
   if (batch) return Array.from({ length: batch.count }, (_, index) => batch.from + index);
   return [...new Set(jobs.flatMap(({ ch }) => ch ?? []))].sort((a, b) => a - b);
 }
 
-export function consoleStatus(run: WritingRun, now: number): ConsoleStatus {
-  const { mode, state, jobs, startedAt, finishedAt } = run;
-  const next = state === 'done' ? undefined : jobs.find((job) => !isFinished(job));
+export function consoleStatus(run: OneClickRun, now: number): ConsoleStatus {
+  const { state, jobs, startedAt, finishedAt } = run;
+  const next = state === 'done' ? null : nextJob(run);
   const lastChapter = jobs.findLast((job) => isFinished(job) && job.ch !== undefined)?.ch;
   const ch = next?.ch ?? lastChapter;
-  const chapters = mode === 'batch' ? batchChapters(run) : [];
+  const chapters = modeOf(run) === 'batch' ? batchChapters(run) : [];
   const place = ch === undefined ? -1 : chapters.indexOf(ch);
   const since = (start: number, end = now) => Math.max(0, end - start);
   return {
-    modeLabel: MODE[mode ?? 'oneclick'],
+    modeLabel: MODE[modeOf(run)],
     tone: TONE[state],
     stateLabel: stateLabel(run),
     current: next
@@ -77,7 +58,7 @@ export function consoleStatus(run: WritingRun, now: number): ConsoleStatus {
           elapsedMs: next.status === 'running' && next.startedAt ? since(next.startedAt) : 0,
         }
       : null,
-    done: jobs.filter(isFinished).length,
+    done: progressOf(run).done,
     total: jobs.length,
     chapter: place < 0 ? null : { index: place + 1, total: chapters.length, ch: chapters[place]! },
     totalElapsedMs: since(startedAt, finishedAt),
