@@ -28,7 +28,8 @@ afterAll(() => world?.end());
 
 const button = (name: string | RegExp, within: Page | ReturnType<Page['locator']> = page) =>
   within.getByRole('button', { name, ...(typeof name === 'string' ? { exact: true } : {}) });
-const shows = (text: string | RegExp, options?: object) => page.getByText(text).first().waitFor(options);
+const shows = (text: string | RegExp, options?: object) =>
+  page.getByText(text).filter({ visible: true }).first().waitFor(options);
 const textOf = (path: string) => book.bytes(path).toString();
 
 /** Pictures in the two sizes that every page must suit. */
@@ -86,6 +87,7 @@ test('a chapter is handed over, comes back by itself and is applied', async () =
   await button('写下一章 →').waitFor();
   expect(textOf('章节结算/第001章-摘要.md')).toContain('## 摘要\n示例内容');
   expect(existsSync(pending)).toBe(false);
+  await shows('未结算 1 章');
   await pictures('settle-applied');
 });
 

@@ -1,6 +1,7 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useCallback } from 'react';
 import { useBookModel } from '../book/book-model';
 import { useBookNav } from '../book/book-nav';
+import { invalidateBookStats } from '../book/book-stats';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
 import { BookBar } from '../shelf/BookBar';
 import { Button } from '../shell/Button';
@@ -20,7 +21,12 @@ export function ImportRebuild({ tabs }: { tabs: ReactNode }) {
   const [profile] = useBookProfile(workspaceId);
   const model = useBookModel(workspaceId, profile);
   const { go } = useBookNav();
-  useCatalogueChanges(workspaceId, model.refresh);
+  const { refresh } = model;
+  const countAnew = useCallback(() => {
+    refresh();
+    if (workspaceId) invalidateBookStats(workspaceId);
+  }, [refresh, workspaceId]);
+  useCatalogueChanges(workspaceId, countAnew);
   return (
     <div className={styles.page}>
       <header className={styles.head}>

@@ -218,7 +218,11 @@ export function SettleReviewPanel(props: SettleReviewPanelProps) {
             <Button size="sm" variant="ghost" disabled={busy} onClick={() => session.leaveReview('pick')}>
               结算别的章
             </Button>
-            {isDone && <Button onClick={() => go('chapter', `chapter:${picked.ch + 1}`)}>写下一章 →</Button>}
+            {isDone && (
+              <Button variant="primary" onClick={() => go('chapter', `chapter:${picked.ch + 1}`)}>
+                写下一章 →
+              </Button>
+            )}
           </div>
         </footer>
       </section>

@@ -1,6 +1,7 @@
-import { lazy, type ReactNode, Suspense, useEffect, useState } from 'react';
+import { lazy, type ReactNode, Suspense, useCallback, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { canTakeSettleTarget } from '../book/book-nav';
+import { invalidateBookStats } from '../book/book-stats';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
 import { BookBar } from '../shelf/BookBar';
 import { useApp } from '../shell/app-store';
@@ -22,6 +23,7 @@ import { PromptPanel } from './PromptPanel';
 import { SettleReviewPanel } from './SettleReviewPanel';
 import { createSettleSession, type SettleSession } from './settle-session';
 import { type SettleState, STAGES, shownChapters } from './settle-state';
+import { useCatalogueChanges } from './use-catalogue-changes';
 
 const HookLedgerPanel = lazy(() => import('../planning/HookLedgerPanel'));
 
@@ -66,6 +68,10 @@ function useSettlePage(session: SettleSession, state: SettleState, workspaceId: 
     useApp.getState().clearSettleTarget();
     void session.takeTarget(target);
   }, [session, target, loading, sourceError, busy, activeTab, scope, workspaceId]);
+  // A chapter counts as settled once the catalogue has its summary.
+  const hasApplied = Boolean(state.review?.applied);
+  const countAnew = useCallback(() => invalidateBookStats(workspaceId), [workspaceId]);
+  useCatalogueChanges(hasApplied ? workspaceId : null, countAnew);
   useAgentResultWait(state.wait, (mode) => void session.checkWait(mode));
 }
 
