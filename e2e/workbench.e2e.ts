@@ -207,6 +207,15 @@ test('nothing that was typed is lost: power cut, another hand in the file, no ne
   await text(1).press('Control+End');
   await page.keyboard.type('断网也能写。');
   await expect.poll(() => file(FIRST_PATH), LATE).toContain('断网也能写。');
+
+  await world.restart();
+  page = await world.app.window('main');
+  await openPage();
+  await text(1).waitFor(LATE);
+  await text(1).press('Control+End');
+  await page.keyboard.type('重新打开也能写。');
+  await expect.poll(() => file(FIRST_PATH), LATE).toContain('重新打开也能写。');
   await pictures('workbench-offline');
   heal();
+  await page.getByText('没有连上云端：这里是上次读到的章节。').waitFor({ ...LATE, state: 'detached' });
 });

@@ -2,6 +2,7 @@
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { forgetRemembered } from '../shell/offline-memory';
 import { type BookModel, useBookModel } from './book-model';
 import { canTakeSettleTarget } from './book-nav';
 
@@ -47,6 +48,25 @@ test('a book that cannot be read anew keeps its chapters, and another book never
   expect(model).toMatchObject({ loading: true, error: null, currentChapter: 0 });
   await show(null);
   expect(model.loading).toBe(false);
+});
+
+test('without the service a book is as it was last seen, until its writer signs out', async () => {
+  await show('A');
+  await settle(() => asked[0]!.answer(tree('正文/第1章.md', '章节结算/第001章-摘要.md')));
+  await show('B');
+  await show('A');
+  await settle(() => asked[2]!.fail({ code: 'NETWORK', message: '断网' }));
+  expect(model).toMatchObject({ error: null, offline: true, currentChapter: 1, settled: new Set([1]) });
+  await settle(() => model.refresh());
+  await settle(() => asked[3]!.answer(tree('正文/第1章.md', '正文/第2章.md')));
+  expect(model).toMatchObject({ currentChapter: 2 });
+  expect(model.offline).toBeUndefined();
+
+  forgetRemembered();
+  await show('B');
+  await show('A');
+  await settle(() => asked[5]!.fail({ code: 'NETWORK', message: '断网' }));
+  expect(model).toMatchObject({ error: '断网', chapters: [] });
 });
 
 test('only the latest answer counts', async () => {

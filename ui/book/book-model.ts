@@ -1,5 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { codeOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
+import { recall, remember } from '../shell/offline-memory';
 import { invoke } from '../shell/request';
 import type { BookProfile } from './book-profile';
 import {
@@ -21,6 +23,8 @@ export interface BookModel {
   readonly settled: ReadonlySet<number>;
   readonly tasked: ReadonlySet<number>;
   readonly audited: ReadonlySet<number>;
+  /** Without the service this is what it last said of the folder. */
+  readonly offline?: true;
   refresh(): void;
 }
 
@@ -55,6 +59,26 @@ function readFolder(tree: readonly TreeNode[], manuscriptDir?: string): BookFold
 
 const DEPTH = 6;
 
+const memoryOf = (workspaceId: string) => `book.${workspaceId}`;
+
+function rememberFolder(workspaceId: string, folder: BookFolder): void {
+  const { settled, tasked, audited } = folder;
+  remember(memoryOf(workspaceId), {
+    ...folder,
+    ...{ settled: [...settled], tasked: [...tasked], audited: [...audited] },
+  });
+}
+
+type RememberedFolder = Omit<BookFolder, 'settled' | 'tasked' | 'audited'> &
+  Readonly<Record<'settled' | 'tasked' | 'audited', readonly number[]>>;
+
+function recallFolder(workspaceId: string): BookFolder | null {
+  const known = recall<RememberedFolder>(memoryOf(workspaceId));
+  if (!known) return null;
+  const { settled, tasked, audited } = known;
+  return { ...known, settled: new Set(settled), tasked: new Set(tasked), audited: new Set(audited) };
+}
+
 /** The book model of a screen; it keeps what it shows while it reads anew. */
 export function useBookModel(
   workspaceId: string | null | undefined,
@@ -76,8 +100,13 @@ export function useBookModel(
     change((folder) => ({ ...folder, loading: true }));
     try {
       const tree = await invoke('node:tree', { workspaceId, depth: DEPTH });
-      if (own === latestLoad.current) change(() => readFolder(tree, manuscriptDir));
+      if (own !== latestLoad.current) return;
+      const folder = readFolder(tree, manuscriptDir);
+      change(() => folder);
+      rememberFolder(workspaceId, folder);
     } catch (failure) {
+      const known = codeOf(failure) === 'NETWORK' ? recallFolder(workspaceId) : null;
+      if (known && own === latestLoad.current) return change(() => ({ ...known, offline: true }));
       const error = (failure as { message?: string } | null)?.message || '读取文件树失败';
       if (own === latestLoad.current) change((folder) => ({ ...folder, loading: false, error }));
     }

@@ -5,6 +5,7 @@ import type { HubState } from '../../common/records/server-event';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { AppState } from './app-store';
 import { sessionNumber } from './app-store-session';
+import { recall, remember } from './offline-memory';
 import { fetchPages, invoke, type RequestOptions } from './request';
 import { byCreatedDesc } from './sorting';
 import type { SyncReport } from './sync-state';
@@ -78,6 +79,16 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
     });
   }
 
+  /** The books in this computer's own folders can be written without the service. */
+  function showOwnBooks() {
+    const workspaces = (recall<WorkspaceListItem[]>('workspaces') ?? []).map((each) => ({
+      ...each,
+      online: false,
+      syncStatus: null,
+    }));
+    if (workspaces[0]) set({ workspaces, currentWorkspaceId: get().currentWorkspaceId ?? workspaces[0].id });
+  }
+
   function dropEditingMark(annotationId: string) {
     const { [annotationId]: _, ...others } = get().editingAnnotations;
     set({ editingAnnotations: others });
@@ -108,9 +119,16 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
 
     async refreshWorkspaces() {
       const asked = sessionNumber();
-      const workspaces = await invoke('workspace:list');
+      const workspaces = await invoke('workspace:list').catch((error) => {
+        if (asked === sessionNumber() && get().workspaces.length === 0) showOwnBooks();
+        throw error;
+      });
       if (asked !== sessionNumber()) return;
       set({ workspaces });
+      remember(
+        'workspaces',
+        workspaces.filter(({ hostIsMe, localPath }) => hostIsMe && localPath),
+      );
       const current = get().currentWorkspaceId;
       const listed = workspaces.some(({ id }) => id === current);
       if (HOLDS_ONE_FILE) {

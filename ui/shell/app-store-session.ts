@@ -4,6 +4,7 @@ import type { KeychainBackend, SignInProfile } from '../../common/records/accoun
 import type { ClientSettings } from '../../common/records/settings';
 import type { AppState } from './app-store';
 import { clearServerRecommended, refreshServerRecommended, waitForServerRecommended } from './model-routes';
+import { forgetRemembered } from './offline-memory';
 import { invoke } from './request';
 import { writeStored } from './storage';
 import { homeTabs } from './tabs';
@@ -118,6 +119,7 @@ export const sessionSlice: StateCreator<AppState, [], [], SessionSlice> = (set, 
     resetSession() {
       session += 1;
       clearServerRecommended();
+      forgetRemembered();
       set({
         authenticated: false,
         profile: null,

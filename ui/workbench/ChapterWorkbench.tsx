@@ -1,4 +1,4 @@
-import { lazy, Suspense, useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { lazy, Suspense, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { ChapterDraftEditor } from '../chapter/ChapterDraftEditor';
 import { WriterIdeationPanel } from '../knowledge/WriterIdeationPanel';
 import { ModelRoutesDrawer } from '../settings/ModelRoutesDrawer';
@@ -25,25 +25,51 @@ export default function ChapterWorkbench() {
   return workspaceId ? <BookWorkbench key={workspaceId} /> : <NoBook />;
 }
 
-const NoBook = () => (
-  <div className={styles.none}>
-    <h1>
-      <IconPen size={18} /> 逐章写作
-    </h1>
-    <p>先去「我的书」选一本书</p>
-    <EmptyState
-      title="还没有写作空间"
-      icon={<IconPen size={24} />}
-      action={
-        <Button variant="primary" onClick={() => useApp.getState().setRoute('write')}>
-          去我的书
-        </Button>
-      }
-    >
-      逐章写作读的是这本书的设定、伏笔和正文。先在「我的书」里新建一本，或把已有的空间加入书架。
-    </EmptyState>
-  </div>
-);
+/** There may be books that could not be asked for: that is not the same as none. */
+function NoBook() {
+  const isOnline = useApp((app) => app.wsState === 'online');
+  const [isUnread, setUnread] = useState(false);
+  const read = useCallback(() => {
+    useApp
+      .getState()
+      .refreshWorkspaces()
+      .then(
+        () => setUnread(false),
+        () => setUnread(true),
+      );
+  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the service that is there again can be asked again.
+  useEffect(read, [isOnline]);
+  return (
+    <div className={styles.none}>
+      <h1>
+        <IconPen size={18} /> 逐章写作
+      </h1>
+      <p>先去「我的书」选一本书</p>
+      {isUnread ? (
+        <EmptyState
+          kind="offline"
+          title="没有连上云端，还读不到你的书"
+          action={<Button onClick={read}>重试</Button>}
+        >
+          连上以后这里会自动打开；没保存的文字都还在这台电脑上。
+        </EmptyState>
+      ) : (
+        <EmptyState
+          title="还没有写作空间"
+          icon={<IconPen size={24} />}
+          action={
+            <Button variant="primary" onClick={() => useApp.getState().setRoute('write')}>
+              去我的书
+            </Button>
+          }
+        >
+          逐章写作读的是这本书的设定、伏笔和正文。先在「我的书」里新建一本，或把已有的空间加入书架。
+        </EmptyState>
+      )}
+    </div>
+  );
+}
 
 function BookWorkbench() {
   const bench = useWorkbench();

@@ -79,10 +79,14 @@ function Notes({ bench, flow }: { bench: Workbench; flow: Workbench['flow'] }) {
     bench.isUnhosted &&
       '这个空间不由本机托管：云端助手 改不了它。可以复制提示词到托管电脑上用，或先在「目录与托管」接管。',
     bench.model.error,
+    bench.model.offline &&
+      '没有连上云端：这里是上次读到的章节。正文在这台电脑上，照常写、照常保存；连续性自检等连上再看。',
   ].filter(Boolean);
   const urgent = [
     flow.probeError && `草稿或摘要读取失败：${flow.probeError}。请刷新后继续。`,
-    flow.storyError && `连续性材料读取失败：${flow.storyError}。请刷新后再查看自检结果。`,
+    flow.storyError &&
+      !bench.model.offline &&
+      `连续性材料读取失败：${flow.storyError}。请刷新后再查看自检结果。`,
   ].filter(Boolean);
   if (notes.length + urgent.length === 0) return null;
   return (

@@ -16,6 +16,7 @@ import { countWords } from '../chapter/text-units';
 import { useApp } from '../shell/app-store';
 import { useBookScope } from '../shell/book-scope';
 import { useBookProfile, useBookStats, useWriteWorkspace } from '../shell/book-state';
+import { refreshWorkspacesQuietly } from '../shell/pushes';
 import { invoke } from '../shell/request';
 import { readStored, writeStored } from '../shell/storage';
 import { useAnnotationTarget } from './annotation-target';
@@ -121,6 +122,15 @@ export function useWorkbench() {
     }
     wasInFront.current = isInFront;
   }, [isInFront, refreshPlan, probe, refresh]);
+
+  // The service is there again: what it last said is out of date.
+  const isOnline = useApp((app) => app.wsState === 'online');
+  const isOutdated = isOnline && model.offline === true;
+  useEffect(() => {
+    if (!isOutdated) return;
+    refresh();
+    refreshWorkspacesQuietly();
+  }, [isOutdated, refresh]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the editor's status tells of a new buffer.
   const pending = useMemo(
