@@ -132,6 +132,7 @@ export function numberChapters(nums: readonly (number | null)[], start = 1): Cha
 }
 
 interface RawChapter {
+  readonly words: number;
   readonly num: number | null;
   readonly title: string;
   readonly volume: string;
@@ -139,8 +140,25 @@ interface RawChapter {
   readonly from: string;
 }
 
-function chaptersOf({ name, text }: ManuscriptFile): {
+interface RawFile {
   readonly chapters: readonly RawChapter[];
+  readonly preface: string;
+}
+
+/** A preview is built anew with every change of the book; its files stay the same. */
+const known = new WeakMap<ManuscriptFile, RawFile>();
+
+function chaptersOf(file: ManuscriptFile): RawFile {
+  const found = known.get(file);
+  if (found) return found;
+  const { chapters, preface } = readChapters(file);
+  const raw = { preface, chapters: chapters.map((each) => ({ ...each, words: countWords(each.text) })) };
+  known.set(file, raw);
+  return raw;
+}
+
+function readChapters({ name, text }: ManuscriptFile): {
+  readonly chapters: readonly Omit<RawChapter, 'words'>[];
   readonly preface: string;
 } {
   const { chapters, preface } = splitManuscript(text);
@@ -182,9 +200,8 @@ export function buildImportItems(
     chapters.map(({ num }) => num),
     start,
   );
-  const items = chapters.map(({ title, volume, text, from }, at): ImportItem => {
+  const items = chapters.map(({ title, volume, text, words, from }, at): ImportItem => {
     const ch = nums[at]!;
-    const words = countWords(text);
     return {
       key: `${at}:${ch}`,
       ch,
