@@ -111,16 +111,6 @@ function Planning(props: BookPlanningDrawerProps) {
           />
         )}
         <FileChoice state={state} onPick={(path) => void session.selectFile(path).then(showEditor)} />
-        {error && (
-          <p role="alert" className={styles.error}>
-            {error}
-          </p>
-        )}
-        {notice && (
-          <p role="status" className={styles.notice}>
-            {notice}
-          </p>
-        )}
         {loading && <EmptyState kind="loading" title="正在读取…" />}
         {!loading && !selected && !error && (
           <EmptyState title="这本书还没有已完成的规划或规划文件。">
@@ -140,6 +130,16 @@ function Planning(props: BookPlanningDrawerProps) {
               })
             }
           />
+        )}
+        {error && (
+          <p role="alert" className={styles.error}>
+            {error}
+          </p>
+        )}
+        {notice && (
+          <p role="status" className={styles.notice}>
+            {notice}
+          </p>
         )}
       </div>
     </Drawer>

@@ -105,7 +105,7 @@ export function HookRow(props: HookRowProps) {
           )}
         </p>
       )}
-      {form ?? (
+      {form || (
         <>
           {detail && <p className={styles.text}>{detail}</p>}
           {readerQuestion && <p className={styles.text}>读者问题：{readerQuestion}</p>}
