@@ -146,6 +146,34 @@ test('the dashboard says where the book stands and what waits, and leads there',
   await page.getByRole('heading', { name: '章节结算' }).first().waitFor(LATE);
 });
 
+test('a service in trouble makes no book look empty', async () => {
+  await bookInProgress();
+  await button(/加入已有的空间/, false).click();
+  await page.getByRole('dialog', { name: '加一本书' }).getByRole('button', { name: '加入书架' }).click();
+  const standing = page.getByRole('region', { name: '正在写的书' });
+  await standing.getByText('4 章已写').waitFor(LATE);
+
+  const heal = world.service.fail({ kind: 'refuse', status: 502, path: /./ });
+  await button('刷新').click();
+  await page.getByText(/^读取失败：.*只影响本页数字/).waitFor(LATE);
+  // Unknown is no zero, and nobody is sent to a chapter that may be there.
+  await standing.getByText('— 章已写').waitFor(LATE);
+  await button('进入逐章写作').waitFor();
+  await page.getByText('批注动态暂时读不到，请刷新后重试。').waitFor();
+  await page.getByText('章节暂时读不到。').waitFor();
+  await pictures('dashboard-trouble');
+  await openPage('书架与短篇');
+  await page.getByText('暂时读不到', { exact: true }).first().waitFor(LATE);
+  expect(await page.getByText('台账是空的').count()).toBe(0);
+  await picture(page, 'books-trouble');
+
+  heal();
+  await page.getByText('概览', { exact: true }).first().click();
+  await button('刷新').click();
+  await page.getByText(/^读取失败：/).waitFor({ state: 'detached', ...LATE });
+  await page.getByRole('region', { name: '最新章节' }).getByText('第005章_钥匙').waitFor(LATE);
+});
+
 test('the page of all books: its settings, its audit and its export; off the shelf nothing is lost', async () => {
   const book = await bookInProgress();
   await openPage('书架与短篇');

@@ -21,6 +21,7 @@ import styles from './BookBar.module.css';
 import { BookSwitcher } from './BookSwitcher';
 import { Cover } from './Cover';
 import { HookLedgerPanel } from './joined';
+import { knownStats } from './known-stats';
 import { revealBookFolder } from './reveal-folder';
 import { StoryStatus } from './StoryStatus';
 
@@ -75,7 +76,8 @@ function Book({ route, compact = false, note, books, workspace, onNew }: BookPro
   const statusKey = route === 'chapter' ? `${STATUS_KEY}.chapter` : STATUS_KEY;
   const [isExpanded, setExpanded] = useState(() => readStored(statusKey) === '1');
   const [ledgerOpen, setLedgerOpen] = useState(false);
-  const { stats, loading, refresh } = useBookStats(id);
+  const { stats: read, loading, refresh } = useBookStats(id);
+  const stats = knownStats(read);
   const { go } = useBookNav();
   const title = bookTitleOf(profile, name, stats?.planTitle);
   const isOpen = isExpanded && !compact;

@@ -92,6 +92,7 @@ export function BookCoverDrawer({ workspaceId, title, cloud = false, onClose }: 
             onChange={(synopsis) => edit({ synopsis })}
           />
           <div className={styles.service}>
+            <Label text="选择图片生成助手" />
             <SelectPopover
               label="选择图片生成助手"
               value={service && keyOf(service)}
@@ -105,16 +106,19 @@ export function BookCoverDrawer({ workspaceId, title, cloud = false, onClose }: 
             </Button>
           </div>
           {failed && <p className={styles.error}>读取图片助手失败，请关闭后重试。</p>}
-          <SelectPopover
-            label="生成尺寸"
-            value={size}
-            options={SIZES.map(({ managed, ...option }) => ({
-              ...option,
-              disabled: Boolean(service?.managed) && !managed,
-            }))}
-            disabled={busy}
-            onChange={setSize}
-          />
+          <div className={styles.service}>
+            <Label text="生成尺寸" />
+            <SelectPopover
+              label="生成尺寸"
+              value={size}
+              options={SIZES.map(({ managed, ...option }) => ({
+                ...option,
+                disabled: Boolean(service?.managed) && !managed,
+              }))}
+              disabled={busy}
+              onChange={setSize}
+            />
+          </div>
           <Notes service={service} />
           {maker.notice && <p className={styles.note}>{maker.notice}</p>}
           {maker.error && (
@@ -175,6 +179,11 @@ export function BookCoverDrawer({ workspaceId, title, cloud = false, onClose }: 
     </Drawer>
   );
 }
+
+/** Seen only: the selector below has the same name. */
+const Label = ({ text }: { text: string }) => (
+  <span className={`seen-only ${styles.label}`} data-text={text} />
+);
 
 const Notes = ({ service }: { service: ImageService | undefined }) => (
   <div className={styles.note}>

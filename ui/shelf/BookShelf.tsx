@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import type { NextActionKey } from '../book/next-action';
 import { Button } from '../shell/Button';
-import { type BookRow, filesLocalOf, useBooks, useShelfStats } from '../shell/book-state';
+import { type BookRow, useBooks } from '../shell/book-state';
 import { IconPlus } from '../shell/icons';
 import { BookSynopsisDrawer } from '../workspaces/BookSynopsisDrawer';
 import { NewBookDrawer } from '../workspaces/NewBookDrawer';
@@ -10,6 +10,7 @@ import { BookEditDrawer } from './BookEditDrawer';
 import styles from './BookShelf.module.css';
 import { BookShelfItem } from './BookShelfItem';
 import { CurrentBookCard } from './CurrentBookCard';
+import { useKnownStats } from './known-stats';
 
 interface BookShelfProps {
   /** The next step of the current book was chosen. */
@@ -27,9 +28,7 @@ type Shown = 'edit' | 'synopsis' | 'cover';
 /** The books of the shelf, and the one that is worked on. */
 export function BookShelf({ onAction, onSelect, side, children }: BookShelfProps) {
   const { books, current, workspaceId, switchTo, removeFromShelf } = useBooks();
-  const { byId } = useShelfStats(
-    books.map(({ id, workspace }) => ({ id, filesLocal: filesLocalOf(workspace) })),
-  );
+  const { byId } = useKnownStats(books);
   const [adding, setAdding] = useState(false);
   const [drawer, setDrawer] = useState<{ readonly book: BookRow; readonly shown: Shown } | null>(null);
   const close = () => setDrawer(null);

@@ -1,11 +1,13 @@
+import type { BookStats } from '../book/book-stats';
 import { useApp } from '../shell/app-store';
-import { type BookRow, filesLocalOf, useBooks, useShelfStats } from '../shell/book-state';
+import { type BookRow, useBooks } from '../shell/book-state';
 import { hueColor } from '../shell/hue';
 import { IconButton } from '../shell/IconButton';
 import { IconExternalLink, IconPlus } from '../shell/icons';
 import { Option, OptionList, PopoverNote } from '../shell/PopoverParts';
 import { isPinnable } from '../shell/tabs';
 import styles from './BookSwitcher.module.css';
+import { useKnownStats } from './known-stats';
 
 interface BookSwitcherProps {
   /** Of the page around; one that can belong to a book offers a tab of its own for each. */
@@ -21,9 +23,7 @@ interface BookSwitcherProps {
 /** The books of the shelf and how far they are; picking one makes it the book to write. */
 export function BookSwitcher({ route, onPick, onNew, onShelf }: BookSwitcherProps) {
   const { books, workspaceId, switchTo } = useBooks();
-  const { byId } = useShelfStats(
-    books.map(({ id, workspace }) => ({ id, filesLocal: filesLocalOf(workspace) })),
-  );
+  const { byId } = useKnownStats(books);
   const pick = (id: string) => {
     switchTo(id);
     onPick(id);
@@ -68,9 +68,7 @@ export function BookSwitcher({ route, onPick, onNew, onShelf }: BookSwitcherProp
   );
 }
 
-type Stats = NonNullable<ReturnType<ReturnType<typeof useShelfStats>['byId']['get']>>;
-
-function progressOf(stats: Stats | undefined): string {
+function progressOf(stats: BookStats | undefined): string {
   if (!stats) return '读取中…';
   const { chapters, hooks, thrills, thrillsKnown } = stats;
   const due = hooks.attention.length > 0 ? `（${hooks.attention.length} 条该收）` : '';

@@ -1,6 +1,6 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { bookTitleOf } from '../book/book-profile';
-import type { BookStats } from '../book/book-stats';
+import { type BookStats, bookStatsReadFailures } from '../book/book-stats';
 import { DROUGHT_WARN } from '../book/ledger-stats';
 import { formatWords, type NextActionKey, nextActionOf } from '../book/next-action';
 import { fmtBytes } from '../shell/amounts';
@@ -156,7 +156,10 @@ function Written({ stats, target }: { stats: BookStats; target: number | undefin
   );
 }
 
-function Counts({ stats: { hooks, thrills, thrillsKnown } }: { stats: BookStats }) {
+function Counts({ stats }: { stats: BookStats }) {
+  const { hooks, thrills, thrillsKnown } = stats;
+  const isLedgerRead = !bookStatsReadFailures(stats).includes('hooks:list');
+  const known = (count: number) => (isLedgerRead ? count : '—');
   const due = hooks.attention.length;
   const alarm = due > 0 ? 'alarm' : undefined;
   const isDry = thrillsKnown && thrills.drought >= DROUGHT_WARN;
@@ -164,15 +167,15 @@ function Counts({ stats: { hooks, thrills, thrillsKnown } }: { stats: BookStats 
     <dl className={styles.counts}>
       <div data-tone={alarm} title="悬置中的伏笔（红色 = 其中有该收的）">
         <dt>伏笔悬置</dt>
-        <dd>{hooks.planted}</dd>
+        <dd>{known(hooks.planted)}</dd>
       </div>
       <div data-tone={alarm} title="计划回收章已过 / 悬置太久">
         <dt>该收了</dt>
-        <dd>{due}</dd>
+        <dd>{known(due)}</dd>
       </div>
       <div>
         <dt>已回收</dt>
-        <dd>{hooks.resolved}</dd>
+        <dd>{known(hooks.resolved)}</dd>
       </div>
       <div
         data-tone={isDry ? 'warn' : undefined}
@@ -218,6 +221,8 @@ function HostNote({ workspace }: { workspace: WorkspaceListItem }) {
 }
 
 function NextStep({ stats, onAction }: { stats: BookStats; onAction: (key: NextActionKey) => void }) {
+  // With a record missing it would send the author to do what is done.
+  if (bookStatsReadFailures(stats).length > 0) return null;
   const { key, text } = nextActionOf(stats);
   const isTodo = key !== 'write';
   return (

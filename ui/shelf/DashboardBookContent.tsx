@@ -95,10 +95,12 @@ function SynopsisCard({ book, read, refreshKey, show }: PanelProps & { book: Boo
   // biome-ignore lint/correctness/useExhaustiveDependencies: the version and the key ask for another reading.
   useEffect(() => {
     let isCurrent = true;
-    setSynopsis(null);
-    setFailed(false);
     readBookSynopsis(book.id).then(
-      ({ text }) => isCurrent && setSynopsis(text),
+      ({ text }) => {
+        if (!isCurrent) return;
+        setSynopsis(text);
+        setFailed(false);
+      },
       () => isCurrent && setFailed(true),
     );
     return () => {

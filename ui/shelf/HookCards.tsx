@@ -1,4 +1,4 @@
-import type { BookStats } from '../book/book-stats';
+import { type BookStats, bookStatsReadFailures } from '../book/book-stats';
 import { type HookAttention, type HookStats, STALE_DANGER } from '../book/hook-stats';
 import { Button } from '../shell/Button';
 import { IconCheck } from '../shell/icons';
@@ -9,6 +9,14 @@ import { chap, noOpenHooks } from './story-texts';
 const SHOWN_DUE = 5;
 const SHOWN_NEXT = 4;
 
+const isLedgerRead = (stats: BookStats) => !bookStatsReadFailures(stats).includes('hooks:list');
+
+const Unread = ({ title }: { title: string }) => (
+  <StatusCard title={title} count="—">
+    <Dim>伏笔台账暂时读不到</Dim>
+  </StatusCard>
+);
+
 interface HooksCardProps {
   stats: BookStats;
   onOpenLedger: () => void;
@@ -17,6 +25,7 @@ interface HooksCardProps {
 /** The foreshadowing that is open, with what is due first. */
 export function HooksCard({ stats, onOpenLedger }: HooksCardProps) {
   const { hooks, currentChapter } = stats;
+  if (!isLedgerRead(stats)) return <Unread title="伏笔" />;
   return (
     <StatusCard title="伏笔" count={`悬置 ${hooks.planted}`}>
       {hooks.planted === 0 ? (
@@ -80,8 +89,9 @@ export const AttentionRow = ({ hook, reason, chapters }: HookAttention) => (
 );
 
 /** What was resolved, and how much of it all. */
-export function ResolvedCard({ hooks }: { hooks: HookStats }) {
-  const { total, planned, resolved, abandoned, recentResolved } = hooks;
+export function ResolvedCard({ stats }: { stats: BookStats }) {
+  const { total, planned, resolved, abandoned, recentResolved } = stats.hooks;
+  if (!isLedgerRead(stats)) return <Unread title="回收" />;
   return (
     <StatusCard title="回收" count={`已回收 ${resolved}`}>
       {recentResolved.length === 0 ? (

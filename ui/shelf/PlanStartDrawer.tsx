@@ -1,10 +1,11 @@
 import { useState } from 'react';
 import { Button } from '../shell/Button';
-import { filesLocalOf, useBooks, useShelfStats } from '../shell/book-state';
+import { useBooks } from '../shell/book-state';
 import { Drawer } from '../shell/Drawer';
 import { IconPlus, IconSparkles } from '../shell/icons';
 import { NewBookBody, NewBookFooter, NewBookTabs } from '../workspaces/NewBook';
 import { useNewBookForm } from '../workspaces/new-book';
+import { useKnownStats } from './known-stats';
 import { PlanBookCard } from './PlanBookCard';
 import styles from './PlanBookCard.module.css';
 
@@ -48,9 +49,7 @@ export function PlanStartDrawer({ mode, initialNew, onClose, onPlan }: PlanStart
   const [isNew, setNew] = useState(initialNew ?? books.length === 0);
   const [selectedId, setSelectedId] = useState(current?.id ?? books[0]?.id ?? null);
   const form = useNewBookForm({ initialTab: 'new', active: isNew, onClose, onDone: onPlan });
-  const { byId } = useShelfStats(
-    books.map(({ id, workspace }) => ({ id, filesLocal: filesLocalOf(workspace) })),
-  );
+  const { byId } = useKnownStats(books);
   const texts = TEXTS[mode];
 
   if (isNew) {

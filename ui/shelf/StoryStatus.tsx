@@ -47,7 +47,7 @@ export function StoryStatus({ stats, bookTitle, onOpenLedger, onSettle }: StoryS
       <Growth stats={stats} bookTitle={bookTitle || '未命名'} />
       <div className={styles.cards}>
         <HooksCard stats={stats} onOpenLedger={onOpenLedger} />
-        <ResolvedCard hooks={stats.hooks} />
+        <ResolvedCard stats={stats} />
         <ThrillsCard stats={stats} />
       </div>
     </section>

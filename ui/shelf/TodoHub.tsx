@@ -2,9 +2,10 @@ import { useState } from 'react';
 import { type BookTodo, todosOf } from '../phone/todos';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
-import { filesLocalOf, useBooks, useShelfStats } from '../shell/book-state';
+import { useBooks } from '../shell/book-state';
 import { hostStateOf } from '../shell/host-state';
 import { hueColor } from '../shell/hue';
+import { useKnownStats } from './known-stats';
 import styles from './TodoHub.module.css';
 
 const SHOWN = 6;
@@ -12,9 +13,7 @@ const SHOWN = 6;
 /** What waits in all books of the shelf. */
 export function TodoHub() {
   const { books, switchTo } = useBooks();
-  const { byId, loading } = useShelfStats(
-    books.map(({ id, workspace }) => ({ id, filesLocal: filesLocalOf(workspace) })),
-  );
+  const { byId, loading } = useKnownStats(books);
   const [isExpanded, setExpanded] = useState(false);
   const todos = todosOf(
     books.map(({ id, name, workspace }) => ({

@@ -14,6 +14,7 @@ import { AiAuditDrawer } from './AiAuditDrawer';
 import { CanonGauge } from './CanonGauge';
 import { ExportBookDrawer } from './ExportBookDrawer';
 import { BookPlanningDrawer, HookLedgerPanel, NovelPlanWizard } from './joined';
+import { knownStats } from './known-stats';
 import { type PipelineFacts, planSteps, plantedOf, STEPS, type StepKey, statusOf } from './pipeline-steps';
 import { StoryStatus } from './StoryStatus';
 import { usePipeline } from './use-pipeline';
@@ -31,7 +32,8 @@ function Pipeline({ workspaceId }: { workspaceId: string }) {
   const { workspace } = useWriteWorkspace();
   const [profile] = useBookProfile(workspaceId);
   const model = useBookModel(workspaceId, profile);
-  const { stats, refresh: refreshStats } = useBookStats(workspaceId);
+  const { stats: read, refresh: refreshStats } = useBookStats(workspaceId);
+  const stats = knownStats(read);
   const { entries, reload, ...records } = usePipeline(workspaceId);
   const [drawer, setDrawer] = useDrawerAskedFor();
   const facts = { ...records, model };

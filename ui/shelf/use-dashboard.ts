@@ -90,7 +90,7 @@ export function useDashboard(): DashboardData & { loadAll(options?: LoadOptions)
       ]);
       take('today', { traffic, usage, counts: { pending, waiting }, error: null });
     } catch (failure) {
-      if (!background && isShown.current) {
+      if (!background && isShown.current && own > answered.current.today) {
         set({ error: messageOf(failure) || '读取失败' });
         useApp.getState().handleError(failure);
       }

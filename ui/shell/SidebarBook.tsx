@@ -1,6 +1,7 @@
 import { lazy, type Ref, Suspense, useState } from 'react';
 import { type BookStats, peekBookStats } from '../book/book-stats';
 import { BookSwitcher } from '../shelf/BookSwitcher';
+import { knownStats } from '../shelf/known-stats';
 import { AnchoredPopover } from './AnchoredPopover';
 import { useApp } from './app-store';
 import { useBooks } from './book-state';
@@ -75,7 +76,7 @@ function BookCard({ ref, open, onToggle }: BookCardProps) {
     );
   }
   const name = current?.name ?? workspace.name;
-  const { text, warn } = bookStatus(onShelf, peekBookStats(workspaceId), workspace.name);
+  const { text, warn } = bookStatus(onShelf, knownStats(peekBookStats(workspaceId)), workspace.name);
   return (
     <button {...button} title={`当前写作的书：${name}（点开书架）`}>
       <span className={styles.cover} style={{ color: hueColor(workspace.name) }}>
@@ -99,7 +100,7 @@ type Progress = Pick<BookStats, 'chapters' | 'unsettled'> & {
 /** The card's second line, and whether something waits for the author. */
 export function bookStatus(
   onShelf: boolean,
-  stats: Progress | null,
+  stats: Progress | null | undefined,
   workspaceName: string,
 ): { text: string; warn: boolean } {
   if (!onShelf) return { text: '还没加入书架', warn: true };
