@@ -70,11 +70,15 @@ const skipped = new WeakSet<Page>();
 async function skipStartup(page: Page): Promise<void> {
   if (skipped.has(page)) return;
   skipped.add(page);
-  await page.waitForFunction(() => !window.__KRO_STARTUP__ || window.__KRO_STARTUP_API__);
-  await page.evaluate(() => {
-    window.__KRO_STARTUP_API__?.skip();
+  const end = () => {
+    if (!window.__KRO_STARTUP__) return true;
+    if (!window.__KRO_STARTUP_API__) return false;
+    window.__KRO_STARTUP_API__.skip();
     document.getElementById('kro-startup-root')?.remove();
-  });
+    return true;
+  };
+  // A window that is not seen draws no frames to wait for.
+  await page.waitForFunction(end, undefined, { polling: 50 });
 }
 
 function remoteControls(child: ChildProcess): RemoteControls {

@@ -22,6 +22,7 @@ export const estimateMs = (items: readonly Item[]): number =>
 
 export class Voice {
   private meter: HTMLElement | null = null;
+  private hasSpoken = false;
 
   constructor(
     private readonly config: RuntimeConfig,
@@ -51,11 +52,14 @@ export class Voice {
 
   /** Speaks a line; answers how long that took, in milliseconds. */
   ttsLine(en: string, zh: string): Promise<number> {
-    const { config, synthesis } = this;
+    const { config } = this;
     const items = itemsOf(en, zh, config.voiceLang);
-    if (!synthesis || !config.voice || this.time.finished || items.length === 0) return Promise.resolve(0);
+    const isSilent = !config.voice || this.time.finished || items.length === 0;
+    const synthesis = isSilent ? undefined : this.synthesis;
+    if (!synthesis) return Promise.resolve(0);
     // A new line ends the one before it: they would follow one another far behind the picture.
     this.stop();
+    this.hasSpoken = true;
     this.music.duck(true);
     if (config.voiceCue) this.audio.cue();
     const started = performance.now();
@@ -124,6 +128,7 @@ export class Voice {
     this.voiceFor(this.config.voiceLang === 'zh' || this.config.voiceLang === 'both' ? 'zh-CN' : 'en-US');
 
   stop(): void {
-    this.synthesis?.cancel();
+    // The system's speech is not even woken where nothing is said.
+    if (this.hasSpoken) this.synthesis?.cancel();
   }
 }
