@@ -1,8 +1,8 @@
+import { useBlueprintDrawer } from '../blueprint/drawer-store';
 import { Button } from '../shell/Button';
 import type { BookRow } from '../shell/book-state';
 import { IconBook, IconSparkles } from '../shell/icons';
 import { MiniMenu } from '../shell/MiniMenu';
-import { blueprint } from './joined';
 import styles from './PlanLaunchCard.module.css';
 import type { PlanMode } from './PlanStartDrawer';
 import type { PlanStart } from './WriteCenter';
@@ -53,14 +53,12 @@ export function PlanLaunchCard({ book, onStart, onPlanCurrent }: PlanLaunchCardP
               {newBook.label}
             </Button>
           )}
-          {blueprint && (
-            <Button
-              title={book ? `用蓝图模式规划《${book.name}》` : '先选一本书或新建一本'}
-              onClick={() => blueprint?.show(book?.id)}
-            >
-              蓝图模式（新）
-            </Button>
-          )}
+          <Button
+            title={book ? `用蓝图模式规划《${book.name}》` : '先选一本书或新建一本'}
+            onClick={() => useBlueprintDrawer.getState().show(book?.id ?? null)}
+          >
+            蓝图模式（新）
+          </Button>
           <MiniMenu label="⋯" title="其他方式" items={book ? [newBook, shelfBook] : [shelfBook]} />
         </div>
         {book && <p>当前书：《{book.name}》</p>}

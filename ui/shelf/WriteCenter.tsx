@@ -7,7 +7,7 @@ import { Button } from '../shell/Button';
 import { type BookRow, useBooks } from '../shell/book-state';
 import { IconSparkles } from '../shell/icons';
 import { BookShelf } from './BookShelf';
-import { blueprint, shortStories } from './joined';
+import { BlueprintDrawer, shortStories } from './joined';
 import { PlanLaunchCard } from './PlanLaunchCard';
 import { type PlanMode, PlanStartDrawer } from './PlanStartDrawer';
 import { TodoHub } from './TodoHub';
@@ -99,7 +99,7 @@ export default function WriteCenter() {
           onPlan={(id) => startPlan(id, planMode)}
         />
       )}
-      {blueprint && <blueprint.BlueprintDrawer />}
+      <BlueprintDrawer />
       {shortStories && <shortStories.ShortStoryDrawerHost />}
     </div>
   );

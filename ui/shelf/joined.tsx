@@ -18,13 +18,7 @@ export const NovelPlanWizard = joined(() => import('../planning/NovelPlanWizard'
 export const BookPlanningDrawer = joined(() => import('../planning/BookPlanningDrawer'));
 export const HookLedgerPanel = joined(() => import('../planning/HookLedgerPanel'));
 
-interface Blueprint {
-  /** Opens the drawer for a book, or for one that is chosen there. */
-  show(workspaceId?: string): void;
-  readonly BlueprintDrawer: ComponentType;
-}
-
-export const blueprint: Blueprint | null = null;
+export const BlueprintDrawer = joined(() => import('../blueprint/BlueprintDrawer'));
 
 interface ShortStories {
   readonly BookModeTabs: ComponentType<{

@@ -2,7 +2,9 @@ import type { ReactNode } from 'react';
 import styles from './Chip.module.css';
 
 interface ChipProps {
-  pressed: boolean;
+  /** Absent: it is no choice, and a press does something at once. */
+  pressed?: boolean;
+  'aria-label'?: string;
   onClick: () => void;
   disabled?: boolean;
   /** Tooltip. */

@@ -1,3 +1,4 @@
+import { sampleBlueprint } from './sample-blueprint';
 import type { ModelReply, ToolSpec, Turn } from './turn';
 
 const SIGN = '示例模型';
@@ -117,6 +118,7 @@ function filledJson(prompt: string): unknown {
   } catch {
     return { 说明: SAMPLE_NOTE };
   }
+  if (/^# 蓝图模式 · /.test(prompt)) return sampleBlueprint(shape, prompt);
   const values = Object.values(shape as object);
   // A form that is nothing but lists wants at least one row in them; elsewhere an empty list is the honest answer
   return sample(shape, values.length > 0 && values.every(Array.isArray));

@@ -1,0 +1,161 @@
+import { useState } from 'react';
+import { Chip, ChipGroup } from '../shell/Chip';
+import { isEnterSubmit } from '../shell/keys';
+import { TextArea } from '../shell/TextArea';
+import { TextField } from '../shell/TextField';
+import { FIELD_LABEL } from './blueprint';
+import { type Choice, lengthOf } from './checks';
+import styles from './FieldCard.module.css';
+import { Options } from './FieldView';
+import { LIMITS } from './field-texts';
+import type { EditedField } from './use-blueprint-editor';
+
+interface FieldDraftProps {
+  edited: EditedField;
+  onChange: (edited: EditedField) => void;
+}
+
+/** A field while its author types it. */
+export function FieldDraft({ edited, onChange }: FieldDraftProps) {
+  switch (edited.key) {
+    case 'titles':
+      return (
+        <OptionDraft
+          label="改这个书名"
+          value={edited.value}
+          onChange={(value) => onChange({ ...edited, value })}
+        />
+      );
+    case 'style': {
+      const { value } = edited;
+      return (
+        <div className={styles.inputs}>
+          <OptionDraft
+            label="改这个文风"
+            value={value}
+            onChange={(choice) => onChange({ ...edited, value: { ...value, ...choice } })}
+          />
+          <TextArea
+            label="改理由"
+            value={value.reason}
+            onChange={(reason) => onChange({ ...edited, value: { ...value, reason } })}
+          />
+        </div>
+      );
+    }
+    case 'conflict': {
+      const { value } = edited;
+      const layer = (key: keyof typeof value, label: string) => (
+        <TextArea
+          label={label}
+          value={value[key]}
+          onChange={(text) => onChange({ ...edited, value: { ...value, [key]: text } })}
+        />
+      );
+      return (
+        <div className={styles.inputs}>
+          {layer('surface', '表层')}
+          {layer('middle', '中层')}
+          {layer('core', '核心')}
+        </div>
+      );
+    }
+    case 'hooks': {
+      const { value } = edited;
+      const change = (patch: Partial<typeof value>) => onChange({ ...edited, value: { ...value, ...patch } });
+      return (
+        <div className={styles.inputs}>
+          <TextArea label="爽点循环" value={value.loop} onChange={(loop) => change({ loop })} />
+          <TextArea label="开篇钩子" value={value.opening} onChange={(opening) => change({ opening })} />
+          <TextArea
+            label="期待钩子（一行一条）"
+            value={value.expect.join('\n')}
+            onChange={(text) => change({ expect: text.split('\n') })}
+          />
+        </div>
+      );
+    }
+    case 'banned':
+      return <WordsDraft words={edited.value} onChange={(value) => onChange({ ...edited, value })} />;
+    case 'villains':
+    case 'antiTropes':
+      return (
+        <TextArea
+          label="一行一条"
+          rows={4}
+          value={edited.value.join('\n')}
+          onChange={(text) => onChange({ ...edited, value: text.split('\n') })}
+        />
+      );
+    default: {
+      const { key, value } = edited;
+      const count = `${lengthOf(value)} / ${LIMITS[key]} 字`;
+      const isLong = lengthOf(value) > LIMITS[key];
+      return (
+        <TextArea
+          label={FIELD_LABEL[key]}
+          rows={key === 'synopsis' ? 6 : 4}
+          error={isLong ? count : undefined}
+          hint={count}
+          value={value}
+          onChange={(text) => onChange({ ...edited, value: text })}
+        />
+      );
+    }
+  }
+}
+
+interface OptionDraftProps {
+  label: string;
+  value: Choice;
+  onChange: (value: Choice) => void;
+}
+
+function OptionDraft({ label, value, onChange }: OptionDraftProps) {
+  const { options, chosen } = value;
+  return (
+    <div className={styles.inputs}>
+      <Options label="候选" choice={value} onChoose={(at) => onChange({ options, chosen: at })} />
+      <TextField
+        label={label}
+        value={options[chosen] ?? ''}
+        onChange={(text) => onChange({ options: options.with(chosen, text), chosen })}
+      />
+    </div>
+  );
+}
+
+interface WordsDraftProps {
+  words: readonly string[];
+  onChange: (words: readonly string[]) => void;
+}
+
+function WordsDraft({ words, onChange }: WordsDraftProps) {
+  const [typed, setTyped] = useState('');
+  return (
+    <div className={styles.inputs}>
+      <ChipGroup label="禁词">
+        {words.map((word, at) => (
+          <Chip
+            // biome-ignore lint/suspicious/noArrayIndexKey: until it is saved, a word may stand twice.
+            key={at}
+            aria-label={`移除禁词 ${word}`}
+            onClick={() => onChange(words.toSpliced(at, 1))}
+          >
+            {word} ×
+          </Chip>
+        ))}
+      </ChipGroup>
+      <TextField
+        label="添加禁词（回车添加）"
+        value={typed}
+        onChange={setTyped}
+        onKeyDown={(event) => {
+          if (!isEnterSubmit(event) || !typed.trim()) return;
+          onChange([...words, typed.trim()]);
+          setTyped('');
+        }}
+      />
+    </div>
+  );
+}

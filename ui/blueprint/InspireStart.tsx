@@ -1,0 +1,211 @@
+import { useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../common/errors';
+import { usePlanPresets } from '../library/plan-presets';
+import { synopsesFor } from '../library/preset-library';
+import { Button } from '../shell/Button';
+import { Chip, ChipGroup } from '../shell/Chip';
+import { isEnterSubmit } from '../shell/keys';
+import { TextField } from '../shell/TextField';
+import { lengthOf } from './checks';
+import { useBlueprintDrawer } from './drawer-store';
+import styles from './InspireStart.module.css';
+import { drawCards, generateFromInspire } from './inspire';
+import { RawResult } from './RawResult';
+import { RoundStatus } from './RoundStatus';
+import { appRoundDeps, type RoundFailure } from './round';
+import screen from './Screen.module.css';
+import { StepFoot } from './StepFoot';
+import { StoryChoice } from './StoryChoice';
+import {
+  DRAFT_EVENT,
+  type InspireDraft,
+  loadDraft,
+  MAX_TAGS,
+  saveDraft,
+  shownIdeas,
+  storyOf,
+  TAG_CHARS,
+} from './start-drafts';
+import { ChannelChoice, GenreChoice } from './TrackChoice';
+import { useRound } from './use-round';
+
+type Task = 'cards' | 'blueprint';
+
+/** Begins with a vague idea: a channel, a genre and one story. */
+export function InspireStart({ ws, bookTitle }: { ws: string; bookTitle: string }) {
+  const [draft, setDraft] = useState(() => loadDraft(ws));
+  const [error, setError] = useState('');
+  const [raw, setRaw] = useState('');
+  const [task, setTask] = useState<Task>('cards');
+  const round = useRound(ws, '正在保存结果');
+  const { isActive } = round;
+  const presets = synopsesFor(usePlanPresets(), draft.genre);
+  const latest = useRef(draft);
+
+  useEffect(() => {
+    const reload = (event: Event) => {
+      if ((event as CustomEvent<string>).detail !== ws) return;
+      latest.current = loadDraft(ws, latest.current);
+      setDraft(latest.current);
+    };
+    window.addEventListener(DRAFT_EVENT, reload);
+    return () => window.removeEventListener(DRAFT_EVENT, reload);
+  }, [ws]);
+
+  const change = (patch: Partial<InspireDraft>) => {
+    latest.current = { ...latest.current, ...patch };
+    setDraft(latest.current);
+    saveDraft(ws, latest.current);
+  };
+  const { channel, genre, tags } = draft;
+  const hasTrack = channel !== '' && genre !== '';
+  const story = storyOf(draft, presets);
+
+  const run = (next: Task) =>
+    round.submit(async () => {
+      if (!hasTrack) return;
+      setError('');
+      setRaw('');
+      setTask(next);
+      const { wanChars } = useBlueprintDrawer.getState().place;
+      const input = { bookTitle, channel, genre, tags, wanChars };
+      const deps = appRoundDeps();
+      try {
+        const result =
+          next === 'cards'
+            ? await drawCards(deps, ws, input, shownIdeas(draft, presets))
+            : await generateFromInspire(deps, ws, { ...input, story });
+        if (!result.ok) fail(result);
+        else if ('cards' in result) addCards(ws, result.cards, latest.current);
+      } catch (failure) {
+        setError(messageOf(failure));
+      }
+    });
+  const fail = (failure: RoundFailure) => {
+    setError(failure.message);
+    setRaw(failure.raw ?? '');
+  };
+
+  return (
+    <div className={screen.screen}>
+      <h3>写给谁看、写什么类型？</h3>
+      <ChannelChoice
+        label="频道 *"
+        value={channel}
+        disabled={isActive}
+        onPick={(next) => change({ channel: next })}
+      />
+      <GenreChoice
+        label="类型 *"
+        value={genre}
+        disabled={isActive}
+        onPick={(next) => {
+          const isPreset = draft.selected.startsWith('preset:');
+          change({ genre: next, ...(isPreset ? { selected: '' } : {}) });
+        }}
+      />
+      <Tags tags={tags} disabled={isActive} onChange={(next) => change({ tags: next })} />
+      <div className={screen.part}>
+        <b className={screen.label}>挑一个故事起点</b>
+        {hasTrack ? (
+          <StoryChoice
+            draft={draft}
+            presets={presets}
+            disabled={isActive}
+            onChange={change}
+            onDraw={() => void run('cards')}
+          />
+        ) : (
+          <p className={screen.note}>先选频道和类型</p>
+        )}
+      </div>
+      <RawResult
+        error={error}
+        raw={raw}
+        retryLabel={task === 'cards' ? '再抽一次' : '让它重做'}
+        disabled={isActive}
+        onRetry={() => void run(task)}
+      />
+      <StepFoot>
+        {isActive ? (
+          <RoundStatus ws={ws} text={round.status} canStop={round.canStop} />
+        ) : (
+          <>
+            <Button
+              className={screen.back}
+              onClick={() => useBlueprintDrawer.getState().go({ step: 'launch' })}
+            >
+              ← 返回
+            </Button>
+            <Button variant="primary" disabled={!hasTrack || !story} onClick={() => void run('blueprint')}>
+              生成蓝图
+            </Button>
+          </>
+        )}
+      </StepFoot>
+    </div>
+  );
+}
+
+/** To the draft as it is stored now: the screen that asked for the cards may be gone. */
+function addCards(ws: string, cards: InspireDraft['cards'], fallback: InspireDraft) {
+  const stored = loadDraft(ws, fallback);
+  saveDraft(ws, { ...stored, cards: [...stored.cards, ...cards] });
+  window.dispatchEvent(new CustomEvent(DRAFT_EVENT, { detail: ws }));
+}
+
+interface TagsProps {
+  tags: readonly string[];
+  disabled: boolean;
+  onChange: (tags: readonly string[]) => void;
+}
+
+function Tags({ tags, disabled, onChange }: TagsProps) {
+  const [typed, setTyped] = useState('');
+  const [error, setError] = useState('');
+  const add = () => {
+    const tag = typed.trim();
+    if (!tag) return;
+    if (lengthOf(tag) > TAG_CHARS || tags.length >= MAX_TAGS) {
+      return setError('每个标签不超过 10 字，最多 10 个');
+    }
+    onChange([...tags, tag]);
+    setTyped('');
+    setError('');
+  };
+  return (
+    <div className={screen.part}>
+      <b className={screen.label}>标签</b>
+      {tags.length > 0 && (
+        <ChipGroup label="标签">
+          {tags.map((tag, at) => (
+            <Chip
+              // biome-ignore lint/suspicious/noArrayIndexKey: a tag may stand twice.
+              key={at}
+              aria-label={`移除标签 ${tag}`}
+              disabled={disabled}
+              onClick={() => {
+                onChange(tags.filter((_, place) => place !== at));
+                setError('');
+              }}
+            >
+              {tag} ×
+            </Chip>
+          ))}
+        </ChipGroup>
+      )}
+      <TextField
+        aria-label="添加标签"
+        placeholder="输入后回车添加，最多 10 个"
+        className={styles.tag}
+        disabled={disabled}
+        error={error}
+        value={typed}
+        onChange={setTyped}
+        onKeyDown={(event) => {
+          if (isEnterSubmit(event)) add();
+        }}
+      />
+    </div>
+  );
+}

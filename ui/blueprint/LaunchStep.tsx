@@ -1,0 +1,210 @@
+import { type ReactNode, useState } from 'react';
+import { useOneClick } from '../oneclick/one-click-store';
+import { useApp } from '../shell/app-store';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { useBooks } from '../shell/book-state';
+import { Chip, ChipGroup } from '../shell/Chip';
+import { EmptyState } from '../shell/EmptyState';
+import { isEnterSubmit } from '../shell/keys';
+import { TextField } from '../shell/TextField';
+import { TextLink } from '../shell/TextLink';
+import { BookChoice } from './BookChoice';
+import {
+  type Blueprint,
+  bookLength,
+  LENGTH_NOTE,
+  LENGTH_PRESETS,
+  MAX_WAN_CHARS,
+  START_KINDS,
+} from './blueprint';
+import { isWhole } from './checks';
+import { useBlueprintDrawer } from './drawer-store';
+import styles from './LaunchStep.module.css';
+import type { NotApplicable } from './landing';
+import screen from './Screen.module.css';
+import { STARTS } from './starts';
+import { useLaunchCheck } from './use-launch-check';
+
+const WHY_NOT: Readonly<Record<NotApplicable, string>> = {
+  cloud: '是云空间的书，蓝图模式暂不支持。可以用「逐步确认」规划它。',
+  'not-local': '的文件夹不在这台电脑上，蓝图模式要往文件夹里写文件。',
+  planned: '已经做过规划，蓝图模式只用于还没开始规划的书。',
+  anchor: '已经有锚点卡，蓝图模式不会覆盖它。',
+};
+
+function planStepByStep() {
+  useBlueprintDrawer.getState().hide();
+  useApp.getState().openMode('write', 'plan');
+}
+
+/** The first step: a book, its length, and the way to begin. */
+export function LaunchStep() {
+  const ws = useBlueprintDrawer((drawer) => drawer.ws);
+  return ws ? <Launch ws={ws} /> : <BookChoice />;
+}
+
+function Launch({ ws }: { ws: string }) {
+  const book = useBooks().books.find(({ id }) => id === ws);
+  const { state, retry } = useLaunchCheck(book?.workspace);
+  const name = book ? `《${book.name}》` : '这本书';
+  const another = <Button onClick={() => useBlueprintDrawer.getState().show(null)}>换一本</Button>;
+
+  switch (state.kind) {
+    case 'checking':
+      return (
+        <EmptyState
+          kind="loading"
+          title={`正在检查${book ? name : '《这本书》'}能不能用蓝图模式…`}
+          action={!book && another}
+        />
+      );
+    case 'failed':
+      return (
+        <EmptyState
+          kind="failed"
+          title={`没能读到${name}的规划记录：${state.message}`}
+          action={
+            <Buttons>
+              <Button onClick={retry}>重试</Button>
+              {another}
+            </Buttons>
+          }
+        />
+      );
+    case 'no':
+      return (
+        <EmptyState
+          title={name + WHY_NOT[state.reason]}
+          action={
+            <Buttons>
+              {state.reason !== 'not-local' && <Button onClick={planStepByStep}>逐步确认</Button>}
+              {another}
+            </Buttons>
+          }
+        />
+      );
+    case 'ready':
+      return <Ready ws={ws} blueprint={state.blueprint} unreadable={state.unreadable} />;
+  }
+}
+
+const Buttons = ({ children }: { children: ReactNode }) => <div className={screen.row}>{children}</div>;
+
+interface ReadyProps {
+  ws: string;
+  blueprint: Blueprint | null;
+  unreadable: string;
+}
+
+function Ready({ ws, blueprint, unreadable }: ReadyProps) {
+  const { go, hide } = useBlueprintDrawer.getState();
+  return (
+    <div className={screen.screen}>
+      {blueprint && blueprint.confirmedAt === null && (
+        <div className={screen.waiting}>
+          <p>
+            上次的蓝图：{STARTS[blueprint.start].title}，
+            {new Date(blueprint.updatedAt).toLocaleString('zh-CN')}
+          </p>
+          <Button onClick={() => go({ step: 'edit', start: blueprint.start })}>继续上次的</Button>
+        </div>
+      )}
+      {unreadable && (
+        <p className={screen.trouble} role="alert">
+          蓝图文件读不出来：{unreadable}。可以从头再生成一份（会覆盖它）。
+        </p>
+      )}
+      <TargetLength />
+      <ul className={styles.starts}>
+        {START_KINDS.map((start) => {
+          const { title, detail, action, time } = STARTS[start];
+          return (
+            <li key={start}>
+              <button type="button" onClick={() => go({ step: 'start', start })}>
+                <b>
+                  {title}
+                  {start === 'inspire' && <Badge tone="accent">新手推荐</Badge>}
+                </b>
+                <span className={styles.detail}>{detail}</span>
+                <span className={styles.action}>
+                  {action}
+                  <small>{time}</small>
+                </span>
+              </button>
+            </li>
+          );
+        })}
+      </ul>
+      <p className={styles.outlook}>
+        三种方式都先生成蓝图，确认后才写入这本书。
+        <br />
+        想用原来的做法：<TextLink onClick={planStepByStep}>逐步确认</TextLink>
+        {' · '}
+        <TextLink
+          onClick={() => {
+            hide();
+            useOneClick.getState().open(ws);
+          }}
+        >
+          基于简介一键成书
+        </TextLink>
+      </p>
+    </div>
+  );
+}
+
+function TargetLength() {
+  const { place, go } = useBlueprintDrawer();
+  const { wanChars } = place;
+  /** As typed; null while a preset is chosen. */
+  const [custom, setCustom] = useState<string | null>(null);
+  const [error, setError] = useState('');
+  const { chapters, volumes } = bookLength(wanChars);
+
+  const choose = (length: number) => {
+    setCustom(null);
+    setError('');
+    go({ wanChars: length });
+  };
+  const commit = () => {
+    const typed = custom?.trim() ? Number(custom) : Number.NaN;
+    const isSound = isWhole(typed, 1, MAX_WAN_CHARS);
+    setError(isSound ? '' : '填 1 到 1000 之间的整数');
+    if (isSound) go({ wanChars: typed });
+  };
+  return (
+    <div className={screen.part}>
+      <b className={screen.label}>目标篇幅</b>
+      <ChipGroup label="目标篇幅">
+        {LENGTH_PRESETS.map((length) => (
+          <Chip key={length} pressed={custom === null && wanChars === length} onClick={() => choose(length)}>
+            {length}万
+          </Chip>
+        ))}
+        <Chip pressed={custom !== null} onClick={() => setCustom(String(wanChars))}>
+          自定义
+        </Chip>
+      </ChipGroup>
+      {custom !== null && (
+        <TextField
+          label="自定义篇幅（万字）"
+          type="number"
+          min={1}
+          max={MAX_WAN_CHARS}
+          className={styles.length}
+          error={error}
+          value={custom}
+          onChange={setCustom}
+          onBlur={commit}
+          onKeyDown={(event) => {
+            if (isEnterSubmit(event)) commit();
+          }}
+        />
+      )}
+      <p className={screen.note}>
+        ≈ {chapters} 章 · {volumes} 卷{LENGTH_NOTE}
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,36 @@
+import { messageOf } from '../../common/errors';
+import { type Frame, framePrompt } from './frame';
+import { failure, type RoundDeps, type RoundFailure, roundPath, runRound } from './round';
+
+interface Written<Value> {
+  readonly ok: true;
+  /** The assistant's file, and what it says. */
+  readonly text: string;
+  readonly value: Value;
+}
+
+/** Has the assistant write one piece of a blueprint. A file that cannot be read stays, for its author to copy. */
+export async function askFor<Value>(
+  deps: RoundDeps,
+  ws: string,
+  frame: Frame,
+  read: (text: string) => Value,
+): Promise<Written<Value> | RoundFailure> {
+  const { task, bookTitle } = frame;
+  const framed = await framePrompt(deps.invoke, deps.loadProfile(ws), frame);
+  const result = await runRound(deps, { ws, task, ...framed, chatTitle: `蓝图模式 ·《${bookTitle}》` });
+  if (!result.ok) return result;
+  try {
+    return { ...result, value: read(result.text) };
+  } catch (error) {
+    return failure(messageOf(error), result.text);
+  }
+}
+
+/** Removes a file whose content is used; one that cannot be removed does no harm. */
+export async function removeFile({ invoke }: RoundDeps, workspaceId: string, path: string): Promise<void> {
+  await invoke('node:delete', { workspaceId, path }).catch(() => undefined);
+}
+
+export const removeRoundFile = (deps: RoundDeps, workspaceId: string, task: string): Promise<void> =>
+  removeFile(deps, workspaceId, roundPath(task));

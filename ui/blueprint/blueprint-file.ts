@@ -1,0 +1,163 @@
+/** The blueprint in the book's folder: what may stand in it, and how it is read and written. */
+
+import { codeOf } from '../../common/errors';
+import type { Invoke } from '../shell/request';
+import {
+  BLUEPRINT_DRAFT_DIR,
+  BLUEPRINT_PATH,
+  BLUEPRINT_SCHEMA,
+  type Blueprint,
+  type BlueprintFields,
+  BOOK_CHANNELS,
+  bookLength,
+  FIELD_KEYS,
+  FIELD_LABEL,
+  type FieldKey,
+  MAX_WAN_CHARS,
+  type Origin,
+  START_KINDS,
+} from './blueprint';
+import { choiceIn, fail, isWhole, listIn, oneOf, parseJson, recordIn, textIn } from './checks';
+import { parseReference } from './reference-plan';
+
+type Check<Key extends FieldKey> = (name: string, value: unknown) => BlueprintFields[Key];
+
+const text = (min: number, max: number) => (name: string, value: unknown) => textIn(name, value, min, max);
+
+const CHECKS: { readonly [Key in FieldKey]: Check<Key> } = {
+  titles: (name, value) => choiceIn(name, value, 9, 30),
+  oneLine: text(1, 60),
+  synopsis: text(50, 400),
+  protagonist: text(1, 300),
+  goldenFinger: text(1, 200),
+  conflict(name, value) {
+    const { surface, middle, core } = recordIn(name, value);
+    return {
+      surface: textIn(name, surface, 1, 200),
+      middle: textIn(name, middle, 1, 200),
+      core: textIn(name, core, 1, 200),
+    };
+  },
+  world: text(1, 400),
+  hooks(name, value) {
+    const { loop, opening, expect } = recordIn(name, value);
+    return {
+      loop: textIn(name, loop, 1, 200),
+      opening: textIn(name, opening, 1, 200),
+      expect: listIn(name, expect, 1, 5, 60),
+    };
+  },
+  villains: (name, value) => listIn(name, value, 0, 4, 100),
+  antiTropes: (name, value) => listIn(name, value, 0, 4, 60),
+  style: (name, value) => ({
+    ...choiceIn(name, value, 4, 200),
+    reason: textIn(name, recordIn(name, value).reason, 0, 200),
+  }),
+  banned(name, value) {
+    const words = listIn(name, value, 0, 30, 10);
+    // The anchor card and the prompts keep them on one line, with such characters between them.
+    if (words.some((word) => /[、，,\s]/u.test(word))) fail(`${name}不能含顿号、逗号或空白`);
+    return [...new Set(words)];
+  },
+};
+
+const nameOf = (key: FieldKey) => `蓝图「${FIELD_LABEL[key]}」`;
+
+/** The value as it is stored; fails with the first thing that is wrong. */
+export const validateField = <Key extends FieldKey>(key: Key, value: unknown): BlueprintFields[Key] =>
+  CHECKS[key](nameOf(key), value);
+
+const ORIGINS: readonly Origin[] = ['author', 'ai', 'confirmed'];
+
+function readField(key: FieldKey, value: unknown) {
+  const entry = recordIn(nameOf(key), value);
+  const origin = oneOf(ORIGINS, entry.origin, `${nameOf(key)}来源无效`);
+  return [key, { value: validateField(key, entry.value), origin }] as const;
+}
+
+export function parseBlueprint(json: string): Blueprint {
+  const raw = recordIn('蓝图', parseJson(json, '蓝图文件不是有效的 JSON'));
+  const schema = oneOf([BLUEPRINT_SCHEMA] as const, raw.schema, '蓝图版本不支持');
+  const start = oneOf(START_KINDS, raw.start, '蓝图起点无效');
+  const { wanChars } = recordIn('蓝图', raw.length);
+  if (!isWhole(wanChars, 1, MAX_WAN_CHARS)) return fail('蓝图篇幅应为 1–1000 万字');
+  const track = recordIn('蓝图', raw.track);
+  const channel = oneOf(BOOK_CHANNELS, track.channel, '蓝图频道无效');
+  const entries = recordIn('蓝图', raw.fields);
+  const fields = Object.fromEntries(FIELD_KEYS.map((key) => readField(key, entries[key])));
+  const { updatedAt, confirmedAt } = raw;
+  const hasTimes = typeof updatedAt === 'string' && (typeof confirmedAt === 'string' || confirmedAt === null);
+  if (!hasTimes) return fail('蓝图时间格式无效');
+  return {
+    schema,
+    start,
+    length: bookLength(wanChars),
+    track: {
+      genre: textIn('蓝图', track.genre, 1, 20),
+      channel,
+      tags: listIn('蓝图', track.tags, 0, 10, 10),
+    },
+    fields: fields as unknown as Blueprint['fields'],
+    reference: parseReference(raw.reference),
+    updatedAt,
+    confirmedAt,
+  };
+}
+
+/** Every file of a blueprint is written like this: for people to read, too. */
+export const toJson = (value: object): string => `${JSON.stringify(value, null, 2)}\n`;
+
+export const serializeBlueprint: (blueprint: Blueprint) => string = toJson;
+
+/** The text of a file; null when there is none. Any other failure is one. */
+export async function readOptional(
+  invoke: Invoke,
+  workspaceId: string,
+  path: string,
+): Promise<string | null> {
+  try {
+    return (await invoke('file:read', { workspaceId, path })).text;
+  } catch (error) {
+    if (['NOT_FOUND', 'FILE_NOT_AVAILABLE', 'ENOENT'].includes(codeOf(error) ?? '')) return null;
+    throw error;
+  }
+}
+
+/** Null for a book that has none; one that cannot be read is a failure, and stays as it is. */
+export async function readBlueprint(invoke: Invoke, workspaceId: string): Promise<Blueprint | null> {
+  const json = await readOptional(invoke, workspaceId, BLUEPRINT_PATH);
+  return json === null ? null : parseBlueprint(json);
+}
+
+export async function writeBlueprint(
+  invoke: Invoke,
+  workspaceId: string,
+  blueprint: Blueprint,
+): Promise<void> {
+  const file = { workspaceId, path: BLUEPRINT_PATH };
+  await invoke('file:write', { ...file, text: serializeBlueprint(blueprint) });
+}
+
+/** Whether a blueprint holds work of its author. Of one that cannot be read, nobody knows. */
+function isWorkOfAuthor(json: string): boolean {
+  try {
+    const { fields } = parseBlueprint(json);
+    return FIELD_KEYS.some((key) => fields[key].origin === 'confirmed');
+  } catch {
+    return json.trim() !== '';
+  }
+}
+
+/** Puts a new blueprint in the place of the last one, of which a copy stays when its author has worked on it. */
+export async function replaceBlueprint(
+  invoke: Invoke,
+  workspaceId: string,
+  blueprint: Blueprint,
+): Promise<void> {
+  const last = await readOptional(invoke, workspaceId, BLUEPRINT_PATH);
+  if (last !== null && isWorkOfAuthor(last)) {
+    const path = `${BLUEPRINT_DRAFT_DIR}/上一份蓝图-${blueprint.updatedAt.replace(/\D/g, '')}.json`;
+    await invoke('file:write', { workspaceId, path, text: last });
+  }
+  await writeBlueprint(invoke, workspaceId, blueprint);
+}

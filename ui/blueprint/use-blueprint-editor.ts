@@ -1,0 +1,170 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../common/errors';
+import { invoke } from '../shell/request';
+import { aiKeys, type Blueprint, type BlueprintFields, editField, type FieldKey } from './blueprint';
+import { readBlueprint, validateField, writeBlueprint } from './blueprint-file';
+import { normalizeLines } from './field-texts';
+import { type RedoSession, redoSessions } from './redo-sessions';
+import { redoField, regenerateBlueprint } from './regenerate';
+import { appRoundDeps, type RoundFailure, useBlueprintRound } from './round';
+import { useRound } from './use-round';
+
+/** A field while it is typed. */
+export type EditedField = {
+  [Key in FieldKey]: { readonly key: Key; readonly value: BlueprintFields[Key] };
+}[FieldKey];
+
+const REDO = 'redo-';
+const NO_FAILURE = { message: '', raw: '' };
+
+const asFailure = (error: unknown): RoundFailure => ({
+  ok: false,
+  cancelled: false,
+  message: messageOf(error),
+});
+
+/** The blueprint as the file has it now, whoever writes it. */
+function useBlueprintFile(ws: string) {
+  const [blueprint, setBlueprint] = useState<Blueprint | null>(null);
+  const [loading, setLoading] = useState(true);
+  const [loadError, setLoadError] = useState('');
+  const asked = useRef(0);
+
+  const read = useCallback(async () => {
+    asked.current += 1;
+    const turn = asked.current;
+    const found = await readBlueprint(invoke, ws).catch((error: unknown) => ({ error: messageOf(error) }));
+    if (turn !== asked.current) return;
+    const failed = found !== null && 'error' in found;
+    setLoadError(failed ? found.error : '');
+    if (!failed) setBlueprint(found);
+    setLoading(false);
+  }, [ws]);
+
+  const write = useCallback(
+    async (next: Blueprint) => {
+      await writeBlueprint(invoke, ws, next);
+      // A read that is under way may still bring the text before.
+      asked.current += 1;
+      setBlueprint(next);
+    },
+    [ws],
+  );
+
+  const finished = useBlueprintRound(({ rounds }) => {
+    const round = rounds[ws];
+    const isOurs = round?.task === 'blueprint' || round?.task.startsWith(REDO);
+    return isOurs && round?.phase === 'done' ? round : null;
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a round that has finished may have written the file.
+  useEffect(() => {
+    void read();
+    return () => {
+      asked.current += 1;
+    };
+  }, [read, finished]);
+  return { blueprint, loading, loadError, read, write };
+}
+
+export function useBlueprintEditor(ws: string) {
+  const { blueprint, loading, loadError, read, write } = useBlueprintFile(ws);
+  const round = useRound(ws);
+  const { latest, inRound } = round;
+
+  const [edited, setEdited] = useState<EditedField | null>(null);
+  const [cardError, setCardError] = useState<{ key: FieldKey; message: string } | null>(null);
+  const [saving, setSaving] = useState(false);
+  const [runFailure, setRunFailure] = useState(NO_FAILURE);
+  /** The open form, if any. */
+  const [redo, setRedo] = useState<RedoSession | null>(null);
+
+  // A redo that ended while nobody looked comes back with its note.
+  useEffect(() => {
+    const session = redoSessions.get(ws);
+    const isOver = latest?.phase === 'failed' || latest?.phase === 'cancelled';
+    if (session?.message && isOver && latest.task === REDO + session.key) setRedo(session);
+  }, [ws, latest]);
+
+  async function save<Key extends FieldKey>(key: Key, value: BlueprintFields[Key]): Promise<void> {
+    if (!blueprint) return;
+    setCardError(null);
+    let checked: BlueprintFields[Key];
+    try {
+      checked = validateField(key, normalizeLines(key, value));
+    } catch (error) {
+      return setCardError({ key, message: messageOf(error) });
+    }
+    setSaving(true);
+    try {
+      // Other fields may have been settled elsewhere since they were shown.
+      const current = (await readBlueprint(invoke, ws)) ?? blueprint;
+      await write(editField(current, key, checked, new Date().toISOString()));
+      setEdited(null);
+    } catch (error) {
+      setCardError({ key, message: `没能保存：${messageOf(error)}` });
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  const regenerate = () =>
+    round.submit(async () => {
+      if (!blueprint) return;
+      setRunFailure(NO_FAILURE);
+      const result = await regenerateBlueprint(appRoundDeps(), ws, blueprint).catch(asFailure);
+      if (result.ok) await read();
+      else setRunFailure({ message: result.message, raw: result.raw ?? '' });
+    });
+
+  const redoOne = () =>
+    round.submit(async () => {
+      if (!blueprint || !redo) return;
+      const { key, note } = redo;
+      const begun = { key, note, ...NO_FAILURE };
+      setRedo(begun);
+      redoSessions.set(ws, begun);
+      const result = await redoField(appRoundDeps(), ws, blueprint, key, note).catch(asFailure);
+      if (result.ok) {
+        await read();
+        redoSessions.delete(ws);
+        return setRedo(null);
+      }
+      const { message, raw = '', cancelled } = result;
+      const failed = { key, note, message, raw };
+      redoSessions.set(ws, failed);
+      const phase = cancelled ? 'cancelled' : 'failed';
+      useBlueprintRound.getState().patch(ws, { task: REDO + key, phase, message });
+      setRedo(failed);
+    });
+
+  const showRedo = (session: RedoSession | null) => {
+    redoSessions.delete(ws);
+    setRedo(session);
+  };
+  const running = inRound && latest?.task.startsWith(REDO) ? latest.task.slice(REDO.length) : null;
+
+  return {
+    ...{ blueprint, loading, loadError, round, edited, cardError, saving, runFailure, redo },
+    /** The field that the assistant is redoing. */
+    activeRedo: (running ?? (round.isSubmitting ? (redo?.key ?? null) : null)) as FieldKey | null,
+    hasOwn: blueprint !== null && aiKeys(blueprint).length > 0,
+    edit(key: FieldKey) {
+      if (!blueprint) return;
+      setEdited({ key, value: blueprint.fields[key].value } as EditedField);
+      setCardError(null);
+    },
+    change: setEdited,
+    cancelEdit() {
+      setEdited(null);
+      setCardError(null);
+    },
+    save,
+    regenerate: () => void regenerate(),
+    openRedo: (key: FieldKey) => showRedo({ key, note: '', ...NO_FAILURE }),
+    closeRedo: () => showRedo(null),
+    setNote: (note: string) => setRedo((session) => session && { ...session, note }),
+    redoOne: () => void redoOne(),
+  };
+}
+
+export type BlueprintEditing = ReturnType<typeof useBlueprintEditor>;

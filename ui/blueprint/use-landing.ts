@@ -1,0 +1,81 @@
+import { useEffect, useState } from 'react';
+import { messageOf } from '../../common/errors';
+import type { WorkspaceListItem } from '../../common/records/workspace';
+import { localDay } from '../assistant/live-texts';
+import { loadBookProfile, saveBookProfile } from '../book/book-profile';
+import { invoke } from '../shell/request';
+import type { Blueprint } from './blueprint';
+import { readBlueprint } from './blueprint-file';
+import { useBlueprintDrawer } from './drawer-store';
+import {
+  type Applicability,
+  checkApplicable,
+  type LandingResult,
+  type LandingRow,
+  landBlueprint,
+  landingPreview,
+} from './landing';
+
+interface Loaded {
+  readonly blueprint: Blueprint;
+  readonly applicable: Applicability;
+  readonly rows: readonly LandingRow[];
+}
+
+async function load(ws: string, workspace: WorkspaceListItem, done: boolean): Promise<Loaded> {
+  const blueprint = await readBlueprint(invoke, ws);
+  if (!blueprint) throw new Error('还没有蓝图');
+  const held = useBlueprintDrawer.getState().landingDays[ws];
+  const landed = done && blueprint.confirmedAt ? localDay(new Date(blueprint.confirmedAt)) : null;
+  // A landing that has begun made the plans itself that would now speak against it.
+  const isOpen = !done && !held;
+  const [applicable, rows] = await Promise.all([
+    isOpen ? checkApplicable(invoke, ws, workspace) : ({ ok: true } as const),
+    landingPreview(invoke, ws, blueprint, landed ?? held ?? localDay()),
+  ]);
+  return { blueprint, applicable, rows };
+}
+
+/** What a landing would write, and the landing itself. */
+export function useLanding(ws: string, workspace: WorkspaceListItem | undefined, done: boolean) {
+  const [loaded, setLoaded] = useState<Loaded | null>(null);
+  const [loadError, setLoadError] = useState('');
+  const [writing, setWriting] = useState(false);
+  const [writeError, setWriteError] = useState('');
+  const [result, setResult] = useState<LandingResult | null>(null);
+
+  const { id, storageMode, localPath } = workspace ?? {};
+  useEffect(() => {
+    if (!id) return;
+    let isWanted = true;
+    setLoadError('');
+    load(ws, { storageMode, localPath } as WorkspaceListItem, done).then(
+      (now) => isWanted && setLoaded(now),
+      (error) => isWanted && setLoadError(messageOf(error)),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [ws, id, storageMode, localPath, done]);
+
+  async function write({ blueprint }: Loaded) {
+    const { landingDays, beginLanding, finishLanding, go } = useBlueprintDrawer.getState();
+    setWriting(true);
+    setWriteError('');
+    // Another try writes the same date, or its files would differ from those of the first.
+    const today = landingDays[ws] ?? localDay();
+    beginLanding(ws, today);
+    try {
+      const now = new Date().toISOString();
+      const profile = { loadProfile: loadBookProfile, saveProfile: saveBookProfile };
+      setResult(await landBlueprint({ invoke, today, now, ...profile }, ws, blueprint));
+      finishLanding(ws);
+      go({ step: 'done' });
+    } catch (error) {
+      setWriteError(messageOf(error));
+    } finally {
+      setWriting(false);
+    }
+  }
+  return { loaded, loadError, writing, writeError, result, write };
+}

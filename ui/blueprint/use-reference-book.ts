@@ -1,0 +1,63 @@
+import { useState } from 'react';
+import { messageOf } from '../../common/errors';
+import type { ShelfEntry } from '../../common/records/shelf';
+import { loadShelfBook, type ShelfBook } from '../knowledge/shelf-book';
+import { invoke } from '../shell/request';
+import { isWhole } from './checks';
+import { pickSections, type Selection } from './reference';
+
+const FIRST_CHAPTERS = 10;
+const TREE_DEPTH = 6;
+
+const treeFor = async (entry: ShelfEntry, workspaceId: string) =>
+  entry.kind === 'workspace-file' && !entry.nodeId
+    ? invoke('node:tree', { workspaceId, depth: TREE_DEPTH })
+    : [];
+
+/** A chapter number as typed. */
+const numberOf = (typed: string) => (typed.trim() ? Number(typed) : Number.NaN);
+
+/** The reference that the author chose, and the chapters of it that are studied. */
+export function useReferenceBook(ws: string, onError: (message: string) => void) {
+  const [entry, setEntry] = useState<ShelfEntry | null>(null);
+  const [book, setBook] = useState<ShelfBook | null>(null);
+  const [progress, setProgress] = useState('');
+  const [from, setFrom] = useState('1');
+  const [to, setTo] = useState('1');
+
+  async function choose(next: ShelfEntry): Promise<void> {
+    const name = `《${next.title}》`;
+    setEntry(next);
+    setBook(null);
+    onError('');
+    setProgress(`正在读${name}…`);
+    try {
+      const loaded = await loadShelfBook(next, await treeFor(next, ws), (done, total) =>
+        setProgress(`正在读${name}… ${done}/${total}`),
+      );
+      setBook(loaded);
+      setFrom('1');
+      setTo(String(Math.min(FIRST_CHAPTERS, loaded.sections.length)));
+    } catch (error) {
+      onError(`没能读出${name}：${messageOf(error)}`);
+      setEntry(null);
+    } finally {
+      setProgress('');
+    }
+  }
+
+  const [first, last] = [numberOf(from), numberOf(to)];
+  const count = book?.sections.length ?? 0;
+  const isRange = isWhole(first, 1, count) && isWhole(last, first, count);
+  const selection: Selection | null = book && isRange ? pickSections(book.sections, first, last) : null;
+  return {
+    ...{ entry, book, progress, from, to, setFrom, setTo, selection, choose },
+    range: `第 ${first}–${last} 章`,
+    forget() {
+      setEntry(null);
+      setBook(null);
+    },
+  };
+}
+
+export type ReferenceBook = ReturnType<typeof useReferenceBook>;

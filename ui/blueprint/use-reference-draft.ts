@@ -1,0 +1,72 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../common/errors';
+import { readWorkspaceText } from '../oneclick/job-parts';
+import { invoke } from '../shell/request';
+import { lengthOf } from './checks';
+import {
+  parseReferenceDraft,
+  REF_PLAN_PATH,
+  type ReferenceDraft,
+  writeReferenceDraft,
+} from './reference-draft';
+import type { ReferenceItem } from './reference-plan';
+
+const MAX_CHARS = 300;
+
+export const isSoundTransfer = ({ transfer }: ReferenceItem): boolean =>
+  transfer.trim() !== '' && lengthOf(transfer) <= MAX_CHARS;
+export const isSoundHow = ({ how }: ReferenceItem): boolean => lengthOf(how) <= MAX_CHARS;
+export const isValidDraft = ({ plan }: ReferenceDraft): boolean =>
+  plan.items.every((item) => isSoundTransfer(item) && isSoundHow(item));
+
+/** The borrow plan on screen. Every change that is sound goes to its file at once, one after the other. */
+export function useReferenceDraft(ws: string, onError: (message: string) => void) {
+  const [draft, setDraft] = useState<ReferenceDraft | null>(null);
+  /** How many writes are not yet done. */
+  const [saving, setSaving] = useState(0);
+  const queue = useRef(Promise.resolve());
+  /** Counts what was shown: a file that was read before it is out of date. */
+  const changes = useRef(0);
+  const tell = useRef(onError);
+  useEffect(() => {
+    tell.current = onError;
+  });
+
+  const show = useCallback((next: ReferenceDraft | null) => {
+    changes.current += 1;
+    setDraft(next);
+  }, []);
+
+  /** Takes the draft in the file, if there is one. */
+  const load = useCallback(async (): Promise<ReferenceDraft | null> => {
+    changes.current += 1;
+    const turn = changes.current;
+    const json = await readWorkspaceText(invoke, ws, REF_PLAN_PATH);
+    if (!json?.trim() || turn !== changes.current) return null;
+    try {
+      const found = parseReferenceDraft(json);
+      setDraft(found);
+      return found;
+    } catch (error) {
+      tell.current(messageOf(error));
+      return null;
+    }
+  }, [ws]);
+  useEffect(
+    () => () => {
+      changes.current += 1;
+    },
+    [],
+  );
+
+  function update(next: ReferenceDraft): void {
+    show(next);
+    if (!isValidDraft(next)) return;
+    setSaving((count) => count + 1);
+    queue.current = queue.current
+      .then(() => writeReferenceDraft(invoke, ws, next))
+      .catch((error) => tell.current(`没能保存参考处置：${messageOf(error)}`))
+      .then(() => setSaving((count) => count - 1));
+  }
+  return { draft, isSaving: saving > 0, show, load, update };
+}
