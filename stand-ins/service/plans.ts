@@ -123,7 +123,9 @@ export class Plans {
       if (edits ? index >= next.step : index !== next.step) conflict();
       const product = text(body.product).trim();
       if (product) this.file(next, step, product);
-      const later = PLAN_STEPS.slice(index + 1, next.step).map(({ key }) => key);
+      const later = PLAN_STEPS.slice(index + 1, next.step)
+        .filter(({ key, dependsOn }) => key !== 'opening' && dependsOn.some((each) => each === step.key))
+        .map(({ key }) => key);
       next = {
         ...next,
         products: product ? { ...next.products, [step.key]: product } : next.products,

@@ -32,6 +32,8 @@ export interface BookPlanningDrawerProps {
   /** Opens the assistant's panel, too. */
   initialAssist?: boolean;
   onOpenChapter?: () => void;
+  /** Leads to where assistants are added, once the drawer is closed; for a drawer that lies over another. */
+  onAddAssistant?: () => void;
   onClose: () => void;
   /** After every save that wrote a file. */
   onChanged?: () => void;
@@ -44,6 +46,7 @@ export default function BookPlanningDrawer(props: BookPlanningDrawerProps) {
 
 function Planning(props: BookPlanningDrawerProps) {
   const { workspaceId, bookTitle, initialStep, initialAssist, onOpenChapter, onClose } = props;
+  const { onAddAssistant = () => useApp.getState().setRoute('settings') } = props;
   const confirm = useDrawerConfirmState();
   const latest = useRef(props);
   useEffect(() => {
@@ -83,6 +86,16 @@ function Planning(props: BookPlanningDrawerProps) {
       confirm={confirm}
       footer={
         <>
+          {error && (
+            <p role="alert" className={styles.error}>
+              {error}
+            </p>
+          )}
+          {notice && (
+            <p role="status" className={styles.notice}>
+              {notice}
+            </p>
+          )}
           <Button onClick={close}>关闭</Button>
           {isEditable && (
             <Button
@@ -126,20 +139,10 @@ function Planning(props: BookPlanningDrawerProps) {
             onAddAssistant={() =>
               void session.choose(() => {
                 onClose();
-                useApp.getState().setRoute('settings');
+                onAddAssistant();
               })
             }
           />
-        )}
-        {error && (
-          <p role="alert" className={styles.error}>
-            {error}
-          </p>
-        )}
-        {notice && (
-          <p role="status" className={styles.notice}>
-            {notice}
-          </p>
         )}
       </div>
     </Drawer>

@@ -20,7 +20,7 @@ import { LedgerFigures } from './LedgerFigures';
 import { createLedgerSession } from './ledger-session';
 import { RowStrip } from './RowStrip';
 import { ACTS, type RowAct, sendAct } from './row-act';
-import { pointAt, rowAt } from './show-row';
+import { pointAt, rowAt, scrollToTop } from './show-row';
 
 interface HookLedgerPanelProps {
   workspaceId: string;
@@ -73,7 +73,7 @@ function Ledger({ workspaceId, onClose }: HookLedgerPanelProps) {
     if (!(await leaveForm('离开'))) return;
     setRowAct(null);
     setForm({ hookId: null, draft: EMPTY_DRAFT });
-    body.current?.scrollTo({ top: 0, behavior: 'smooth' });
+    scrollToTop(body.current);
   }
   async function beginEdit(hook: HookDto) {
     if (form?.hookId === hook.id || !(await leaveForm('离开'))) return;

@@ -223,6 +223,7 @@ function Wizard(props: NovelPlanWizardProps) {
           initialStep={review.step}
           initialAssist={review.assist}
           onOpenChapter={onOpenChapter}
+          onAddAssistant={addAssistant}
           onClose={() => setReview(null)}
           onChanged={() => void session.reloadPlan().then(onDone)}
         />

@@ -51,7 +51,7 @@ export function startText(
   { stepKey, isHistory }: { readonly stepKey?: string; readonly isHistory: boolean },
 ): string {
   const textOf = (label: PlanningLabel) => sources.find((source) => source.label === label)?.text;
-  if (isHistory) return textOf(IN_RECORD) ?? '';
+  if (isHistory && stepKey) return textOf(IN_RECORD) ?? '';
   // The chapter plan is read from its file, everything else from the setting collection.
   const preferred = stepKey === 'chapters' ? textOf(IN_FILE) : (textOf(IN_CANON) ?? textOf(IN_FILE));
   return preferred ?? sources[0]?.text ?? '';

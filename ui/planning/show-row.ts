@@ -1,10 +1,13 @@
 /** Brings one row of a long list to the reader's eye. */
 
-const isCalm = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
+/** Smooth, unless the system asks for less motion. */
+const behavior = () => (matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth');
 
-export function scrollTo(element: Element, block: ScrollLogicalPosition): void {
-  element.scrollIntoView({ behavior: isCalm() ? 'auto' : 'smooth', block });
-}
+export const scrollTo = (element: Element, block: ScrollLogicalPosition): void =>
+  element.scrollIntoView({ behavior: behavior(), block });
+
+export const scrollToTop = (element: Element | null): void =>
+  element?.scrollTo({ top: 0, behavior: behavior() });
 
 const HIGHLIGHT_MS = 1400;
 const timers = new WeakMap<HTMLElement, ReturnType<typeof setTimeout>>();
