@@ -1,10 +1,10 @@
 import type { BookStats } from '../book/book-stats';
 import { useApp } from '../shell/app-store';
-import { type BookRow, useBooks } from '../shell/book-state';
+import { useBooks } from '../shell/book-state';
 import { hueColor } from '../shell/hue';
 import { IconButton } from '../shell/IconButton';
 import { IconExternalLink, IconPlus } from '../shell/icons';
-import { Option, OptionList, PopoverNote } from '../shell/PopoverParts';
+import { Option, PopoverNote } from '../shell/PopoverParts';
 import { isPinnable } from '../shell/tabs';
 import styles from './BookSwitcher.module.css';
 import { useKnownStats } from './known-stats';
@@ -37,21 +37,38 @@ export function BookSwitcher({ route, onPick, onNew, onShelf }: BookSwitcherProp
     <>
       {books.length === 0 && <PopoverNote>书架还是空的</PopoverNote>}
       {books.length > 0 && (
-        <OptionList label="切换书">
-          {books.map((book) => (
-            <div key={book.id} className={styles.row}>
-              <Option
-                selected={book.id === workspaceId}
-                icon={<span style={{ color: hueColor(book.workspace.name) }}>●</span>}
-                sub={progressOf(byId.get(book.id))}
-                onPick={() => pick(book.id)}
-              >
-                {book.name}
-              </Option>
-              {hasTabs && <TabButton book={book} onClick={() => openTabOf(book.id)} />}
+        <div className={styles.books}>
+          <div role="listbox" aria-label="切换书" className={styles.column}>
+            {books.map((book, at) => (
+              <div key={book.id} style={{ gridRow: at + 1 }}>
+                <Option
+                  selected={book.id === workspaceId}
+                  icon={<span style={{ color: hueColor(book.workspace.name) }}>●</span>}
+                  sub={progressOf(byId.get(book.id))}
+                  onPick={() => pick(book.id)}
+                >
+                  {book.name}
+                </Option>
+              </div>
+            ))}
+          </div>
+          {/* Beside the list, not in it: a list to choose from holds nothing but choices. */}
+          {hasTabs && (
+            <div className={styles.column}>
+              {books.map(({ id, name }, at) => (
+                <IconButton
+                  key={id}
+                  label={`在新标签页打开《${name}》`}
+                  size="sm"
+                  style={{ gridRow: at + 1 }}
+                  onClick={() => openTabOf(id)}
+                >
+                  <IconExternalLink size={14} />
+                </IconButton>
+              ))}
             </div>
-          ))}
-        </OptionList>
+          )}
+        </div>
       )}
       <div className={styles.foot}>
         <button type="button" onClick={onNew}>
@@ -74,9 +91,3 @@ function progressOf(stats: BookStats | undefined): string {
   const due = hooks.attention.length > 0 ? `（${hooks.attention.length} 条该收）` : '';
   return `已写 ${chapters} 章 · 悬置伏笔 ${hooks.planted}${due}${thrillsKnown ? ` · 爽点 ${thrills.total}` : ''}`;
 }
-
-const TabButton = ({ book, onClick }: { book: BookRow; onClick: () => void }) => (
-  <IconButton label={`在新标签页打开《${book.name}》`} size="sm" onClick={onClick}>
-    <IconExternalLink size={14} />
-  </IconButton>
-);
