@@ -63,6 +63,7 @@ export function RunBody({ run, profile, onClose, onHookPlan }: RunBodyProps) {
           <p>{pause.message}</p>
         </div>
       )}
+      {state !== 'done' && <Assistants run={run} />}
       {state === 'done' && <Done run={run} onHookPlan={onHookPlan} />}
       {state === 'review' && (
         <OneClickReview
@@ -79,7 +80,6 @@ export function RunBody({ run, profile, onClose, onHookPlan }: RunBodyProps) {
           <TextLink onClick={openChat}>在聊天里查看助手的全部输出</TextLink>
         </p>
       )}
-      {state !== 'done' && <Assistants run={run} />}
     </div>
   );
 }
@@ -145,7 +145,7 @@ export function RunActions({ run, isHosted, ask, onClose, onNextBatch }: RunActi
     if (question && (await ask(question))) await engine?.skipJob(workspaceId);
   }
   const discardButton = (
-    <Button variant="danger" onClick={discard}>
+    <Button variant="danger" className={styles.apart} onClick={discard}>
       放弃这次运行
     </Button>
   );

@@ -30,7 +30,6 @@ interface RoundTools {
   readonly turns: Turns;
   /** Whether anybody still waits for the round: the run goes on, and was not paused meanwhile. */
   isOn(): boolean;
-  sleep(ms: number): Promise<void>;
   readonly busyRetryMax: number;
   readonly busyRetryMs: number;
 }
@@ -69,7 +68,7 @@ async function ensureChat(context: RunContext, workspaceId: string, model: Model
 
 /** Sends the prompt as soon as the book's assistant is free; null when the run was stopped meanwhile. */
 async function runTurn(
-  { context, turns, isOn, sleep, busyRetryMax, busyRetryMs }: RoundTools,
+  { context, turns, isOn, busyRetryMax, busyRetryMs }: RoundTools,
   { prompt }: Round,
   chatId: string,
   model: ModelRef | null,
@@ -84,7 +83,7 @@ async function runTurn(
     } catch (error) {
       if (codeOf(error) !== 'AGENT_BUSY' || retries >= busyRetryMax) throw error;
     }
-    await sleep(busyRetryMs);
+    await context.sleep(busyRetryMs);
   }
 }
 

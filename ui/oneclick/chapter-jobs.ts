@@ -1,5 +1,6 @@
 /** The jobs that write one chapter: plan, write, audit, revise and check it. */
 
+import { scanChapterCands } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
 import type { BookProfile } from '../book/book-profile';
 import { chapterAuditPath, chapterPlanningPath, chapterSummaryPath, previousDraftPath } from '../book/layout';
@@ -149,6 +150,18 @@ export async function runPlan(
 const writesInto = ({ update, now }: RunContext, workspaceId: string, { id }: OneClickJob, path: string) =>
   update(workspaceId, (run) => patchJob(run, id, { resultPath: path }, now()));
 
+const CATALOGUE_LOOKS = 20;
+const CATALOGUE_MS = 1000;
+
+/** Everything after the writing finds the chapter in the catalogue, which a new file reaches a moment later. */
+async function catalogued({ deps, sleep }: RunContext, workspaceId: string, path: string): Promise<void> {
+  for (let looks = 0; looks < CATALOGUE_LOOKS; looks += 1) {
+    const tree = await deps.invoke('node:tree', { workspaceId, depth: 6 }, { background: true });
+    if (scanChapterCands(tree).some((chapter) => chapter.path === path)) return;
+    await sleep(CATALOGUE_MS);
+  }
+}
+
 export async function runWrite(
   context: RunContext,
   workspaceId: string,
@@ -177,6 +190,7 @@ export async function runWrite(
     const advice = '点「继续」会让它重写这一章。';
     return pause('error', `助手写进 ${path} 的正文只有 ${words} 字，多半没写完。${advice}`);
   }
+  if (!found.exists) await catalogued(context, workspaceId, path);
   return done(`约 ${words} 字 · ${path}`);
 }
 

@@ -114,6 +114,7 @@ export function createOneClickEngine(deps: OneClickDeps) {
       deps,
       now,
       today,
+      sleep,
       get: (id) => (isCurrent() ? runOf(id) : null),
       commit: (run) => (isCurrent() ? commit(run) : run),
       update: (id, change) => (isCurrent() ? update(id, change) : null),
@@ -122,7 +123,7 @@ export function createOneClickEngine(deps: OneClickDeps) {
         const token = {};
         rounds.set(id, token);
         const isOn = () => rounds.get(id) === token && context.get(id)?.state === 'running';
-        const tools = { context, turns, isOn, sleep, busyRetryMax, busyRetryMs };
+        const tools = { context, turns, isOn, busyRetryMax, busyRetryMs };
         try {
           return await agentRound(tools, { workspaceId: id, job, prompt, resultPath, ...options });
         } finally {

@@ -2,6 +2,7 @@
 
 import { messageOf } from '../../common/errors';
 import { parseAnchorCard } from '../book/anchor-card';
+import { invalidateBookStats } from '../book/book-stats';
 import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from '../book/layout';
 import { isSameFile, replaceFile } from '../chapter/chapter-files';
 import { genreBlock, genreRulesFor } from '../library/genres';
@@ -169,6 +170,7 @@ export async function runStep(
   }
   const notes = [(step.dto.contextWarnings ?? []).join('；')];
   if (stepKey === 'opening') notes.push(await land(product));
+  invalidateBookStats(workspaceId);
   finish(workspaceId, job, notes.filter(Boolean).join('；'));
   return 'next';
 }

@@ -60,6 +60,7 @@ export interface RunContext {
   readonly deps: OneClickDeps;
   now(): number;
   today(): string;
+  sleep(ms: number): Promise<void>;
   get(workspaceId: string): OneClickRun | null;
   commit(run: OneClickRun): OneClickRun;
   update(workspaceId: string, change: (run: OneClickRun) => OneClickRun): OneClickRun | null;

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { messageOf } from '../../common/errors';
 import { canBackfill } from '../book/next-action';
+import { useCatalogueChanges } from '../settle/use-catalogue-changes';
 import { useBookProfile, useBookStats } from '../shell/book-state';
 import { getOneClickEngine } from './background';
 import { batchPreview, useBatchForm, useLatestSettled } from './batch-form';
@@ -23,7 +24,8 @@ export type RunSetup = ReturnType<typeof useRunSetup>;
 /** The forms of the three modes, and the beginning of a run with what they hold. */
 export function useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun }: RunSetupOptions) {
   const [profile] = useBookProfile(workspaceId);
-  const { stats } = useBookStats(workspaceId);
+  const { stats, refresh } = useBookStats(workspaceId);
+  useCatalogueChanges(hasRun ? null : workspaceId, refresh);
   const { genre, targetChapters } = profile;
   const oneclick = useOneClickForm(workspaceId, genre);
   const backfill = useBackfillForm(workspaceId, genre);
