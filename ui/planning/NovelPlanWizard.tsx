@@ -25,13 +25,8 @@ import { PlanStepForm } from './PlanStepForm';
 import styles from './PlanWizard.module.css';
 import { contextChanges } from './plan-context';
 import { OPENING } from './plan-states';
-import {
-  createWizardSession,
-  currentStep,
-  isProductUnsaved,
-  type WizardSession,
-  type WizardState,
-} from './wizard-session';
+import { createWizardSession, type WizardSession } from './wizard-session';
+import { currentStep, isProductUnsaved, type WizardState } from './wizard-state';
 
 export interface NovelPlanWizardProps {
   workspaceId: string;

@@ -8,7 +8,8 @@ import { Disclosure } from '../shell/Disclosure';
 import { TextArea } from '../shell/TextArea';
 import styles from './PlanWizard.module.css';
 import { contextChanges } from './plan-context';
-import type { WizardSession, WizardState } from './wizard-session';
+import type { WizardSession } from './wizard-session';
+import type { WizardState } from './wizard-state';
 
 const DECISIONS_CHARS = 8000;
 

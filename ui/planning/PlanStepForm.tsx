@@ -19,7 +19,8 @@ import { PlanPresetPicker } from './PlanPresetPicker';
 import styles from './PlanWizard.module.css';
 import { contextChanges } from './plan-context';
 import { pathOfStep } from './planning-rules';
-import { HINT_CHARS, type WizardSession, type WizardState } from './wizard-session';
+import type { WizardSession } from './wizard-session';
+import { HINT_CHARS, type WizardState } from './wizard-state';
 
 interface PlanStepFormProps {
   workspaceId: string;

@@ -1,7 +1,6 @@
 /** Takes the plan of a new novel through its steps. It draws nothing. */
 
 import { createStore } from 'zustand/vanilla';
-import { messageOf } from '../../common/errors';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { loadBookProfile } from '../book/book-profile';
 import { head } from '../book/layout';
@@ -22,69 +21,33 @@ import {
   sendPlanTask,
 } from '../library/plan-step-prompt';
 import type { AppState } from '../shell/app-store';
-import type { Ask } from '../shell/confirm';
 import { copyText } from '../shell/copy-text';
-import type { Invoke } from '../shell/request';
-import { makePlanWaitStore, type PlanWaitRecord, recordHandOver, verdictOf } from '../shell/result-wait';
+import { makePlanWaitStore, recordHandOver, verdictOf } from '../shell/result-wait';
 import { anchorCardTask } from './anchor-card-task';
 import { readInputDraft, saveInputDraft } from './input-draft';
-import {
-  contextChanges,
-  contextOf,
-  emptyShelf,
-  ownReferences,
-  type PlanContext,
-  type PlanShelf,
-  toggled,
-} from './plan-context';
+import { contextChanges, contextOf, emptyShelf } from './plan-context';
 import { OPENING } from './plan-states';
 import { pathOfStep } from './planning-rules';
+import { createContextSteps } from './wizard-context';
+import {
+  currentStep,
+  HIDDEN,
+  HINT_CHARS,
+  isProductUnsaved,
+  savedProduct,
+  type WizardDeps,
+  type WizardState,
+} from './wizard-state';
 
-export const HINT_CHARS = 600;
 const COPIED_MS = 1600;
-
-export interface WizardState extends PlanContext, PlanShelf {
-  readonly plan: NovelPlan | null;
-  readonly loading: boolean;
-  /** One step of the wizard's own is under way. */
-  readonly busy: boolean;
-  readonly title: string;
-  /** What the author asks of this step. */
-  readonly hint: string;
-  readonly choice: PlanPresetChoice;
-  readonly product: string;
-  readonly promptPreview: string | null;
-  readonly copied: boolean;
-  readonly wait: PlanWaitRecord | null;
-}
-
-interface WizardDeps {
-  readonly invoke: Invoke;
-  readonly workspaceId: string;
-  readonly app: () => Pick<
-    AppState,
-    'showToast' | 'handleError' | 'handToAgentWindow' | 'wizardSeed' | 'setWizardSeed'
-  >;
-  readonly ask: Ask;
-  readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
-  readonly now: () => number;
-  readonly onDone: () => void;
-}
 
 export type WizardSession = ReturnType<typeof createWizardSession>;
 export type PromptAction = 'agent' | 'discuss' | 'copy' | 'preview';
 
-export const currentStep = (plan: NovelPlan | null): NovelPlanStep | null =>
-  (!plan?.done && plan?.steps.find(({ current }) => current)) || null;
-
-export const savedProduct = (plan: NovelPlan): string => plan.products[currentStep(plan)?.key ?? ''] ?? '';
-
-export function isProductUnsaved({ plan, product }: WizardState): boolean {
-  const text = product.trim();
-  return plan !== null && currentStep(plan) !== null && text !== '' && text !== savedProduct(plan).trim();
-}
-
-const HIDDEN = { promptPreview: null, copied: false };
+const filledText = (path: string) =>
+  `云端助手 已写好本步产物，自动填进产物框（${path}）；过目后点「保存并进入下一步」`;
+const NOT_FILLED =
+  '云端助手 已写好本步产物，但产物框里有你自己改过的内容：点「读取 云端助手 写好的结果」覆盖填入';
 
 export function createWizardSession(deps: WizardDeps) {
   const { invoke, workspaceId, app, ask, storage, now } = deps;
@@ -156,7 +119,7 @@ export function createWizardSession(deps: WizardDeps) {
     const own = loads;
     takeSeed();
     set({ loading: true });
-    void loadShelf();
+    void context.loadShelf();
     try {
       const { items = [] } = await invoke('knowledge:plan-list', { workspaceId });
       const hasTopic = Boolean(seed?.title);
@@ -178,6 +141,8 @@ export function createWizardSession(deps: WizardDeps) {
     set({ ...(title ? { title } : {}), ...(hint ? { hint } : {}) });
     toast('ok', `已带入选题雷达的选题${title && `《${title}》`}：检查「额外要求」后继续这一步`);
   }
+
+  const context = createContextSteps({ invoke, app, store, run, showPlan });
 
   // What the author types.
 
@@ -268,12 +233,8 @@ export function createWizardSession(deps: WizardDeps) {
     stopWait();
     if (verdict.kind === 'adopt') {
       set({ product: verdict.text });
-      const then = '自动填进产物框（';
-      toast('ok', `云端助手 已写好本步产物，${then}${wait.path}）；过目后点「保存并进入下一步」`);
-    } else {
-      const how = '点「读取 云端助手 写好的结果」覆盖填入';
-      toast('hint', `云端助手 已写好本步产物，但产物框里有你自己改过的内容：${how}`);
-    }
+      toast('ok', filledText(wait.path));
+    } else toast('hint', NOT_FILLED);
   }
 
   const readResult = () =>
@@ -396,57 +357,6 @@ export function createWizardSession(deps: WizardDeps) {
     });
   }
 
-  // What every step takes along.
-
-  async function loadShelf(): Promise<void> {
-    const background = { background: true };
-    const own = loads;
-    const isCurrent = () => isOpen && own === loads;
-    try {
-      const [official, bases, skills] = await Promise.all([
-        invoke('knowledge:official-bases', {}, background),
-        invoke('knowledge:bases', {}, background),
-        invoke('skills:list', {}, background),
-      ]);
-      if (!isCurrent()) return;
-      set({
-        ...{ officialBases: official.items, personalBases: ownReferences(bases.items) },
-        ...{ skills: skills.items.filter(({ enabled }) => enabled), isShelfRead: true, resourcesError: null },
-      });
-    } catch (error) {
-      if (isCurrent()) set({ resourcesError: messageOf(error) || '读取资源失败' });
-    }
-  }
-
-  const saveContext = () =>
-    run(async () => {
-      const { plan, appliedBaseIds, appliedSkillIds, decisions } = state();
-      if (!plan) return;
-      const { resourcesDirty } = contextChanges(plan, state());
-      const next = await invoke('knowledge:plan-advance', {
-        ...{ id: plan.id, skillIds: appliedSkillIds, decisions: decisions.trim(), expectedStep: plan.step },
-        ...(resourcesDirty ? { referenceBaseIds: appliedBaseIds } : {}),
-      });
-      if (!next.appliedSkillIds || next.decisions === undefined) {
-        throw new Error('云端服务尚未支持本书资源与讨论结论，请更新服务端后重试');
-      }
-      showPlan(next);
-      set({ ...contextOf(next), ...HIDDEN });
-      toast('ok', '已保存本书资料、Skills 与确认结论；后续步骤会继续引用');
-    });
-
-  const setContext = (context: Partial<PlanContext>) => {
-    if (!state().busy) set({ ...context, ...HIDDEN });
-  };
-
-  async function onOcrImported(baseId: string, baseName: string): Promise<void> {
-    const { appliedBaseIds } = state();
-    if (!appliedBaseIds.includes(baseId)) set({ appliedBaseIds: [...appliedBaseIds, baseId], ...HIDDEN });
-    toast('hint', `已勾选「${baseName}」，点「保存本书资料」后对所有步骤生效`);
-    const bases = await invoke('knowledge:bases', {}, { background: true }).catch(() => null);
-    if (bases) set({ personalBases: ownReferences(bases.items) });
-  }
-
   return {
     store,
     open,
@@ -485,12 +395,6 @@ export function createWizardSession(deps: WizardDeps) {
     mayClose,
     showPlan,
     reloadPlan: () => run(() => loadPlan(state().plan!.id)),
-    loadShelf,
-    saveContext,
-    setDecisions: (decisions: string) => setContext({ decisions }),
-    toggleBase: (id: string) => setContext({ appliedBaseIds: toggled(state().appliedBaseIds, id) }),
-    toggleSkill: (id: string) => setContext({ appliedSkillIds: toggled(state().appliedSkillIds, id) }),
-    setSkills: (skills: PlanShelf['skills']) => set({ skills }),
-    onOcrImported,
+    ...context,
   };
 }

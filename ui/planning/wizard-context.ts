@@ -1,0 +1,86 @@
+/** What every step of a plan takes along: chosen on the screen, kept with the plan. */
+
+import type { StoreApi } from 'zustand/vanilla';
+import { messageOf } from '../../common/errors';
+import type { NovelPlan } from '../../common/records/plan';
+import {
+  contextChanges,
+  contextOf,
+  ownReferences,
+  type PlanContext,
+  type PlanShelf,
+  toggled,
+} from './plan-context';
+import { HIDDEN, type WizardDeps, type WizardState } from './wizard-state';
+
+interface Wizard extends Pick<WizardDeps, 'invoke' | 'app'> {
+  readonly store: StoreApi<WizardState>;
+  /** Runs one step of the wizard at a time. */
+  readonly run: (step: () => Promise<void>) => Promise<void>;
+  readonly showPlan: (plan: NovelPlan) => void;
+}
+
+const BACKGROUND = { background: true };
+
+export function createContextSteps({ invoke, app, store, run, showPlan }: Wizard) {
+  const { getState: state, setState: set } = store;
+  let reads = 0;
+
+  async function loadShelf(): Promise<void> {
+    reads += 1;
+    const own = reads;
+    try {
+      const [official, bases, skills] = await Promise.all([
+        invoke('knowledge:official-bases', {}, BACKGROUND),
+        invoke('knowledge:bases', {}, BACKGROUND),
+        invoke('skills:list', {}, BACKGROUND),
+      ]);
+      if (own !== reads) return;
+      set({
+        ...{ officialBases: official.items, personalBases: ownReferences(bases.items) },
+        ...{ skills: skills.items.filter(({ enabled }) => enabled), isShelfRead: true, resourcesError: null },
+      });
+    } catch (error) {
+      if (own === reads) set({ resourcesError: messageOf(error) || '读取资源失败' });
+    }
+  }
+
+  const saveContext = () =>
+    run(async () => {
+      const { plan, appliedBaseIds, appliedSkillIds, decisions } = state();
+      if (!plan) return;
+      const { resourcesDirty } = contextChanges(plan, state());
+      const next = await invoke('knowledge:plan-advance', {
+        ...{ id: plan.id, skillIds: appliedSkillIds, decisions: decisions.trim(), expectedStep: plan.step },
+        ...(resourcesDirty ? { referenceBaseIds: appliedBaseIds } : {}),
+      });
+      if (!next.appliedSkillIds || next.decisions === undefined) {
+        throw new Error('云端服务尚未支持本书资源与讨论结论，请更新服务端后重试');
+      }
+      showPlan(next);
+      set({ ...contextOf(next), ...HIDDEN });
+      app().showToast('ok', '已保存本书资料、Skills 与确认结论；后续步骤会继续引用');
+    });
+
+  const setContext = (context: Partial<PlanContext>) => {
+    if (!state().busy) set({ ...context, ...HIDDEN });
+  };
+
+  async function onOcrImported(baseId: string, baseName: string): Promise<void> {
+    const { appliedBaseIds } = state();
+    if (!appliedBaseIds.includes(baseId)) set({ appliedBaseIds: [...appliedBaseIds, baseId], ...HIDDEN });
+    app().showToast('hint', `已勾选「${baseName}」，点「保存本书资料」后对所有步骤生效`);
+    const bases = await invoke('knowledge:bases', {}, BACKGROUND).catch(() => null);
+    if (bases) set({ personalBases: ownReferences(bases.items) });
+  }
+
+  return {
+    loadShelf,
+    saveContext,
+    onOcrImported,
+    setDecisions: (decisions: string) => setContext({ decisions }),
+    toggleBase: (id: string) => setContext({ appliedBaseIds: toggled(state().appliedBaseIds, id) }),
+    toggleSkill: (id: string) => setContext({ appliedSkillIds: toggled(state().appliedSkillIds, id) }),
+    setSkills: (skills: PlanShelf['skills']) => set({ skills }),
+  };
+}
