@@ -40,6 +40,8 @@ export function RunBody({ run, profile, onClose, onHookPlan }: RunBodyProps) {
   const { done, total } = progressOf(run);
   const [word, tone] = pillOf(run);
   const engine = getOneClickEngine();
+  // What a pause says stands in a box of its own.
+  const label = state === 'paused' && pause?.message ? undefined : progressLabel(run, now);
   const openChat = () => {
     if (!chatId) return;
     useApp.getState().focusAgentChat(workspaceId, chatId);
@@ -48,7 +50,7 @@ export function RunBody({ run, profile, onClose, onHookPlan }: RunBodyProps) {
   return (
     <div className={styles.body}>
       <div>
-        <SegmentBar states={jobs.map(({ status }) => status)} label={progressLabel(run, now)} />
+        <SegmentBar states={jobs.map(({ status }) => status)} label={label} />
         <p className={styles.state}>
           <Badge tone={tone}>{word}</Badge>
           <span>

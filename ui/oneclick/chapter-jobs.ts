@@ -1,30 +1,22 @@
 /** The jobs that write one chapter: plan, write, audit, revise and check it. */
 
-import { scanChapterCands } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
-import type { BookProfile } from '../book/book-profile';
-import { chapterAuditPath, chapterPlanningPath, chapterSummaryPath, previousDraftPath } from '../book/layout';
+import { chapterAuditPath, chapterPlanningPath, chapterSummaryPath } from '../book/layout';
 import { clearAuditReview } from '../book/manuscript';
 import { invalidateBookResources } from '../book/resources';
 import { loadChapterPlan, parsePlanningDocument, saveChapterPlan } from '../book/scene-plan';
 import { parseAuditResult } from '../chapter/audit-prompts';
-import { auditIn, backUpDraft, backUpPlan, isSameFile, stampOf } from '../chapter/chapter-files';
-import { auditChapter } from '../chapter/local-audit';
-import type { ChapterStage } from '../chapter/pack';
+import { backUpDraft, backUpPlan } from '../chapter/chapter-files';
 import { buildChapterPlanningPrompt, buildChapterTaskPrompt } from '../chapter/prompts';
-import {
-  chapterAuditPrompt,
-  chapterRevisePrompt,
-  hardFindings,
-  revisePicks,
-  severeObservations,
-} from '../chapter/stage-inputs';
-import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding';
-import { type ChapterMaterials, chapterMaterials, localFindings } from '../settle/chapter-materials';
-import { blocked, listIssues, MIN_CHAPTER_WORDS, recordSkills } from './job-parts';
+import { chapterAuditPrompt, hardFindings, severeObservations } from '../chapter/stage-inputs';
+import { resolveBoundSkills } from '../library/skill-binding';
+import { localFindings } from '../settle/chapter-materials';
+import { stageOf, wordsOf } from './chapter-stage';
+import { catalogued, listIssues, MIN_CHAPTER_WORDS, recordSkills } from './job-parts';
+import { runRevise } from './revise-job';
 import type { JobOutcome, RunContext } from './run-context';
 import { insertReaudit } from './run-jobs';
-import { hashText, isEditedSince, type OneClickJob, type PauseReason, patchJob } from './run-model';
+import { isEditedSince, type OneClickJob, patchJob } from './run-model';
 import { runApply, runSettle } from './settle-jobs';
 
 type ChapterRunner = (
@@ -63,37 +55,6 @@ export async function runBatchJob(
     context.pauseWith(workspaceId, 'error', message, job.id);
     return 'stop';
   }
-}
-
-const wordsOf = (text: string) => auditChapter(text).stats.words;
-
-interface Materials extends ChapterMaterials {
-  readonly profile: BookProfile;
-}
-
-/** A job of one chapter as its runner sees it. */
-function stageOf(context: RunContext, workspaceId: string, job: OneClickJob, chapter: number) {
-  const { deps, read, finish, pauseWith } = context;
-  return {
-    /** None when the chapter's pack is not complete, and the run was paused for it. */
-    async materials(stage: ChapterStage): Promise<Materials | null> {
-      const profile = deps.loadProfile(workspaceId);
-      const materials = await chapterMaterials(deps.invoke, workspaceId, chapter, profile, stage);
-      const { blockingErrors } = materials.pack;
-      if (blockingErrors.length === 0) return { ...materials, profile };
-      blocked(context, workspaceId, job, blockingErrors);
-      return null;
-    },
-    read: (path: string) => read(workspaceId, path),
-    done(note: string): JobOutcome {
-      finish(workspaceId, job, note);
-      return 'next';
-    },
-    pause(reason: PauseReason, message: string): JobOutcome {
-      pauseWith(workspaceId, reason, message, job.id);
-      return 'stop';
-    },
-  };
 }
 
 const isSceneLine = (line: string) => /^\s*[-*|\d]/.test(line);
@@ -150,18 +111,6 @@ export async function runPlan(
 const writesInto = ({ update, now }: RunContext, workspaceId: string, { id }: OneClickJob, path: string) =>
   update(workspaceId, (run) => patchJob(run, id, { resultPath: path }, now()));
 
-const CATALOGUE_LOOKS = 20;
-const CATALOGUE_MS = 1000;
-
-/** Everything after the writing finds the chapter in the catalogue, which a new file reaches a moment later. */
-async function catalogued({ deps, sleep }: RunContext, workspaceId: string, path: string): Promise<void> {
-  for (let looks = 0; looks < CATALOGUE_LOOKS; looks += 1) {
-    const tree = await deps.invoke('node:tree', { workspaceId, depth: 6 }, { background: true });
-    if (scanChapterCands(tree).some((chapter) => chapter.path === path)) return;
-    await sleep(CATALOGUE_MS);
-  }
-}
-
 export async function runWrite(
   context: RunContext,
   workspaceId: string,
@@ -190,6 +139,7 @@ export async function runWrite(
     const advice = '点「继续」会让它重写这一章。';
     return pause('error', `助手写进 ${path} 的正文只有 ${words} 字，多半没写完。${advice}`);
   }
+  // Everything that follows looks for the chapter there.
   if (!found.exists) await catalogued(context, workspaceId, path);
   return done(`约 ${words} 字 · ${path}`);
 }
@@ -241,75 +191,6 @@ export async function runAudit(
   }
   if (severe.length > 0) update(workspaceId, (run) => insertReaudit(run, chapter, now()));
   return done(auditNote(audit.observations.length, severe.length));
-}
-
-/**
- * Every attempt at a revision begins with the text as it stood before the first one, unless the author has worked on
- * it since. What is replaced is kept. Answers with the text to revise.
- */
-async function textToRevise(
-  { deps, read, now }: RunContext,
-  workspaceId: string,
-  job: OneClickJob,
-  chapter: number,
-  path: string,
-): Promise<string | null> {
-  const { attempts, backupHash } = job;
-  const current = await read(workspaceId, path);
-  if (attempts === 0 || !backupHash || (current?.trim() && isEditedSince(job, current))) return current;
-  const copyPath = previousDraftPath(chapter);
-  const copy = await read(workspaceId, copyPath);
-  // Only the copy that this job has made: an older one belongs to another text.
-  if (!copy?.trim() || hashText(copy) !== backupHash || isSameFile(copy, current)) return current;
-  if (current?.trim()) {
-    const kept = copyPath.replace(/\.md$/, `-修订中断-${stampOf(new Date(now()))}.md`);
-    await deps.invoke('file:write', { workspaceId, path: kept, text: current, createOnly: true });
-  }
-  await deps.invoke('file:write', { workspaceId, path, text: copy });
-  return copy;
-}
-
-export async function runRevise(
-  context: RunContext,
-  workspaceId: string,
-  job: OneClickJob,
-  chapter: number,
-): Promise<JobOutcome> {
-  const { deps, update, now } = context;
-  const { read, pause, done, materials } = stageOf(context, workspaceId, job, chapter);
-  const found = await materials('revise');
-  if (!found) return 'stop';
-  const { pack, path, profile } = found;
-  const text = await textToRevise(context, workspaceId, job, chapter, path);
-  if (!text?.trim()) return pause('error', `找不到第 ${chapter} 章的正文（${path}），没法修订。`);
-
-  const audit = auditIn(await read(chapterAuditPath(chapter)));
-  const picks = revisePicks(localFindings(text, found, chapter, profile), audit);
-  const count = picks.local.length + picks.agent.length;
-  if (count === 0) {
-    const patch = { status: 'skipped', finishedAt: now(), note: '审稿和自检都没有要改的，不用修订' } as const;
-    update(workspaceId, (run) => patchJob(run, job.id, patch, now()));
-    return 'next';
-  }
-  const copyPath = previousDraftPath(chapter);
-  await backUpDraft(deps.invoke, workspaceId, chapter, text, new Date(now()));
-  const copy = await read(copyPath);
-  const patch = { resultPath: path, ...(copy === null ? {} : { backupHash: hashText(copy) }) };
-  update(workspaceId, (run) => patchJob(run, job.id, patch, now()));
-
-  const { skills } = await reviseBoundSkills(deps.invoke, profile);
-  recordSkills(context, workspaceId, job, skills);
-  const prompt = chapterRevisePrompt({ chapter, path, ...picks, boundSkills: skills }, pack);
-  const round = await context.agentRound(workspaceId, job, prompt, path, { stage: 'revise' });
-  if (round.stop) return 'stop';
-  const words = wordsOf(round.text);
-  if (words < MIN_CHAPTER_WORDS) {
-    return pause(
-      'error',
-      `修订后第 ${chapter} 章只剩 ${words} 字，多半改坏了（修订前的一版在 ${copyPath}）。点「继续」会从那一版重新修订。`,
-    );
-  }
-  return done(`处理了 ${count} 条意见 · 约 ${words} 字`);
 }
 
 export async function runCheck(

@@ -1,6 +1,8 @@
 /** What the jobs of a run have in common. */
 
+import type { TreeNode } from '../../common/records/node';
 import type { AnchorCard } from '../book/anchor-card';
+import { invalidateBookStats } from '../book/book-stats';
 import type { LadderCheckOptions } from '../book/growth-check';
 import type { Invoke } from '../shell/request';
 import type { JobOutcome, RunContext } from './run-context';
@@ -22,6 +24,31 @@ export async function readWorkspaceText(
   } catch {
     return null;
   }
+}
+
+const CATALOGUE_LOOKS = 20;
+const CATALOGUE_MS = 1000;
+
+const holds = (tree: readonly TreeNode[], path: string): boolean =>
+  tree.some((node) => node.path === path || holds(node.children ?? [], path));
+
+/** Resolves when the book's catalogue has a new file, which reaches it a moment after it was written, or never will. */
+export async function catalogued(
+  { deps, sleep }: RunContext,
+  workspaceId: string,
+  path: string,
+): Promise<void> {
+  for (let looks = 0; looks < CATALOGUE_LOOKS; looks += 1) {
+    const tree = await deps.invoke('node:tree', { workspaceId, depth: 6 }, { background: true });
+    if (holds(tree, path)) return;
+    await sleep(CATALOGUE_MS);
+  }
+}
+
+/** Has the screens count a new file as soon as it is in the catalogue. */
+export function countWhenCatalogued(context: RunContext, workspaceId: string, path: string): void {
+  const count = () => invalidateBookStats(workspaceId);
+  void catalogued(context, workspaceId, path).then(count, count);
 }
 
 /** Remembers which writing methods came along in the job's prompt. */

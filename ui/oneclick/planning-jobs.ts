@@ -16,7 +16,7 @@ import {
 import { ensurePromptLibrary, resolveVariantBody } from '../library/prompt-units';
 import { boundSkillBlock, resolveBoundSkills } from '../library/skill-binding';
 import { authorSynopsisFile, buildSynopsisAnchorPrompt } from '../library/synopsis-prompts';
-import { joinBlocks, MIN_PRODUCT_CHARS, recordSkills } from './job-parts';
+import { countWhenCatalogued, joinBlocks, MIN_PRODUCT_CHARS, recordSkills } from './job-parts';
 import type { JobOutcome, RunContext } from './run-context';
 import { stepsOf, syncWithPlan } from './run-jobs';
 import { isFinished, modeOf, type OneClickJob, type OneClickRun, wasInFlight } from './run-model';
@@ -125,8 +125,11 @@ export async function runStep(
   const synced = update(workspaceId, (current) => syncWithPlan(current, stepsOf(plan), now()));
   if (!synced) return 'stop';
   const own = synced.jobs.find(({ id }) => id === job.id);
-  const land = async (text: string) =>
-    landMessage(await landOpeningChapter({ invoke, workspaceId, text, baseId })).text;
+  const land = async (text: string) => {
+    const landing = await landOpeningChapter({ invoke, workspaceId, text, baseId });
+    if (landing.ok) countWhenCatalogued(context, workspaceId, landing.path);
+    return landMessage(landing).text;
+  };
   if (!own || isFinished(own)) {
     // The step was saved, and the application ended before its chapter was in the manuscript.
     const chapter = stepKey === 'opening' && wasInFlight(job) && (await read(workspaceId, resultPath));

@@ -1,0 +1,159 @@
+import { expect, test, vi } from 'vitest';
+import { CodedError } from '../../common/errors';
+import { chapterJobs, settleJobs } from './run-jobs';
+import { hashText, type OneClickJob } from './run-model';
+import { makeCore, makeRun, WS } from './testing';
+
+const LATE = { timeout: 30_000 };
+const PATH = '正文/第002章.md';
+const COPY = '写作任务/第002章-上一版.md';
+const prose = (word: string) => `# 第2章\n\n${`${word}下了一夜，渡口没有人。`.repeat(60)}\n`;
+const job = (id: string, patch: Partial<OneClickJob> = {}) => ({
+  ...[...chapterJobs(2), ...settleJobs(1)].find((each) => each.id === id)!,
+  ...patch,
+});
+
+type Core = ReturnType<typeof makeCore>;
+const makeBook = (answers: Parameters<typeof makeCore>[0] = {}) => {
+  const none = () => ({ items: [] });
+  const core = makeCore({
+    'knowledge:bases': none,
+    'knowledge:entries': none,
+    'hooks:list': none,
+    'knowledge:inject-preview': () => ({ items: [], text: '' }),
+    ...answers,
+  });
+  core.files.set('正文/第001章.md', prose('雪'));
+  core.files.set('章节结算/第001章-摘要.md', '## 摘要\n一夜大雪。\n');
+  return core;
+};
+const begin = (core: Core, ...jobs: OneClickJob[]) => {
+  const engine = core.open(makeRun(jobs, { mode: 'batch', batch: { from: 2, count: 3 } }));
+  engine.resume(WS);
+  return engine;
+};
+const asked = (core: Core, times: number) =>
+  vi.waitFor(() => expect([core.sent.length, core.run().pause?.message]).toEqual([times, undefined]), LATE);
+const pausedWith = (core: Core, message: string) =>
+  vi.waitFor(() => expect(core.run().pause?.message ?? core.run().state).toContain(message), LATE);
+const done = (core: Core) =>
+  vi.waitFor(() => expect(core.run().pause?.message ?? core.run().state).toBe('done'), LATE);
+
+test('a chapter that is there is never written over', async () => {
+  const core = makeBook();
+  core.files.set(PATH, prose('雨'));
+  begin(core, job('ch2:write'));
+  await pausedWith(core, `第 2 章已经有正文了（${PATH}，约 `);
+  expect(core.notices.at(-1)).toMatchObject({ kind: 'hint', title: '按批连写停下来等你看一下' });
+  expect(core.sent).toEqual([]);
+});
+
+test('what the author has made of an unfinished draft is no draft of the assistant any more', async () => {
+  const core = makeBook();
+  const engine = begin(core, job('ch2:write'));
+  await asked(core, 1);
+  core.files.set(PATH, '# 第2章\n\n才写了一句。\n');
+  core.endTurn({ changedFiles: [PATH] });
+  await pausedWith(core, '多半没写完');
+  core.files.set(PATH, prose('雨'));
+  engine.resume(WS);
+  await pausedWith(core, '第 2 章已经有正文了');
+  expect(core.sent).toHaveLength(1);
+});
+
+const AUDIT = {
+  verdict: '要改',
+  observations: [{ severity: 'bad', title: '前后矛盾', detail: '雨停过', evidence: '雨下了一夜' }],
+};
+
+test('each revision begins with the text before the first one, and what it replaces is kept', async () => {
+  const core = makeBook();
+  core.files.set(PATH, prose('雨'));
+  core.files.set('写作任务/第002章-审稿.json', JSON.stringify(AUDIT));
+  core.files.set(COPY, '很早以前的一版');
+  const engine = begin(core, job('ch2:revise'));
+  await asked(core, 1);
+  expect(core.files.get(COPY)).toBe(prose('雨'));
+  expect([...core.files.values()]).toContain('很早以前的一版');
+  core.files.set(PATH, '改坏了');
+  core.endTurn({ changedFiles: [PATH] });
+  await pausedWith(core, `修订后第 2 章只剩`);
+
+  engine.resume(WS);
+  await asked(core, 2);
+  expect(core.files.get(PATH)).toBe(prose('雨'));
+  expect([...core.files.values()]).toContain('改坏了');
+  // Stopped by the author, who then works on the chapter: nobody knows whose text it is, so both are kept.
+  await engine.pause(WS);
+  core.endTurn({ ok: false, cancelled: true });
+  core.files.set(PATH, prose('风'));
+  engine.resume(WS);
+  await asked(core, 3);
+  expect([core.files.get(PATH), core.files.get(COPY)]).toEqual([prose('雨'), prose('雨')]);
+  expect([...core.files.values()]).toContain(prose('风'));
+  core.files.set(PATH, prose('雷'));
+  core.endTurn({ changedFiles: [PATH] });
+  await done(core);
+});
+
+test('a severe finding of the audit has the revised chapter audited again', async () => {
+  const core = makeBook();
+  core.files.set(PATH, prose('雨'));
+  const path = '写作任务/第002章-审稿.json';
+  begin(core, job('ch2:audit'), job('ch2:revise', { status: 'skipped' }));
+  for (const round of [1, 2]) {
+    await asked(core, round);
+    core.files.set(path, JSON.stringify(AUDIT));
+    core.endTurn({ changedFiles: [path] });
+  }
+  await pausedWith(core, '第 2 章修订后复审仍有 1 条严重问题：「前后矛盾」。');
+  expect(core.run().jobs.map(({ id, status }) => `${id} ${status}`)).toEqual([
+    'ch2:audit done',
+    'ch2:revise skipped',
+    'ch2:reaudit pending',
+  ]);
+});
+
+test('a settlement that was written in part is completed, not repeated', async () => {
+  const hooks: string[] = [];
+  let isDown = true;
+  const core = makeBook({
+    'hooks:create': ({ title }: { title: string }) => {
+      if (title === '残卷' && isDown) throw new CodedError('NETWORK', '网络断了');
+      hooks.push(title);
+      return { id: title };
+    },
+  });
+  const pending = '章节结算/第001章-待确认.json';
+  core.files.delete('章节结算/第001章-摘要.md');
+  core.files.set(
+    pending,
+    JSON.stringify({
+      ...{ chapter: 1, summary: '一夜大雪。' },
+      hookOps: { newHookCandidates: [{ title: '旧疤' }, { title: '残卷' }] },
+    }),
+  );
+  const engine = begin(core, job('ch1:apply'));
+  await pausedWith(core, '第 1 章结算写回有 1 项没写进去（网络或服务端出错）。');
+  expect(core.run().jobs[0]?.applied).toMatchObject({ newIdx: [0], summary: true });
+  isDown = false;
+  engine.resume(WS);
+  await done(core);
+  expect(hooks).toEqual(['旧疤', '残卷']);
+  expect(core.files.has(pending)).toBe(false);
+  expect(core.files.get('章节结算/第001章-摘要.md')).toContain('一夜大雪。');
+
+  const again = begin(core, job('ch1:apply'));
+  await done(core);
+  expect(core.run().jobs[0]?.note).toBe('已经结算过（摘要文件已在）');
+  again.dispose();
+});
+
+test('a settlement that is missing is made again first', async () => {
+  const core = makeBook();
+  core.files.delete('章节结算/第001章-摘要.md');
+  const settled = job('ch1:settle', { status: 'done', preHash: hashText('') });
+  begin(core, settled, job('ch1:apply'));
+  await pausedWith(core, '没有找到第 1 章的结算结果');
+  expect(core.run().jobs.map(({ status }) => status)).toEqual(['pending', 'pending']);
+});

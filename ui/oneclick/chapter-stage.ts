@@ -1,0 +1,38 @@
+import type { BookProfile } from '../book/book-profile';
+import { auditChapter } from '../chapter/local-audit';
+import type { ChapterStage } from '../chapter/pack';
+import { type ChapterMaterials, chapterMaterials } from '../settle/chapter-materials';
+import { blocked } from './job-parts';
+import type { JobOutcome, RunContext } from './run-context';
+import type { OneClickJob, PauseReason } from './run-model';
+
+export const wordsOf = (text: string) => auditChapter(text).stats.words;
+
+interface Materials extends ChapterMaterials {
+  readonly profile: BookProfile;
+}
+
+/** A job of one chapter as its runner sees it. */
+export function stageOf(context: RunContext, workspaceId: string, job: OneClickJob, chapter: number) {
+  const { deps, read, finish, pauseWith } = context;
+  return {
+    /** None when the chapter's pack is not complete, and the run was paused for it. */
+    async materials(stage: ChapterStage): Promise<Materials | null> {
+      const profile = deps.loadProfile(workspaceId);
+      const materials = await chapterMaterials(deps.invoke, workspaceId, chapter, profile, stage);
+      const { blockingErrors } = materials.pack;
+      if (blockingErrors.length === 0) return { ...materials, profile };
+      blocked(context, workspaceId, job, blockingErrors);
+      return null;
+    },
+    read: (path: string) => read(workspaceId, path),
+    done(note: string): JobOutcome {
+      finish(workspaceId, job, note);
+      return 'next';
+    },
+    pause(reason: PauseReason, message: string): JobOutcome {
+      pauseWith(workspaceId, reason, message, job.id);
+      return 'stop';
+    },
+  };
+}
