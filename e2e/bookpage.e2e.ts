@@ -29,7 +29,7 @@ const main = () => page.getByRole('main').filter({ visible: true });
 const button = (name: string | RegExp, exact = false) => main().getByRole('button', { name, exact });
 const text = (words: string | RegExp) => main().getByText(words).first();
 const show = (tab: string) => main().getByRole('tab', { name: tab, exact: true }).click();
-const drawer = (name: string) => page.getByRole('dialog', { name });
+const drawer = (name: string) => page.getByRole('dialog', { name, exact: true });
 const openPage = (name: string) =>
   page.getByRole('navigation', { name: '页面' }).getByRole('button', { name, exact: true }).click();
 
@@ -58,9 +58,11 @@ beforeAll(async () => {
     const { id } = await ask(page, 'hooks:create', { workspaceId: book.id, ...hook });
     if (resolvedIn) await ask(page, 'hooks:resolve', { id, resolvedChapter: resolvedIn });
   }
-  const written = async () =>
-    (await ask(page, 'node:children', { workspaceId: book.id, path: '正文' })).length;
-  await vi.waitUntil(async () => (await written()) === CHAPTERS, LATE);
+  const filesIn = async (path: string) =>
+    (await ask(page, 'node:children', { workspaceId: book.id, path })).length;
+  const isKnown = async () => (await filesIn('正文')) + (await filesIn('章节结算')) === 2 * CHAPTERS - 2;
+  await vi.waitUntil(isKnown, LATE);
+  await vi.waitUntil(async () => (await filesIn('立项规划')) === 7, LATE);
   await openPage('逐章写作');
   await button('加入书架').click(LATE);
   await openPage('资料');
@@ -183,7 +185,9 @@ test('outline, storyline, world and places tell what is planned and what was wri
   await text('连续 6 章没推进主线').waitFor();
   await pictures('storyline');
 
-  await show('地点');
+  await openPage('概览');
+  await button(/^地点 查看故事中出现的地点/).click(LATE);
+  await main().getByRole('tab', { name: '地点', selected: true }).waitFor(LATE);
   await button('望江楼', true).click(LATE);
   await button('第 5 章', true).waitFor();
   await pictures('places');
@@ -197,11 +201,39 @@ test('outline, storyline, world and places tell what is planned and what was wri
   await text('入海口的商会，养着三百条船。').waitFor(LATE);
 });
 
-test('a book keeps its tab; what cannot be read is said, and what was read stays', async () => {
-  await openPage('资料');
+test('the run that writes the book is followed above its tabs', async () => {
+  const titles = ['场景规划', '写正文', '审稿', '结算'];
+  const jobsOf = (ch: number, done: number) =>
+    titles.map((title, index) => ({
+      ...{ id: `ch${ch}:${index}`, kind: 'ch-write', title: `第 ${ch} 章 · ${title}`, ch, attempts: 1 },
+      status: index < done ? 'done' : 'pending',
+    }));
+  const now = Date.now();
+  const run = {
+    ...{ v: 1, workspaceId: book.id, planId: '', baseId: '', chatId: null, bookTitle: '夜雨' },
+    ...{ mode: 'batch', batch: { from: 57, count: 3 }, state: 'running', reviewGate: true },
+    ...{ startedAt: now - 1_500_000, updatedAt: now, jobs: [...jobsOf(57, 4), ...jobsOf(58, 2)] },
+  };
+  // As the window finds it after it was closed in the middle of the work.
+  await page.evaluate(
+    ([key, value]) => localStorage.setItem(key!, value!),
+    [`nimbra.oneClick.v1:${book.id}`, JSON.stringify(run)],
+  );
   await page.reload();
   page = await world.app.window('main');
   await openPage('资料');
+  const console = main().getByRole('region', { name: '写作控制台' });
+  await console.getByText(/^已暂停：/).waitFor(LATE);
+  await console.getByText('第 2 / 3 章').waitFor();
+  await console.getByText('当前：第 58 章 · 审稿').waitFor();
+  await console.getByText(/^第 57 章 · 林舟追着/).waitFor(LATE);
+  await pictures('console');
+  await console.getByRole('button', { name: '打开一键成书抽屉' }).click();
+  await page.getByRole('dialog').waitFor(LATE);
+  await page.keyboard.press('Escape');
+});
+
+test('a book keeps its tab; what cannot be read is said, and what was read stays', async () => {
   await text('…共 12 条').waitFor(LATE);
   const restore = world.service.fail({ kind: 'refuse', status: 500, path: '/api/v1/' });
   await button('刷新', true).click();

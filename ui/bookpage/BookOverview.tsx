@@ -12,7 +12,7 @@ import styles from './BookOverview.module.css';
 import { lacksSummaries } from './digest-cards';
 import { doNext } from './do-next';
 import { overviewTiles, type Tile } from './overview-tiles';
-import { Dim, Section } from './parts';
+import { Dim, NoText, Section } from './parts';
 import parts from './parts.module.css';
 import { ResourceDigest } from './ResourceDigest';
 import { TensionChart } from './TensionChart';
@@ -135,16 +135,6 @@ function RecentChapters({ ctx: { workspaceId, res, loading } }: TabProps) {
     </ul>
   );
 }
-
-/** Where a book without chapters goes on. */
-export const NoText = ({ workspaceId }: { workspaceId: string }) => (
-  <p className={parts.row}>
-    还没有正文。去「逐章写作」写第 1 章
-    <Button size="sm" onClick={() => useApp.getState().openTab('chapter', { bookId: workspaceId })}>
-      去逐章写作
-    </Button>
-  </p>
-);
 
 function MainLine({ ctx: { res, loading } }: TabProps) {
   if (!res) return <Dim>{loading ? '读取中…' : '暂时读不到'}</Dim>;

@@ -6,7 +6,7 @@ import { IconButton } from '../shell/IconButton';
 import { IconClose, IconRefresh } from '../shell/icons';
 import { invoke } from '../shell/request';
 import styles from './ChapterPreview.module.css';
-import { chapterActions } from './ChaptersTab';
+import { chapterActions } from './chapter-actions';
 import { Dim } from './parts';
 import parts from './parts.module.css';
 import { chapterStateText, digits, openDocument, type TabProps, useInFront } from './tab-context';
@@ -106,5 +106,6 @@ function Text({ preview, onRetry }: { preview: Preview | null; onRetry: () => vo
       </div>
     );
   }
-  return preview.text ? <p className={styles.text}>{preview.text}</p> : <Dim>这一章的正文为空。</Dim>;
+  if (!preview.text) return <Dim>这一章的正文为空。</Dim>;
+  return <p className={styles.text}>{preview.text}</p>;
 }

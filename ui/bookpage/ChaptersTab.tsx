@@ -1,12 +1,11 @@
 import { useState } from 'react';
 import type { ChapterRow } from '../book/storyline';
-import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
 import { Seg } from '../shell/Seg';
-import { NoText } from './BookOverview';
 import { ChapterPreview } from './ChapterPreview';
 import styles from './ChaptersTab.module.css';
+import { chapterActions } from './chapter-actions';
 import {
   CHAPTER_FILTERS,
   type ChapterFilter,
@@ -16,7 +15,7 @@ import {
   moodText,
 } from './chapter-list';
 import { lacksSummaries } from './digest-cards';
-import { Dim } from './parts';
+import { Dim, NoText } from './parts';
 import parts from './parts.module.css';
 import { TensionChart } from './TensionChart';
 import { chapterStateText, digits, REMOTE, type TabProps } from './tab-context';
@@ -27,12 +26,6 @@ const ORDERS = [
   { value: 'newest', label: '新的在前' },
   { value: 'oldest', label: '旧的在前' },
 ] as const;
-
-/** What can be done with a chapter from here. */
-export const chapterActions = (workspaceId: string, { ch, path, pending }: ChapterRow) => ({
-  settle: () => useApp.getState().openSettleFor({ workspaceId, path, chapter: ch, readPending: pending }),
-  write: () => useApp.getState().openMode('chapter', `chapter:${ch}`, workspaceId),
-});
 
 /** Every chapter of the manuscript, and beside the list the text of the one that was chosen. */
 export function ChaptersTab({ ctx }: TabProps) {

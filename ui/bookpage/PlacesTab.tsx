@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import type { BookResources } from '../book/resources';
-import type { CharacterTrack, PlaceRow } from '../book/story-tracks';
+import type { PlaceRow } from '../book/story-tracks';
 import { Button } from '../shell/Button';
 import { IconChevronDown, IconChevronRight } from '../shell/icons';
 import { MarkdownView } from '../shell/MarkdownView';
+import { routeText } from './character-texts';
 import { isLimited, lacksSummaries, WORLD_KINDS } from './digest-cards';
 import styles from './PlacesTab.module.css';
 import { PlanningDocuments } from './PlanningDocuments';
@@ -57,9 +58,6 @@ export function PlacesTab({ ctx }: TabProps) {
     </div>
   );
 }
-
-export const routeText = (route: CharacterTrack['route']): string =>
-  route.map(({ chapter, location }) => `第 ${chapter} 章 ${location || '—'}`).join(' → ');
 
 function noPlaces(res: BookResources): string {
   if (!res.filesKnown) return REMOTE;

@@ -6,6 +6,8 @@ import { type Band, scoreY, type TensionDot, tensionGeometry, tensionSummary, WI
 
 const WIDTH = 640;
 const PAD = 24;
+/** Without words around it the compact drawing needs less of its margin. */
+const CUT = 14;
 
 const BAND_LABEL: Readonly<Record<Band, string>> = { low: '低', mid: '中', high: '高' };
 const LEVEL_LABEL = ['—', '小', '中', '大'] as const;
@@ -32,6 +34,7 @@ export function TensionChart({
     () => tensionGeometry(points, { w: WIDTH, h: height, pad: PAD }, windowSize),
     [points, height, windowSize],
   );
+  const cut = compact ? CUT : 0;
   const { latest, avg10 } = useMemo(() => tensionSummary(points), [points]);
 
   if (dots.length < 2) {
@@ -49,13 +52,7 @@ export function TensionChart({
         张力 <b>{latest ? `${latest.score.toFixed(1)}（第 ${latest.ch} 章）` : '—'}</b> · 近 10 章平均{' '}
         <b>{avg10 ?? '—'}</b>
       </p>
-      <svg
-        viewBox={`0 0 ${WIDTH} ${height}`}
-        role="img"
-        aria-label="张力曲线"
-        data-compact={compact}
-        preserveAspectRatio="xMinYMid"
-      >
+      <svg viewBox={`${cut} ${cut} ${WIDTH - 2 * cut} ${height - 2 * cut}`} role="img" aria-label="张力曲线">
         {bands.map(({ band, y, h }) => (
           <rect
             key={band}

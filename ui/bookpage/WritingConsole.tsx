@@ -89,16 +89,22 @@ function RunConsole({ workspaceId, title, res, run }: RunConsoleProps) {
       </Dim>
       <LiveTail run={run} onOpenChat={openChat} />
       {chapter !== null && <LiveText chapter={chapter} live={live} failed={failed} now={now} />}
-      <JobList run={run} now={now} />
-      {modeOf(run) === 'batch' && res && <Settled run={run} rows={res.rows} />}
-      {res && hasCurve(res.tension) && (
-        <TensionChart
-          compact
-          points={res.tension}
-          windowSize={SHORT_WINDOW}
-          readFailed={lacksSummaries(res)}
-        />
-      )}
+      <div className={styles.columns}>
+        <div className={styles.jobs}>
+          <JobList run={run} now={now} />
+        </div>
+        <div>
+          {modeOf(run) === 'batch' && res && <Settled run={run} rows={res.rows} />}
+          {res && hasCurve(res.tension) && (
+            <TensionChart
+              compact
+              points={res.tension}
+              windowSize={SHORT_WINDOW}
+              readFailed={lacksSummaries(res)}
+            />
+          )}
+        </div>
+      </div>
     </section>
   );
 }

@@ -44,6 +44,9 @@ export function trackText(track: CharacterTrack | undefined, res: BookResources)
   ].join(' · ');
 }
 
+export const routeText = (route: CharacterTrack['route']): string =>
+  route.map(({ chapter, location }) => `第 ${chapter} 章 ${location || '—'}`).join(' → ');
+
 export function findCharacters(cards: readonly CharacterCard[], search: string): readonly CharacterCard[] {
   const wanted = search.trim().toLowerCase();
   if (wanted === '') return cards;

@@ -10,7 +10,7 @@ interface OpenRange {
 }
 
 export function positionOf({ from, to }: OpenRange, current: number | undefined): Position {
-  if (!current) return '暂时无法判断';
+  if (current === undefined) return '暂时无法判断';
   if (from !== null && current >= from && (to === null || current <= to)) return '正在写';
   return to !== null && current > to ? '已经写过' : '还没到';
 }
@@ -22,4 +22,6 @@ export const nearOutlines = (
   outlines: readonly ChapterOutline[],
   current: number | undefined,
 ): readonly ChapterOutline[] =>
-  current ? outlines.filter(({ ch }) => ch >= current - BEFORE && ch <= current + AFTER) : outlines;
+  current === undefined
+    ? outlines
+    : outlines.filter(({ ch }) => ch >= current - BEFORE && ch <= current + AFTER);

@@ -1,6 +1,8 @@
 /** Small pieces that the tabs of the book page share. */
 
 import { type ReactNode, useId } from 'react';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
 import styles from './parts.module.css';
 import { READ_LATER } from './tab-context';
@@ -31,3 +33,13 @@ export const Dim = ({ children }: { children: ReactNode }) => <p className={styl
 /** In place of a tab whose resources are not there. */
 export const NoResources = ({ loading }: { loading: boolean }) =>
   loading ? <EmptyState kind="loading" title="读取中…" /> : <EmptyState kind="failed" title={READ_LATER} />;
+
+/** Where a book without chapters goes on. */
+export const NoText = ({ workspaceId }: { workspaceId: string }) => (
+  <p className={styles.row}>
+    还没有正文。去「逐章写作」写第 1 章
+    <Button size="sm" onClick={() => useApp.getState().openTab('chapter', { bookId: workspaceId })}>
+      去逐章写作
+    </Button>
+  </p>
+);

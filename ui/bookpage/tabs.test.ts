@@ -103,6 +103,7 @@ test.each([
   [6, null, 6, '正在写'],
   [null, 4, 5, '已经写过'],
   [null, null, 5, '还没到'],
+  [1, 10, 0, '还没到'],
   [1, 10, undefined, '暂时无法判断'],
 ])('chapters %s to %s, seen from chapter %s', (from, to, current, position) => {
   expect(positionOf({ from, to }, current)).toBe(position);
