@@ -20,18 +20,12 @@ import { TextArea } from '../shell/TextArea';
 import { readBookSynopsis } from '../workspaces/book-synopsis';
 import { DirectionPicker } from './DirectionPicker';
 import { ExtraField } from './ExtraField';
+import { NOVICE_EXTRA_HINTS } from './extra-hints';
 import styles from './SetupForm.module.css';
 import { SynopsisPicker } from './SynopsisPicker';
 import { SYNOPSIS_DRAFT_PATH } from './synopsis-assist';
 import type { OneClickForm } from './use-setup-forms';
 import { type SynopsisHelp, useSynopsisAssist } from './use-synopsis-assist';
-
-export const NOVICE_EXTRA_HINTS = [
-  '主角别优柔寡断，该出手就出手',
-  '前三章就要有爽点，别铺垫太久',
-  '不要后宫，感情线要专一',
-  '别大段大段讲设定，用对话和冲突带出来',
-] as const;
 
 /** The box takes a little more than is allowed: a text that is cut while it is pasted would be lost unseen. */
 const SYNOPSIS_ROOM = SYNOPSIS_MAX_CHARS + 200;

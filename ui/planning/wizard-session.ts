@@ -20,10 +20,10 @@ import {
   landOpeningChapter,
   sendPlanTask,
 } from '../library/plan-step-prompt';
+import { anchorCardTask } from '../oneclick/anchor-card-task';
 import type { AppState } from '../shell/app-store';
 import { copyText } from '../shell/copy-text';
 import { makePlanWaitStore, recordHandOver, verdictOf } from '../shell/result-wait';
-import { anchorCardTask } from './anchor-card-task';
 import { readInputDraft, saveInputDraft } from './input-draft';
 import { contextChanges, contextOf, emptyShelf } from './plan-context';
 import { OPENING } from './plan-states';
