@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { isAgentActive } from '../documents/annotation-model';
 import { nameOf } from '../documents/full-text';
 import { ModernAnnCard } from '../documents/ModernAnnCard';
 import { ProposalPanel } from '../documents/ProposalPanel';
@@ -10,7 +11,7 @@ import { IconChat } from '../shell/icons';
 import { assistantDisplayText } from '../shell/wording';
 import { AnnotationComposer } from './AnnotationComposer';
 import styles from './ChapterAnnotationDrawer.module.css';
-import { hasLiveTask, useChapterAnnotations } from './chapter-annotations';
+import { useChapterAnnotations } from './chapter-annotations';
 import { Note } from './parts';
 import { useAnnotationForm } from './use-annotation-form';
 
@@ -91,7 +92,7 @@ export function ChapterAnnotationDrawer(props: ChapterAnnotationDrawerProps) {
               selection={selectionCurrent ? selection : null}
               refresh={list.refresh}
             />
-            {hasLiveTask(annotation) && !activities[annotation.agentTaskId ?? ''] && (
+            {isAgentActive(annotation) && !activities[annotation.agentTaskId ?? ''] && (
               <p className={styles.dim}>暂无实时执行明细，上方阶段显示已收到的任务状态。</p>
             )}
           </div>

@@ -91,12 +91,16 @@ function BookWorkbench() {
   // Without a chapter there is no text to be alone with.
   const isCalm = bench.textOnly && chapter > 0;
   const close = () => setDrawer(null);
-  const loop = { bench, goTo, showDraft: () => showPart(draft.current) };
+  const showDraft = () => {
+    showPart(draft.current);
+    draft.current?.querySelector('textarea')?.focus({ preventScroll: true });
+  };
+  const loop = { bench, goTo, showDraft };
 
   return (
     <div className={styles.page}>
       <WorkbenchHead bench={bench} open={setDrawer} isCalm={isCalm} />
-      <div className={styles.frame} data-side={sideOpen || undefined}>
+      <div className={styles.frame}>
         <div className={styles.board} hidden={isCalm}>
           <Board bench={bench} />
         </div>

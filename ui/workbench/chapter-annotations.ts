@@ -106,8 +106,6 @@ export function useChapterAnnotations(nodeId: string) {
   };
 }
 
-export const hasLiveTask = isAgentActive;
-
 /** Learns what tasks are doing that began before this window heard of them. */
 function useLiveTasks(annotations: readonly Annotation[]): void {
   const ids = annotations.flatMap((one) => (isAgentActive(one) && one.agentTaskId) || []).join('\n');
