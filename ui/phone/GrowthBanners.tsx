@@ -1,11 +1,10 @@
 import { localDay } from '../assistant/live-texts';
 import type { BookStats } from '../book/book-stats';
-import { growthActionPrompts } from '../book/growth-prompts';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { IconAlert } from '../shell/icons';
 import styles from './GrowthBanners.module.css';
-import { growthBanners } from './growth-banners';
+import { growthBanners, growthPromptsOf } from './growth-banners';
 
 interface GrowthBannersProps {
   stats: BookStats;
@@ -14,18 +13,10 @@ interface GrowthBannersProps {
 
 /** What a book's growth ladder asks of its author. */
 export function GrowthBanners({ stats, bookTitle }: GrowthBannersProps) {
-  const { workspaceId, growth, anchor, currentChapter } = stats;
+  const { workspaceId, growth } = stats;
   const banners = growthBanners(growth);
   if (banners.length === 0) return null;
-  const prompts = growthActionPrompts({
-    title: bookTitle || '未命名',
-    today: localDay(),
-    ladderVersion: growth.ladderVersion ?? 0,
-    ladderAnchorVersion: growth.ladderAnchorVersion ?? 0,
-    anchorVersion: anchor.version,
-    detailMissing: growth.detailMissing,
-    currentChapter,
-  });
+  const prompts = growthPromptsOf(stats, bookTitle, localDay());
   const actions = {
     stale: { label: '复核阶梯', prompt: prompts.review },
     detail: { label: '补阶段细节', prompt: prompts.detail },

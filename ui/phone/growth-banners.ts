@@ -1,12 +1,11 @@
-import type { GrowthState } from '../book/book-stats';
+import type { BookStats, GrowthState } from '../book/book-stats';
+import { type GrowthPrompts, growthActionPrompts } from '../book/growth-prompts';
+import { UPGRADE_STREAK_WARN } from '../book/ledger-stats';
 
 export interface GrowthBanner {
   readonly kind: 'stale' | 'detail' | 'upgrade';
   readonly text: string;
 }
-
-/** Breakthroughs in a row from which on a book climbs too fast. */
-export const UPGRADE_STREAK_WARN = 3;
 
 export function growthBanners(growth: GrowthState | null | undefined): readonly GrowthBanner[] {
   if (!growth) return [];
@@ -20,3 +19,19 @@ export function growthBanners(growth: GrowthState | null | undefined): readonly 
   }
   return banners;
 }
+
+/** What the assistant is asked to do for a book's growth ladder. */
+export const growthPromptsOf = (
+  { growth, anchor, currentChapter }: BookStats,
+  title: string,
+  today: string,
+): GrowthPrompts =>
+  growthActionPrompts({
+    title: title || '未命名',
+    today,
+    ladderVersion: growth.ladderVersion ?? 0,
+    ladderAnchorVersion: growth.ladderAnchorVersion ?? 0,
+    anchorVersion: anchor.version,
+    detailMissing: growth.detailMissing,
+    currentChapter,
+  });

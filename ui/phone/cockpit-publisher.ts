@@ -1,0 +1,75 @@
+/** Writes the snapshots of books, each only when it says something new, and none too often. */
+
+import { COCKPIT_PATH } from '../book/layout';
+import type { CockpitSnapshot } from './cockpit';
+
+const MIN_INTERVAL_MS = 20_000;
+
+interface PublisherDeps {
+  readonly write: (workspaceId: string, path: string, text: string) => Promise<unknown>;
+  readonly now?: () => number;
+  /** Between two writes of one book. */
+  readonly minIntervalMs?: number;
+}
+
+interface Written {
+  readonly key: string;
+  readonly at: number;
+}
+
+interface Pending {
+  snapshot: CockpitSnapshot;
+  readonly timer: ReturnType<typeof setTimeout>;
+}
+
+/** Equal for two snapshots that differ only in the time at which they were made. */
+export const cockpitKey = (snapshot: CockpitSnapshot): string =>
+  JSON.stringify({ ...snapshot, generatedAt: '' });
+
+export function createCockpitPublisher({
+  write,
+  now = Date.now,
+  minIntervalMs = MIN_INTERVAL_MS,
+}: PublisherDeps) {
+  const written = new Map<string, Written>();
+  const pending = new Map<string, Pending>();
+
+  function cancel(workspaceId: string): void {
+    clearTimeout(pending.get(workspaceId)?.timer);
+    pending.delete(workspaceId);
+  }
+
+  function flush(workspaceId: string, snapshot: CockpitSnapshot): void {
+    cancel(workspaceId);
+    const key = cockpitKey(snapshot);
+    if (written.get(workspaceId)?.key === key) return;
+    const record = { key, at: now() };
+    written.set(workspaceId, record);
+    write(workspaceId, COCKPIT_PATH, `${JSON.stringify(snapshot, null, 2)}\n`).catch(() => {
+      // The next snapshot is written at once. A later write keeps its own record.
+      if (written.get(workspaceId) === record) written.delete(workspaceId);
+    });
+  }
+
+  return {
+    publish(workspaceId: string, snapshot: CockpitSnapshot): void {
+      const last = written.get(workspaceId);
+      const waiting = pending.get(workspaceId);
+      const wait = last ? last.at + minIntervalMs - now() : 0;
+      if (last?.key === cockpitKey(snapshot)) {
+        cancel(workspaceId);
+      } else if (waiting) {
+        waiting.snapshot = snapshot;
+      } else if (wait <= 0) {
+        flush(workspaceId, snapshot);
+      } else {
+        const timer = setTimeout(() => flush(workspaceId, pending.get(workspaceId)!.snapshot), wait);
+        pending.set(workspaceId, { snapshot, timer });
+      }
+    },
+
+    dispose(): void {
+      for (const workspaceId of [...pending.keys()]) cancel(workspaceId);
+    },
+  };
+}
