@@ -1,0 +1,143 @@
+/** Holds a study's result against the text that it was made from: it may learn from it, never copy it. */
+
+import { isRecord } from '../book/values';
+import { extractNames, type NameCandidate } from './names';
+
+const MAX_DEPTH = 8;
+const MAX_GRAMS = 20;
+const SNIPPET = 60;
+
+export interface StyleCheckOptions {
+  /** Only the texts under these keys of the result have to be free of names. */
+  readonly nameScopeKeys?: readonly string[];
+  readonly extraNames?: readonly string[];
+}
+
+export interface CopiedRun {
+  readonly gram: string;
+  readonly count: number;
+}
+
+export interface LeakedName extends NameCandidate {
+  /** The beginning of the result's text that holds the name. */
+  readonly leakedIn: string;
+}
+
+export interface StyleOutputCheck {
+  /** The longest first. */
+  readonly grams: readonly CopiedRun[];
+  readonly names: readonly LeakedName[];
+  readonly sourceChars: number;
+  readonly gramCount: number;
+  /** How many texts of the result were looked at. */
+  readonly scanned: number;
+}
+
+export const hasProblem = ({ grams, names }: StyleOutputCheck): boolean =>
+  grams.length > 0 || names.length > 0;
+
+/** Adds the texts in a JSON value to the list. */
+export function collectStrings(value: unknown, out: string[], depth = 0): void {
+  if (depth > MAX_DEPTH) return;
+  if (typeof value === 'string') {
+    if (value.trim()) out.push(value);
+  } else if (typeof value === 'object' && value !== null) {
+    for (const inner of Object.values(value)) collectStrings(inner, out, depth + 1);
+  }
+}
+
+/** Copying with other punctuation is copying too. */
+export const normalizeForGram = (text: string): string => text.replace(/[^\u4e00-\u9fa5A-Za-z0-9]/g, '');
+
+const stringsOf = (...values: readonly unknown[]): string[] => {
+  const strings: string[] = [];
+  for (const value of values) collectStrings(value, strings);
+  return strings;
+};
+
+/** Where each run of that length begins in a text. */
+function placesOf(text: string, length: number): Map<string, number[]> {
+  const places = new Map<string, number[]>();
+  for (let at = 0; at + length <= text.length; at += 1) {
+    const run = text.slice(at, at + length);
+    const known = places.get(run);
+    if (known) known.push(at);
+    else places.set(run, [at]);
+  }
+  return places;
+}
+
+/** How far a run that both texts share goes on, equally to both sides. */
+function reachOf(text: string, at: number, source: string, place: number, length: number): number {
+  let reach = 0;
+  while (
+    at - reach > 0 &&
+    place - reach > 0 &&
+    at + length + reach < text.length &&
+    place + length + reach < source.length &&
+    text[at - reach - 1] === source[place - reach - 1] &&
+    text[at + length + reach] === source[place + length + reach]
+  ) {
+    reach += 1;
+  }
+  return reach;
+}
+
+function copiedRuns(
+  strings: readonly string[],
+  source: string,
+  places: ReadonlyMap<string, readonly number[]>,
+  length: number,
+): CopiedRun[] {
+  const counts = new Map<string, number>();
+  for (const text of strings.map(normalizeForGram)) {
+    for (let at = 0; at + length <= text.length; at += 1) {
+      const found = places.get(text.slice(at, at + length));
+      if (!found) continue;
+      let reach = 0;
+      for (const place of found) reach = Math.max(reach, reachOf(text, at, source, place, length));
+      const gram = text.slice(at - reach, at + length + reach);
+      counts.set(gram, (counts.get(gram) ?? 0) + 1);
+    }
+  }
+  return [...counts]
+    .sort(([a], [b]) => b.length - a.length)
+    .slice(0, MAX_GRAMS)
+    .map(([gram, count]) => ({ gram, count }));
+}
+
+function leakedNames(
+  strings: readonly string[],
+  source: string,
+  extraNames: readonly string[],
+): LeakedName[] {
+  const names = extractNames(source);
+  for (const name of extraNames.map((extra) => extra.trim())) {
+    const isNew = name.length >= 2 && names.every((known) => known.name !== name);
+    if (isNew) names.push({ name, count: 0, via: 'speaker' });
+  }
+  return names.flatMap((candidate) => {
+    const text = strings.find((one) => one.includes(candidate.name));
+    return text === undefined ? [] : [{ ...candidate, leakedIn: text.slice(0, SNIPPET) }];
+  });
+}
+
+export function checkStyleOutput(
+  result: unknown,
+  source: string,
+  gramLength = 8,
+  { nameScopeKeys, extraNames = [] }: StyleCheckOptions = {},
+): StyleOutputCheck {
+  const sourceChars = normalizeForGram(source);
+  const places = placesOf(sourceChars, gramLength);
+  const strings = stringsOf(result);
+  const scope =
+    nameScopeKeys && isRecord(result) ? stringsOf(...nameScopeKeys.map((key) => result[key])) : strings;
+  return {
+    grams: copiedRuns(strings, sourceChars, places, gramLength),
+    names: leakedNames(scope, source, extraNames),
+    sourceChars: sourceChars.length,
+    gramCount: places.size,
+    scanned: strings.length,
+  };
+}

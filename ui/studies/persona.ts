@@ -1,0 +1,65 @@
+/** What a persona study has to answer, and the entry that it becomes. */
+
+import type { KnowledgeEntryRow } from '../../common/records/knowledge';
+import { isRecord } from '../book/values';
+import { checkStyleOutput, type StyleOutputCheck } from './copy-check';
+import { type EvidencePack, evidenceSource } from './evidence';
+import { countEntries, type StudyEntry, verdictTag, versioned } from './study-entry';
+
+export { PERSONA_PINNED } from '../chapter/digests';
+
+export type PersonaStudyResult = Readonly<Record<string, unknown>>;
+
+export const PERSONA_REQUIRED_KEYS: readonly string[] = [
+  '研究对象',
+  '一句话画像',
+  '心智模型',
+  '决策启发式',
+  '表达DNA',
+  '价值观与底线',
+  '诚实边界',
+  '质量检验',
+  '原创角色卡模板',
+];
+
+/** What goes over into other books, and so has to be free of the source's names. */
+export const PERSONA_TRANSFER_KEYS: readonly string[] = ['原创角色卡模板', '可迁移写法'];
+
+function isBlank(value: unknown): boolean {
+  if (value === null || value === undefined) return true;
+  if (typeof value === 'string') return value.trim() === '';
+  return typeof value === 'object' && Object.keys(value).length === 0;
+}
+
+/** The sections that a result must have and lacks. */
+export function personaMissingKeys(result: unknown): string[] {
+  if (!isRecord(result)) return [...PERSONA_REQUIRED_KEYS];
+  return PERSONA_REQUIRED_KEYS.filter((key) => isBlank(result[key]));
+}
+
+export const checkPersona = (result: unknown, pack: EvidencePack): StyleOutputCheck =>
+  checkStyleOutput(result, evidenceSource(pack), 8, {
+    nameScopeKeys: PERSONA_TRANSFER_KEYS,
+    extraNames: [pack.name, ...pack.aliases, ...pack.relations.map(({ name }) => name)],
+  });
+
+interface PersonaStudy {
+  readonly book: string;
+  readonly role: string;
+  readonly result: PersonaStudyResult;
+  /** The result as it is kept. */
+  readonly content: string;
+  readonly check: StyleOutputCheck | null;
+}
+
+/** `entries`: what the base holds already. */
+export function personaEntry(study: PersonaStudy, entries: readonly KnowledgeEntryRow[]): StudyEntry {
+  const { book, role, result, content, check } = study;
+  const isComplete = personaMissingKeys(result).length === 0;
+  return {
+    title: versioned(`《${book}》· 角色研究：${role}`, countEntries(entries, 'persona', book, role)),
+    category: 'persona',
+    content,
+    tags: [book, role, '角色研究', 'persona_v1', verdictTag(check), ...(isComplete ? [] : ['不完整'])],
+  };
+}
