@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -49,9 +49,16 @@ test('a book is planned from its synopsis; nothing is built on the ladder before
   await button('基于简介一键成书').click();
   await button('用这本书一键成书').click();
   await pictures('oneclick-setup-empty');
-  await drawer()
-    .getByLabel(/^你的简介/)
-    .fill(SYNOPSIS);
+  const synopsis = drawer().getByLabel(/^你的简介/);
+  // An author without an idea has the assistant draft one.
+  await button('交给云端助手选题并写简介').click();
+  await shows(/写好《夜雨》的简介草稿/);
+  const centre = await world.app.window('agent-center');
+  const message = centre.getByLabel('发给云端助手的消息');
+  await expect.poll(() => message.inputValue(), LATE).toContain('选题与简介-草稿.md');
+  await message.press('Enter');
+  await expect.poll(() => synopsis.inputValue(), LATE).toContain('示例模型');
+  await synopsis.fill(SYNOPSIS);
   await pictures('oneclick-setup');
   await button('开始一键成书').click();
   await shows('助手正在做');
@@ -122,4 +129,26 @@ test('a run stops when its author does, when the assistant fails and when the co
   await button('重新执行这一步').click();
   await shows('第 5–7 章写好并结算了', LATE);
   expect(has('正文/第007章.md')).toBe(true);
+}, 600_000);
+
+test('a book that is being written gets its growth ladder from what it has', async () => {
+  // Begun without one.
+  rmSync(join(book.folder, '立项规划/成长阶梯.md'));
+  await button('再连写一批').click();
+  await button('关闭').last().click();
+  await navigate('书架与短篇');
+  await button('补成长阶梯').first().click();
+  await shows(/正文 7 章 · 已结算 7 章/);
+  await pictures('oneclick-backfill-setup');
+  await button('开始补成长阶梯').click();
+  await shows('成长记录补录表', LATE);
+  await pictures('oneclick-backfill-review');
+  await drawer()
+    .getByLabel(/^对成长阶梯的意见/)
+    .fill('升级慢一点');
+  await button('按我的意见重做成长阶梯').click();
+  await shows('助手正在做');
+  await button('确认，继续往下做').click(LATE);
+  await shows('已为这本书接入成长阶梯', LATE);
+  await pictures('oneclick-backfill-done');
 }, 600_000);

@@ -48,6 +48,22 @@ test('a chapter that is there is never written over', async () => {
   expect(core.sent).toEqual([]);
 });
 
+test('a chapter is planned before the last one is settled only when its author says so', async () => {
+  const core = makeBook();
+  core.files.delete('章节结算/第001章-摘要.md');
+  const engine = begin(core, job('ch2:plan'));
+  await pausedWith(core, '第 1 章还没有结算');
+  engine.resume(WS);
+  await pausedWith(core, '第 1 章还没有结算');
+  await engine.skipJob(WS);
+  await asked(core, 1);
+  const path = '写作任务/第002章-场景规划.md';
+  core.files.set(path, '## 场景\n- 渡口等船\n- 来客敲门\n## 期待\n谁来了\n## 知情\n无\n');
+  core.endTurn({ changedFiles: [path] });
+  await done(core);
+  expect(core.run().jobs[0]?.note).toBe('2 行场景，已采用');
+});
+
 test('what the author has made of an unfinished draft is no draft of the assistant any more', async () => {
   const core = makeBook();
   const engine = begin(core, job('ch2:write'));

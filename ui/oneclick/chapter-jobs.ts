@@ -65,24 +65,29 @@ export async function runPlan(
   job: OneClickJob,
   chapter: number,
 ): Promise<JobOutcome> {
-  const { deps } = context;
-  const { read, pause, done, materials } = stageOf(context, workspaceId, job, chapter);
-  const found = await materials('plan');
-  if (!found) return 'stop';
+  const { deps, update, now } = context;
+  const { read, pause, done, gather, isBlocked } = stageOf(context, workspaceId, job, chapter);
+  const found = await gather('plan');
   const { pack, input, plan, path, exists, prevPath } = found;
   const previous = chapter - 1;
-  if (prevPath && !(await read(chapterSummaryPath(previous)))?.trim()) {
+  const mark = (state: OneClickJob['previous']) =>
+    update(workspaceId, (run) => patchJob(run, job.id, { previous: state }, now()));
+  const isAwaited = prevPath && job.previous !== 'waived';
+  if (isAwaited && !(await read(chapterSummaryPath(previous)))?.trim()) {
+    mark('awaited');
     return pause(
       'gate',
       `第 ${previous} 章还没有结算：第 ${chapter} 章的前情、伏笔和人物状态都要从它来。去「章节结算」结算第 ${previous} 章后点「继续」；点「跳过」就不等它，直接规划第 ${chapter} 章。`,
     );
   }
+  if (job.previous === 'awaited') mark(undefined);
   if (exists && job.status === 'pending') {
     return pause(
       'gate',
       `第 ${chapter} 章已经有正文了（${path}）：连写不会覆盖已有正文。点「跳过」就不再规划这一章（写正文那一步也会停下来问你）；或者把它移走后点「继续」。`,
     );
   }
+  if (isBlocked(found)) return 'stop';
   recordSkills(context, workspaceId, job, pack.boundSkills.skills);
   const prompt = buildChapterPlanningPrompt({ ...input, plan });
   const resultPath = chapterPlanningPath(chapter);

@@ -15,15 +15,25 @@ interface Materials extends ChapterMaterials {
 /** A job of one chapter as its runner sees it. */
 export function stageOf(context: RunContext, workspaceId: string, job: OneClickJob, chapter: number) {
   const { deps, read, finish, pauseWith } = context;
+  async function gather(stage: ChapterStage): Promise<Materials> {
+    const profile = deps.loadProfile(workspaceId);
+    return {
+      ...(await chapterMaterials(deps.invoke, workspaceId, chapter, profile, stage)),
+      profile,
+    };
+  }
+  function isBlocked({ pack }: Materials): boolean {
+    const { blockingErrors } = pack;
+    if (blockingErrors.length > 0) blocked(context, workspaceId, job, blockingErrors);
+    return blockingErrors.length > 0;
+  }
   return {
+    gather,
+    isBlocked,
     /** None when the chapter's pack is not complete, and the run was paused for it. */
     async materials(stage: ChapterStage): Promise<Materials | null> {
-      const profile = deps.loadProfile(workspaceId);
-      const materials = await chapterMaterials(deps.invoke, workspaceId, chapter, profile, stage);
-      const { blockingErrors } = materials.pack;
-      if (blockingErrors.length === 0) return { ...materials, profile };
-      blocked(context, workspaceId, job, blockingErrors);
-      return null;
+      const materials = await gather(stage);
+      return isBlocked(materials) ? null : materials;
     },
     read: (path: string) => read(workspaceId, path),
     done(note: string): JobOutcome {

@@ -318,7 +318,11 @@ export function createOneClickEngine(deps: OneClickDeps) {
       // The author may have gone on, or away, while the service answered.
       const current = runOf(ws);
       if (current?.state !== 'paused' || nextJob(current)?.id !== job.id) return;
-      const patch = { status: 'skipped', finishedAt: now(), note: '你选择跳过' } as const;
+      // What is skipped is the wait for the chapter before; this one is planned all the same.
+      const waives = current.pause?.reason === 'gate' && job.previous === 'awaited';
+      const patch: Partial<OneClickJob> = waives
+        ? { previous: 'waived' }
+        : { status: 'skipped', finishedAt: now(), note: '你选择跳过' };
       goOn(ws, { jobs: patchJob(current, job.id, patch, now()).jobs });
     },
 

@@ -39,7 +39,10 @@ export async function catalogued(
   path: string,
 ): Promise<void> {
   for (let looks = 0; looks < CATALOGUE_LOOKS; looks += 1) {
-    const tree = await deps.invoke('node:tree', { workspaceId, depth: 6 }, { background: true });
+    // A service that is away for a moment is no reason to do the work again.
+    const tree = await deps
+      .invoke('node:tree', { workspaceId, depth: 6 }, { background: true })
+      .catch((): readonly TreeNode[] => []);
     if (holds(tree, path)) return;
     await sleep(CATALOGUE_MS);
   }
@@ -47,8 +50,7 @@ export async function catalogued(
 
 /** Has the screens count a new file as soon as it is in the catalogue. */
 export function countWhenCatalogued(context: RunContext, workspaceId: string, path: string): void {
-  const count = () => invalidateBookStats(workspaceId);
-  void catalogued(context, workspaceId, path).then(count, count);
+  void catalogued(context, workspaceId, path).then(() => invalidateBookStats(workspaceId));
 }
 
 /** Remembers which writing methods came along in the job's prompt. */

@@ -80,6 +80,8 @@ export interface OneClickJob {
   readonly backupHash?: string;
   /** The result file's fingerprint as the latest round left it; absent while nobody knows. */
   readonly leftHash?: string;
+  /** The chapter before is not settled: the job waits for that, or its author has told it not to. */
+  readonly previous?: 'awaited' | 'waived';
 }
 
 export interface BackfillTarget {

@@ -74,6 +74,7 @@ function sanitizeJob(value: unknown): OneClickJob[] {
         note: optional(isText, value.note),
         backupHash: optional(isText, value.backupHash),
         leftHash: optional(isText, value.leftHash),
+        previous: oneOf(['awaited', 'waived'] as const, value.previous),
       }),
     },
   ];

@@ -26,7 +26,7 @@ export const makeRun = (jobs: readonly Partial<OneClickJob>[], patch: Partial<On
     ...patch,
   }) as OneClickRun;
 
-class MemoryStorage implements Storage {
+export class MemoryStorage implements Storage {
   private readonly items = new Map<string, string>();
   [name: string]: unknown;
   get length() {
