@@ -1,0 +1,38 @@
+/** The one engine of the window: made when somebody first asks for it, and kept from then on. */
+
+import { loadBookProfile } from '../book/book-profile';
+import { useApp } from '../shell/app-store';
+import { loadGlobalRoutes } from '../shell/model-routes';
+import { notifyOnce } from '../shell/notices';
+import { invoke, on } from '../shell/request';
+import { createShortEngine, type ShortEngine } from './engine';
+import type { ShortEngineDeps, ShortNotice } from './run-context';
+import { useShortStory } from './short-store';
+
+let engine: ShortEngine | null = null;
+
+export const getShortEngine = (): ShortEngine | null => engine;
+
+/** Takes the place of the engine before, and brings back the runs that the window remembers. */
+export function startShortEngine(deps: ShortEngineDeps): ShortEngine {
+  engine?.dispose();
+  engine = createShortEngine(deps);
+  engine.hydrate();
+  return engine;
+}
+
+const notify = ({ workspaceId, ...notice }: ShortNotice): void =>
+  notifyOnce({
+    ...notice,
+    onClick() {
+      useApp.getState().setRoute('write');
+      useShortStory.getState().open(workspaceId);
+    },
+  });
+
+export const ensureShortEngine = (): ShortEngine =>
+  engine ??
+  startShortEngine({
+    ...{ invoke, on, storage: localStorage, loadProfile: loadBookProfile, notify },
+    globalRoutes: loadGlobalRoutes,
+  });

@@ -1,0 +1,38 @@
+/** Where the files of a short story lie in its workspace. */
+
+export const SHORT_ROOT = '短篇';
+export const UNTITLED = '未命名短篇';
+
+const NAME_LENGTH = 40;
+
+/** A title as a folder may be called on every system; dots alone would lead out of it. */
+export const safeShortName = (title: string): string =>
+  title
+    .replace(/[\\/:*?"<>|\r\n\t]/g, '_')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/^\.+$/, '')
+    .slice(0, NAME_LENGTH);
+
+export const shortFolder = (title: string): string => `${SHORT_ROOT}/${safeShortName(title) || UNTITLED}`;
+
+export const pad2 = (n: number): string => String(Math.max(0, Math.trunc(n))).padStart(2, '0');
+
+export type ShortPaths = ReturnType<typeof shortPaths>;
+
+export function shortPaths(folder: string) {
+  const root = folder.replace(/\/+$/, '') || shortFolder('');
+  return {
+    root,
+    seedJson: `${root}/选题.json`,
+    seedMd: `${root}/选题.md`,
+    cardJson: `${root}/创作卡.json`,
+    cardMd: `${root}/创作卡.md`,
+    section: (n: number) => `${root}/节/${pad2(n)}.md`,
+    auditJson: `${root}/自检.json`,
+    revisionJson: `${root}/修订.json`,
+    manuscript: `${root}/成稿.md`,
+    /** The plain text that the author exports. */
+    exported: `${root}/成稿.txt`,
+  };
+}

@@ -1,0 +1,107 @@
+/** What the runners of several jobs share. */
+
+import { messageOf } from '../../common/errors';
+import { parseShortCard, type ShortCard } from './documents';
+import { shortPaths } from './folder';
+import type { JobOutcome, ShortEngineContext, Stopped } from './run-context';
+import { autoRepair, patchJob, type ShortJob, type ShortRun, shortSectionWords } from './run-model';
+import { countShortWords, type SectionText, stripLeadingHeading } from './section-text';
+
+export type JobRunner = (
+  context: ShortEngineContext,
+  workspaceId: string,
+  job: ShortJob,
+) => Promise<JobOutcome>;
+
+export const stopped = (_: Stopped): 'stop' => 'stop';
+
+export const lengthsOf = ({ targetWords, sectionCount }: ShortRun) => ({
+  ...{ targetWords, sectionCount, sectionWords: shortSectionWords(targetWords, sectionCount) },
+});
+
+/** Has the assistant mend its result once; after that the author is to say how it goes on. */
+export function retryOrPause(
+  context: ShortEngineContext,
+  workspaceId: string,
+  job: ShortJob,
+  error: string,
+  message: string,
+): JobOutcome {
+  const run = context.get(workspaceId);
+  // Paused while the result was read: it is looked at again when the run goes on.
+  if (run?.state !== 'running') return 'stop';
+  const repair = autoRepair(run, job.id, context.now(), error);
+  if (repair) {
+    context.commit(repair);
+    return 'next';
+  }
+  context.update(workspaceId, (current) => patchJob(current, job.id, { retryNote: error }, context.now()));
+  return stopped(context.pauseWith(workspaceId, 'error', message, job.id));
+}
+
+export async function readCard(
+  context: ShortEngineContext,
+  workspaceId: string,
+  { folder, sectionCount }: ShortRun,
+): Promise<ShortCard | null> {
+  const text = await context.read(workspaceId, shortPaths(folder).cardJson);
+  const card = text ? parseShortCard(text, sectionCount) : null;
+  return card?.ok ? card.value : null;
+}
+
+export interface SectionFile extends SectionText {
+  /** As the file has it, heading and all. */
+  readonly raw: string;
+}
+
+export function readSections(
+  context: ShortEngineContext,
+  workspaceId: string,
+  { folder }: ShortRun,
+  card: ShortCard,
+): Promise<SectionFile[]> {
+  const paths = shortPaths(folder);
+  return Promise.all(
+    card.sections.map(async ({ n, title }) => {
+      const raw = (await context.read(workspaceId, paths.section(n))) ?? '';
+      return { n, title, raw, text: stripLeadingHeading(raw) };
+    }),
+  );
+}
+
+export const numbersOf = (sections: readonly { readonly n: number }[]): string =>
+  sections.map(({ n }) => n).join('、');
+
+export const blankOnes = <Section extends SectionText>(sections: readonly Section[]): Section[] =>
+  sections.filter(({ text }) => countShortWords(text) === 0);
+
+/** Writes over the file as it is now: the cloud's copy counts only once it has been read. */
+export async function writeOver(
+  { deps, get, read }: ShortEngineContext,
+  workspaceId: string,
+  path: string,
+  text: string,
+): Promise<void> {
+  if (get(workspaceId)?.cloudModel) await read(workspaceId, path);
+  await deps.invoke('file:write', { workspaceId, path, text });
+}
+
+/** The same document for the author to read; the JSON file is what counts. */
+export const writeCompanion = (...args: Parameters<typeof writeOver>): Promise<void> =>
+  writeOver(...args).catch(() => undefined);
+
+/** Writes a text that the story cannot do without; answers with the pause when it fails. */
+export async function writeOrPause(
+  context: ShortEngineContext,
+  workspaceId: string,
+  path: string,
+  text: string,
+  failure: string,
+): Promise<Stopped | null> {
+  try {
+    await writeOver(context, workspaceId, path, text);
+    return null;
+  } catch (error) {
+    return context.pauseWith(workspaceId, 'error', `${failure}${messageOf(error)}`);
+  }
+}

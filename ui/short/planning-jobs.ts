@@ -1,0 +1,96 @@
+/** The jobs before the writing: topics to choose from, and the creation card. */
+
+import { cardToMarkdown, seedToMarkdown } from './document-texts';
+import { parseShortCard, parseShortSeed } from './documents';
+import { shortPaths } from './folder';
+import { type JobRunner, lengthsOf, retryOrPause, stopped, writeCompanion } from './job-parts';
+import { resolveStepKnowledge } from './knowledge';
+import { buildCardPrompt, buildCardRepairPrompt, buildSeedPrompt, writtenShorts } from './prompts';
+import { pickSeed, touch } from './run-model';
+import { withSkills } from './skills';
+import { taxonomyCategories, taxonomyOf } from './taxonomy';
+
+const NO_WEB = '当前环境不能联网。不要声称查阅过实时榜单或网页；趋势依据标为推断，无法核实的活动与链接留空。';
+
+export const runSeed: JobRunner = async (context, workspaceId, job) => {
+  const { deps, get, update, finish, now } = context;
+  const run = get(workspaceId);
+  if (!run) return 'stop';
+  if (run.idea.trim()) {
+    finish(workspaceId, job, '作者已给出故事想法，跳过');
+    return 'next';
+  }
+  const paths = shortPaths(run.folder);
+  const [categories, knowledge] = await Promise.all([
+    taxonomyCategories(deps),
+    resolveStepKnowledge(deps, workspaceId, run, 'seed'),
+  ]);
+  const prompt = buildSeedPrompt({
+    ...lengthsOf(run),
+    taxonomy: taxonomyOf(run),
+    categories,
+    title: run.title,
+    extra: run.extra,
+    written: writtenShorts(workspaceId),
+    knowledge,
+    resultPath: paths.seedJson,
+    retryNote: job.retryNote,
+  });
+  const order = run.cloudModel ? `${prompt}\n\n${NO_WEB}` : prompt;
+  const skilled = await withSkills(context, workspaceId, job, 'seed', order);
+  const turn = await context.agentRound(workspaceId, job, skilled, paths.seedJson, { stage: 'plan' });
+  if (turn.stop) return stopped(turn);
+
+  const seed = parseShortSeed(turn.text);
+  if (!seed.ok) {
+    const message = `选题候选不合格：${seed.error}。点「继续」会让助手按这个错误再出一批。`;
+    return retryOrPause(context, workspaceId, job, seed.error, message);
+  }
+  await writeCompanion(context, workspaceId, paths.seedMd, seedToMarkdown(seed.value));
+  const { candidates } = seed.value;
+  finish(workspaceId, job, `${candidates.length} 个候选`);
+  if (!run.reviewGate) {
+    // Nobody is to be asked. A pause that came meanwhile stands.
+    update(workspaceId, (current) => {
+      const { state, pause } = current;
+      return touch(pickSeed(current, candidates[0]!, now()), now(), { state, pause });
+    });
+  }
+  return 'next';
+};
+
+const NO_IDEA = '这次短篇还没有故事想法，选题步也没做成：点「继续」重试选题，或放弃这次重新创建。';
+
+export const runCard: JobRunner = async (context, workspaceId, job) => {
+  const { deps, get, read, finish, pauseWith } = context;
+  const run = get(workspaceId);
+  if (!run) return 'stop';
+  const { idea, extra, reviewNote: note } = run;
+  if (!idea.trim()) return stopped(pauseWith(workspaceId, 'error', NO_IDEA));
+  const paths = shortPaths(run.folder);
+  const order = { ...lengthsOf(run), idea, extra, note, resultPath: paths.cardJson };
+  const prompt = job.retryNote
+    ? buildCardRepairPrompt({
+        ...order,
+        error: job.retryNote,
+        previous: (await read(workspaceId, paths.cardJson)) ?? '',
+      })
+    : buildCardPrompt({
+        ...order,
+        title: run.title,
+        taxonomy: taxonomyOf(run),
+        knowledge: await resolveStepKnowledge(deps, workspaceId, run, 'card'),
+      });
+  const skilled = await withSkills(context, workspaceId, job, 'card', prompt);
+  const turn = await context.agentRound(workspaceId, job, skilled, paths.cardJson, { stage: 'plan' });
+  if (turn.stop) return stopped(turn);
+
+  const card = parseShortCard(turn.text, run.sectionCount);
+  if (!card.ok) {
+    const message = `创作卡不合格：${card.error}。点「继续」会让助手按这个错误再改一遍。`;
+    return retryOrPause(context, workspaceId, job, card.error, message);
+  }
+  await writeCompanion(context, workspaceId, paths.cardMd, cardToMarkdown(card.value));
+  finish(workspaceId, job, `${card.value.sections.length} 节 · 目标 ${run.targetWords} 字`);
+  return 'next';
+};

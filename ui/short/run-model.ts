@@ -1,0 +1,344 @@
+/** A short story in the making: a run is a list of jobs, done in order. */
+
+import type { ModelRef } from '../../common/records/shared';
+import { shortFolder, shortPaths } from './folder';
+
+export { hashText } from '../oneclick/run-model';
+
+export const SHORT_RUN_VERSION = 1;
+export const SHORT_TARGET_WORDS: readonly number[] = [6000, 8000, 12000, 20000];
+export const SHORT_DEFAULT_TARGET_WORDS = 8000;
+export const MOST_TAGS = 3;
+export const MOST_KNOWLEDGE_ENTRIES = 24;
+
+const SECTIONS_OF: Readonly<Record<number, number>> = { 6000: 6, 8000: 8, 12000: 10, 20000: 12 };
+
+export const STATES = ['running', 'review', 'paused', 'done'] as const;
+export const PAUSE_REASONS = ['error', 'stopped', 'restart', 'user'] as const;
+export const JOB_KINDS = ['seed', 'card', 'write', 'audit', 'revise', 'assemble'] as const;
+export const JOB_STATES = ['pending', 'running', 'done', 'skipped'] as const;
+
+export type ShortRunState = (typeof STATES)[number];
+export type ShortPauseReason = (typeof PAUSE_REASONS)[number];
+export type ShortJobKind = (typeof JOB_KINDS)[number];
+
+export interface ShortJob {
+  /** The kind; with ":" and the number of its section for writing. */
+  readonly id: string;
+  readonly kind: ShortJobKind;
+  readonly title: string;
+  readonly status: (typeof JOB_STATES)[number];
+  /** How many turns of the assistant were started. */
+  readonly attempts: number;
+  readonly section?: number;
+  readonly resultPath?: string;
+  readonly startedAt?: number;
+  readonly finishedAt?: number;
+  /** Of the result file before the turn in flight; null when there was none. */
+  readonly preHash?: string | null;
+  readonly note?: string;
+  /** Why the result before was refused: said to the assistant. */
+  readonly retryNote?: string;
+  /** What the author wants changed in this section. */
+  readonly authorNote?: string;
+  readonly skills?: readonly string[];
+}
+
+/** The category of the platform that a story is written for. */
+export interface ShortTaxonomyPick {
+  readonly channelId: string;
+  readonly genreId: string;
+  readonly tagIds: readonly string[];
+  readonly channelName: string;
+  readonly genreName: string;
+  readonly genreHint: string;
+  readonly tagNames: readonly string[];
+  readonly taxonomyVersion: string;
+}
+
+export interface ShortRun extends ShortTaxonomyPick {
+  readonly v: 1;
+  readonly workspaceId: string;
+  readonly chatId: string | null;
+  /** Present: the service's cloud writer does every turn. */
+  readonly cloudModel?: string;
+  /** Absent: each step has the model of its stage. */
+  readonly writeModel?: ModelRef;
+  /** The cloud writer's run in flight. */
+  readonly cloudRunId?: string;
+  readonly title: string;
+  /** Empty at first when the assistant is to propose topics. */
+  readonly idea: string;
+  readonly extra: string;
+  readonly targetWords: number;
+  readonly sectionCount: number;
+  readonly folder: string;
+  readonly startedAt: number;
+  readonly updatedAt: number;
+  readonly finishedAt?: number;
+  readonly state: ShortRunState;
+  readonly pause?: { readonly reason: ShortPauseReason; readonly message: string };
+  /** Stop for the author after the topics and after the card. */
+  readonly reviewGate: boolean;
+  readonly reviewed: boolean;
+  readonly seedReviewed: boolean;
+  readonly reviewNote: string;
+  /** With a list, exactly these entries; without, what each step recalls by itself. */
+  readonly knowledge: { readonly off: boolean; readonly entryIds?: readonly string[] };
+  readonly auditModel?: ModelRef;
+  readonly auditModelLabel?: string;
+  /** Jobs that have had their one repair. */
+  readonly repairUsed: readonly string[];
+  readonly jobs: readonly ShortJob[];
+}
+
+export interface ShortRunInput extends Partial<ShortTaxonomyPick> {
+  readonly workspaceId: string;
+  readonly title: string;
+  readonly idea: string;
+  readonly extra?: string;
+  readonly targetWords: number;
+  readonly folder?: string;
+  readonly reviewGate?: boolean;
+  readonly knowledgeOff?: boolean;
+  readonly cloudModel?: string;
+  readonly writeModel?: ModelRef | null;
+  readonly auditModel?: ModelRef | null;
+  readonly auditModelLabel?: string;
+}
+
+// ── lengths ─────────────────────────────────────────────────────────────────────────────────────
+
+export const shortSectionCount = (targetWords: number): number =>
+  SECTIONS_OF[targetWords] ?? SECTIONS_OF[SHORT_DEFAULT_TARGET_WORDS]!;
+
+export const shortSectionWords = (targetWords: number, sectionCount: number): number =>
+  Math.max(300, Math.round(targetWords / Math.max(1, sectionCount)));
+
+/** One of the lengths on offer. */
+export const presetWords = (targetWords: unknown): number =>
+  SHORT_TARGET_WORDS.find((words) => words === targetWords) ?? SHORT_DEFAULT_TARGET_WORDS;
+
+// ── questions ───────────────────────────────────────────────────────────────────────────────────
+
+export const isFinished = ({ status }: Pick<ShortJob, 'status'>): boolean =>
+  status === 'done' || status === 'skipped';
+
+export const nextJob = ({ jobs }: Pick<ShortRun, 'jobs'>): ShortJob | undefined =>
+  jobs.find((job) => !isFinished(job));
+
+export const jobById = ({ jobs }: Pick<ShortRun, 'jobs'>, id: string): ShortJob | undefined =>
+  jobs.find((job) => job.id === id);
+
+export const progressOf = (run: Pick<ShortRun, 'jobs'>) => ({
+  done: run.jobs.filter(isFinished).length,
+  total: run.jobs.length,
+  current: nextJob(run),
+});
+
+export const isActive = (run: ShortRun | null | undefined): boolean => Boolean(run && run.state !== 'done');
+
+/** The author is to pick a topic; in any other review it is the card that waits. */
+export const seedChoosing = (run: Pick<ShortRun, 'state' | 'jobs' | 'seedReviewed'>): boolean =>
+  run.state === 'review' && !run.seedReviewed && jobById(run, 'seed') !== undefined;
+
+/** Whether a turn was begun for the job and nobody knows how it ended. */
+export const wasInFlight = (job: ShortJob | undefined): boolean =>
+  job?.status === 'running' && job.preHash !== undefined;
+
+/** Nobody can tell whether the next step was done when the application was closed: it may be asked for anew. */
+export const canRerun = (run: ShortRun): boolean =>
+  run.state === 'paused' && run.pause?.reason === 'restart' && !run.cloudRunId && wasInFlight(nextJob(run));
+
+/** From "provider/model"; a model's own name may hold further slashes. */
+export function shortModelRef(key: string | null | undefined): ModelRef | null {
+  const slash = key?.indexOf('/') ?? -1;
+  if (!key || slash < 1 || slash === key.length - 1) return null;
+  return { providerId: key.slice(0, slash), modelId: key.slice(slash + 1) };
+}
+
+// ── changes ─────────────────────────────────────────────────────────────────────────────────────
+
+type Patch<Record> = { readonly [Field in keyof Record]?: Record[Field] | undefined };
+
+/** Lays the patch over the record; a field given as undefined is removed. */
+function patched<Value extends object>(value: Value, patch: Patch<Value>): Value {
+  const entries = Object.entries({ ...value, ...patch }).filter(([, field]) => field !== undefined);
+  return Object.fromEntries(entries) as Value;
+}
+
+export const touch = (run: ShortRun, now: number, patch: Patch<ShortRun> = {}): ShortRun =>
+  patched(run, { ...patch, updatedAt: now });
+
+const changeJobs = (run: ShortRun, test: (job: ShortJob) => boolean, patch: Patch<ShortJob>) =>
+  run.jobs.map((job) => (test(job) ? patched(job, patch) : job));
+
+export const patchJob = (run: ShortRun, id: string, patch: Patch<ShortJob>, now: number): ShortRun =>
+  touch(run, now, { jobs: changeJobs(run, (job) => job.id === id, patch) });
+
+/** The job is to be done again, by a turn of its own. */
+export const reopenJob = (run: ShortRun, id: string, now: number): ShortRun =>
+  patchJob(run, id, { status: 'pending', preHash: undefined }, now);
+
+const FRESH = {
+  status: 'pending',
+  startedAt: undefined,
+  finishedAt: undefined,
+  preHash: undefined,
+  note: undefined,
+  retryNote: undefined,
+  authorNote: undefined,
+} as const;
+
+export const resetWhere = (run: ShortRun, test: (job: ShortJob) => boolean, now: number): ShortRun =>
+  touch(run, now, { jobs: changeJobs(run, test, FRESH) });
+
+/** No change of the run's state: its time stays. */
+export const withJobSkills = (run: ShortRun, jobId: string, skills: readonly string[]): ShortRun => ({
+  ...run,
+  jobs: changeJobs(run, ({ id }) => id === jobId, { skills: skills.length > 0 ? [...skills] : undefined }),
+});
+
+const GOING = { state: 'running', pause: undefined } as const;
+
+export const confirmCard = (run: ShortRun, now: number): ShortRun =>
+  run.state === 'review' ? touch(run, now, { ...GOING, reviewed: true }) : run;
+
+export interface PickedSeed {
+  readonly idea: string;
+  readonly title?: string;
+  readonly genreName?: string;
+}
+
+/** The run takes the idea; a title and a genre only where it has none. */
+export function pickSeed(run: ShortRun, picked: PickedSeed, now: number): ShortRun {
+  const [idea, title, genreName] = [picked.idea, picked.title ?? '', picked.genreName ?? ''].map((text) =>
+    text.trim(),
+  ) as [string, string, string];
+  return touch(run, now, {
+    ...GOING,
+    ...(idea && { idea }),
+    ...(title && !run.title.trim() && { title: title.slice(0, 60) }),
+    ...(genreName && !run.genreName.trim() && { genreName: genreName.slice(0, 40) }),
+    seedReviewed: true,
+  });
+}
+
+export const redoSeed = (run: ShortRun, now: number): ShortRun =>
+  touch(
+    resetWhere(run, ({ id }) => id === 'seed', now),
+    now,
+    { ...GOING, seedReviewed: false },
+  );
+
+export function redraftCard(run: ShortRun, note: string, now: number): ShortRun {
+  if (run.state !== 'review' && run.state !== 'paused') return run;
+  return touch(
+    resetWhere(run, () => true, now),
+    now,
+    { ...GOING, reviewNote: note.trim(), reviewed: false, finishedAt: undefined, repairUsed: [] },
+  );
+}
+
+const AFTER_WRITING: readonly ShortJobKind[] = ['audit', 'revise', 'assemble'];
+
+export function rewriteSection(run: ShortRun, n: number, now: number, note = ''): ShortRun {
+  const job = run.jobs.find(({ kind, section }) => kind === 'write' && section === n);
+  if (!job) return run;
+  const again = touch(
+    resetWhere(run, (one) => one === job || AFTER_WRITING.includes(one.kind), now),
+    now,
+    { ...GOING, finishedAt: undefined },
+  );
+  return note.trim() ? patchJob(again, job.id, { authorNote: note.trim() }, now) : again;
+}
+
+export const reassemble = (run: ShortRun, now: number): ShortRun =>
+  touch(
+    resetWhere(run, ({ kind }) => kind === 'assemble', now),
+    now,
+    { ...GOING, finishedAt: undefined },
+  );
+
+/** Has the job done again with the reason why; null when that was tried before. */
+export function autoRepair(run: ShortRun, jobId: string, now: number, reason = ''): ShortRun | null {
+  if (run.repairUsed.includes(jobId)) return null;
+  const again = touch(
+    resetWhere(run, ({ id }) => id === jobId, now),
+    now,
+    { ...GOING, repairUsed: [...run.repairUsed, jobId] },
+  );
+  return reason.trim() ? patchJob(again, jobId, { retryNote: reason.trim() }, now) : again;
+}
+
+export const markDone = (run: ShortRun, now: number): ShortRun =>
+  touch(run, now, { state: 'done', finishedAt: now, pause: undefined });
+
+// ── a new run ───────────────────────────────────────────────────────────────────────────────────
+
+export function buildShortJobs(
+  paths: ReturnType<typeof shortPaths>,
+  sectionCount: number,
+  { seed = false }: { readonly seed?: boolean } = {},
+): ShortJob[] {
+  const job = (kind: ShortJobKind, title: string, resultPath: string, id: string = kind): ShortJob => ({
+    ...{ id, kind, title, status: 'pending', attempts: 0, resultPath },
+  });
+  const sections = Array.from({ length: Math.max(1, sectionCount) }, (_, at) => at + 1);
+  return [
+    ...(seed ? [job('seed', '定选题与书名', paths.seedJson)] : []),
+    job('card', '创作卡', paths.cardJson),
+    ...sections.map((section) => ({
+      ...job('write', `第 ${section} 节 · 写正文`, paths.section(section), `write:${section}`),
+      section,
+    })),
+    job('audit', '全篇自检', paths.auditJson),
+    job('revise', '按自检修订（最多前三处）', paths.revisionJson),
+    job('assemble', '合并成稿', paths.manuscript),
+  ];
+}
+
+/** Trimmed, each once, as many as a story may have. */
+export const tagsOf = (texts: readonly string[] = []): string[] =>
+  [...new Set(texts.map((text) => text.trim()).filter(Boolean))].slice(0, MOST_TAGS);
+
+export function createRun(input: ShortRunInput, now: number): ShortRun {
+  const trimmed = (text: string | undefined) => text?.trim() ?? '';
+  const { cloudModel, writeModel, auditModel, auditModelLabel } = input;
+  const targetWords = presetWords(input.targetWords);
+  const sectionCount = shortSectionCount(targetWords);
+  const paths = shortPaths(trimmed(input.folder) || shortFolder(input.title));
+  const idea = trimmed(input.idea);
+  return {
+    v: SHORT_RUN_VERSION,
+    workspaceId: input.workspaceId,
+    chatId: null,
+    ...(cloudModel && { cloudModel }),
+    ...(writeModel && { writeModel }),
+    title: trimmed(input.title),
+    idea,
+    extra: trimmed(input.extra),
+    targetWords,
+    sectionCount,
+    folder: paths.root,
+    channelId: trimmed(input.channelId),
+    genreId: trimmed(input.genreId),
+    tagIds: tagsOf(input.tagIds),
+    channelName: trimmed(input.channelName),
+    genreName: trimmed(input.genreName),
+    genreHint: trimmed(input.genreHint),
+    tagNames: tagsOf(input.tagNames),
+    taxonomyVersion: trimmed(input.taxonomyVersion),
+    startedAt: now,
+    updatedAt: now,
+    state: 'running',
+    reviewGate: input.reviewGate !== false,
+    reviewed: input.reviewGate === false,
+    seedReviewed: idea !== '',
+    reviewNote: '',
+    knowledge: { off: input.knowledgeOff === true },
+    ...(auditModel && { auditModel, ...(auditModelLabel && { auditModelLabel }) }),
+    repairUsed: [],
+    jobs: buildShortJobs(paths, sectionCount, { seed: idea === '' }),
+  };
+}

@@ -1,0 +1,98 @@
+/** The writing method that goes with each step of a short story, out of the author's skill library. */
+
+import type { SkillItem } from '../../common/records/library';
+import type { Invoke } from '../shell/request';
+import { type ShortJob, type ShortJobKind, type ShortRun, withJobSkills } from './run-model';
+
+export const SHORT_BUILTIN_SKILL = {
+  craft: 'novel-short-story',
+  revise: 'novel-short-revision',
+} as const;
+
+export type SkilledStep = Exclude<ShortJobKind, 'assemble'>;
+
+const { craft, revise } = SHORT_BUILTIN_SKILL;
+
+export const SHORT_SKILL_BINDINGS: Readonly<Record<SkilledStep, readonly string[]>> = {
+  seed: [craft],
+  card: [craft],
+  write: [craft],
+  audit: [revise],
+  revise: [revise],
+};
+
+const USAGE: Readonly<Record<SkilledStep, string>> = {
+  seed: '用这份方法出选题候选：每个候选的冲突、情绪与分节体量要符合番茄短篇的写法；方法里的例子只观察不复刻。',
+  card: '用这份方法校准题材承诺、开篇钩子、反转到不到位、结局收不收得住；分节要能撑住一次读完，不要按长篇的卷章节奏来拆。',
+  write:
+    '用这份方法写这一节：开头就进冲突，段落短、对话推着走，节末留一个让人想点下一节的东西。它是方法不是设定，人物、情节和事实以创作卡为准。',
+  audit: '按这份方法逐项自检，问题按 blocker / major / minor 分级；没有证据的猜测不要写成问题。',
+  revise: '按这份方法只做最小改动：只处理勾选的问题，不改文风、不顺手重写无关段落。',
+};
+
+export const SHORT_SKILL_ITEM_BUDGET = 3000;
+export const SHORT_SKILL_BUDGET = 6000;
+const CUT = '\n…（篇幅所限，后面的内容省略）';
+
+export interface AttachedSkill {
+  readonly key: string;
+  readonly name: string;
+  readonly body: string;
+  readonly usage: string;
+}
+
+type LibrarySkill = Pick<SkillItem, 'skillKey' | 'name' | 'enabled' | 'body'>;
+
+export function pickShortSkills(items: readonly LibrarySkill[], step: SkilledStep): AttachedSkill[] {
+  const picked: AttachedSkill[] = [];
+  let used = 0;
+  for (const key of SHORT_SKILL_BINDINGS[step]) {
+    const item = items.find(({ skillKey }) => skillKey === key);
+    const text = item?.enabled ? (item.body ?? '').trim() : '';
+    const body = text.length > SHORT_SKILL_ITEM_BUDGET ? text.slice(0, SHORT_SKILL_ITEM_BUDGET) + CUT : text;
+    if (!item || !body || used + body.length > SHORT_SKILL_BUDGET) continue;
+    used += body.length;
+    picked.push({ key, name: item.name || key, body, usage: USAGE[step] });
+  }
+  return picked;
+}
+
+export async function resolveShortSkills(invoke: Invoke, step: SkilledStep): Promise<AttachedSkill[]> {
+  const library = await invoke('skills:list', undefined, { background: true }).catch(() => null);
+  return pickShortSkills(library?.items ?? [], step);
+}
+
+export function shortSkillBlock(skills: readonly AttachedSkill[]): string {
+  if (skills.length === 0) return '';
+  return [
+    `## 本步自动带上的写作方法（栖墨短篇 Skill：${skills.map(({ name }) => name).join('、')}）`,
+    '这些是写作方法，不是这本书的设定：人物、情节与事实以创作卡和作者的简介为准；作者手写的要求与本任务的硬性要求优先。',
+    ...skills.flatMap(({ key, name, usage, body }) => [
+      '',
+      `### ${name}（@${key}）`,
+      `用法：${usage}`,
+      '',
+      body,
+    ]),
+  ].join('\n');
+}
+
+interface SkillTools {
+  readonly deps: { readonly invoke: Invoke };
+  update(workspaceId: string, change: (run: ShortRun) => ShortRun): unknown;
+}
+
+/** The prompt with the step's method behind it; the job remembers what it took along. */
+export async function withSkills(
+  { deps, update }: SkillTools,
+  workspaceId: string,
+  job: ShortJob,
+  step: SkilledStep,
+  prompt: string,
+): Promise<string> {
+  const skills = await resolveShortSkills(deps.invoke, step);
+  if (skills.length === 0) return prompt;
+  const names = skills.map(({ name }) => name);
+  update(workspaceId, (run) => withJobSkills(run, job.id, names));
+  return `${prompt}\n\n${shortSkillBlock(skills)}`;
+}

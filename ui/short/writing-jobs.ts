@@ -1,0 +1,246 @@
+/** The jobs that make the story itself: its sections, the audit, the revision and the manuscript. */
+
+import { parseShortAudit, parseShortRevision, topIssues } from './documents';
+import { shortPaths } from './folder';
+import {
+  blankOnes,
+  type JobRunner,
+  lengthsOf,
+  numbersOf,
+  readCard,
+  readSections,
+  retryOrPause,
+  type SectionFile,
+  stopped,
+  writeOrPause,
+} from './job-parts';
+import { buildAuditPrompt, buildRevisePrompt, buildSectionPrompt } from './prompts';
+import type { ShortEngineContext } from './run-context';
+import { isFinished, patchJob, type ShortRun } from './run-model';
+import { countShortWords, renderManuscript, stripLeadingHeading } from './section-text';
+import { withSkills } from './skills';
+import { taxonomyOf } from './taxonomy';
+
+const TAIL = 600;
+
+export const runSection: JobRunner = async (context, workspaceId, job) => {
+  const { get, read, finish } = context;
+  const pause = (message: string) => stopped(context.pauseWith(workspaceId, 'error', message));
+  const run = get(workspaceId);
+  if (!run) return 'stop';
+  const { section: n, authorNote, retryNote } = job;
+  if (!n) return pause('任务缺少节号，没法写。');
+  const paths = shortPaths(run.folder);
+  const card = await readCard(context, workspaceId, run);
+  if (!card) return pause(`${paths.cardJson} 缺失或格式坏了：先确认创作卡，再继续写正文。`);
+  if (!card.sections.some((section) => section.n === n)) return pause(`创作卡里没有第 ${n} 节。`);
+
+  const path = paths.section(n);
+  const previous = n > 1 ? await read(workspaceId, paths.section(n - 1)) : null;
+  const { sectionWords } = lengthsOf(run);
+  const prompt = buildSectionPrompt({
+    ...{ card, section: n, sectionWords, resultPath: path, note: authorNote, retryNote },
+    prevTail: stripLeadingHeading(previous ?? '').slice(-TAIL),
+    nextBeat: card.sections.find((section) => section.n === n + 1),
+    previousDraft: (await read(workspaceId, path)) ?? '',
+    taxonomy: taxonomyOf(run),
+  });
+  const skilled = await withSkills(context, workspaceId, job, 'write', prompt);
+  const turn = await context.agentRound(workspaceId, job, skilled, path, { stage: 'write' });
+  if (turn.stop) return stopped(turn);
+
+  const body = stripLeadingHeading(turn.text);
+  const length = countShortWords(body);
+  const least = Math.max(200, Math.round(sectionWords / 2));
+  if (length === 0) {
+    const error = `这一节写成了空文件（目标是约 ${sectionWords} 字）。`;
+    const message = `第 ${n} 节写成了空文件。点「继续」会让助手重写这一节。`;
+    return retryOrPause(context, workspaceId, job, error, message);
+  }
+  if (length < least) {
+    const error = `第 ${n} 节只写了 ${length} 字，目标是约 ${sectionWords} 字（至少 ${least} 字）。把这一节完整写出来，不要用概述代替场景。`;
+    return retryOrPause(context, workspaceId, job, error, `${error}点「继续」会让助手补足这一节。`);
+  }
+  if (body !== turn.text.trim()) {
+    const failure = `第 ${n} 节写好了，但回写文件失败：`;
+    const failed = await writeOrPause(context, workspaceId, path, body, failure);
+    if (failed) return stopped(failed);
+  }
+  finish(workspaceId, job, `${length} 字`);
+  return 'next';
+};
+
+export const runAudit: JobRunner = async (context, workspaceId, job) => {
+  const { get, update, finish, now } = context;
+  const pause = (message: string) => stopped(context.pauseWith(workspaceId, 'error', message));
+  const run = get(workspaceId);
+  if (!run) return 'stop';
+  const card = await readCard(context, workspaceId, run);
+  if (!card) return pause('创作卡缺失或格式坏了：先确认创作卡，再做全篇自检。');
+  const sections = await readSections(context, workspaceId, run, card);
+  const blank = blankOnes(sections);
+  if (blank.length > 0) {
+    pause(`第 ${numbersOf(blank)} 节还是空的，没法自检。点「继续」会让助手先把它们写出来。`);
+    update(workspaceId, (current) =>
+      blank.reduce((changed, { n }) => {
+        const reopened = { status: 'pending', preHash: undefined, finishedAt: undefined } as const;
+        return patchJob(changed, `write:${n}`, reopened, now());
+      }, current),
+    );
+    return 'stop';
+  }
+
+  const { auditJson } = shortPaths(run.folder);
+  const { targetWords, sectionWords } = lengthsOf(run);
+  const prompt = buildAuditPrompt({
+    ...{ card, sections, targetWords, sectionWords, resultPath: auditJson, retryNote: job.retryNote },
+  });
+  const skilled = await withSkills(context, workspaceId, job, 'audit', prompt);
+  const turn = await context.agentRound(workspaceId, job, skilled, auditJson, {
+    stage: 'audit',
+    model: run.auditModel,
+    allowUnchanged: job.attempts > 0,
+  });
+  if (turn.stop) return stopped(turn);
+
+  const audit = parseShortAudit(turn.text, run.sectionCount);
+  if (!audit.ok) {
+    const message = `自检结果不合格：${audit.error}。点「继续」会让助手按这个错误重写自检 JSON。`;
+    return retryOrPause(context, workspaceId, job, audit.error, message);
+  }
+  const { verdict, issues } = audit.value;
+  finish(workspaceId, job, `${verdict} · ${issues.length} 个问题`);
+  if (issues.length === 0) {
+    const skipped = { status: 'skipped', finishedAt: now(), note: '自检没有发现问题' } as const;
+    update(workspaceId, (current) => {
+      const revise = current.jobs.find(({ kind }) => kind === 'revise');
+      return revise && !isFinished(revise) ? patchJob(current, revise.id, skipped, now()) : current;
+    });
+  }
+  return 'next';
+};
+
+/** What a revision has done to the sections that no author would want. */
+function damageOf(before: readonly SectionFile[], after: readonly SectionFile[]) {
+  const blank = blankOnes(after);
+  if (blank.length > 0) {
+    const numbers = numbersOf(blank);
+    return {
+      sections: blank,
+      error: `修订后第 ${numbers} 节变成了空文件。`,
+      message: `修订把第 ${numbers} 节弄空了。点「继续」会重做这一轮修订。`,
+    };
+  }
+  const cut = after.filter(({ text }, at) => {
+    const length = countShortWords(before[at]!.text);
+    return length > 0 && countShortWords(text) < length / 2;
+  });
+  if (cut.length === 0) return null;
+  const numbers = numbersOf(cut);
+  return {
+    sections: cut,
+    error: `修订后第 ${numbers} 节少了一半以上，像被删稿。`,
+    message: `修订把第 ${numbers} 节删掉了一半以上。点「继续」会重做这一轮修订。`,
+  };
+}
+
+/** A revision that loses text is done again, and cannot be without the text that it lost. */
+async function restore(
+  context: ShortEngineContext,
+  workspaceId: string,
+  { folder }: ShortRun,
+  lost: readonly SectionFile[],
+  before: readonly SectionFile[],
+) {
+  for (const { n } of lost) {
+    const section = before.find((one) => one.n === n);
+    if (!section?.text) continue;
+    const failure = `修订弄丢了第 ${n} 节的文字，恢复时写不进文件：`;
+    const path = shortPaths(folder).section(n);
+    const failed = await writeOrPause(context, workspaceId, path, section.raw, failure);
+    if (failed) return failed;
+  }
+  return null;
+}
+
+export const runRevise: JobRunner = async (context, workspaceId, job) => {
+  const { get, read, finish } = context;
+  const run = get(workspaceId);
+  if (!run) return 'stop';
+  const paths = shortPaths(run.folder);
+  const card = await readCard(context, workspaceId, run);
+  const audit = parseShortAudit((await read(workspaceId, paths.auditJson)) ?? '', run.sectionCount);
+  if (!card || !audit.ok) {
+    const message = '自检结果缺失或格式坏了：先重做全篇自检，再修订。';
+    return stopped(context.pauseWith(workspaceId, 'error', message));
+  }
+  if (audit.value.issues.length === 0) {
+    finish(workspaceId, job, '自检没有需要修的问题');
+    return 'next';
+  }
+
+  const before = await readSections(context, workspaceId, run, card);
+  const prompt = buildRevisePrompt({
+    ...{ card, issues: topIssues(audit.value), sections: before, retryNote: job.retryNote },
+    sectionPaths: new Map(before.map(({ n }) => [n, paths.section(n)])),
+    resultPath: paths.revisionJson,
+  });
+  const skilled = await withSkills(context, workspaceId, job, 'revise', prompt);
+  const turn = await context.agentRound(workspaceId, job, skilled, paths.revisionJson, {
+    stage: 'revise',
+    allowUnchanged: job.attempts > 0,
+  });
+  if (turn.stop) return stopped(turn);
+
+  const after = await readSections(context, workspaceId, run, card);
+  const damage = damageOf(before, after);
+  if (damage) {
+    const failed = await restore(context, workspaceId, run, damage.sections, before);
+    if (failed) return stopped(failed);
+  }
+  const revision = parseShortRevision(turn.text, run.sectionCount);
+  if (!revision.ok) {
+    const message = `修订记录不合格：${revision.error}。点「继续」会让助手按这个错误重写修订记录。`;
+    return retryOrPause(context, workspaceId, job, revision.error, message);
+  }
+  if (damage) return retryOrPause(context, workspaceId, job, damage.error, damage.message);
+
+  let changed = 0;
+  for (const [at, { n, raw, text }] of after.entries()) {
+    if (text !== before[at]!.text) changed += 1;
+    if (raw.trim() === text) continue;
+    const failure = `第 ${n} 节修订后回写失败：`;
+    const failed = await writeOrPause(context, workspaceId, paths.section(n), text, failure);
+    if (failed) return stopped(failed);
+  }
+  const { fixed, skipped } = revision.value;
+  // The changes of a turn that was begun earlier were in the files before.
+  if (fixed.length > 0 && changed === 0 && !turn.resumed) {
+    const error = `修订记录说改了 ${fixed.length} 处，但各节文件内容没有任何变化。`;
+    const message = '助手说做了修订，但正文没有任何变化。点「继续」会让它把改动真正写进节文件。';
+    return retryOrPause(context, workspaceId, job, error, message);
+  }
+  const note = `${fixed.length} 处已修 · ${skipped.length} 处跳过`;
+  finish(workspaceId, job, changed > 0 ? `${note} · 改动 ${changed} 节` : note);
+  return 'next';
+};
+
+export const runAssemble: JobRunner = async (context, workspaceId, job) => {
+  const { get, finish } = context;
+  const pause = (message: string) => stopped(context.pauseWith(workspaceId, 'error', message));
+  const run = get(workspaceId);
+  if (!run) return 'stop';
+  const card = await readCard(context, workspaceId, run);
+  if (!card) return pause('创作卡缺失或格式坏了：先把创作卡补回来，再合并成稿。');
+  const sections = await readSections(context, workspaceId, run, card);
+  const blank = blankOnes(sections);
+  if (blank.length > 0) return pause(`第 ${numbersOf(blank)} 节还是空的，不能合并成稿。`);
+
+  const { manuscript: path } = shortPaths(run.folder);
+  const text = renderManuscript(card.title, sections, card.intro);
+  const failed = await writeOrPause(context, workspaceId, path, text, `成稿写不进 ${path}：`);
+  if (failed) return stopped(failed);
+  const total = sections.reduce((sum, section) => sum + countShortWords(section.text), 0);
+  finish(workspaceId, job, `${sections.length} 节 · ${total} 字`);
+  return 'next';
+};
