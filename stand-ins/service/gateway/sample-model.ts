@@ -1,4 +1,6 @@
 import { sampleBlueprint } from './sample-blueprint';
+import { type SampleWork, sampleShort } from './sample-short';
+import { sampleStudy } from './sample-study';
 import type { ModelReply, ToolSpec, Turn } from './turn';
 
 const SIGN = '示例模型';
@@ -19,6 +21,8 @@ export function fileToWrite(prompt: string): string | null {
  */
 export function answer(turn: Turn): ModelReply {
   const plain = { ...turn, prompt: turn.prompt.replaceAll('**', '') };
+  const short = sampleShort(plain.prompt, prose);
+  if (short) return carryOut(short, turn);
   const revised = /读取 `([^`\n]+)`[^\n]*覆盖写回同一个文件/.exec(plain.prompt)?.[1];
   if (revised) return revise(revised, plain);
   const path = fileToWrite(plain.prompt);
@@ -32,12 +36,24 @@ export function answer(turn: Turn): ModelReply {
   if (path && writer) {
     return {
       text: `${SIGN}正在写入 ${path}。`,
-      call: { name: writer.name, input: fill(writer, path, plain.prompt) },
+      call: { name: writer.name, input: fill(writer, path, contentFor(path, plain.prompt)) },
     };
   }
   if (/只回复两个字母：OK/.test(plain.prompt)) return { text: 'OK' };
   return {
     text: `我是${SIGN}，能演示对话和写文件的流程，但不会真的构思。要认真写作，请在「设置 → 云端助手」里添加自己的助手。`,
+  };
+}
+
+/** Writes the files one by one, and then says so. */
+function carryOut({ files, reply }: SampleWork, { tools, steps }: Turn): ModelReply {
+  const writer = tools.find((tool) => /^write/i.test(tool.name));
+  const next = files[steps.filter(({ tool }) => tool === writer?.name).length];
+  if (!writer || !next) return { text: reply };
+  const { path, content } = next;
+  return {
+    text: `${SIGN}正在写入 ${path}。`,
+    call: { name: writer.name, input: fill(writer, path, content) },
   };
 }
 
@@ -56,18 +72,20 @@ function revise(path: string, { tools, steps }: Turn): ModelReply {
   return { text: `${SIGN}正在修订 ${path}。`, call: { name: editor, input } };
 }
 
-function fill(writer: ToolSpec, path: string, prompt: string): Record<string, unknown> {
+function fill(writer: ToolSpec, path: string, content: string): Record<string, unknown> {
   const named = (pattern: RegExp, fallback: string) =>
     writer.parameters.find((name) => pattern.test(name)) ?? fallback;
   return {
     [named(/path|file/i, 'file_path')]: path,
-    [named(/content|text/i, 'content')]: contentFor(path, prompt),
+    [named(/content|text/i, 'content')]: content,
   };
 }
 
 /** What goes into the file: the form in the prompt with sample values, or sample prose. */
 export function contentFor(path: string, prompt: string): string {
-  if (path.endsWith('.json')) return `${JSON.stringify(filledJson(prompt), null, 2)}\n`;
+  if (path.endsWith('.json')) {
+    return `${JSON.stringify(sampleStudy(prompt) ?? filledJson(prompt), null, 2)}\n`;
+  }
   const form = /## 格式[^\n]*\n([\s\S]*?)\n+写完只回复/.exec(prompt)?.[1];
   if (form) return filledForm(form, prompt);
   const heading = /文件第一行写章标题：`([^`]+)`/.exec(prompt)?.[1];

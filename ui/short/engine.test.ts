@@ -1,0 +1,255 @@
+import { expect, test } from 'vitest';
+import { CodedError } from '../../common/errors';
+import type { CloudWriterRun } from '../../common/records/cloud-writer';
+import { type SampleWork, sampleShort } from '../../stand-ins/service/gateway/sample-short';
+import { makeCore, WS } from '../oneclick/testing';
+import { createShortEngine } from './engine';
+import { createRun, hashText, type ShortRun, type ShortRunInput } from './run-model';
+import { saveRun } from './run-storage';
+import { useShortStory } from './short-store';
+
+const INPUT: ShortRunInput = {
+  workspaceId: WS,
+  title: '雨夜',
+  idea: '末班船上多了一个没买票的人',
+  targetWords: 6000,
+};
+
+const prose = (wanted: number) => `门外有人。\n\n${'雨'.repeat(wanted)}`;
+
+/** A story's engine over files in memory, with the sample assistant, whose turns a test ends. */
+function makeStory(...options: Parameters<typeof makeCore>) {
+  const core = makeCore(...options);
+  let answered = 0;
+
+  /** The next prompt that the assistant is given. */
+  async function asked(): Promise<string> {
+    await expect.poll(() => core.sent.length, { timeout: 20_000 }).toBeGreaterThan(answered);
+    answered += 1;
+    return core.sent[answered - 1]!;
+  }
+
+  return {
+    ...core,
+    asked,
+    run: () => useShortStory.getState().runs[WS]!,
+    /** The application starts over a run that it remembers. */
+    open(run?: ShortRun) {
+      if (run) saveRun(core.storage, run);
+      useShortStory.setState({ runs: {} });
+      const engine = createShortEngine(core.deps);
+      engine.hydrate();
+      return engine;
+    },
+    /** The assistant does what it is asked, or something else. */
+    async answer(change: (work: SampleWork) => SampleWork['files'] = ({ files }) => files): Promise<string> {
+      const prompt = await asked();
+      const files = change(sampleShort(prompt.replaceAll('**', ''), prose)!);
+      for (const { path, content } of files) core.files.set(path, content);
+      core.endTurn({ changedFiles: files.map(({ path }) => path) });
+      return prompt;
+    },
+    async until(state: ShortRun['state']) {
+      await expect.poll(() => useShortStory.getState().runs[WS]?.state, { timeout: 20_000 }).toBe(state);
+    },
+  };
+}
+
+const ROOT = '短篇/雨夜';
+const noteOf = (run: ShortRun, id: string) => run.jobs.find((job) => job.id === id)?.note;
+
+test('a story without an idea stops for its topic and its card, and is then written to the end', async () => {
+  const story = makeStory();
+  const engine = story.open();
+  engine.start({ ...INPUT, title: '', idea: ' ' });
+  expect(() => engine.start(INPUT)).toThrow('已经有一次创建在进行');
+  await story.answer();
+  await story.until('review');
+  expect(story.files.get('短篇/未命名短篇/选题.md')).toContain('## 1. 《');
+
+  engine.pickSeed(WS, { idea: '渡口少年等一班不开的船', title: '不开的船', genreName: '悬疑' });
+  const prompt = await story.answer();
+  expect(prompt).toContain('渡口少年等一班不开的船');
+  await story.until('review');
+  expect(story.run()).toMatchObject({ title: '不开的船', genreName: '悬疑', seedReviewed: true });
+
+  engine.confirm(WS);
+  for (let section = 1; section <= 6; section += 1) await story.answer();
+  await story.answer();
+  await story.answer();
+  await story.until('done');
+  expect(story.run().jobs.every(({ status }) => status === 'done')).toBe(true);
+  expect(noteOf(story.run(), 'revise')).toBe('1 处已修 · 0 处跳过 · 改动 1 节');
+  const manuscript = story.files.get('短篇/未命名短篇/成稿.md')!;
+  expect(manuscript.match(/^## 第 \d 节 /gm)).toHaveLength(6);
+  expect(manuscript).toContain('示例模型修订过这一段');
+  expect(story.notices.map(({ title }) => title)).toEqual([
+    '短篇：请挑一个选题',
+    '短篇：请确认创作卡',
+    '短篇写完了',
+  ]);
+});
+
+test('a card that fails its check is mended once by the assistant, then waits for the author', async () => {
+  const story = makeStory();
+  const engine = story.open();
+  engine.start(INPUT);
+  const path = `${ROOT}/创作卡.json`;
+  await story.answer(() => [{ path, content: '{"title":"雨夜"}' }]);
+  const repair = await story.answer(() => [{ path, content: '{"title":"又一版"}' }]);
+  expect(repair).toContain('没有通过格式检查');
+  expect(repair).toContain('titleCandidates 要 3–8 个备选书名');
+  await story.until('paused');
+  expect(story.run().pause?.message).toContain('点「继续」会让助手按这个错误再改一遍');
+  engine.resume(WS);
+  expect(await story.answer()).toContain('{"title":"又一版"}');
+  await story.until('review');
+});
+
+/** A run whose sections are written and whose audit has found something. */
+function beforeRevision(story: ReturnType<typeof makeStory>): ShortRun {
+  const run = createRun({ ...INPUT, reviewGate: false }, 1);
+  const section = (n: number) => ({ n, title: `第${n}`, beat: '事', hook: '钩' });
+  const person = (name: string) => ({ name, role: '主角', want: '活着' });
+  const card = {
+    ...{ title: '雨夜', titleCandidates: ['一', '二', '三'], logline: '话', intro: ['一', '二', '三'] },
+    ...{ characters: ['甲', '乙', '丙'].map(person), coreEmotion: '怕', twist: '转', ending: '收' },
+    sections: [1, 2, 3, 4, 5, 6].map(section),
+  };
+  const issue = { severity: 'major', section: 1, title: '慢', evidence: '门外', suggestion: '快' };
+  story.files.set(`${ROOT}/创作卡.json`, JSON.stringify(card));
+  story.files.set(`${ROOT}/自检.json`, JSON.stringify({ verdict: 'needs_revision', issues: [issue] }));
+  for (const { n } of card.sections) story.files.set(`${ROOT}/节/0${n}.md`, `第${n}节的正文。`.repeat(50));
+  const isOpen = (id: string) => id === 'revise' || id === 'assemble';
+  return {
+    ...run,
+    state: 'paused',
+    jobs: run.jobs.map((job) => (isOpen(job.id) ? job : { ...job, status: 'done' as const })),
+  };
+}
+
+test('a revision that empties a section is done again over the text that it lost', async () => {
+  const story = makeStory();
+  const engine = story.open(beforeRevision(story));
+  const path = `${ROOT}/节/02.md`;
+  const text = story.files.get(path)!;
+  engine.resume(WS);
+  await story.answer(({ files }) => [...files, { path, content: '\n' }]);
+  const again = await story.asked();
+  expect(again).toContain('修订后第 2 节变成了空文件。');
+  expect(again).toContain(text);
+  expect(story.files.get(path)).toBe(text);
+});
+
+test('a claim of changes that the files do not show is not believed', async () => {
+  const story = makeStory();
+  const engine = story.open(beforeRevision(story));
+  engine.resume(WS);
+  await story.answer(({ files }) => files.slice(-1));
+  expect(await story.asked()).toContain('修订记录说改了 1 处，但各节文件内容没有任何变化。');
+});
+
+test('what the assistant finished while the application was closed is taken as it is, unless asked for anew', async () => {
+  const closed = (story: ReturnType<typeof makeStory>) => {
+    const run = beforeRevision(story);
+    const path = `${ROOT}/修订.json`;
+    story.files.set(path, '{"fixed":[{"issueId":"I1","section":1,"change":"改了"}],"skipped":[]}');
+    const inFlight = { status: 'running', preHash: hashText('{}'), attempts: 1 } as const;
+    const jobs = run.jobs.map((job) => (job.id === 'revise' ? { ...job, ...inFlight } : job));
+    return { ...run, state: 'running', jobs } as ShortRun;
+  };
+  const story = makeStory();
+  const engine = story.open(closed(story));
+  expect(story.run().pause).toMatchObject({
+    reason: 'restart',
+    message: expect.stringContaining('无法确认'),
+  });
+  engine.resume(WS);
+  await story.until('done');
+  expect(story.sent).toEqual([]);
+
+  const other = makeStory();
+  other.open(closed(other)).resume(WS, true);
+  expect(await other.asked()).toContain('你是短篇修订编辑');
+});
+
+test('a pause ends the turn at once, and a story that was given up stays away', async () => {
+  const story = makeStory();
+  const engine = story.open();
+  engine.start(INPUT);
+  await story.asked();
+  await engine.pause(WS);
+  expect(story.run()).toMatchObject({ state: 'paused', pause: { reason: 'user' } });
+  expect(story.run().jobs[0]).toMatchObject({ id: 'card', status: 'pending', attempts: 1 });
+  story.endTurn({ ok: false, cancelled: true });
+  engine.resume(WS);
+  await story.asked();
+  await engine.discard(WS);
+  story.files.set(`${ROOT}/创作卡.json`, '{}');
+  story.endTurn();
+  await new Promise((done) => setImmediate(done));
+  expect(story.run()).toBeUndefined();
+  expect(story.storage.length).toBe(0);
+});
+
+test('only a section that was rewritten is asked for again, with what the author said of it', async () => {
+  const story = makeStory();
+  const run = beforeRevision(story);
+  const jobs = run.jobs.map((job) => ({ ...job, status: 'done' as const }));
+  const engine = story.open({ ...run, state: 'done', jobs });
+  engine.rewrite(WS, 3, '写得再冷一点');
+  expect(await story.answer()).toContain('写得再冷一点');
+  expect(await story.asked()).toContain('你是短篇编辑');
+  expect(
+    story
+      .run()
+      .jobs.filter(({ status }) => status === 'pending')
+      .map(({ id }) => id),
+  ).toEqual(['revise', 'assemble']);
+});
+
+/** The service's writer, as a test lets it end. */
+function cloudWriter(status: () => CloudWriterRun['status']) {
+  const created: string[] = [];
+  const run = () => ({ id: `run${created.length}`, status: status(), errorCode: null, changes: [] });
+  const answers = {
+    'cloud-writer:create': ({ prompt }: { prompt: string }) => ({ runId: `run${created.push(prompt)}` }),
+    'cloud-writer:get': run,
+    'cloud-writer:cancel': run,
+  };
+  return { created, answers };
+}
+
+test('a cloud run outlives a pause and a restart, and is taken up again instead of a second one', async () => {
+  let status: CloudWriterRun['status'] = 'running';
+  const { created, answers } = cloudWriter(() => status);
+  const story = makeStory(answers);
+  const engine = story.open();
+  engine.start({ ...INPUT, cloudModel: 'sample', reviewGate: false });
+  await expect.poll(() => story.run().cloudRunId).toBe('run1');
+  await engine.pause(WS);
+  expect(story.run().cloudRunId).toBe('run1');
+  expect(story.run().jobs[0]?.status).toBe('running');
+  engine.dispose();
+
+  const again = story.open();
+  again.resume(WS);
+  story.files.set(`${ROOT}/创作卡.json`, '{"title":"雨夜"}');
+  status = 'completed';
+  await expect.poll(() => created.length).toBe(2);
+  // The first run's card was read, found wanting, and is mended by the second.
+  expect(created[1]).toContain('没有通过格式检查');
+  again.dispose();
+});
+
+test('a file that cannot be read is not a missing one: nothing is written over it', async () => {
+  const story = makeStory({
+    'file:read': () => {
+      throw new CodedError('EACCES', '没有权限');
+    },
+  });
+  story.open().start(INPUT);
+  await story.until('paused');
+  expect(story.run().pause?.message).toContain('读取「短篇/雨夜/创作卡.json」失败');
+  expect(story.sent).toEqual([]);
+});

@@ -1,0 +1,131 @@
+/** Runs the topic radar as one turn of a chat of its own; its answer is the whole result. */
+
+import { codeOf } from '../../common/errors';
+import type { ModelRef } from '../../common/records/shared';
+import { loadBookProfile } from '../book/book-profile';
+import { createTurns } from '../oneclick/turns';
+import { toChatModels } from '../shell/chat-models';
+import {
+  isRouteAvailable,
+  loadGlobalRoutes,
+  resolveRoute,
+  waitForServerRecommended,
+} from '../shell/model-routes';
+import { type Invoke, invoke as invokeCore, type On, on as onPush } from '../shell/request';
+
+const BUSY_RETRIES = 20;
+const BUSY_RETRY_MS = 2000;
+const READS = 4;
+const READ_AGAIN_MS = 250;
+const BACKGROUND = { background: true };
+
+export const sleep = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
+
+/** The model that is set for the radar; none leaves the choice to the computer's assistant. */
+export async function pickModel(workspaceId: string, invoke: Invoke = invokeCore): Promise<ModelRef | null> {
+  await waitForServerRecommended();
+  const route = resolveRoute('radar', loadBookProfile(workspaceId).modelRoutes, loadGlobalRoutes());
+  if (!route) return null;
+  const view = await invoke('local-agent:providers', undefined, BACKGROUND).catch(() => null);
+  const usable = toChatModels(view?.providers).map(({ ref }) => ref);
+  return isRouteAvailable(route.ref, usable) ? route.ref : null;
+}
+
+interface Said {
+  readonly role: string;
+  readonly content: string;
+}
+
+/** The last answer that holds an object; a closing remark may follow it. */
+export function pickRadarReply(messages: readonly Said[]): string | null {
+  const answers = messages
+    .filter(({ role, content }) => role === 'assistant' && content.trim() !== '')
+    .map(({ content }) => content.trim());
+  return answers.findLast((answer) => answer.includes('{')) ?? answers.at(-1) ?? null;
+}
+
+function stamp(date: Date): string {
+  const two = (part: number) => String(part).padStart(2, '0');
+  const time = `${two(date.getHours())}:${two(date.getMinutes())}`;
+  return `${date.getMonth() + 1}/${date.getDate()} ${time}`;
+}
+
+function chatTitle(workspaceId: string, date: Date): string {
+  const { title } = loadBookProfile(workspaceId);
+  return ['短篇选题雷达', ...(title ? [`《${title}》`] : []), stamp(date)].join(' · ');
+}
+
+interface RadarChat {
+  readonly workspaceId: string;
+  readonly prompt: string;
+  readonly onChatId?: (chatId: string) => void;
+  /** Receives the way to stop the run. */
+  readonly onCancel?: (cancel: () => void) => void;
+  readonly isCancelled?: () => boolean;
+}
+
+interface RadarServices {
+  readonly invoke: Invoke;
+  readonly on: On;
+  readonly sleep: (ms: number) => Promise<void>;
+  readonly now: () => Date;
+}
+
+const SERVICES: RadarServices = { invoke: invokeCore, on: onPush, sleep, now: () => new Date() };
+
+const stoppedError = () => new Error('已停止');
+
+export async function runShortRadarChat(
+  { workspaceId, prompt, onChatId, onCancel, isCancelled }: RadarChat,
+  services: Partial<RadarServices> = {},
+): Promise<{ readonly chatId: string; readonly reply: string }> {
+  const { invoke, on, sleep: pause, now } = { ...SERVICES, ...services };
+  const model = await pickModel(workspaceId, invoke);
+  const { id: chatId } = await invoke('local-agent:chat-create', { workspaceId, model });
+  onChatId?.(chatId);
+  const title = chatTitle(workspaceId, now());
+  await invoke('local-agent:chat-rename', { chatId, title }).catch(() => undefined);
+
+  const turns = createTurns({ invoke, on });
+  let stopped = false;
+  const isStopped = () => stopped || isCancelled?.() === true;
+  onCancel?.(() => {
+    stopped = true;
+    turns.abort(chatId);
+    void invoke('local-agent:chat-cancel', { chatId }).catch(() => undefined);
+  });
+
+  /** Sends the prompt as soon as the workspace's assistant is free. */
+  async function send() {
+    for (let retries = 0; ; retries += 1) {
+      if (isStopped()) throw stoppedError();
+      try {
+        return await turns.run(chatId, () =>
+          invoke('local-agent:chat-send', { chatId, text: prompt, model, fresh: true }),
+        );
+      } catch (error) {
+        if (codeOf(error) !== 'AGENT_BUSY' || retries >= BUSY_RETRIES) throw error;
+      }
+      await pause(BUSY_RETRY_MS);
+    }
+  }
+
+  async function readReply() {
+    for (let reads = 1; ; reads += 1) {
+      const messages = await invoke('local-agent:chat-messages', { chatId }, BACKGROUND).catch(() => []);
+      const reply = pickRadarReply(messages);
+      if (reply) return reply;
+      if (reads === READS) throw new Error('助手回复为空：没有拿到选题 JSON');
+      await pause(READ_AGAIN_MS);
+    }
+  }
+
+  try {
+    const end = await send();
+    if (isStopped() || end.cancelled) throw stoppedError();
+    if (!end.ok) throw new Error(end.message || '助手执行失败');
+    return { chatId, reply: await readReply() };
+  } finally {
+    turns.dispose();
+  }
+}
