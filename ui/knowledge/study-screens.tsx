@@ -1,7 +1,6 @@
 import { type ComponentType, createContext, useContext } from 'react';
 import { type Icon, IconChat, IconGrid, IconPen, IconScan, IconSearch } from '../shell/icons';
 import type { PageLoader } from '../shell/LazyPage';
-import { PageToCome } from '../shell/PageToCome';
 
 /** Whether the screen around is the one in front. */
 export const ActiveContext = createContext(false);
@@ -20,15 +19,12 @@ function screen(load: () => Promise<{ readonly default: StudyScreen }>): PageLoa
   };
 }
 
-/** Stands where a screen is still to be built. */
-const toCome = (label: string) => screen(async () => ({ default: () => <PageToCome label={label} /> }));
-
 export interface StudyMode {
   readonly key: string;
   readonly label: string;
   readonly description: string;
   readonly icon: Icon;
-  /** Loaded when the mode is first chosen: `screen(() => import('../studies/StyleDistill'))`. */
+  /** Loaded when the mode is first chosen. */
   readonly page: PageLoader;
 }
 
@@ -39,28 +35,28 @@ export const MODES: readonly StudyMode[] = [
     label: '文风蒸馏',
     description: '把参考书拆成文风基因：怎么起句、收章、留钩子',
     icon: IconPen,
-    page: toCome('文风蒸馏'),
+    page: screen(() => import('../studies/StyleDistill')),
   },
   {
     key: 'persona',
     label: '角色研究',
     description: '研究书里一个角色的性格，转写成原创角色',
     icon: IconChat,
-    page: toCome('角色研究'),
+    page: screen(() => import('../studies/PersonaStudy')),
   },
   {
     key: 'structure',
     label: '结构与情绪研究',
     description: '研究单元因果、人物选择、读者期待与知情差',
     icon: IconGrid,
-    page: toCome('结构与情绪研究'),
+    page: screen(() => import('../studies/StructureStudy')),
   },
   {
     key: 'radar',
     label: '选题雷达',
     description: '开书前做功课：趋势、选题候选、风险',
     icon: IconSearch,
-    page: toCome('选题雷达'),
+    page: screen(() => import('../studies/TopicRadar')),
   },
   {
     key: 'ocr',

@@ -1,10 +1,11 @@
 /** What a persona study has to answer, and the entry that it becomes. */
 
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
+import type { SkillItem } from '../../common/records/library';
 import { isRecord } from '../book/values';
 import { checkStyleOutput, type StyleOutputCheck } from './copy-check';
 import { type EvidencePack, evidenceSource } from './evidence';
-import { countEntries, type StudyEntry, verdictTag, versioned } from './study-entry';
+import { entriesAbout, type StudyEntry, verdictTag, versioned } from './study-entry';
 
 export { PERSONA_PINNED } from '../chapter/digests';
 
@@ -57,9 +58,16 @@ export function personaEntry(study: PersonaStudy, entries: readonly KnowledgeEnt
   const { book, role, result, content, check } = study;
   const isComplete = personaMissingKeys(result).length === 0;
   return {
-    title: versioned(`《${book}》· 角色研究：${role}`, countEntries(entries, 'persona', book, role)),
+    title: versioned(`《${book}》· 角色研究：${role}`, entriesAbout(entries, 'persona', book, role)),
     category: 'persona',
     content,
     tags: [book, role, '角色研究', 'persona_v1', verdictTag(check), ...(isComplete ? [] : ['不完整'])],
   };
 }
+
+export const PERSONA_SKILL_KEY = 'novel-character-persona';
+
+export const findBuiltinPersona = (skills: readonly SkillItem[]): SkillItem | undefined =>
+  skills.find(
+    ({ skillKey, source, enabled }) => skillKey === PERSONA_SKILL_KEY && source === 'builtin' && enabled,
+  );

@@ -11,18 +11,17 @@ type Base = Pick<KnowledgeBase, 'isOwn' | 'kind'>;
 /** Studies are saved there and nowhere else, and writing looks for them there. */
 export const isOwnReferenceBase = ({ isOwn, kind }: Base): boolean => isOwn && kind === 'reference';
 
-/** How many entries of a category have all these words in their titles. */
-export const countEntries = (
+/** The entries of a category that have all these words in their titles. */
+export const entriesAbout = (
   entries: readonly Pick<KnowledgeEntryRow, 'category' | 'title'>[],
   category: string,
   ...words: readonly string[]
-): number =>
-  entries.filter((entry) => entry.category === category && words.every((word) => entry.title.includes(word)))
-    .length;
+) =>
+  entries.filter((entry) => entry.category === category && words.every((word) => entry.title.includes(word)));
 
 /** A study never takes the place of an earlier one. */
-export const versioned = (title: string, earlier: number): string =>
-  earlier === 0 ? title : `${title} v${earlier + 1}`;
+export const versioned = (title: string, earlier: readonly unknown[]): string =>
+  earlier.length === 0 ? title : `${title} v${earlier.length + 1}`;
 
 export function verdictTag(check: StyleOutputCheck | null): string {
   if (!check) return '未校验';

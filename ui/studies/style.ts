@@ -8,7 +8,7 @@ import type { Invoke } from '../shell/request';
 import { textFingerprint } from '../shell/result-wait';
 import { checkStyleOutput, type StyleOutputCheck } from './copy-check';
 import { phoneStudyBook } from './phone-book';
-import { countEntries, type StudyEntry, verdictTag, versioned } from './study-entry';
+import { entriesAbout, type StudyEntry, verdictTag, versioned } from './study-entry';
 import type { StyleProtocol } from './style-protocols';
 
 export const SAMPLE_COUNT = 8;
@@ -102,8 +102,8 @@ interface StyleStudy {
   readonly check: StyleOutputCheck | null;
 }
 
-const earlierStyles = (book: string, entries: readonly KnowledgeEntryRow[]): number =>
-  countEntries(entries, 'style', book);
+export const earlierStyles = (book: string, entries: readonly KnowledgeEntryRow[]) =>
+  entriesAbout(entries, 'style', book);
 
 export const styleTitle = (book: string, entries: readonly KnowledgeEntryRow[]): string =>
   versioned(`《${book}》文风基因`, earlierStyles(book, entries));

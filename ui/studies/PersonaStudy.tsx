@@ -1,0 +1,105 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import type { SkillItem } from '../../common/records/library';
+import { ReferenceShelf } from '../knowledge/ReferenceShelf';
+import { Badge } from '../shell/Badge';
+import { useWriteWorkspace } from '../shell/book-state';
+import { EmptyState } from '../shell/EmptyState';
+import { IconBook, IconSparkles } from '../shell/icons';
+import { invoke } from '../shell/request';
+import { Spinner } from '../shell/Spinner';
+import { StepBar } from '../shell/StepBar';
+import { EvidencePane, PersonaPromptPane, RolePane } from './PersonaPanes';
+import { PersonaSavePane } from './PersonaSavePane';
+import { findBuiltinPersona } from './persona';
+import { createPersonaSession, PERSONA_STAGES } from './persona-session';
+import styles from './Study.module.css';
+import { WaitBanner } from './StudyParts';
+import { useStudySession } from './use-study';
+
+interface PersonaStudyProps {
+  active: boolean;
+}
+
+/** Finds out why a character of a reference book holds together, for characters of one's own. */
+export default function PersonaStudy({ active }: PersonaStudyProps) {
+  const { workspaceId } = useWriteWorkspace();
+  if (!workspaceId) {
+    return (
+      <EmptyState icon={<IconBook size={22} />} title="先在「我的书」里选一本书">
+        结果回读和落库都在这本书的空间里。
+      </EmptyState>
+    );
+  }
+  return <StudyOfCharacter key={workspaceId} workspaceId={workspaceId} active={active} />;
+}
+
+function useBuiltinPersona(): SkillItem | undefined {
+  const [skill, setSkill] = useState<SkillItem>();
+  useEffect(() => {
+    invoke('skills:list', undefined, { background: true }).then(
+      ({ items }) => setSkill(findBuiltinPersona(items)),
+      () => {},
+    );
+  }, []);
+  return skill;
+}
+
+function StudyOfCharacter({ workspaceId, active }: PersonaStudyProps & { workspaceId: string }) {
+  const { session, study, state, confirmBar } = useStudySession(workspaceId, createPersonaSession);
+  const persona = useStore(session.store);
+  const skill = useBuiltinPersona();
+  const { stage, pack } = persona;
+  const at = PERSONA_STAGES.findIndex(({ key }) => key === stage);
+  const steps = PERSONA_STAGES.map(({ label }, index) => ({
+    label,
+    disabled: (index >= 1 && !state.book) || (index >= 3 && !pack),
+  }));
+  const pane = { session, state, persona, active };
+
+  return (
+    <div className={styles.study}>
+      <div className={styles.top}>
+        <StepBar
+          label="角色研究的步骤"
+          steps={steps}
+          current={at}
+          onPick={(index) => session.go(PERSONA_STAGES[index]!.key)}
+        />
+        {skill && (
+          <Badge
+            icon={<IconSparkles size={12} />}
+            title={`「${skill.name}」是平台内置的 Skill：批注任务和本机助手的 Skill 选择器里都能直接点名，不需要安装`}
+          >
+            衡镜 Skill 已内置
+          </Badge>
+        )}
+      </div>
+      <WaitBanner
+        {...{ study, state }}
+        what={`「${session.roleOf() || '角色'}」的角色研究结果`}
+        readLabel="读取"
+      />
+      {stage === 'book' && (
+        <>
+          <ReferenceShelf
+            workspaceId={workspaceId}
+            active={active}
+            selectedId={state.entry?.id}
+            onPick={(entry) => void session.chooseBook(entry)}
+          />
+          {confirmBar}
+          {state.progress && (
+            <p className={styles.row} role="status">
+              <Spinner /> {state.progress}
+            </p>
+          )}
+        </>
+      )}
+      {stage === 'role' && <RolePane {...pane} />}
+      {stage === 'evidence' && <EvidencePane {...pane} />}
+      {stage === 'prompt' && <PersonaPromptPane {...pane} />}
+      {stage === 'save' && <PersonaSavePane {...pane} />}
+    </div>
+  );
+}

@@ -1,0 +1,63 @@
+import { useStore } from 'zustand';
+import { Note } from '../settle/Note';
+import { Button } from '../shell/Button';
+import { Disclosure } from '../shell/Disclosure';
+import { Spinner } from '../shell/Spinner';
+import { TextArea } from '../shell/TextArea';
+import type { RadarScan, RadarSession } from './radar-session';
+import styles from './Study.module.css';
+
+interface RadarWaitProps {
+  session: RadarSession;
+  scan: RadarScan;
+  isHosted: boolean;
+}
+
+/** A scan is with the assistant; its answer comes by itself, or the author brings it. */
+export function RadarWait({ session, scan, isHosted }: RadarWaitProps) {
+  const { note, pasted, busy } = useStore(session.store);
+  return (
+    <section className={styles.pane} aria-label="等待雷达结果">
+      <div className={styles.waiting} role="status">
+        {!scan.copied && <Spinner />}
+        {scan.copied ? (
+          <p>提示词已复制。请交给助手，完成后将回复的 JSON 粘贴到下方。</p>
+        ) : (
+          <p>
+            已递交雷达任务。在「云端协助 → 本机助手」里检查助手后按发送；云端助手写完 <code>{scan.path}</code>{' '}
+            会自动读回。
+          </p>
+        )}
+      </div>
+      {note && <Note>{note}</Note>}
+      <div className={styles.row}>
+        <Button onClick={() => void session.check(true)}>我已拿到结果，立即读取</Button>
+        {isHosted && <Button onClick={session.handAgain}>重新交给云端助手</Button>}
+        <Button variant="ghost" onClick={session.backToForm}>
+          放弃
+        </Button>
+      </div>
+      <Disclosure summary="云端助手 写不了文件？把它回复的 JSON 粘到这里" open={scan.copied}>
+        <div className={styles.pane}>
+          <TextArea
+            aria-label="助手回复的 JSON"
+            className={styles.long}
+            rows={8}
+            value={pasted}
+            onChange={session.setPasted}
+          />
+          <div className={styles.row}>
+            <Button
+              variant="primary"
+              busy={busy}
+              disabled={!pasted.trim()}
+              onClick={() => void session.takePasted()}
+            >
+              解析、保存并预览
+            </Button>
+          </div>
+        </div>
+      </Disclosure>
+    </section>
+  );
+}

@@ -1,0 +1,166 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useApp } from '../shell/app-store';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { copyText } from '../shell/copy-text';
+import { IconCheck, IconCopy, IconPlus, IconRobot } from '../shell/icons';
+import { SelectPopover } from '../shell/SelectPopover';
+import { Spinner } from '../shell/Spinner';
+import { TextArea } from '../shell/TextArea';
+import { hasProblem, type StyleOutputCheck } from './copy-check';
+import styles from './Study.module.css';
+import type { Study, StudyState } from './study-session';
+import type { ReferenceBases } from './use-reference-bases';
+
+const COPIED_MS = 1600;
+
+export const grouped = (count: number): string => count.toLocaleString('en-US');
+
+interface StudyProps {
+  study: Pick<Study<unknown>, 'probe' | 'stopWait' | 'setPrompt' | 'parse'>;
+  state: StudyState<unknown>;
+}
+
+interface WaitBannerProps extends StudyProps {
+  /** What the assistant is to write. */
+  what: string;
+  /** The button that reads the result later. */
+  readLabel: string;
+}
+
+/** The assistant has the prompt; nothing else here has to wait for it. */
+export function WaitBanner({ study, state, what, readLabel }: WaitBannerProps) {
+  if (!state.wait) return null;
+  return (
+    <div className={styles.waiting} role="status">
+      <Spinner />
+      <p>
+        等 云端助手 写好{what}（提示词已交给它，<b>按发送</b>执行）。 写好后<b>自动读回并解析</b>
+        ，可以先去做别的。
+      </p>
+      <Button size="sm" title="现在就去看一眼结果文件写好了没" onClick={() => void study.probe('manual')}>
+        立即检查
+      </Button>
+      <Button
+        size="sm"
+        variant="ghost"
+        title={`不再自动读回；助手那边跑完了仍可手动「${readLabel}」`}
+        onClick={study.stopWait}
+      >
+        不等了
+      </Button>
+    </div>
+  );
+}
+
+interface CopyPromptProps {
+  text: string;
+  copied?: string;
+  failed?: string;
+}
+
+export function CopyPrompt({
+  text,
+  copied = '提示词已复制',
+  failed = '复制失败，请手动全选复制',
+}: CopyPromptProps) {
+  const [isCopied, setCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+  const copy = async () => {
+    const done = await copyText(text);
+    setCopied(done);
+    useApp.getState().showToast(done ? 'ok' : 'err', done ? copied : failed);
+  };
+  return (
+    <Button icon={isCopied ? <IconCheck /> : <IconCopy />} onClick={() => void copy()}>
+      复制提示词
+    </Button>
+  );
+}
+
+interface PromptBoxProps extends StudyProps {
+  onHand: () => void;
+}
+
+/** The prompt, which the author may change: what stands here is what the assistant gets. */
+export const PromptBox = ({ study, state, onHand }: PromptBoxProps) => (
+  <>
+    <div className={styles.row}>
+      <Button variant="primary" icon={<IconRobot />} disabled={!state.prompt.trim()} onClick={onHand}>
+        交给云端助手
+      </Button>
+      <CopyPrompt text={state.prompt} />
+      <span className={styles.dim}>{grouped(state.prompt.length)} 字符</span>
+    </div>
+    <TextArea
+      aria-label="提示词"
+      className={styles.long}
+      rows={12}
+      value={state.prompt}
+      onChange={study.setPrompt}
+    />
+  </>
+);
+
+interface PasteBoxProps extends StudyProps {
+  placeholder: string;
+  /** After the error's message. */
+  advice?: string;
+}
+
+export const PasteBox = ({ study, state, placeholder, advice = '' }: PasteBoxProps) => (
+  <TextArea
+    aria-label="助手的结果"
+    className={styles.long}
+    rows={8}
+    placeholder={placeholder}
+    error={state.error && state.error + advice}
+    value={state.pasted}
+    onChange={study.parse}
+  />
+);
+
+/** Brings the heading of the last step into view when the step comes up. */
+export function ResultHeading({ active, children }: { active: boolean; children: ReactNode }) {
+  const heading = useRef<HTMLHeadingElement>(null);
+  useEffect(() => {
+    if (active) heading.current?.scrollIntoView({ block: 'nearest' });
+  }, [active]);
+  return <h3 ref={heading}>{children}</h3>;
+}
+
+interface BasePickerProps {
+  bases: ReferenceBases;
+  label: string;
+  placeholder: string;
+  /** Tells how many entries each base holds. */
+  withCounts?: boolean;
+}
+
+export const BasePicker = ({ bases, label, placeholder, withCounts = false }: BasePickerProps) => (
+  <div className={styles.row}>
+    <span>{label}</span>
+    <SelectPopover
+      label={label}
+      value={bases.baseId}
+      placeholder={placeholder}
+      options={bases.bases.map(({ id, name, entryCount }) => ({
+        value: id,
+        label: withCounts ? `${name} · ${entryCount} 条` : name,
+      }))}
+      onChange={bases.choose}
+    />
+    <Button icon={<IconPlus />} onClick={() => void bases.create()}>
+      新建参考库
+    </Button>
+  </div>
+);
+
+export const VerdictBadge = ({ check }: { check: StyleOutputCheck | null | undefined }) => {
+  if (!check) return null;
+  return hasProblem(check) ? <Badge tone="warn">未通过校验</Badge> : <Badge tone="ok">已通过校验</Badge>;
+};

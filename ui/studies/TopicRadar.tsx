@@ -1,0 +1,131 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { Note } from '../settle/Note';
+import { useApp } from '../shell/app-store';
+import { Button } from '../shell/Button';
+import { useWriteWorkspace } from '../shell/book-state';
+import { Disclosure } from '../shell/Disclosure';
+import { EmptyState } from '../shell/EmptyState';
+import { IconCopy, IconRobot, IconSearch } from '../shell/icons';
+import { invoke, on } from '../shell/request';
+import { useAgentResultWait } from '../shell/result-wait';
+import { RadarAutoSection } from './RadarAutoSection';
+import { RadarForm } from './RadarForm';
+import { RadarResultView } from './RadarResultView';
+import { RadarWait } from './RadarWait';
+import { daysSinceLast } from './radar';
+import { createRadarSession, type RadarSession } from './radar-session';
+import styles from './Study.module.css';
+import { useRadarAuto } from './use-radar-auto';
+
+interface TopicRadarProps {
+  active?: boolean;
+}
+
+/** Market research for a new novel: trends with their sources, and topics with their risks. */
+export default function TopicRadar({ active = true }: TopicRadarProps) {
+  const { workspaceId, workspace } = useWriteWorkspace();
+  if (!workspaceId) {
+    return (
+      <EmptyState icon={<IconSearch size={22} />} title="先在「我的书」里选一本书">
+        雷达结果会存进这本书的「选题雷达/」目录。
+      </EmptyState>
+    );
+  }
+  const isHosted = Boolean(workspace?.hostIsMe && workspace.localPath);
+  return <RadarOfBook key={workspaceId} {...{ workspaceId, isHosted, active }} />;
+}
+
+interface RadarOfBookProps {
+  workspaceId: string;
+  isHosted: boolean;
+  active: boolean;
+}
+
+function useRadarSession(workspaceId: string, isHosted: boolean): RadarSession {
+  const hosted = useRef(isHosted);
+  useEffect(() => {
+    hosted.current = isHosted;
+  });
+  const [session] = useState(() =>
+    createRadarSession({
+      ...{ invoke, workspaceId, app: useApp.getState, storage: localStorage },
+      isHosted: () => hosted.current,
+      now: () => new Date(),
+    }),
+  );
+  return session;
+}
+
+const SHOWN = 20;
+const STALE_DAYS = 14;
+
+function RadarOfBook({ workspaceId, isHosted, active }: RadarOfBookProps) {
+  const session = useRadarSession(workspaceId, isHosted);
+  const { phase, scan, input, history, result, busy } = useStore(session.store);
+  const auto = useRadarAuto(workspaceId, active, session.offerInput);
+  const { load } = auto;
+  useAgentResultWait(scan, () => void session.check(false));
+  useEffect(() => {
+    if (!active) return;
+    void session.loadHistory();
+    return on('agent:local-task', (push) => {
+      if (push.workspaceId !== workspaceId || !('done' in push && push.done)) return;
+      void load();
+      void session.loadHistory();
+    });
+  }, [active, session, workspaceId, load]);
+  const days = useMemo(() => daysSinceLast(history.map(({ name }) => name)), [history]);
+
+  return (
+    <div className={styles.study}>
+      <p className={styles.dim}>
+        <b>开书之前先做功课。</b>这里不抓取任何网站：手动扫描生成一份提示词，交给<b>你自己的</b>
+        云端助手，由你按发送； 也可以在下面<b>显式开启自动扫描</b>
+        （默认关），到点由服务端派给这台电脑执行——花的还是你的助手分工（雷达档）。 结果读回后会做
+        <b>诚实性检查</b>，编出来的数据会被标出来。
+        {days !== null && (
+          <>
+            · 距上次扫描<b>{days}</b>天{days >= STALE_DAYS && '，市场变化很快，建议重扫'}
+          </>
+        )}
+      </p>
+      {phase === 'result' && result && <RadarResultView session={session} {...result} />}
+      {phase === 'awaiting' && scan ? (
+        <RadarWait session={session} scan={scan} isHosted={isHosted} />
+      ) : (
+        <RadarForm input={input} onChange={session.setInput} />
+      )}
+      {phase === 'form' && (
+        <>
+          <div className={styles.row}>
+            <Button
+              variant="primary"
+              icon={<IconRobot />}
+              disabled={busy}
+              onClick={() => void session.generate()}
+            >
+              交给云端助手 做雷达
+            </Button>
+            <Button icon={<IconCopy />} disabled={busy} onClick={() => void session.copyOnly()}>
+              只复制提示词
+            </Button>
+          </div>
+          {!isHosted && <Note>这个空间不由本机托管：云端助手 写不进去</Note>}
+          <RadarAutoSection auto={auto} input={input} isHosted={isHosted} />
+        </>
+      )}
+      {phase !== 'awaiting' && history.length > 0 && (
+        <Disclosure summary={`历史雷达（${history.length}）`}>
+          <div className={styles.row}>
+            {history.slice(0, SHOWN).map(({ name, path }) => (
+              <Button key={path} size="sm" onClick={() => void session.openHistory(path)}>
+                {name.replace('-雷达.json', '')}
+              </Button>
+            ))}
+          </div>
+        </Disclosure>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,271 @@
+/** One book's topic radar: the form, the scan that is under way, its result and the earlier ones. It draws nothing. */
+
+import { createStore } from 'zustand/vanilla';
+import { messageOf } from '../../common/errors';
+import type { RadarAutoInput } from '../../common/records/library';
+import { extractAgentJson } from '../book/agent-json';
+import { fieldsOf } from '../book/values';
+import { readWritingFile } from '../book/writing-file';
+import type { AppState } from '../shell/app-store';
+import { copyText } from '../shell/copy-text';
+import type { Invoke } from '../shell/request';
+import {
+  DEFAULT_RADAR_INPUT,
+  newestFirst,
+  type RadarFile,
+  type RadarInput,
+  radarFiles,
+  radarResultPath,
+  seedFromCandidate,
+} from './radar';
+import { buildRadarPrompt } from './radar-prompt';
+import { normalizeRadar, type RadarCandidate, type RadarResult } from './radar-result';
+
+const BACKGROUND = { background: true };
+const TREE_DEPTH = 4;
+/** Holds the result's place until the assistant has written it. */
+const STUB = JSON.stringify({ pending: true }, null, 2);
+const PENDING = /"pending"\s*:\s*true/;
+
+export interface RadarScan {
+  readonly path: string;
+  readonly prompt: string;
+  /** The assistant was allowed to search the web. */
+  readonly askedWeb: boolean;
+  /** The prompt was only copied: the author brings the result. */
+  readonly copied: boolean;
+}
+
+export interface RadarState {
+  readonly input: RadarInput;
+  readonly phase: 'form' | 'awaiting' | 'result';
+  readonly scan: RadarScan | null;
+  readonly result: { readonly radar: RadarResult; readonly askedWeb: boolean } | null;
+  /** What is wrong with the result that is awaited. */
+  readonly note: string;
+  readonly pasted: string;
+  readonly history: readonly RadarFile[];
+  /** A step is under way that must not be started twice. */
+  readonly busy: boolean;
+}
+
+export interface RadarDeps {
+  readonly invoke: Invoke;
+  readonly workspaceId: string;
+  readonly app: () => Pick<AppState, 'showToast' | 'handToAgentWindow' | 'setWizardSeed' | 'setRoute'>;
+  /** The book's folder lies on this computer. */
+  readonly isHosted: () => boolean;
+  readonly storage: Pick<Storage, 'getItem' | 'setItem'>;
+  readonly now: () => Date;
+}
+
+export const inputKey = (workspaceId: string): string => `nimbra.radar.input.${workspaceId}`;
+
+/** A form as it was stored, with the defaults for whatever it lacks. */
+function inputFrom(stored: unknown): RadarInput {
+  const raw = fieldsOf(stored);
+  const known = Object.entries(DEFAULT_RADAR_INPUT).filter(
+    ([key, value]) => typeof raw[key] === typeof value,
+  );
+  return { ...DEFAULT_RADAR_INPUT, ...Object.fromEntries(known.map(([key]) => [key, raw[key]])) };
+}
+
+export type RadarSession = ReturnType<typeof createRadarSession>;
+
+export function createRadarSession(deps: RadarDeps) {
+  const { invoke, workspaceId, app, storage } = deps;
+
+  function readDraft(): RadarInput | null {
+    try {
+      const json = storage.getItem(inputKey(workspaceId));
+      return json === null ? null : inputFrom(JSON.parse(json));
+    } catch {
+      return null;
+    }
+  }
+
+  const store = createStore<RadarState>(() => ({
+    ...{ input: readDraft() ?? DEFAULT_RADAR_INPUT, phase: 'form', scan: null, result: null },
+    ...{ note: '', pasted: '', history: [], busy: false },
+  }));
+  const { getState: state, setState: set } = store;
+  const readFile = (path: string) => readWritingFile(invoke, workspaceId, path).catch(() => null);
+
+  function keepInput(input: RadarInput): void {
+    set({ input });
+    try {
+      storage.setItem(inputKey(workspaceId), JSON.stringify(input));
+    } catch {
+      // Full or closed off: the form on screen goes on working.
+    }
+  }
+
+  async function once(step: () => Promise<void>): Promise<void> {
+    if (state().busy) return;
+    set({ busy: true });
+    try {
+      await step();
+    } finally {
+      set({ busy: false });
+    }
+  }
+
+  // A new scan.
+
+  function newScan(copied: boolean): RadarScan {
+    const { input } = state();
+    const path = radarResultPath(deps.now());
+    return { path, prompt: buildRadarPrompt(input, path), askedWeb: input.allowWeb, copied };
+  }
+
+  const awaitResult = (scan: RadarScan) => set({ scan, phase: 'awaiting', note: '', pasted: '' });
+
+  const hand = ({ prompt }: RadarScan) => app().handToAgentWindow(prompt, { workspaceId, stage: 'radar' });
+
+  const generate = () =>
+    once(async () => {
+      const { showToast } = app();
+      if (!deps.isHosted()) {
+        showToast('err', '云端助手 只能写本机托管的空间。先在「目录与托管」把这个空间接管到本机');
+        return;
+      }
+      const scan = newScan(false);
+      try {
+        await invoke('file:write', { workspaceId, path: scan.path, text: STUB });
+      } catch (error) {
+        showToast('err', `没能在工作区里准备结果文件：${messageOf(error)}`);
+        return;
+      }
+      awaitResult(scan);
+      hand(scan);
+    });
+
+  const copyOnly = () =>
+    once(async () => {
+      const { showToast } = app();
+      const scan = newScan(true);
+      if (!(await copyText(scan.prompt))) return showToast('err', '复制失败');
+      awaitResult(scan);
+      showToast('ok', '提示词已复制：交给助手后，把结果粘贴到下方');
+    });
+
+  // Its result.
+
+  /** Shows a result; answers what is wrong with one that cannot be shown. */
+  async function ingest(text: string, askedWeb: boolean, savePath?: string): Promise<string | null> {
+    let answer: unknown;
+    try {
+      answer = extractAgentJson(text);
+    } catch (error) {
+      return `结果不是合法 JSON：${messageOf(error)}`;
+    }
+    const radar = normalizeRadar(answer);
+    if (radar.signals.length === 0 && radar.candidates.length === 0) return '结果里没有任何趋势或候选选题';
+    if (savePath) {
+      try {
+        const document = JSON.stringify(answer, null, 2);
+        await invoke('file:write', { workspaceId, path: savePath, text: document });
+      } catch (error) {
+        return `结果未保存：${messageOf(error)}。请检查文件后重试`;
+      }
+      const file = { path: savePath, name: savePath.slice(savePath.lastIndexOf('/') + 1) };
+      const others = state().history.filter(({ path }) => path !== savePath);
+      set({ history: newestFirst([file, ...others]) });
+    }
+    set({ result: { radar, askedWeb }, phase: 'result', scan: null, note: '' });
+    return null;
+  }
+
+  const isReady = (text: string | null): text is string => Boolean(text?.trim()) && !PENDING.test(text!);
+
+  async function check(isManual: boolean): Promise<void> {
+    const { scan } = state();
+    if (!scan) return;
+    const text = await readFile(scan.path);
+    // Another scan may have taken this one's place, or the author has given it up.
+    if (state().scan !== scan) return;
+    const { showToast } = app();
+    if (!isReady(text)) {
+      if (isManual) {
+        showToast(
+          'hint',
+          `还没找到 ${scan.path} 的结果。让 云端助手 把 JSON 写进这个文件，或在下面直接粘贴。`,
+        );
+      }
+      return;
+    }
+    const problem = await ingest(text, scan.askedWeb);
+    if (problem === null) return loadHistory();
+    set({ note: problem });
+    if (isManual) showToast('err', problem);
+  }
+
+  const takePasted = () =>
+    once(async () => {
+      const { scan, pasted } = state();
+      if (!scan) return;
+      const problem = await ingest(pasted, scan.askedWeb, scan.path);
+      if (problem === null) return;
+      set({ note: problem });
+      app().showToast('err', problem);
+    });
+
+  // Earlier results.
+
+  let listings = 0;
+  async function loadHistory(): Promise<void> {
+    listings += 1;
+    const own = listings;
+    const tree = await invoke('node:tree', { workspaceId, depth: TREE_DEPTH }, BACKGROUND).catch(() => null);
+    // Results that could not be listed are still there.
+    if (tree && own === listings) set({ history: radarFiles(tree) });
+  }
+
+  async function openHistory(path: string): Promise<void> {
+    const { phase, result } = state();
+    const text = await readFile(path);
+    if (state().phase !== phase || state().result !== result) return;
+    const problem = text === null ? '读不到这份历史结果' : await ingest(text, false);
+    if (problem !== null) app().showToast('err', problem);
+  }
+
+  // What becomes of a candidate.
+
+  function adopt(candidate: RadarCandidate): void {
+    const { setWizardSeed, showToast, setRoute } = app();
+    setWizardSeed(seedFromCandidate(candidate));
+    const topic = candidate.title ? `《${candidate.title}》` : '这个选题';
+    showToast('ok', `已采纳${topic}：到立项向导里继续`);
+    setRoute('write');
+  }
+
+  async function copyCandidate(candidate: RadarCandidate): Promise<void> {
+    const { title, genre, logline, hook, readers, differentiator, risks, firstSteps } = candidate;
+    const lines = [
+      `《${title}》 · ${genre}`,
+      `卖点：${logline}`,
+      `开篇钩子：${hook}`,
+      `读者：${readers}`,
+      `差异点：${differentiator}`,
+      ...(risks.length > 0 ? [`风险：${risks.join('；')}`] : []),
+      ...(firstSteps.length > 0 ? [`下一步：${firstSteps.join('；')}`] : []),
+    ];
+    const isCopied = await copyText(lines.join('\n'));
+    app().showToast(isCopied ? 'ok' : 'err', isCopied ? '已复制这个选题' : '复制失败');
+  }
+
+  return {
+    ...{ store, generate, copyOnly, check, takePasted, loadHistory, openHistory, adopt, copyCandidate },
+    setInput: (patch: Partial<RadarInput>) => keepInput({ ...state().input, ...patch }),
+    /** The form that the scheduled scans use, for a book that has none of its own here. */
+    offerInput(input: RadarAutoInput) {
+      if (!readDraft()) keepInput(inputFrom(input));
+    },
+    setPasted: (pasted: string) => set({ pasted }),
+    handAgain() {
+      const { scan } = state();
+      if (scan) hand(scan);
+    },
+    backToForm: () => set({ phase: 'form', scan: null, result: null, note: '' }),
+  };
+}

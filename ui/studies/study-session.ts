@@ -1,0 +1,295 @@
+/** What every study of a reference book has in common: the book, the prompt, the wait and the result. */
+
+import { createStore } from 'zustand/vanilla';
+import { messageOf } from '../../common/errors';
+import type { ShelfEntry } from '../../common/records/shelf';
+import { readWritingFile } from '../book/writing-file';
+import { loadShelfBook, type ShelfBook } from '../knowledge/shelf-book';
+import type { AppState } from '../shell/app-store';
+import type { Ask } from '../shell/confirm';
+import type { Invoke } from '../shell/request';
+import {
+  agentWaitAction,
+  isWaitOver,
+  makePlanWaitStore,
+  type PlanWaitRecord,
+  type ProbeMode,
+  recordHandOver,
+} from '../shell/result-wait';
+import { treeFor } from './phone-book';
+import type { StudyEntry } from './study-entry';
+
+export interface StudyState<Result> {
+  /** The chosen book, and its text once it is read. */
+  readonly entry: ShelfEntry | null;
+  readonly book: ShelfBook | null;
+  /** What is being read; empty when nothing is. */
+  readonly progress: string;
+  readonly prompt: string;
+  /** The result's text, as it came or as the author changed it. */
+  readonly pasted: string;
+  readonly result: Result | null;
+  /** Why the text is no result. */
+  readonly error: string;
+  readonly wait: PlanWaitRecord | null;
+  readonly saving: boolean;
+  readonly savedAs: string;
+}
+
+export interface StudyDeps {
+  readonly invoke: Invoke;
+  /** The book whose folder the results are written to. */
+  readonly workspaceId: string | null;
+  readonly app: () => Pick<AppState, 'showToast' | 'handleError' | 'handToAgentWindow'>;
+  readonly ask: Ask;
+  readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+  readonly now: () => number;
+}
+
+/** What tells one kind of study from another. */
+export interface StudyKind<Result> {
+  /** The part of the pipeline that its model is chosen for. */
+  readonly stage: 'persona' | 'distill';
+  readonly waitPrefix: string;
+  /** Where the result is to lie, as things stand. */
+  resultPath(): string;
+  /** What keeps a text from being a result; quick, for it is asked every few seconds. */
+  unusable(text: string): string | null;
+  /** Fails with what is wrong. */
+  read(text: string): Result;
+  /** Another book was chosen: whatever belonged to the one before goes. */
+  onDrop(): void;
+  onBook(book: ShelfBook): void;
+  /** A result came in by itself. */
+  onResult(): void;
+  readonly texts: {
+    readonly loading: string;
+    written(): string;
+    unreadable(error: string): string;
+    /** There is a new result, but the author's own text was left alone. */
+    kept(): string;
+    /** The author looked for a result that is not there. */
+    missing(path: string): string;
+    found?(path: string): string;
+  };
+}
+
+const UNREADABLE = '读取结果失败，请重试';
+
+export type Study<Result> = ReturnType<typeof createStudy<Result>>;
+
+export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
+  const { invoke, workspaceId, app, storage, now } = deps;
+  const { texts } = kind;
+  const empty = { prompt: '', pasted: '', result: null, error: '', savedAs: '' };
+  const store = createStore<StudyState<Result>>(() => ({
+    ...{ entry: null, book: null, progress: '', ...empty, wait: null, saving: false },
+  }));
+  const { getState: state, setState: set } = store;
+  const waits = makePlanWaitStore(storage);
+  const readFile = (id: string, path: string) => readWritingFile(invoke, id, path);
+  /** An answer that something newer has overtaken counts no more. */
+  let loads = 0;
+  let edits = 0;
+  let probing = false;
+  /** A result that the author was told of lies unread in its file. */
+  let unread: string | null = null;
+
+  const waitId = (path: string) => kind.waitPrefix + path;
+
+  // The book.
+
+  async function chooseBook(entry: ShelfEntry): Promise<void> {
+    const before = state();
+    if (before.entry && (before.prompt.trim() || before.pasted.trim())) {
+      const yes = await deps.ask({
+        title: '更换参考书',
+        message:
+          '切换会清空当前页面的提示词和结果；已保存到知识库的条目仍在，已交给助手的任务可在重新选择原书后读回。',
+        okText: '更换参考书',
+        cancelText: '保留当前研究',
+        danger: true,
+      });
+      if (!yes) return;
+    }
+    loads += 1;
+    edits += 1;
+    const own = loads;
+    // The record of the wait stays: it goes on when its book is chosen again.
+    set({ ...empty, entry, book: null, wait: null, progress: texts.loading });
+    kind.onDrop();
+    const report = (read: number, of: number) => {
+      if (own === loads) set({ progress: `正在读取章节 ${read}/${of}…` });
+    };
+    try {
+      const book = await loadShelfBook(entry, await treeFor(invoke, entry), report);
+      if (own !== loads) return;
+      set({ book });
+      kind.onBook(book);
+    } catch (error) {
+      if (own !== loads) return;
+      set({ entry: null });
+      app().handleError(error);
+    } finally {
+      if (own === loads) set({ progress: '' });
+    }
+  }
+
+  // The wait for the assistant.
+
+  function stopWait(): void {
+    const path = state().wait?.path ?? kind.resultPath();
+    set({ wait: null });
+    if (workspaceId) waits.clear(workspaceId, waitId(path));
+  }
+
+  /** Takes up the wait that an earlier window, or an earlier choice of this book, left behind. */
+  function resumeWait(): void {
+    set({ wait: null });
+    if (!workspaceId) return;
+    const path = kind.resultPath();
+    const record = waits.read(workspaceId, waitId(path), now());
+    if (record?.path === path) set({ wait: { ...record, productAtSend: '' } });
+    else if (record) waits.clear(workspaceId, waitId(path));
+  }
+
+  async function handToAgent(prompt = state().prompt): Promise<void> {
+    if (!workspaceId) return;
+    const place = { workspaceId, path: kind.resultPath(), product: state().pasted };
+    const own = loads;
+    try {
+      // Unreadable is not missing: an old result would be taken for the new one.
+      const wait = await recordHandOver(place, readFile, now());
+      if (own !== loads) return;
+      waits.save(workspaceId, waitId(wait.path), wait);
+      set({ wait });
+      app().handToAgentWindow(prompt, { workspaceId, stage: kind.stage });
+    } catch (error) {
+      app().handleError(error);
+    }
+  }
+
+  async function probe(mode: ProbeMode): Promise<void> {
+    const { wait } = state();
+    if (!wait || !workspaceId || probing) return;
+    if (isWaitOver(wait, now())) return stopWait();
+    const { showToast } = app();
+    probing = true;
+    try {
+      const file = await readFile(workspaceId, wait.path).catch((error: unknown) => {
+        if (mode === 'manual') throw error;
+        return null;
+      });
+      if (state().wait !== wait) return;
+      const view = { productNow: state().pasted, final: mode !== 'poll', check: kind.unusable };
+      const action = agentWaitAction(file, wait, view);
+      if (action.kind === 'wait') {
+        if (mode === 'manual') {
+          showToast(
+            'hint',
+            `还没找到助手写好的 ${wait.path}。让 云端助手 把 JSON 写进这个文件，或直接粘贴。`,
+          );
+        }
+        return;
+      }
+      stopWait();
+      if (action.kind === 'manual') {
+        unread = wait.path;
+        showToast('hint', texts.kept());
+        return;
+      }
+      parse(action.text);
+      kind.onResult();
+      if (action.kind === 'fill') showToast('ok', texts.written());
+      else showToast('err', texts.unreadable(action.error));
+    } catch (error) {
+      if (mode === 'manual') showToast('err', messageOf(error) || UNREADABLE);
+    } finally {
+      probing = false;
+    }
+  }
+
+  // The result.
+
+  function parse(text: string): void {
+    edits += 1;
+    set({ pasted: text, result: null, error: '', savedAs: '' });
+    if (!text.trim()) return;
+    try {
+      set({ result: kind.read(text) });
+    } catch (error) {
+      set({ error: messageOf(error) || '解析失败' });
+    }
+  }
+
+  async function readResult(): Promise<void> {
+    if (!workspaceId) return;
+    if (state().wait) return probe('manual');
+    const { showToast } = app();
+    const path = kind.resultPath();
+    const own = edits;
+    try {
+      const text = (await readFile(workspaceId, path))?.trim();
+      if (own !== edits) return;
+      if (!text) {
+        showToast('hint', texts.missing(path));
+        return;
+      }
+      stopWait();
+      if (unread === path) unread = null;
+      parse(text);
+      if (texts.found) showToast('ok', texts.found(path));
+    } catch (error) {
+      if (own === edits) showToast('err', messageOf(error) || UNREADABLE);
+    }
+  }
+
+  /** Keeps the study as an entry of a reference base; answers its title, or nothing when it is not there. */
+  async function save(
+    baseId: string,
+    compose: () => StudyEntry | Promise<StudyEntry>,
+  ): Promise<string | null> {
+    if (state().saving) return null;
+    const own = edits;
+    set({ saving: true });
+    try {
+      const entry = await compose();
+      await invoke('knowledge:entry-create', { baseId, ...entry });
+      if (own === edits) set({ savedAs: entry.title });
+      stopWait();
+      return entry.title;
+    } catch (error) {
+      app().handleError(error);
+      return null;
+    } finally {
+      set({ saving: false });
+    }
+  }
+
+  /** The result file has served its purpose, unless it holds what nobody has read yet. */
+  async function removeResult(path: string): Promise<void> {
+    if (!workspaceId || unread === path) return;
+    await invoke('node:delete', { workspaceId, path }).catch(() => {});
+  }
+
+  return {
+    store,
+    ...{ chooseBook, handToAgent, probe, stopWait, resumeWait, parse, readResult, save, removeResult },
+    isLoaded: ({ id }: ShelfEntry) => state().entry?.id === id && state().book !== null,
+    setPrompt: (prompt: string) => set({ prompt }),
+    /** The study has turned to something else; a wait for what it was about goes on when it turns back. */
+    leaveOtherWait() {
+      if (state().wait?.path !== kind.resultPath()) set({ wait: null });
+    },
+    setError: (error: string) => set({ error }),
+    /** What the result was made for has changed: it has to be looked at anew. */
+    invalidate() {
+      edits += 1;
+      set({ prompt: '', result: null, error: '', savedAs: '' });
+    },
+    close() {
+      loads += 1;
+      edits += 1;
+    },
+  };
+}

@@ -1,0 +1,23 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { useApp } from '../shell/app-store';
+import { useInlineConfirm } from '../shell/InlineConfirm';
+import { invoke } from '../shell/request';
+import { useAgentResultWait } from '../shell/result-wait';
+import type { Study, StudyDeps } from './study-session';
+
+/** The session of a study screen, for as long as the screen is there. */
+export function useStudySession<Result, Session>(
+  workspaceId: string | null,
+  create: (deps: StudyDeps) => Session & { readonly study: Study<Result> },
+) {
+  const { ask, bar: confirmBar } = useInlineConfirm();
+  const [session] = useState(() =>
+    create({ invoke, workspaceId, app: useApp.getState, ask, storage: localStorage, now: Date.now }),
+  );
+  const { study } = session;
+  const state = useStore(study.store);
+  useAgentResultWait(state.wait, (mode) => void study.probe(mode));
+  useEffect(() => study.close, [study]);
+  return { session, study, state, confirmBar };
+}
