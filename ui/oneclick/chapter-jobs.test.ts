@@ -64,6 +64,25 @@ test('a chapter is planned before the last one is settled only when its author s
   expect(core.run().jobs[0]?.note).toBe('2 行场景，已采用');
 });
 
+test('a network that comes back is waited for', async () => {
+  let failures = 5;
+  const core = makeBook({
+    'hooks:list': () => {
+      failures -= 1;
+      if (failures >= 0) throw new CodedError('NETWORK', '网络连接失败，请检查网络后重试');
+      return { items: [] };
+    },
+  });
+  begin(core, job('ch2:write'));
+  await asked(core, 1);
+  failures = Number.POSITIVE_INFINITY;
+  core.files.set(PATH, prose('雨'));
+  core.endTurn({ changedFiles: [PATH] });
+  await done(core);
+  begin(core, job('ch1:settle'));
+  await pausedWith(core, '伏笔台账读取失败，请刷新重试');
+});
+
 test('what the author has made of an unfinished draft is no draft of the assistant any more', async () => {
   const core = makeBook();
   const engine = begin(core, job('ch2:write'));

@@ -6,6 +6,7 @@ import { LADDER_PATH } from '../book/layout';
 import { readWritingFile } from '../book/writing-file';
 import { agentRound } from './agent-round';
 import { useOneClick } from './one-click-store';
+import { patientReads } from './patient-reads';
 import type { JobOutcome, OneClickDeps, RunContext, RunNotice, RunOrigin, Stopped } from './run-context';
 import { redoLadder } from './run-jobs';
 import {
@@ -110,8 +111,9 @@ export function createOneClickEngine(deps: OneClickDeps) {
   function contextOf(ws: string): RunContext {
     const claim = claims.get(ws);
     const isCurrent = () => !disposed && claims.get(ws) === claim;
+    const isWanted = () => isCurrent() && runOf(ws)?.state === 'running';
     const context: RunContext = {
-      deps,
+      deps: { ...deps, invoke: patientReads(invoke, sleep, isWanted) },
       now,
       today,
       sleep,

@@ -39,11 +39,10 @@ export async function catalogued(
   path: string,
 ): Promise<void> {
   for (let looks = 0; looks < CATALOGUE_LOOKS; looks += 1) {
-    // A service that is away for a moment is no reason to do the work again.
     const tree = await deps
       .invoke('node:tree', { workspaceId, depth: 6 }, { background: true })
-      .catch((): readonly TreeNode[] => []);
-    if (holds(tree, path)) return;
+      .catch(() => null);
+    if (!tree || holds(tree, path)) return;
     await sleep(CATALOGUE_MS);
   }
 }

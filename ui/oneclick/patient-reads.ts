@@ -1,0 +1,51 @@
+/** A run works for hours without its author: a network that is away for a few minutes must not end it. */
+
+import { codeOf } from '../../common/errors';
+import type { Channel, Invoke } from '../shell/request';
+
+/** Asked again, these change nothing. What writes is never repeated: it may have arrived. */
+const READS: ReadonlySet<Channel> = new Set<Channel>([
+  'node:tree',
+  'hooks:list',
+  'skills:list',
+  'bookprofile:list',
+  'knowledge:bases',
+  'knowledge:entries',
+  'knowledge:entry-get',
+  'knowledge:inject-preview',
+  'knowledge:plan-get',
+  'knowledge:plan-list',
+  'writing:prose-skill',
+]);
+
+/** Seconds between the attempts, some five minutes together. */
+const WAITS = [2, 5, 10, 20, 30, 60, 60, 60, 60];
+
+function isUnreachable(error: unknown): boolean {
+  const { status = 0 } = error as { readonly status?: number };
+  return ['NETWORK', 'TIMEOUT'].includes(codeOf(error) ?? '') || (status >= 502 && status <= 504);
+}
+
+export function patientReads(
+  invoke: Invoke,
+  sleep: (ms: number) => Promise<void>,
+  /** Somebody still waits for the answer. */
+  isWanted: () => boolean,
+): Invoke {
+  const ask = async (channel: Channel, payload?: unknown) => {
+    // Nobody in front of the window waits for it.
+    const call = [payload, { background: true }] as never;
+    const attempt = () => invoke(channel, ...(call as [never]));
+    if (!READS.has(channel)) return attempt();
+    for (const seconds of WAITS) {
+      try {
+        return await attempt();
+      } catch (error) {
+        if (!isUnreachable(error) || !isWanted()) throw error;
+      }
+      await sleep(seconds * 1000);
+    }
+    return attempt();
+  };
+  return ask as unknown as Invoke;
+}
