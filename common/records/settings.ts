@@ -26,3 +26,22 @@ export interface ClientSettings {
   /** Absolute path of the wallpaper video; missing or empty for none. */
   readonly kroWallpaperVideo?: string;
 }
+
+export const DEFAULT_SETTINGS: ClientSettings = {
+  apiBase: DEFAULT_API_BASE,
+  minimizeToTray: true,
+  launchAtLogin: false,
+  explorerContextMenu: true,
+  uploadLimitKBps: 0,
+  downloadLimitKBps: 0,
+  wifiOnly: false,
+  theme: 'system',
+  bgImage: '',
+  bgDim: 72,
+  locale: 'zh-CN',
+  uiZoom: 1,
+  editorFontSize: 14,
+  editorLineWrapping: false,
+  cacheLimitMB: 512,
+  showDotFiles: false,
+};

@@ -6,7 +6,7 @@ import type { Pushes } from '../../common/channels';
 import { CodedError, codeOf, messageOf } from '../../common/errors';
 import type { DeviceInfo } from '../../common/records/account';
 import type { HostInfo, TrustRequest } from '../../common/records/host';
-import type { ClientSettings } from '../../common/records/settings';
+import { type ClientSettings, DEFAULT_SETTINGS } from '../../common/records/settings';
 import type { SyncStatusSnapshot } from '../../common/records/sync';
 import type { WorkspaceDto } from '../../common/records/workspace';
 import { AgentBridge } from '../agent/bridge';
@@ -26,7 +26,6 @@ import { LocalStore } from '../store/local-store';
 import { type EngineBinding, WorkspaceEngine } from '../sync/engine';
 import { applyPhoneAssistantSettings } from './assistant-settings';
 import { installContextMenu, uninstallContextMenu } from './context-menu';
-import { DEFAULT_SETTINGS, SETTINGS_KEY } from './settings';
 
 export type PushFn = <C extends keyof Pushes>(channel: C, payload: Pushes[C]) => void;
 
@@ -34,6 +33,8 @@ export type PushFn = <C extends keyof Pushes>(channel: C, payload: Pushes[C]) =>
 export type HostRole =
   { readonly role: 'host' } | { readonly role: 'remote'; readonly info: HostInfo | null };
 
+/** The setting of the local store that holds the whole record of settings. */
+const SETTINGS_KEY = 'client-settings';
 const ACCOUNT_ID_KEY = 'knowledge-account-id';
 /** Followed by a workspace's id: its exclude rules as the service last told them. */
 const EXCLUDES_KEY = 'exclude-patterns:';

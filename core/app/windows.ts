@@ -11,9 +11,8 @@ import {
   shell,
 } from 'electron';
 import type { TaskLiveBuffer } from '../../common/agent/live';
-import type { ClientSettings } from '../../common/records/settings';
+import { type ClientSettings, DEFAULT_SETTINGS } from '../../common/records/settings';
 import type { AgentHandoff, ComposerTarget, DocTarget } from '../../common/records/window';
-import { DEFAULT_SETTINGS } from './settings';
 import { centred, mainSize, readBounds, type SavedBounds, savedPosition } from './window-size';
 
 const APP_TITLE = '栖墨 Vellicor';

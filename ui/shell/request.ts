@@ -1,6 +1,6 @@
 import type { Pushes, Requests, ResultFor } from '../../common/channels';
 import { CodedError } from '../../common/errors';
-import { type ClientSettings, DEFAULT_API_BASE } from '../../common/records/settings';
+import { DEFAULT_SETTINGS } from '../../common/records/settings';
 import type { CursorPage } from '../../common/records/shared';
 
 /** The object that the core gives every window. */
@@ -112,25 +112,6 @@ function asError(failure: unknown): unknown {
   return Object.assign(new CodedError(code, message, status as number | undefined, detail), failure);
 }
 
-const SETTINGS_WITHOUT_CORE: ClientSettings = {
-  apiBase: DEFAULT_API_BASE,
-  minimizeToTray: true,
-  launchAtLogin: false,
-  explorerContextMenu: false,
-  uploadLimitKBps: 0,
-  downloadLimitKBps: 0,
-  wifiOnly: false,
-  theme: 'system',
-  bgImage: '',
-  bgDim: 72,
-  locale: 'zh-CN',
-  uiZoom: 1,
-  editorFontSize: 14,
-  editorLineWrapping: false,
-  cacheLimitMB: 512,
-  showDotFiles: false,
-};
-
 /** What a page without a core can still answer, so that it opens as a signed-out window. */
 function answerAlone(channel: string): unknown {
   switch (channel) {
@@ -139,7 +120,7 @@ function answerAlone(channel: string): unknown {
     case 'workspace:list':
       return [];
     case 'settings:get':
-      return { settings: SETTINGS_WITHOUT_CORE, keychain: 'memory-only' };
+      return { settings: DEFAULT_SETTINGS, keychain: 'memory-only' };
     default:
       console.warn(`[nimbra] window.nimbra 未就绪，通道: ${channel}`);
       throw new CodedError('NO_BRIDGE', `window.nimbra 尚未就绪 (${channel})`);
