@@ -42,7 +42,7 @@ const SECTIONS = `
 const REVISE = `\`${ANCHOR_PATH}\` 已存在：先读它，在它的基础上修订；版本号加 1，并在「修订记录」末尾追加一行说明改了什么、为什么。`;
 
 /** The layout of the card's file, as a prompt shows it. */
-export const anchorCardFormat = ({ exists, today }: Omit<AnchorCardTask, 'title'>): readonly string[] => [
+export const anchorCardLayout = ({ exists, today }: Omit<AnchorCardTask, 'title'>): readonly string[] => [
   `## 格式（严格照抄结构，写入 \`${ANCHOR_PATH}\`，覆盖原文件）`,
   '# 锚点卡',
   `- 版本：${exists ? '原版本 + 1' : '1'}`,
@@ -64,7 +64,7 @@ export const buildAnchorCardPrompt = ({ title, exists, today }: AnchorCardTask):
     '## 要求',
     REQUIREMENTS,
     '',
-    ...anchorCardFormat({ exists, today }),
+    ...anchorCardLayout({ exists, today }),
     '',
     `写完只回复一句：「已写入 ${ANCHOR_PATH}」。`,
   ].join('\n');

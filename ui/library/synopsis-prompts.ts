@@ -1,5 +1,6 @@
 /** From the author's own synopsis to the anchor card, and what a one-click book asks of each plan step. */
 
+import { anchorCardLayout } from '../book/anchor-card-prompt';
 import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from '../book/layout';
 import { applyTemplate } from './prompt-units';
 import { STEP_HINT } from './texts/step-hints';
@@ -28,35 +29,12 @@ interface CardFormat {
   readonly today: string;
 }
 
-/** The layout of an anchor card, as a prompt shows it. */
+/** The layout of a card made from the author's synopsis, as a prompt shows it. */
 export const anchorCardFormat = ({ exists, today }: CardFormat): string[] => [
-  `## 格式（严格照抄结构，写入 \`${ANCHOR_PATH}\`，覆盖原文件）`,
-  '# 锚点卡',
-  `- 版本：${exists ? '原版本 + 1' : '1'}`,
-  `- 更新时间：${today}`,
+  ...anchorCardLayout({ exists, today }),
   '',
-  `## 一句话简介
-…
-
-## 简介
-…
-
-## 主线承诺
-- …
-
-## 结局锁
-…
-
-## 不可违背
-- …
-
-## 主线节点
-- [ ] N1 · 第001-030章 · …
-- [ ] N2 · 第031-080章 · …
-- [ ] N3 · 待定 · …
-
-## 修订记录
-- ${today} · 按作者的简介生成`,
+  '## 修订记录',
+  `- ${today} · 按作者的简介生成`,
 ];
 
 interface SynopsisAnchorInput extends AuthorSynopsis, CardFormat {

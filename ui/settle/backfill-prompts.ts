@@ -1,12 +1,12 @@
 /** Has the assistant derive the planning files of a book from the chapters that it already has. */
 
 import type { AnchorCard } from '../book/anchor-card';
-import { anchorCardFormat } from '../book/anchor-card-prompt';
 import type { GrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import { growthPromptJson, growthPromptRules } from '../book/ledger-prompts';
 import { type GenreProfile, genreBlock } from '../library/genres';
 import { focusForBook, ladderDirection, skeleton } from '../library/ladder-focus';
+import { anchorCardFormat } from '../library/synopsis-prompts';
 
 interface GrowthBackfillTask {
   /** The book's title. */

@@ -84,6 +84,7 @@ test('each prompt names the one file that the assistant is to write', () => {
   const anchor = buildAnchorBackfillPrompt({ ...book, synopsis: '' });
   expect(anchor).toContain('待作者确认：简介由助手归纳');
   expect(anchor).toContain(`写入 \`${ANCHOR_PATH}\`，仅缺失时创建）\n# 锚点卡\n- 版本：1\n`);
+  expect(anchor).toContain('\n\n## 修订记录\n- 2026-01-02 · ');
   expect(anchor).toContain('计划章数未提供，');
   const ladder = buildLadderBackfillPrompt({
     ...{ ...book, presetId: null, anchor: null, latest: 87, exists: false, genre: null },
