@@ -13,3 +13,6 @@ export function extractAgentJson(raw: string): unknown {
     return JSON.parse(body.slice(from, to + 1));
   }
 }
+
+/** Whether a result file still holds what was put there until the assistant writes it. */
+export const isPending = (text: string | null): boolean => /"pending"\s*:\s*true/.test(text ?? '');

@@ -1,11 +1,15 @@
-import type { BookProfileDto, BookProfileInput } from '../../common/records/book-profile';
+import type {
+  BookProfileDto,
+  BookProfileInput,
+  BookProfileSettings,
+} from '../../common/records/book-profile';
 import { type ModelRoutes, sanitizeRoutes } from '../shell/model-routes';
 import { readStored, storedKeys, writeStored } from '../shell/storage';
 import { head } from './layout';
 import { fieldsOf } from './values';
 
 /** The settings of one book, kept in the window's storage; an absent field is unset. */
-export interface BookProfile {
+export interface BookProfile extends Omit<BookProfileSettings, 'deslop' | 'promptVariants'> {
   /** When a field that travels between computers last changed, in ms. */
   readonly updatedAt?: number;
   readonly title?: string;
@@ -13,20 +17,12 @@ export interface BookProfile {
   readonly targetChapters?: number;
   /** Said outright whether the workspace stands on the shelf. */
   readonly isBook?: boolean;
-  readonly manuscriptDir?: string;
-  readonly writeDir?: string;
-  readonly targetWords?: number;
-  readonly styleIds?: readonly string[];
-  readonly personaIds?: readonly string[];
-  readonly skillIds?: readonly string[];
-  readonly referenceEntryIds?: readonly string[];
+  readonly deslop?: 'on';
+  /** From a prompt unit to the wording that the book chose. */
+  readonly promptVariants?: Readonly<Record<string, string>>;
   readonly modelRoutes?: ModelRoutes;
   readonly autoSkillsOff?: true;
   readonly genreRulesOff?: true;
-  readonly short?: string;
-  readonly proseSkill?: string;
-  readonly deslop?: 'on';
-  readonly promptVariants?: Readonly<Record<string, string>>;
 }
 
 /** Words per chapter of a book that sets none. */

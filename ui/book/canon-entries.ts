@@ -4,6 +4,7 @@ import { CodedError } from '../../common/errors';
 import type { KnowledgeBase, KnowledgeEntry, KnowledgeEntryRow } from '../../common/records/knowledge';
 import type { Invoke } from '../shell/request';
 import { mapPool } from './book-files';
+import { canonBaseOf } from './book-records';
 import { isRecord } from './values';
 
 const BACKGROUND = { background: true };
@@ -97,9 +98,7 @@ export async function readCanonEntries(
   }
 
   try {
-    const base = sound(asItems(bases), isBase).find(
-      (each) => each.kind === 'canon' && each.workspaceId === workspaceId,
-    );
+    const base = canonBaseOf(sound(asItems(bases), isBase), workspaceId);
     if (!base) return { entries: [], readFailed };
     const listing = await invoke('knowledge:entries', { baseId: base.id }, BACKGROUND);
     const eligible = sound(asItems(listing), isSummary)

@@ -5,6 +5,7 @@ import type { TreeNode } from '../../common/records/node';
 import type { NovelPlan } from '../../common/records/plan';
 import type { Invoke } from '../shell/request';
 import { loadBookProfile } from './book-profile';
+import { currentPlanOf } from './book-records';
 import type { PlantedHook } from './hook-plan';
 import type { ChapterRecap, FinishedHook, PlanSection } from './hook-plan-prompts';
 import { ANCHOR_PATH, chapterSummaryPath, LADDER_PATH, stepResultPath } from './layout';
@@ -71,7 +72,7 @@ const MATERIALS: readonly (readonly [Source, string, number])[] = [
 async function planRecord({ invoke }: PlanDeps, workspaceId: string): Promise<NovelPlan | null> {
   try {
     const { items } = await invoke('knowledge:plan-list', { workspaceId });
-    const plan = items.find(({ step }) => step > 0) ?? items[0];
+    const plan = currentPlanOf(items);
     return plan ? await invoke('knowledge:plan-get', { id: plan.id }) : null;
   } catch {
     return null;

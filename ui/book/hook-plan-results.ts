@@ -1,15 +1,15 @@
 /** The files in which the assistant leaves a plan or the check of one. */
 
-import { extractAgentJson } from './agent-json';
+import { extractAgentJson, isPending } from './agent-json';
 import { normalizePlan } from './hook-plan';
 import { head } from './layout';
 import type { HookPlan } from './plan-rows';
 import { fieldsOf, isRecord, listOf, textOf } from './values';
 
+export { isPending } from './agent-json';
+
 /** What a result file holds while the assistant works. */
 export const PENDING_STUB = JSON.stringify({ pending: true }, null, 2);
-
-export const isPending = (text: string | null): boolean => /"pending"\s*:\s*true/.test(text ?? '');
 
 export interface PlanCheckIssue {
   readonly level: 'warn' | 'info';

@@ -16,6 +16,7 @@ import {
   type PlanThrill,
   templatePlan,
 } from './plan-rows';
+import { resolveHookId } from './settlement';
 import { type Fields, fieldsOf, listOf, textOf } from './values';
 
 export * from './hook-plan-check';
@@ -126,7 +127,8 @@ export function planSignature(plan: HookPlan): string {
 }
 
 /** A title as writers repeat it: spaces, punctuation and case may differ. */
-const titleKey = (title: string) => title.replace(/[\s\p{P}\p{S}]/gu, '').toLowerCase() || title.trim();
+export const titleKey = (title: string) =>
+  title.replace(/[\s\p{P}\p{S}]/gu, '').toLowerCase() || title.trim();
 
 /** Adds a generated plan to the author's: what the author wrote stays, only gaps are filled. */
 export function mergeGenerated(current: HookPlan, generated: HookPlan): HookPlan {
@@ -181,25 +183,17 @@ export interface DueSuggestion {
 }
 
 export const MAX_DUE_SUGGESTIONS = 20;
-/** Fewer characters of an id could be chance. */
-const ID_PREFIX_MIN = 6;
-
-function plantedAt(rawId: string, planted: readonly PlantedHook[]): PlantedHook | null {
-  const exact = planted.find(({ id }) => id === rawId);
-  if (exact || rawId.length < ID_PREFIX_MIN) return exact ?? null;
-  const [first, ...more] = planted.filter(({ id }) => id.startsWith(rawId));
-  return first && more.length === 0 ? first : null;
-}
-
 export function normalizeDueSuggestions(
   raw: unknown,
   planted: readonly PlantedHook[],
   currentChapter: number,
 ): DueSuggestion[] {
+  const ids = planted.map(({ id }) => id);
   const suggestions = new Map<string, DueSuggestion>();
   for (const item of listOf(raw).map(fieldsOf)) {
     if (suggestions.size >= MAX_DUE_SUGGESTIONS) break;
-    const hook = plantedAt(textOf(item.hookId).trim(), planted);
+    const id = resolveHookId(textOf(item.hookId).trim(), ids);
+    const hook = planted.find((each) => each.id === id);
     const to = chapterNo(firstOf(item, 'dueChapter', 'to'));
     if (!hook || to === null || to <= currentChapter) continue;
     if (to === hook.dueChapter || suggestions.has(hook.id)) continue;

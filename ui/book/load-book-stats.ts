@@ -6,6 +6,7 @@ import { currentNode } from './anchor-card';
 import { BLANK_STATS } from './blank-stats';
 import { hasPlanning, type Read, readPending, readPlans, readSummaries } from './book-files';
 import type { BookProfile } from './book-profile';
+import { canonBaseOf, currentPlanOf } from './book-records';
 import type { BookStats, BookStatsDeps } from './book-stats';
 import { growthState } from './growth-state';
 import { computeHookStats, type LedgerHook } from './hook-stats';
@@ -103,8 +104,8 @@ export async function loadBookStats(
   for (const chapter of outdated) summaries.delete(chapter);
   const pending = await readPending(tree, (chapter) => written.has(chapter) && !summaries.has(chapter), read);
 
-  const plan = plans.find(({ step }) => step > 0) ?? plans[0];
-  const canon = bases.find((base) => base.kind === 'canon' && base.workspaceId === workspaceId);
+  const plan = currentPlanOf(plans);
+  const canon = canonBaseOf(bases, workspaceId);
   const stats: BookStats = {
     ...BLANK_STATS,
     workspaceId,

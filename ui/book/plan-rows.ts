@@ -35,6 +35,7 @@ export const PLAN_LEVEL_LABEL = THRILL_LEVEL_LABEL;
 
 /** 1 high, 2 medium, 3 low. */
 export type HookPriority = 1 | 2 | 3;
+export const HOOK_PRIORITY_LABEL: Readonly<Record<number, string>> = { 1: '高', 2: '中', 3: '低' };
 
 /** A foreshadowing hook that is not planted yet. */
 export interface PlanHook {

@@ -2,7 +2,7 @@
 
 import { type AnchorCard, anchorBlock, currentNode } from './anchor-card';
 import { ANCHOR_PATH, head, pad3, STEP7_PATH, segmentPath } from './layout';
-import { HOOK_KIND_LABEL } from './plan-rows';
+import { HOOK_KIND_LABEL, HOOK_PRIORITY_LABEL } from './plan-rows';
 
 export const SEGMENT_SIZE = 30;
 /** Planned chapters left at which the next plan is due. */
@@ -39,23 +39,23 @@ export interface HookInPlan {
 }
 
 const KIND_LABEL: Readonly<Record<string, string>> = HOOK_KIND_LABEL;
-const PRIORITY_LABEL: Readonly<Record<number, string>> = { 1: '高', 2: '中', 3: '低' };
 
-export function hookLineForPlan(hook: HookInPlan, chapter: number): string {
+/** `cut` shortens what is known of the hook. */
+export function hookLineForPlan(hook: HookInPlan, chapter: number, cut = head): string {
   const kind = hook.kind || 'plot';
   const priority = hook.priority || 2;
   const since = hook.lastAdvancedChapter ?? hook.plantedChapter;
   const detail = hook.detail?.replace(/\s+/g, ' ').trim();
   const question = hook.readerQuestion?.trim();
   const line = [
-    `- 〔${KIND_LABEL[kind] ?? kind}·${PRIORITY_LABEL[priority] ?? priority}〕[${hook.id.slice(0, 8)}] ${hook.title}`,
+    `- 〔${KIND_LABEL[kind] ?? kind}·${HOOK_PRIORITY_LABEL[priority] ?? priority}〕[${hook.id.slice(0, 8)}] ${hook.title}`,
     `｜埋于第 ${hook.plantedChapter ?? '?'} 章`,
     since ? `（已悬置 ${Math.max(0, chapter - since)} 章）` : '',
     hook.dueChapter ? `｜计划第 ${hook.dueChapter} 章回收` : '',
   ].join('');
   return [
     line,
-    ...(detail ? [`    已知：${head(detail, 140)}`] : []),
+    ...(detail ? [`    已知：${cut(detail, 140)}`] : []),
     ...(question ? [`    读者在问：${question}`] : []),
   ].join('\n');
 }

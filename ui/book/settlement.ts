@@ -19,6 +19,7 @@ import {
   normalizeThrills,
   type Thrill,
 } from './ledgers';
+import { HOOK_KINDS } from './plan-rows';
 import { normalizePlanningReviews, type PlanningReviewItem } from './planning-review';
 import { fieldsOf, filledOf, isRecord, listOf, textOf } from './values';
 
@@ -97,8 +98,6 @@ export const ACTION_LABEL: Readonly<Record<string, string>> = {
   advance: '有推进',
   defer: '顺延',
 };
-
-const HOOK_KINDS: readonly HookKind[] = ['plot', 'mystery', 'promise', 'threat', 'relation', 'item'];
 
 const chapterOf = (value: unknown) => (Number.isInteger(value) && Number(value) > 0 ? Number(value) : null);
 

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { canonBaseOf } from '../book/book-records';
 import { type CharacterCard, type EntryRef, TIER_LABEL, TIER_ORDER } from '../book/characters';
 import { type BookResources, invalidateBookResources } from '../book/resources';
 import { Note } from '../settle/Note';
@@ -125,8 +126,7 @@ function useCanonBase({ workspaceId, res }: BookTabContext): CanonBase | null {
       if (isCurrent) setBase(next);
     };
     invoke('knowledge:bases', { workspaceId }, { background: true }).then(
-      ({ items }) =>
-        show(items.find((each) => each.kind === 'canon' && each.workspaceId === workspaceId) ?? null),
+      ({ items }) => show(canonBaseOf(items, workspaceId)),
       () => show(null),
     );
     return () => {

@@ -1,6 +1,7 @@
 /** The files of one chapter as its screens read and write them. Texts have plain line breaks; the core keeps a file's own. */
 
 import { toLf } from '../../common/text';
+import { isPending } from '../book/agent-json';
 import {
   assistantDraftPath,
   auditReviewPath,
@@ -17,6 +18,8 @@ import { createWritingFileReader, readWritingFile } from '../book/writing-file';
 import { isSameText } from '../documents/full-text';
 import type { Invoke } from '../shell/request';
 import { type ChapterAuditResult, parseAuditResult } from './audit-prompts';
+
+export { isPending } from '../book/agent-json';
 
 const lines = (text: string | null): string | null => text && toLf(text);
 
@@ -42,9 +45,6 @@ export async function replaceFile(
 }
 
 export const pendingAudit = (chapter: number): string => JSON.stringify({ chapter, pending: true }, null, 2);
-
-/** A result file that still waits for its result. */
-export const isPending = (text: string): boolean => /"pending"\s*:\s*true/.test(text);
 
 /** The audit in a result file; null while there is none that can be read. */
 export function auditIn(text: string | null): ChapterAuditResult | null {

@@ -3,6 +3,7 @@
 import type { KnowledgeInjection } from '../../common/records/knowledge';
 import { splitLines } from '../../common/text';
 import { extractAgentJson } from '../book/agent-json';
+import { canonBaseOf } from '../book/book-records';
 import { isRecord } from '../book/values';
 import type { Invoke } from '../shell/request';
 import { clip, type PackDigest } from './prompt-blocks';
@@ -190,7 +191,7 @@ export function extractOutline(content: string, chapter: number): string {
 export async function findOutline(invoke: Invoke, workspaceId: string, chapter: number): Promise<string> {
   try {
     const { items: bases } = await invoke('knowledge:bases', { workspaceId }, BACKGROUND);
-    const canon = bases.find((base) => base.kind === 'canon' && base.workspaceId === workspaceId);
+    const canon = canonBaseOf(bases, workspaceId);
     if (!canon) return '';
     const { items } = await invoke('knowledge:entries', { baseId: canon.id }, BACKGROUND);
     for (const { id } of items.filter(({ category }) => category === 'chapter' || category === 'outline')) {

@@ -1,15 +1,15 @@
 /** Sections that the prompts of a chapter's stages share. Each comes as lines and ends with an empty one. */
 
-import type { HookKind } from '../../common/records/hooks';
 import type { PlanHint } from '../book/hook-plan';
 import { head } from '../book/layout';
 import { THRILL_LEVEL_LABEL } from '../book/ledgers';
-import { HOOK_KIND_LABEL, type PlanHook, type PlanThrill } from '../book/plan-rows';
+import type { PlanHook, PlanThrill } from '../book/plan-rows';
+import { hookLineForPlan } from '../book/segment-prompt';
 import { parseThrills, trimRecap } from '../book/summary';
 import type { MethodItem } from '../library/method-cards';
 import { type PackHook, priorityOf } from './contract';
 
-export { HOOK_KIND_LABEL } from '../book/plan-rows';
+export { HOOK_KIND_LABEL, HOOK_PRIORITY_LABEL } from '../book/plan-rows';
 export { proseBlock } from '../library/prose-skill';
 
 /** The summary of a settled chapter as its file holds it. */
@@ -23,8 +23,6 @@ export interface PackDigest {
   readonly title: string;
   readonly text: string;
 }
-
-export const HOOK_PRIORITY_LABEL: Readonly<Record<number, string>> = { 1: '高', 2: '中', 3: '低' };
 
 export const clip = (text: string, length: number): string =>
   text.length > length ? `${head(text, length)}…` : text;
@@ -59,18 +57,7 @@ export function splitHooks(
   };
 }
 
-export function hookLine(hook: PackHook, chapter: number): string {
-  const { id, title, detail, plantedChapter, dueChapter, readerQuestion, kind = 'plot' } = hook;
-  const label = `${HOOK_KIND_LABEL[kind as HookKind] ?? kind}·${HOOK_PRIORITY_LABEL[priorityOf(hook)] ?? '中'}`;
-  const touched = hook.lastAdvancedChapter ?? plantedChapter;
-  return [
-    `- 〔${label}〕[${id.slice(0, 8)}] ${title}｜埋于第 ${plantedChapter ?? '?'} 章`,
-    touched === null ? '' : `（已悬置 ${Math.max(0, chapter - touched)} 章）`,
-    dueChapter === null ? '' : `｜计划第 ${dueChapter} 章回收`,
-    detail ? `\n    已知：${clip(detail.replace(/\s+/g, ' '), 140)}` : '',
-    readerQuestion ? `\n    读者在问：${readerQuestion}` : '',
-  ].join('');
-}
+export const hookLine = (hook: PackHook, chapter: number): string => hookLineForPlan(hook, chapter, clip);
 
 export function thrillBlock(recaps: readonly Recap[], hint: string | null): string[] {
   if (recaps.length === 0 && !hint) return [];

@@ -1,6 +1,7 @@
 /** The author's fields of a chapter, and how every caller turns them into the prompts of its stages. */
 
 import type { BookProfile } from '../book/book-profile';
+import { chapterHeadName } from '../book/manuscript';
 import type { ChapterPlan, WritingForm } from '../book/scene-plan';
 import type { BoundSkill } from '../library/skill-binding';
 import { readStored, writeStored } from '../shell/storage';
@@ -42,11 +43,7 @@ export const writeChapterField = (
 ): void => writeStored(lsKey(workspaceId, chapter, field), text);
 
 /** The chapter title that a file's name carries. */
-export const titleOfPath = (path: string): string =>
-  path
-    .slice(path.lastIndexOf('/') + 1)
-    .replace(/\.(?:md|markdown|txt)$/i, '')
-    .replace(/^第\s*\d+\s*章\s*[-_·、\s]*/, '');
+export const titleOfPath = (path: string): string => chapterHeadName(path.slice(path.lastIndexOf('/') + 1));
 
 export interface ChapterPackSource {
   readonly workspaceId: string;

@@ -1,7 +1,7 @@
 import type { KnowledgeBase, KnowledgeEntryRow, KnowledgeKind } from '../../common/records/knowledge';
 import type { WorkspaceListItem } from '../../common/records/workspace';
+import { canonBaseOf } from '../book/book-records';
 import { catColor, categoryOf } from './categories';
-import { canonBaseOf } from './center';
 
 /** The bases by kind; the setting collection of the open book stands first. */
 export function baseGroups(bases: readonly KnowledgeBase[], currentWorkspaceId: string | null) {

@@ -5,6 +5,7 @@ import type {
   KnowledgeEntryRow,
   KnowledgeSearchHit,
 } from '../../common/records/knowledge';
+import { canonBaseOf } from '../book/book-records';
 import type { AppState } from '../shell/app-store';
 import type { Invoke } from '../shell/request';
 
@@ -96,9 +97,6 @@ export const draftOf = ({ title, content, tags, category }: KnowledgeEntry): Dra
   tags: tags.join('、'),
   category,
 });
-
-export const canonBaseOf = (bases: readonly KnowledgeBase[], workspaceId: string | null) =>
-  bases.find((base) => workspaceId !== null && base.kind === 'canon' && base.workspaceId === workspaceId);
 
 export type Center = ReturnType<typeof createCenter>;
 

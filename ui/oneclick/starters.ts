@@ -3,13 +3,13 @@
 import { CodedError } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import { parseAnchorCard } from '../book/anchor-card';
+import { canonBaseOf } from '../book/book-records';
 import { ANCHOR_PATH, chapterSummaryPath, isOutdatedSummary, LADDER_PATH } from '../book/layout';
 import { deriveManuscript, settledFiles } from '../book/manuscript';
 import { readWritingFile } from '../book/writing-file';
 import { ensurePlanPresets, savePlanPresetChoice } from '../library/plan-presets';
 import { ensurePromptLibrary } from '../library/prompt-units';
 import { BACKFILL_TAIL_DEFAULT, BACKFILL_TAIL_OPTIONS } from '../settle/backfill';
-import { canonBaseOf } from '../settle/settle-sources';
 import { type OneClickDeps, type RunOrigin, sourceOf } from './run-context';
 import { buildBackfillJobs, buildBatchJobs, buildJobs, planBatch, stepsOf } from './run-jobs';
 import { type OneClickRun, RUN_VERSION } from './run-model';

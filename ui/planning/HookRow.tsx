@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react';
 import type { HookDto } from '../../common/records/hooks';
+import { HOOK_PRIORITY_LABEL } from '../book/plan-rows';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { IconButton } from '../shell/IconButton';
 import { IconCheck, IconEdit, IconTrash } from '../shell/icons';
 import styles from './HookLedger.module.css';
-import { agePercent, kindLabel, PRIORITY_LABEL, STATUS_LABEL, staleOf } from './hook-ledger';
+import { agePercent, kindLabel, STATUS_LABEL, staleOf } from './hook-ledger';
 import type { RowAct } from './row-act';
 
 const TONE = { ok: 'ok', warn: 'warn', danger: 'danger' } as const;
@@ -29,7 +30,7 @@ export function HookRow(props: HookRowProps) {
   const { id, title, status, plantedChapter, dueChapter, resolvedChapter, detail, readerQuestion, notes } =
     hook;
   const stale = staleOf(hook, currentChapter);
-  const priority = PRIORITY_LABEL[hook.priority ?? 2] ?? hook.priority;
+  const priority = HOOK_PRIORITY_LABEL[hook.priority ?? 2] ?? hook.priority;
   const file = hook.plantedPath?.split('/').at(-1);
   const places = [
     plantedChapter != null && `埋于第 ${plantedChapter} 章`,

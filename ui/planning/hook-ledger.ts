@@ -10,7 +10,6 @@ export const STATUS_LABEL: Readonly<Partial<Record<HookStatus, string>>> = {
   resolved: '已回收',
   abandoned: '已放弃',
 };
-export const PRIORITY_LABEL: Readonly<Record<number, string>> = { 1: '高', 2: '中', 3: '低' };
 
 export const kindLabel = (kind: HookDto['kind']): string => HOOK_KIND_LABEL[kind || 'plot'] ?? kind;
 

@@ -7,6 +7,7 @@ import type { KnowledgeBase, KnowledgeEntryRow } from '../../common/records/know
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { SettleTally } from '../book/apply-settlement';
 import type { BookModel } from '../book/book-model';
+import { canonBaseOf } from '../book/book-records';
 import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { LADDER_PATH } from '../book/layout';
@@ -34,7 +35,7 @@ import { rangeOf } from './rebuild-range';
 import { parseRebuildResult } from './rebuild-result';
 import { applyBatch, buildReview, type RebuildReviewRow } from './rebuild-review';
 import { appliedText } from './settle-apply';
-import { canonBaseOf, readSource } from './settle-sources';
+import { readSource } from './settle-sources';
 
 export interface CurrentRebuildBatch {
   readonly batch: readonly RebuildBatchChapter[];

@@ -5,6 +5,7 @@ import type { KnowledgeBase, KnowledgeEntryRow } from '../../common/records/know
 import type { TreeNode } from '../../common/records/node';
 import { type AnchorCard, parseAnchorCard } from '../book/anchor-card';
 import { loadBookProfile } from '../book/book-profile';
+import { canonBaseOf } from '../book/book-records';
 import { type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, head, LADDER_PATH } from '../book/layout';
 import { type ChapterCand, deriveManuscript, scanChapterCands } from '../book/manuscript';
@@ -50,10 +51,6 @@ export async function readSource<Value>(pendingRequest: Promise<Value>, label: s
     throw new Error(`${label}读取失败，请刷新重试`);
   }
 }
-
-/** The setting collection of a book among the bases that the service lists for it. */
-export const canonBaseOf = (bases: readonly KnowledgeBase[], workspaceId: string): KnowledgeBase | null =>
-  bases.find((base) => base.kind === 'canon' && base.workspaceId === workspaceId) ?? null;
 
 export async function loadSettleBookSources(
   request: Invoke,

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
+import { canonBaseOf, currentPlanOf } from '../book/book-records';
 import { invoke } from '../shell/request';
 import type { PipelineFacts } from './pipeline-steps';
 
@@ -18,10 +19,10 @@ async function readRecords(workspaceId: string): Promise<Records> {
     unlessFailed(invoke('hooks:list', { workspaceId })),
     unlessFailed(invoke('knowledge:bases', { workspaceId })),
   ]);
-  const base = bases?.items.find((each) => each.kind === 'canon' && each.workspaceId === workspaceId);
+  const base = bases && canonBaseOf(bases.items, workspaceId);
   const entries = base && (await unlessFailed(invoke('knowledge:entries', { baseId: base.id })));
   return {
-    ...(plans && { plan: plans.items.find(({ step }) => step > 0) ?? plans.items[0] ?? null }),
+    ...(plans && { plan: currentPlanOf(plans.items) }),
     ...(hooks && { hooks: hooks.items }),
     ...(bases && { canon: base ? { name: base.name, count: base.entryCount } : null }),
     ...(bases && !base && { entries: [] }),

@@ -3,7 +3,7 @@
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { RadarAutoInput } from '../../common/records/library';
-import { extractAgentJson } from '../book/agent-json';
+import { extractAgentJson, isPending } from '../book/agent-json';
 import { fieldsOf } from '../book/values';
 import { readWritingFile } from '../book/writing-file';
 import type { AppState } from '../shell/app-store';
@@ -25,7 +25,6 @@ const BACKGROUND = { background: true };
 const TREE_DEPTH = 4;
 /** Holds the result's place until the assistant has written it. */
 const STUB = JSON.stringify({ pending: true }, null, 2);
-const PENDING = /"pending"\s*:\s*true/;
 
 export interface RadarScan {
   readonly path: string;
@@ -176,7 +175,7 @@ export function createRadarSession(deps: RadarDeps) {
     return null;
   }
 
-  const isReady = (text: string | null): text is string => Boolean(text?.trim()) && !PENDING.test(text!);
+  const isReady = (text: string | null): text is string => Boolean(text?.trim()) && !isPending(text);
 
   async function check(isManual: boolean): Promise<void> {
     const { scan } = state();

@@ -1,0 +1,17 @@
+/** Which of the service's records belong to a book. */
+
+import type { KnowledgeBase } from '../../common/records/knowledge';
+import type { NovelPlanSummary } from '../../common/records/plan';
+
+/** The book's setting collection; null for a book without one. */
+export const canonBaseOf = <Base extends Pick<KnowledgeBase, 'kind' | 'workspaceId'>>(
+  bases: readonly Base[],
+  workspaceId: string | null,
+): Base | null =>
+  bases.find((base) => workspaceId !== null && base.kind === 'canon' && base.workspaceId === workspaceId) ??
+  null;
+
+/** The planning record that the author works on: one that was begun before one that was only opened. */
+export const currentPlanOf = <Plan extends Pick<NovelPlanSummary, 'step'>>(
+  plans: readonly Plan[],
+): Plan | null => plans.find(({ step }) => step > 0) ?? plans[0] ?? null;
