@@ -1,4 +1,3 @@
-import { localDay } from '../assistant/live-texts';
 import { buildAnchorCardPrompt } from '../book/anchor-card-prompt';
 import { loadBookProfile } from '../book/book-profile';
 import { ANCHOR_PATH } from '../book/layout';
@@ -6,6 +5,7 @@ import { readWritingFile } from '../book/writing-file';
 import { genreBlock, genreRulesFor } from '../library/genres';
 import { boundSkillBlock, resolveBoundSkills } from '../library/skill-binding';
 import type { Invoke } from '../shell/request';
+import { localDay } from '../shell/time';
 
 interface AnchorCardInput {
   /** The book's title. */

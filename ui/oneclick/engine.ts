@@ -4,6 +4,7 @@ import { messageOf } from '../../common/errors';
 import { findProtagonist, parseGrowthLadder } from '../book/growth-ladder';
 import { LADDER_PATH } from '../book/layout';
 import { readWritingFile } from '../book/writing-file';
+import { localDay } from '../shell/time';
 import { agentRound } from './agent-round';
 import { useOneClick } from './one-click-store';
 import { patientReads } from './patient-reads';
@@ -33,12 +34,6 @@ const PAUSED_BY_USER =
   '你暂停了。点「继续」会接着做，这一轮没做完的会重新做。已有的文件改动会保留，继续前请先核对。';
 const NO_PROTAGONIST = '阶梯里没有找到主角：二期的成长约束不会启用';
 
-function localDate(): string {
-  const date = new Date();
-  const two = (part: number) => String(part).padStart(2, '0');
-  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
-}
-
 const sleepFor = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
 const isGrowth = ({ kind }: OneClickJob) => kind === 'growth-batch' || kind === 'growth-apply';
@@ -66,7 +61,7 @@ function doneNotice(run: OneClickRun, book: string): Pick<RunNotice, 'title' | '
 export type OneClickEngine = ReturnType<typeof createOneClickEngine>;
 
 export function createOneClickEngine(deps: OneClickDeps) {
-  const { invoke, storage, now = Date.now, today = localDate, sleep = sleepFor } = deps;
+  const { invoke, storage, now = Date.now, today = () => localDay(), sleep = sleepFor } = deps;
   const { busyRetryMax = BUSY_RETRIES, busyRetryMs = BUSY_RETRY_MS } = deps;
   const turns = createTurns(deps);
   const driven = new Set<string>();
