@@ -52,9 +52,3 @@ export function moveItem<Item>(list: readonly Item[], from: number, to: number):
   moved.splice(to, 0, ...moved.splice(from, 1));
   return moved;
 }
-
-/** The local calendar date, as year-month-day. */
-export function localDay(date = new Date()): string {
-  const two = (part: number) => String(part).padStart(2, '0');
-  return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
-}

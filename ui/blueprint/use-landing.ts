@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { localDay } from '../assistant/live-texts';
 import { loadBookProfile, saveBookProfile } from '../book/book-profile';
 import { invoke } from '../shell/request';
+import { localDay } from '../shell/time';
 import type { Blueprint } from './blueprint';
 import { readBlueprint } from './blueprint-file';
 import { useBlueprintDrawer } from './drawer-store';

@@ -6,8 +6,6 @@ import {
   personaPendingPath,
   radarResultPath,
   resolveWriteDir,
-  shortFolder,
-  shortPaths,
   structureResearchResultPath,
 } from './layout';
 import { phoneHookPlanPath, phoneStyleResultPath } from './phone-files';
@@ -22,9 +20,6 @@ test.each([
   [exportPath('山海', 1, 1234, 'txt'), '完稿/山海-第001至1234章.txt'],
   [structureResearchResultPath('上\n下: 册'), '素材工坊/结构研究/上 下_ 册-待确认.json'],
   [personaPendingPath('山海', ''), '素材工坊/角色研究/山海-角色-待确认.json'],
-  [shortFolder('夜 雨'), '短篇/夜 雨'],
-  [shortFolder('..'), '短篇/未命名短篇'],
-  [shortPaths('短篇/夜雨//').section(7), '短篇/夜雨/节/07.md'],
 ])('%s', (path, expected) => {
   expect(path).toBe(expected);
 });

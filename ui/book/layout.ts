@@ -139,30 +139,3 @@ export const aiAuditReportPath = (title: string, from: number, to: number, at = 
   const book = safeFileName(title) || '未命名';
   return `${AI_AUDIT_DIR}/${book}-第${pad3(from)}至${pad3(to)}章-${day(at)}-${minute(at)}.md`;
 };
-
-// Short stories.
-
-export const SHORT_ROOT = '短篇';
-export const safeShortName = safeFileName;
-
-/** The folder of a short story; a title of dots alone would name another folder. */
-export function shortFolder(title: string): string {
-  const name = safeShortName(title);
-  return `${SHORT_ROOT}/${/^\.*$/.test(name) ? '未命名短篇' : name}`;
-}
-
-export function shortPaths(folder: string) {
-  const root = folder.replace(/\/+$/, '') || shortFolder('');
-  return {
-    root,
-    seedJson: `${root}/选题.json`,
-    seedMd: `${root}/选题.md`,
-    cardJson: `${root}/创作卡.json`,
-    cardMd: `${root}/创作卡.md`,
-    section: (number: number) => `${root}/节/${pad2(number)}.md`,
-    auditJson: `${root}/自检.json`,
-    revisionJson: `${root}/修订.json`,
-    manuscript: `${root}/成稿.md`,
-    plainText: `${root}/成稿.txt`,
-  } as const;
-}

@@ -177,19 +177,19 @@ export async function requireHookPlanSkill(invoke: Invoke): Promise<readonly Bou
   throw new Error(`「伏笔埋设与回收」Skill ${reason}。请检查网络，或联系管理员更新服务端并启用该 Skill。`);
 }
 
+/** Each method with how the step is to use it. */
+export const skillLines = (
+  skills: readonly Pick<BoundSkill, 'key' | 'name' | 'usage' | 'body'>[],
+): readonly string[] =>
+  skills.flatMap(({ key, name, usage, body }) => ['', `### ${name}（@${key}）`, `用法：${usage}`, '', body]);
+
 /** The methods as a section of a prompt; empty for none. */
 export function boundSkillBlock(skills: readonly BoundSkill[]): string {
   if (skills.length === 0) return '';
   return [
     `## 本步自动带上的写作方法（栖墨内置 Skill：${skills.map(({ name }) => name).join('、')}）`,
     '这些是按本步用途自动带上的写作方法，不是本书设定：事实以作者已确认的设定、简介和正文为准；作者手写的要求、点名的 Skill 与本任务的硬性要求优先。',
-    ...skills.flatMap(({ key, name, usage, body }) => [
-      '',
-      `### ${name}（@${key}）`,
-      `用法：${usage}`,
-      '',
-      body,
-    ]),
+    ...skillLines(skills),
   ].join('\n');
 }
 

@@ -1,8 +1,8 @@
-import { localDay } from '../assistant/live-texts';
 import type { BookStats } from '../book/book-stats';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { IconAlert } from '../shell/icons';
+import { localDay } from '../shell/time';
 import styles from './GrowthBanners.module.css';
 import { growthBanners, growthPromptsOf } from './growth-banners';
 

@@ -1,6 +1,5 @@
 /** How a hosted book stands, as the phone shows it without reaching into the book's folder. */
 
-import { localDay } from '../assistant/live-texts';
 import type { BookStats } from '../book/book-stats';
 import { DRIFT_WARN, MOOD_STREAK_WARN, thrillAdvice } from '../book/ledger-stats';
 import { growthCardLines, type NextAction, nextActionOf } from '../book/next-action';
@@ -13,6 +12,7 @@ import {
   type RunMode,
   type RunState,
 } from '../oneclick/run-model';
+import { localDay } from '../shell/time';
 import { growthBanners, growthPromptsOf } from './growth-banners';
 import { type ResourceBlock, resourceBlock } from './resource-block';
 import { type BookTodo, todosOf } from './todos';

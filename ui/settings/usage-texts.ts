@@ -1,4 +1,5 @@
 import type { TrafficToday, TrafficWindow, UsageToday } from '../../common/records/usage';
+import { DAY, localDay } from '../shell/time';
 
 /** A byte count in decimal units: "1.50 MB", "1.0 KB", "999 B". */
 export function fmtTrafficBytes(bytes: number): string {
@@ -40,10 +41,5 @@ export const pointsShare = ({ limitCny, remainingCny, unlimited }: UsageToday): 
 export const trafficShare = ({ chargedBytes, limitBytes, unlimited }: TrafficToday): number =>
   share(chargedBytes, limitBytes, unlimited);
 
-const DAY_MS = 86_400_000;
-
 /** The first of the last seven days, by this computer's calendar. */
-export function firstDayOfWeek(now: number): string {
-  const day = new Date(now - 6 * DAY_MS);
-  return [day.getFullYear(), twoDigits(day.getMonth() + 1), twoDigits(day.getDate())].join('-');
-}
+export const firstDayOfWeek = (now: number): string => localDay(new Date(now - 6 * DAY));

@@ -3,6 +3,12 @@ export const DAY = 86_400_000;
 /** The local midnight that begins the day of `time`. */
 export const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
 
+/** The local calendar date, as year-month-day. */
+export function localDay(date = new Date()): string {
+  const two = (part: number) => String(part).padStart(2, '0');
+  return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+}
+
 /** How long ago something happened, in a few words; nothing for a time that is missing. */
 export function relativeTime(ts: number | null | undefined, now = Date.now()): string {
   if (!ts || !Number.isFinite(ts) || ts < 0) return '';

@@ -1,22 +1,16 @@
 /** Where the files of a short story lie in its workspace. */
 
+import { pad2, safeFileName } from '../book/layout';
+
+export { pad2 } from '../book/layout';
+
 export const SHORT_ROOT = '短篇';
 export const UNTITLED = '未命名短篇';
 
-const NAME_LENGTH = 40;
-
 /** A title as a folder may be called on every system; dots alone would lead out of it. */
-export const safeShortName = (title: string): string =>
-  title
-    .replace(/[\\/:*?"<>|\r\n\t]/g, '_')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .replace(/^\.+$/, '')
-    .slice(0, NAME_LENGTH);
+export const safeShortName = (title: string): string => safeFileName(title).replace(/^\.+$/, '');
 
 export const shortFolder = (title: string): string => `${SHORT_ROOT}/${safeShortName(title) || UNTITLED}`;
-
-export const pad2 = (n: number): string => String(Math.max(0, Math.trunc(n))).padStart(2, '0');
 
 export type ShortPaths = ReturnType<typeof shortPaths>;
 

@@ -1,6 +1,7 @@
 /** The writing method that goes with each step of a short story, out of the author's skill library. */
 
 import type { SkillItem } from '../../common/records/library';
+import { skillLines } from '../library/skill-binding';
 import type { Invoke } from '../shell/request';
 import { type ShortJob, type ShortJobKind, type ShortRun, withJobSkills } from './run-model';
 
@@ -67,13 +68,7 @@ export function shortSkillBlock(skills: readonly AttachedSkill[]): string {
   return [
     `## 本步自动带上的写作方法（栖墨短篇 Skill：${skills.map(({ name }) => name).join('、')}）`,
     '这些是写作方法，不是这本书的设定：人物、情节与事实以创作卡和作者的简介为准；作者手写的要求与本任务的硬性要求优先。',
-    ...skills.flatMap(({ key, name, usage, body }) => [
-      '',
-      `### ${name}（@${key}）`,
-      `用法：${usage}`,
-      '',
-      body,
-    ]),
+    ...skillLines(skills),
   ].join('\n');
 }
 

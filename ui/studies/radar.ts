@@ -1,8 +1,7 @@
 /** Market research before a new novel is begun: the form, the names of its files, and a topic for the planning. */
 
-import { localDay } from '../assistant/live-texts';
 import { RADAR_DIR } from '../book/layout';
-import { DAY } from '../shell/time';
+import { DAY, localDay } from '../shell/time';
 import type { RadarCandidate } from './radar-result';
 
 export { RADAR_DIR, radarResultPath } from '../book/layout';

@@ -1,6 +1,5 @@
 /** What only this page asks of the assistant: the next stretch of the plan, and what the author's edits teach. */
 
-import { localDay } from '../assistant/live-texts';
 import { ANCHOR_PATH, parseAnchorCard } from '../book/anchor-card';
 import type { BookModel } from '../book/book-model';
 import { assistantDraftPath, chapterSummaryPath } from '../book/layout';
@@ -14,6 +13,7 @@ import {
 import { probeFile } from '../book/writing-file';
 import { buildPreferencePrompt, PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
 import { useApp } from '../shell/app-store';
+import { localDay } from '../shell/time';
 
 const RECENT = 5;
 

@@ -6,6 +6,7 @@ import { Button } from '../shell/Button';
 import { Drawer } from '../shell/Drawer';
 import { invoke } from '../shell/request';
 import { TextArea } from '../shell/TextArea';
+import { localDay } from '../shell/time';
 import styles from './BookSynopsisDrawer.module.css';
 import { type BookSynopsis, readBookSynopsis } from './book-synopsis';
 
@@ -21,13 +22,6 @@ export const BookSynopsisDrawer = (props: BookSynopsisDrawerProps) => (
 );
 
 const messageOr = (error: unknown, otherwise: string) => (error as Error | null)?.message || otherwise;
-
-/** This computer's calendar date. */
-function today(): string {
-  const now = new Date();
-  const two = (part: number) => String(part).padStart(2, '0');
-  return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
-}
 
 function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
   const [read, setRead] = useState<BookSynopsis | null>(null);
@@ -65,7 +59,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
       await invoke('file:write', {
         workspaceId,
         path: AUTHOR_SYNOPSIS_PATH,
-        text: authorSynopsisFile({ title, today: today(), synopsis: text }),
+        text: authorSynopsisFile({ title, today: localDay(), synopsis: text }),
         ...(read.sha256 ? { baseSha: read.sha256 } : {}),
         createOnly: !read.exists,
       });
