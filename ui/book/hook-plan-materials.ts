@@ -8,7 +8,7 @@ import { loadBookProfile } from './book-profile';
 import { currentPlanOf } from './book-records';
 import type { PlantedHook } from './hook-plan';
 import type { ChapterRecap, FinishedHook, PlanSection } from './hook-plan-prompts';
-import { ANCHOR_PATH, chapterSummaryPath, LADDER_PATH, stepResultPath } from './layout';
+import { ANCHOR_PATH, chapterSummaryPath, LADDER_PATH, type PlanStepKey, planStepPath } from './layout';
 import { deriveManuscript, requireCurrentSummary, settledFiles } from './manuscript';
 import { trimRecap } from './summary';
 import { createWritingFileReader } from './writing-file';
@@ -40,19 +40,12 @@ export interface PlanMaterials {
   readonly hasAny: boolean;
 }
 
-/** The planning steps in order: their keys in the plan record and their titles. */
-const STEPS = [
-  ['position', '定位'],
-  ['idea', '核心创意'],
-  ['world', '世界观'],
-  ['character', '人物'],
-  ['faction', '势力与关系'],
-  ['outline', '主线大纲'],
-  ['chapters', '分卷分章'],
-  ['packaging', '简介与包装'],
-] as const;
+type Source = PlanStepKey | 'anchor' | 'ladder';
 
-type Source = (typeof STEPS)[number][0] | 'anchor' | 'ladder';
+function pathOf(source: Source): string {
+  if (source === 'anchor') return ANCHOR_PATH;
+  return source === 'ladder' ? LADDER_PATH : planStepPath(source);
+}
 
 /** What matters most for a plan comes first: the end is cut when the room is short. */
 const MATERIALS: readonly (readonly [Source, string, number])[] = [
@@ -86,21 +79,12 @@ export async function loadPlanMaterials(
 ): Promise<PlanMaterials> {
   const { title, genre, targetChapters } = loadBookProfile(workspaceId);
   const record = await planRecord(d, workspaceId);
-  const read = async (path: string) => (await readText(d, workspaceId, path)) ?? '';
-  const files: readonly (readonly [Source, Promise<string>])[] = [
-    ['anchor', read(ANCHOR_PATH)],
-    ['ladder', read(LADDER_PATH)],
-    ...STEPS.map(([key, name], index) => [key, read(stepResultPath(index, name))] as const),
-  ];
-  const texts = new Map(
-    await Promise.all(
-      files.map(async ([source, file]) => {
-        const text = (await file).trim() || record?.products?.[source]?.trim() || '';
-        return [source, text] as const;
-      }),
-    ),
+  const sections = await Promise.all(
+    MATERIALS.map(async ([source, label, cap]) => {
+      const file = await readText(d, workspaceId, pathOf(source));
+      return { label, text: file?.trim() || record?.products?.[source]?.trim() || '', cap };
+    }),
   );
-  const sections = MATERIALS.map(([source, label, cap]) => ({ label, text: texts.get(source) ?? '', cap }));
   return {
     title: title || record?.title || fallbackTitle,
     genre,

@@ -88,7 +88,23 @@ export const planningReviewPath = (planId: string, { index, title }: { index: nu
 /** The text of one planning step; `index` counts from 0. */
 export const stepResultPath = (index: number, title: string): string =>
   `立项规划/第${index + 1}步-${title}.md`;
-export const STEP7_PATH = stepResultPath(6, '分卷分章');
+
+/** The planning steps whose texts other steps and screens read, in their order. */
+export const PLAN_STEP_TITLE = {
+  position: '定位',
+  idea: '核心创意',
+  world: '世界观',
+  character: '人物',
+  faction: '势力与关系',
+  outline: '主线大纲',
+  chapters: '分卷分章',
+  packaging: '简介与包装',
+} as const;
+export type PlanStepKey = keyof typeof PLAN_STEP_TITLE;
+export const planStepPath = (key: PlanStepKey): string =>
+  stepResultPath(Object.keys(PLAN_STEP_TITLE).indexOf(key), PLAN_STEP_TITLE[key]);
+export const STEP7_PATH = planStepPath('chapters');
+
 export const ANCHOR_PATH = '立项规划/锚点卡.md';
 export const LADDER_PATH = '立项规划/成长阶梯.md';
 export const SEGMENT_DIR = '立项规划/分段规划';

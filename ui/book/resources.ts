@@ -4,7 +4,7 @@ import type { BookProfile } from './book-profile';
 import type { BookStatsDeps } from './book-stats';
 import type { Canon } from './canon';
 import type { PlanThrill } from './hook-plan';
-import { STEP7_PATH, stepResultPath } from './layout';
+import { PLAN_STEP_TITLE, planStepPath } from './layout';
 import type { RelationEdge } from './relations';
 import { createSnapshotCache } from './snapshot-cache';
 import type { CharacterTrack, MainLineProgress, PlaceRow } from './story-tracks';
@@ -19,20 +19,10 @@ interface PlanningStep {
   readonly path: string;
 }
 
-const planningStep = (key: PlanningKey, index: number, title: string): PlanningStep => ({
-  key,
-  title,
-  path: stepResultPath(index, title),
-});
-
 /** The planning documents that belong on the book page. */
-export const PLANNING_STEPS: readonly PlanningStep[] = [
-  planningStep('world', 2, '世界观'),
-  planningStep('character', 3, '人物'),
-  planningStep('faction', 4, '势力与关系'),
-  planningStep('outline', 5, '主线大纲'),
-  { key: 'chapters', title: '分卷分章', path: STEP7_PATH },
-];
+export const PLANNING_STEPS: readonly PlanningStep[] = (
+  ['world', 'character', 'faction', 'outline', 'chapters'] as const
+).map((key) => ({ key, title: PLAN_STEP_TITLE[key], path: planStepPath(key) }));
 
 /** One version of a planning document. */
 export interface PlanningDoc {

@@ -1,6 +1,7 @@
 /** The writing rules of a book's genre, and the part of them that each step of the work is shown. */
 
 import type { BookProfile } from '../book/book-profile';
+import { PLAN_STEP_TITLE } from '../book/layout';
 import { FANTASY_EAST } from './texts/genres-fantasy';
 import { MODERN_SF } from './texts/genres-modern';
 import { MYSTERY_HISTORY } from './texts/genres-mystery';
@@ -88,14 +89,7 @@ export type GenreTarget = keyof typeof GENRE_TARGET_FIELDS;
 
 export const GENRE_TARGET_LABEL: Readonly<Record<GenreTarget, string>> = {
   anchor: '锚点卡',
-  position: '定位',
-  idea: '核心创意',
-  world: '世界观',
-  character: '人物',
-  faction: '势力与关系',
-  outline: '主线大纲',
-  chapters: '分卷分章',
-  packaging: '简介与包装',
+  ...PLAN_STEP_TITLE,
   opening: '开篇第一章',
   ladder: '成长阶梯',
   scene: '本章场景规划',

@@ -2,7 +2,7 @@
 
 import type { AnchorCard } from '../book/anchor-card';
 import type { LadderFinding } from '../book/growth';
-import { ANCHOR_PATH, LADDER_PATH, stepResultPath } from '../book/layout';
+import { ANCHOR_PATH, LADDER_PATH, planStepPath } from '../book/layout';
 import { type GenreProfile, genreBlock } from './genres';
 import { planPresetOf } from './plan-presets';
 import { applyTemplate } from './prompt-units';
@@ -170,7 +170,7 @@ const readList = (exists: boolean): string =>
   [
     '## 先读这些文件（都在本空间里）',
     `- \`${ANCHOR_PATH}\`（最高优先级：简介、主线承诺、结局锁、不可违背、主线节点）`,
-    ...['定位', '核心创意', '世界观'].map((step, index) => `- \`${stepResultPath(index, step)}\``),
+    ...(['position', 'idea', 'world'] as const).map((step) => `- \`${planStepPath(step)}\``),
     ...(exists
       ? [
           `- \`${LADDER_PATH}\` 已存在：必须先读它，在原文件上修订；版本号加 1，保留作者自己的改动，只改作者意见点到的地方和你发现的矛盾。`,
