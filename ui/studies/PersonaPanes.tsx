@@ -59,7 +59,7 @@ export function RolePane({ session, state, persona }: PersonaPaneProps) {
           <p className={styles.dim}>候选只是从样本里按高频猜的，可能含地名 / 功法；以你的判断为准。</p>
         </div>
       )}
-      <div className={styles.row}>
+      <div className={styles.fields}>
         <TextField label="角色名" placeholder="例如：陆小满" value={role} onChange={session.setRole} />
         <TextField
           label="别称（顿号分隔，可空）"
@@ -80,7 +80,6 @@ export function RolePane({ session, state, persona }: PersonaPaneProps) {
       <div className={styles.foot}>
         <Button
           variant="primary"
-          className={styles.push}
           busy={gathering}
           disabled={!role.trim()}
           onClick={() => void session.runEvidence()}
@@ -135,7 +134,7 @@ export function EvidencePane({ session, state, persona }: PersonaPaneProps) {
       </Disclosure>
       <div className={styles.foot}>
         <Button onClick={() => session.go('role')}>← 换个角色 / 规模</Button>
-        <Button variant="primary" className={styles.push} onClick={session.genPrompt}>
+        <Button variant="primary" onClick={session.genPrompt}>
           生成提示词 →
         </Button>
       </div>
@@ -154,9 +153,7 @@ export const PersonaPromptPane = ({ session, state }: PersonaPaneProps) => (
     <PromptBox study={session.study} state={state} onHand={() => void session.study.handToAgent()} />
     <div className={styles.foot}>
       <Button onClick={() => session.go('evidence')}>← 上一步</Button>
-      <Button className={styles.push} onClick={() => session.go('save')}>
-        下一步：粘贴 / 读取结果 →
-      </Button>
+      <Button onClick={() => session.go('save')}>下一步：粘贴 / 读取结果 →</Button>
     </div>
   </section>
 );

@@ -86,7 +86,6 @@ export function PersonaSavePane({ session, state, active }: PersonaPaneProps) {
         <Button onClick={() => session.go('prompt')}>← 上一步</Button>
         <Button
           variant="primary"
-          className={styles.push}
           busy={saving}
           disabled={!result || !baseId}
           onClick={() => baseId && void session.save(baseId).then(() => bases.reload())}

@@ -53,7 +53,6 @@ export function StructureResult({ session, state, active }: StructureResultProps
         <BasePicker bases={bases} label="存入个人参考库" placeholder="尚无个人参考库" />
         <Button
           variant="primary"
-          className={styles.push}
           busy={saving}
           disabled={!result || !baseId}
           onClick={() => baseId && void session.save(baseId)}

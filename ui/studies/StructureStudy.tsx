@@ -107,7 +107,7 @@ function RangeSection({ session, state }: RangeSectionProps) {
   return (
     <section className={styles.pane} aria-label="研究范围">
       <h3>研究范围 · 《{state.entry?.title}》</h3>
-      <div className={styles.row}>
+      <div className={styles.fields}>
         <ChapterField label="从第几段" value={range.from} onChange={session.setFrom} />
         <ChapterField label="到第几段" value={range.to} onChange={session.setTo} />
         <div>

@@ -115,7 +115,7 @@ interface PasteBoxProps extends StudyProps {
 export const PasteBox = ({ study, state, placeholder, advice = '' }: PasteBoxProps) => (
   <TextArea
     aria-label="助手的结果"
-    className={styles.long}
+    className={styles.paste}
     rows={8}
     placeholder={placeholder}
     error={state.error && state.error + advice}

@@ -57,12 +57,7 @@ export function ProtocolPane({ session, state, style, bases }: StylePaneProps) {
       </Disclosure>
       <div className={styles.foot}>
         <Button onClick={() => session.go('book')}>← 上一步：选参考书</Button>
-        <Button
-          variant="primary"
-          className={styles.push}
-          disabled={!book || progress !== ''}
-          onClick={session.toSample}
-        >
+        <Button variant="primary" disabled={!book || progress !== ''} onClick={session.toSample}>
           下一步：分片预览
         </Button>
       </div>
@@ -108,7 +103,7 @@ export function ShardPane({ session, state, style }: StylePaneProps) {
       <div className={styles.foot}>
         <Button onClick={() => session.go('protocol')}>← 上一步</Button>
         {parts.length > 0 && (
-          <Button variant="primary" className={styles.push} onClick={session.genPrompt}>
+          <Button variant="primary" onClick={session.genPrompt}>
             生成提示词
           </Button>
         )}
@@ -127,9 +122,7 @@ export const StylePromptPane = ({ session, state }: StylePaneProps) => (
     <PromptBox study={session.study} state={state} onHand={() => void session.handToAgent()} />
     <div className={styles.foot}>
       <Button onClick={() => session.go('shard')}>← 上一步</Button>
-      <Button className={styles.push} onClick={() => session.go('save')}>
-        下一步：粘贴 / 读取结果
-      </Button>
+      <Button onClick={() => session.go('save')}>下一步：粘贴 / 读取结果</Button>
     </div>
   </section>
 );

@@ -83,7 +83,6 @@ export function StyleSavePane({ session, state, style, bases, active }: StylePan
         <Button onClick={() => session.go('prompt')}>← 上一步</Button>
         <Button
           variant="primary"
-          className={styles.push}
           title={why}
           busy={saving}
           disabled={why !== undefined}

@@ -77,6 +77,8 @@ function RadarOfBook({ workspaceId, isHosted, active }: RadarOfBookProps) {
   }, [active, session, workspaceId, load]);
   const days = useMemo(() => daysSinceLast(history.map(({ name }) => name)), [history]);
 
+  const form = <RadarForm input={input} onChange={session.setInput} />;
+
   return (
     <div className={styles.study}>
       <p className={styles.dim}>
@@ -94,7 +96,7 @@ function RadarOfBook({ workspaceId, isHosted, active }: RadarOfBookProps) {
       {phase === 'awaiting' && scan ? (
         <RadarWait session={session} scan={scan} isHosted={isHosted} />
       ) : (
-        <RadarForm input={input} onChange={session.setInput} />
+        phase === 'form' && form
       )}
       {phase === 'form' && (
         <>
@@ -115,6 +117,7 @@ function RadarOfBook({ workspaceId, isHosted, active }: RadarOfBookProps) {
           <RadarAutoSection auto={auto} input={input} isHosted={isHosted} />
         </>
       )}
+      {phase === 'result' && <Disclosure summary="扫描偏好">{form}</Disclosure>}
       {phase !== 'awaiting' && history.length > 0 && (
         <Disclosure summary={`历史雷达（${history.length}）`}>
           <div className={styles.row}>

@@ -45,6 +45,9 @@ export function createDesk(bookText: string) {
       if (path in desk.files) return { text: desk.files[path] };
       throw Object.assign(new Error('没有'), { code: 'NOT_FOUND' });
     },
+    'file:write': ({ path, text }: { path: string; text: string }) => {
+      desk.files[path] = text;
+    },
     'node:delete': ({ path }: { path: string }) => {
       delete desk.files[path];
     },
