@@ -5,6 +5,7 @@ import { CloudWriterDrawerHost } from '../assistant/CloudWriterDrawer';
 import { useBookProfileSync } from '../book/use-profile-sync';
 import { startOneClickInWindow } from '../oneclick/background';
 import { OneClickHost } from '../oneclick/OneClickHost';
+import { startPhoneLater } from '../phone/start';
 import { SKIN_KRO_ORIGINAL } from '../startup/skins';
 import { useSplashSkin } from '../startup/use-splash-skin';
 import { useApp } from './app-store';
@@ -72,7 +73,7 @@ function CombinedSkin() {
 function useBackgroundEngines() {
   useBookProfileSync();
   useEffect(() => {
-    const engines = [startAgentLiveSync({ on, invoke }), startOneClickInWindow()];
+    const engines = [startAgentLiveSync({ on, invoke }), startOneClickInWindow(), startPhoneLater()];
     return () => {
       for (const engine of engines) engine.dispose();
     };

@@ -1,0 +1,64 @@
+/**
+ * What this computer has already done for the phone. The service hands a job out again when it did not hear how it
+ * ended; the author's question is then still the same one, and must not take effect a second time.
+ */
+
+import type { JobContext } from '../../common/records/writing-job';
+import { fieldsOf, listOf } from '../book/values';
+import { readStored, writeStored } from '../shell/storage';
+import type { PhoneAnswer } from './phone-job';
+
+type Question = Pick<JobContext, 'annotationId' | 'replies'>;
+
+const KEY = 'nimbra.phoneAnswers.v1';
+const MOST = 40;
+
+interface Entry {
+  readonly question: string;
+  /** Null for a command to a run: how the run stands is the answer. */
+  readonly answer: PhoneAnswer | null;
+}
+
+/** Another reply on the annotation, the desktop's own included, makes another question. */
+const nameOf = ({ annotationId, replies }: Question) =>
+  [annotationId, replies.length, replies.at(-1)?.createdAt ?? ''].join('|');
+
+function load(): readonly Entry[] {
+  try {
+    return listOf(JSON.parse(readStored(KEY) ?? '[]')).filter(
+      (entry): entry is Entry => typeof fieldsOf(entry).question === 'string',
+    );
+  } catch {
+    return [];
+  }
+}
+
+/** Undefined for a question that is still to be answered. */
+export const answerTo = (question: Question): PhoneAnswer | null | undefined =>
+  load().find((entry) => entry.question === nameOf(question))?.answer;
+
+export function keepAnswer(question: Question, answer: PhoneAnswer | null): void {
+  const name = nameOf(question);
+  const others = load().filter((entry) => entry.question !== name);
+  writeStored(KEY, JSON.stringify([{ question: name, answer }, ...others].slice(0, MOST)));
+}
+
+/** Questions that are being answered, also by a page that has signed out and in again meanwhile. */
+const inFlight = new Map<string, Promise<PhoneAnswer>>();
+
+/** Answers a question at most once; one that could not be answered may be tried again. */
+export function answerOnce(question: Question, work: () => Promise<PhoneAnswer>): Promise<PhoneAnswer> {
+  const known = answerTo(question);
+  if (known) return Promise.resolve(known);
+  const name = nameOf(question);
+  const running = inFlight.get(name);
+  if (running) return running;
+  const answering = work()
+    .then((answer) => {
+      keepAnswer(question, answer);
+      return answer;
+    })
+    .finally(() => inFlight.delete(name));
+  inFlight.set(name, answering);
+  return answering;
+}

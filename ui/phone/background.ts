@@ -1,0 +1,46 @@
+/** What the main window does for the phone while somebody is signed in. */
+
+import { bookTitleOf, loadBookProfile, setWriteWorkspaceId } from '../book/book-profile';
+import { fetchBookStats, peekBookStats } from '../book/book-stats';
+import { syncBookProfileNow } from '../book/profile-sync';
+import { probeFile } from '../book/writing-file';
+import { getOneClickEngine } from '../oneclick/background';
+import { useApp } from '../shell/app-store';
+import { notifyOnce } from '../shell/notices';
+import { invoke, on } from '../shell/request';
+import { startCockpitSync } from './cockpit-sync';
+import { startPhoneJobs } from './jobs';
+
+const workspaces = () => useApp.getState().workspaces;
+
+function bookTitle(workspaceId: string): string {
+  const name = workspaces().find(({ id }) => id === workspaceId)?.name ?? '';
+  const planTitle = peekBookStats(workspaceId)?.planTitle;
+  return bookTitleOf(loadBookProfile(workspaceId), name, planTitle) || '未命名';
+}
+
+export function startPhoneLink(): { dispose(): void } {
+  const parts = [
+    startPhoneJobs({
+      ...{ invoke, on, bookTitle, loadProfile: loadBookProfile, engine: getOneClickEngine },
+      syncProfile: (workspaceId) => syncBookProfileNow({ invoke, workspaceIds: [workspaceId] }, true),
+      bookStats: (workspaceId) =>
+        fetchBookStats(workspaceId, loadBookProfile(workspaceId), {
+          ...{ invoke, readFile: probeFile, filesLocal: true },
+        }),
+      notify: (notice) => notifyOnce({ route: 'write', ...notice }),
+      openSettle: (target) => useApp.getState().openSettleFor(target),
+      openChapter: (bookId) => useApp.getState().openTab('chapter', { bookId }),
+      openPlan(workspaceId) {
+        setWriteWorkspaceId(workspaceId);
+        useApp.getState().openMode('write', 'plan');
+      },
+    }),
+    startCockpitSync({ invoke, on, workspaces, bookTitle, loadProfile: loadBookProfile }),
+  ];
+  return {
+    dispose() {
+      for (const part of parts) part.dispose();
+    },
+  };
+}

@@ -1,0 +1,67 @@
+/** The phone plans a new book by its blueprint: the desktop keeps it, and has the assistant write what is missing. */
+
+import { readBlueprint } from '../blueprint/blueprint-file';
+import { type Applicability, checkApplicable, landingPreview } from '../blueprint/landing';
+import { appRoundDeps, type RoundDeps } from '../blueprint/round';
+import { phoneBlueprintPath } from '../book/phone-files';
+import { latestCommand } from '../oneclick/run-commands';
+import { localDay } from '../shell/time';
+import { carryOut } from './blueprint-commands';
+import { type PhoneBlueprintState, readReferenceDraft } from './blueprint-state';
+import {
+  closed,
+  commandOf,
+  type PhoneAnswer,
+  type Replies,
+  readJson,
+  waiting,
+  writeJson,
+  written,
+} from './phone-job';
+
+export async function runPhoneBlueprint(
+  workspaceId: string,
+  annotationId: string,
+  replies: Replies,
+  bookTitle: string,
+  deps: RoundDeps = appRoundDeps(),
+): Promise<PhoneAnswer> {
+  const { invoke } = deps;
+  const path = phoneBlueprintPath(annotationId);
+  const state: PhoneBlueprintState = { ...(await readJson<PhoneBlueprintState>(invoke, workspaceId, path)) };
+  const workspace = (await invoke('workspace:list', undefined)).find(({ id }) => id === workspaceId);
+  if (!workspace) throw new Error('找不到这本书的空间。');
+  const { first, command: said, text } = latestCommand(replies);
+  if (said?.cmd === 'discard') return closed('已关闭蓝图规划，已有蓝图保留。');
+
+  const save = () => writeJson(invoke, workspaceId, path, state);
+  if (!first) {
+    const command = commandOf(text, '【蓝图规划】', '请在手机蓝图规划页操作。');
+    const blueprint = await readBlueprint(invoke, workspaceId);
+    const desk = { deps, workspaceId, workspace, bookTitle, state, blueprint, save };
+    state.message = await carryOut(desk, command);
+  }
+
+  const blueprint = await readBlueprint(invoke, workspaceId);
+  const isOpen = blueprint !== null && blueprint.confirmedAt === null;
+  // A landing that has begun made the plans itself that would now speak against it.
+  const isLanding = state.landingDay !== undefined && isOpen;
+  const applicable: Applicability = isLanding
+    ? { ok: true }
+    : await checkApplicable(invoke, workspaceId, workspace);
+  const { items } = await invoke('shelf:list', undefined);
+  Object.assign(state, {
+    blueprint,
+    referenceDraft: await readReferenceDraft(deps, workspaceId),
+    references: items
+      .filter((entry) => entry.kind === 'local-file' || entry.workspaceId === workspaceId)
+      .map(({ id, title }) => ({ id, title })),
+    applicable,
+    preview:
+      isOpen && applicable.ok
+        ? await landingPreview(invoke, workspaceId, blueprint, state.landingDay ?? localDay())
+        : [],
+  } satisfies PhoneBlueprintState);
+  await save();
+  return written(waiting(state.message || '蓝图规划已连接，可在手机继续操作。'));
+}

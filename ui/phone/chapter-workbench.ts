@@ -1,0 +1,39 @@
+/** The phone's chapter page: each reply changes one thing, and gets the whole chapter as it is then. */
+
+import type { BookProfile } from '../book/book-profile';
+import { phoneChapterPath } from '../book/phone-files';
+import { listMyGenes } from '../chapter/pack';
+import { latestCommand } from '../oneclick/run-commands';
+import type { Invoke } from '../shell/request';
+import { carryOut } from './chapter-commands';
+import { chapterSnapshot } from './chapter-snapshot';
+import { readPhoneChapterExclusions } from './exclusions';
+import { closed, commandOf, type PhoneAnswer, type Replies, waiting, writeJson, written } from './phone-job';
+
+export async function runPhoneChapterWorkbench(
+  invoke: Invoke,
+  workspaceId: string,
+  chapter: number,
+  annotationId: string,
+  replies: Replies,
+  profile: BookProfile,
+): Promise<PhoneAnswer> {
+  const path = phoneChapterPath(annotationId);
+  const { first, command: said, text } = latestCommand(replies);
+  if (said?.cmd === 'discard') return closed('已关闭本次逐章写作，已保存的内容保留。');
+  const command = first ? null : commandOf(text, '【逐章写作】', '请在手机逐章写作页面操作');
+  const [genes, library] = await Promise.all([
+    listMyGenes(invoke),
+    invoke('skills:list', undefined, { background: true }),
+  ]);
+  const skills = library.items.filter(({ enabled }) => enabled);
+  if (command) await carryOut({ invoke, workspaceId, chapter, profile, genes, skills }, command);
+
+  const snapshot = await chapterSnapshot({
+    ...{ invoke, workspaceId, chapter, genes, skills },
+    excluded: readPhoneChapterExclusions(workspaceId, chapter),
+    withPrompt: command?.action === 'preview-prompt',
+  });
+  await writeJson(invoke, workspaceId, path, snapshot);
+  return written(waiting('逐章写作已更新，可在手机查看本章意图、规划、写作包与自检。'));
+}

@@ -1,0 +1,120 @@
+/** Prompts about chapters: their scenes, their settlement, the next stretch of the plan, and the author's taste. */
+
+import {
+  assistantDraftPath,
+  chapterPlanningPath,
+  chapterSummaryPath,
+  settlePendingPath,
+} from '../book/layout';
+import { deriveManuscript, settledChapters } from '../book/manuscript';
+import {
+  buildSegmentPlanPrompt,
+  computeHorizon,
+  listSegments,
+  STEP7_PATH,
+  segmentPath,
+} from '../book/segment-plans';
+import { readWritingFile } from '../book/writing-file';
+import {
+  buildPreferencePrompt,
+  countEditRecords,
+  EDIT_LOG_PATH,
+  PREFERENCE_MIN_RECORDS,
+  PREFERENCE_PATH,
+} from '../chapter/edit-log';
+import { buildChapterPlanningPrompt } from '../chapter/prompts';
+import { writeChapterField } from '../chapter/stage-inputs';
+import { chapterMaterials } from '../settle/chapter-materials';
+import { settleHandoff, settlePromptFromSources } from '../settle/settle-prompt';
+import { loadSettleSources } from '../settle/settle-sources';
+import { localDay } from '../shell/time';
+import { type ComposeDeps, type ComposedPrompt, skillNames } from './compose';
+import { readPhoneChapterExclusions } from './exclusions';
+import { JobRejected } from './job-rejected';
+
+const TREE_DEPTH = 6;
+const RECENT_SUMMARIES = 5;
+
+export async function composeSettle(
+  chapter: number,
+  workspaceId: string,
+  { invoke }: ComposeDeps,
+): Promise<ComposedPrompt> {
+  const sources = await loadSettleSources(invoke, workspaceId, chapter);
+  const resultPath = settlePendingPath(chapter);
+  return { prompt: settleHandoff(settlePromptFromSources(sources), resultPath), resultPath };
+}
+
+export async function composeScenePlan(
+  chapter: number,
+  intent: string,
+  workspaceId: string,
+  { invoke, loadProfile }: ComposeDeps,
+): Promise<ComposedPrompt> {
+  const wanted = intent.trim();
+  if (wanted) writeChapterField(workspaceId, chapter, 'intent', wanted);
+  const excluded = readPhoneChapterExclusions(workspaceId, chapter);
+  const profile = loadProfile(workspaceId);
+  const { pack, input, plan } = await chapterMaterials(
+    ...([invoke, workspaceId, chapter, profile, 'plan', excluded] as const),
+  );
+  if (pack.blockingErrors.length > 0) throw new JobRejected(pack.blockingErrors.join('；'));
+  return {
+    prompt: buildChapterPlanningPrompt({ ...input, plan }),
+    resultPath: chapterPlanningPath(chapter),
+    ...skillNames(pack.boundSkills.skills),
+  };
+}
+
+/** The chapter chooses the materials; the range is the next one that has no plan. */
+export async function composeSegmentPlan(
+  chapter: number,
+  workspaceId: string,
+  { invoke, loadProfile, bookTitle }: ComposeDeps,
+): Promise<ComposedPrompt> {
+  const tree = await invoke('node:tree', { workspaceId, depth: TREE_DEPTH });
+  const segments = listSegments(tree);
+  const step7 = await readWritingFile(invoke, workspaceId, STEP7_PATH);
+  const { nextFrom: from, nextTo: to } = computeHorizon(segments, step7);
+  const excluded = readPhoneChapterExclusions(workspaceId, chapter);
+  const profile = loadProfile(workspaceId);
+  const { pack } = await chapterMaterials(invoke, workspaceId, chapter, profile, 'write', excluded);
+  const { anchor: card, openLoops } = pack.story;
+  if (!card) throw new Error('请先生成有效的锚点卡');
+  const before = segments.toSorted((one, other) => other.to - one.to).find((segment) => segment.to < from);
+  const recent = [...settledChapters(tree)].sort((one, other) => other - one).slice(0, RECENT_SUMMARIES);
+  const prompt = buildSegmentPlanPrompt({
+    ...{ title: bookTitle(workspaceId), from, to, card, openLoops, hooks: pack.hooks },
+    prevSegmentPath: before?.path ?? STEP7_PATH,
+    recentSummaryPaths: recent.map(chapterSummaryPath),
+    today: localDay(),
+  });
+  return { prompt, resultPath: segmentPath(from, to) };
+}
+
+/** Compares the newest chapters that the assistant began and the author finished. */
+export async function composePreferenceStudy(
+  workspaceId: string,
+  { invoke, loadProfile, bookTitle }: ComposeDeps,
+): Promise<ComposedPrompt> {
+  const log = await readWritingFile(invoke, workspaceId, EDIT_LOG_PATH);
+  if (countEditRecords(log) < PREFERENCE_MIN_RECORDS) {
+    throw new Error('作者修改记录不足 3 条，暂时不能提炼偏好。');
+  }
+  const tree = await invoke('node:tree', { workspaceId, depth: TREE_DEPTH });
+  const { chapters } = deriveManuscript(tree, loadProfile(workspaceId).manuscriptDir);
+  const pairs: { chapter: number; originalPath: string; finalPath: string }[] = [];
+  for (const { ch: chapter, path: finalPath } of chapters.toReversed()) {
+    const originalPath = assistantDraftPath(chapter);
+    if ((await readWritingFile(invoke, workspaceId, originalPath)) === null) continue;
+    pairs.push({ chapter, originalPath, finalPath });
+    if (pairs.length === PREFERENCE_MIN_RECORDS) break;
+  }
+  if (pairs.length < PREFERENCE_MIN_RECORDS) {
+    throw new Error('还没有 3 章助手原稿，暂时不能提炼偏好。');
+  }
+  return {
+    prompt: buildPreferencePrompt({ title: bookTitle(workspaceId), pairs }),
+    resultPath: PREFERENCE_PATH,
+  };
+}

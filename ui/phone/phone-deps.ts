@@ -1,0 +1,25 @@
+import type { BookProfile } from '../book/book-profile';
+import type { BookStats } from '../book/book-stats';
+import type { OneClickEngine } from '../oneclick/engine';
+import type { SettleTarget } from '../shell/app-store-tabs';
+import type { Notice } from '../shell/notices';
+import type { Invoke, On } from '../shell/request';
+
+/** What the phone's jobs need of the window. */
+export interface PhoneDeps {
+  readonly invoke: Invoke;
+  readonly on: On;
+  /** None while it has not started. */
+  readonly engine: () => OneClickEngine | null;
+  readonly loadProfile: (workspaceId: string) => BookProfile;
+  /** Fails unless the profile is the service's newest afterwards. */
+  readonly syncProfile?: (workspaceId: string) => Promise<void>;
+  readonly bookTitle: (workspaceId: string) => string;
+  readonly bookStats?: (workspaceId: string) => Promise<BookStats>;
+  readonly notify: (notice: Notice) => void;
+  readonly openSettle: (target: SettleTarget) => void;
+  readonly openChapter: (workspaceId: string) => void;
+  readonly openPlan: (workspaceId: string) => void;
+  /** How often a run that is followed is reported. */
+  readonly heartbeatMs?: number;
+}

@@ -1,0 +1,323 @@
+/** The author confirms a chapter's settlement on the phone, item by item, over as many replies as it takes. */
+
+import { applySettle, type SettleContext, type SettleTally } from '../book/apply-settlement';
+import { invalidateBookStats } from '../book/book-stats';
+import { assistantDraftPath, EDIT_LOG_PATH, settlePendingPath } from '../book/layout';
+import { phoneSettleReviewPath } from '../book/phone-files';
+import { invalidateBookResources } from '../book/resources';
+import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';
+import {
+  emptyDone,
+  resolveHookId,
+  resolveOpTarget,
+  type SettleDone,
+  type SettleResult,
+  type SettleSelection,
+} from '../book/settlement';
+import { fieldsOf } from '../book/values';
+import { readWritingFile } from '../book/writing-file';
+import { replaceFile } from '../chapter/chapter-files';
+import { appendEditLog, EDIT_MIN_CHANGE, editLogLine, editSignals } from '../chapter/edit-log';
+import { latestCommand } from '../oneclick/run-commands';
+import type { GrowthPart } from '../settle/evidence';
+import { tallyText } from '../settle/settle-apply';
+import { parseSettleRaw, settleResultHasContent } from '../settle/settle-result';
+import { reviewItemError } from '../settle/settle-review';
+import { loadSettleSources, type SettleSources } from '../settle/settle-sources';
+import type { Invoke } from '../shell/request';
+import { textFingerprint } from '../shell/result-wait';
+import {
+  closed,
+  commandOf,
+  indicesIn,
+  type PhoneAnswer,
+  type Replies,
+  readJson,
+  waiting,
+  writeJson,
+  written,
+} from './phone-job';
+
+const LEDGER_LISTS = ['newIdx', 'opIdx', 'canonIdx'] as const;
+type LedgerList = (typeof LEDGER_LISTS)[number];
+type Indices = readonly number[];
+
+interface Selection extends Readonly<Record<LedgerList | 'thrillIdx' | 'planningIdx', Indices>> {
+  readonly saveSummary: boolean;
+  readonly savePlanningInSummary: boolean;
+  /** The result may name another chapter. */
+  readonly allowDifferentChapter: boolean;
+  readonly growth: Readonly<Record<GrowthPart, boolean>>;
+}
+
+/** The confirmation as its file keeps it; the phone draws its page from it. */
+interface PhoneSettleConfirmFile {
+  readonly chapter: number;
+  readonly chapterPath: string;
+  readonly bodyHash: number;
+  readonly pendingHash: number;
+  /** The adopted plan that the result was compared with. */
+  readonly planning: string;
+  readonly result: SettleResult;
+  /** Why each comparison with the plan cannot be confirmed; null for one that can. */
+  readonly reviewErrors: readonly (string | null)[];
+  readonly hookTitles: readonly string[];
+  done: Readonly<Record<LedgerList, Indices>>;
+  /** What the summary and the comparisons said when they were last written. */
+  summarySignature: string | null;
+  reviewSignature: string | null;
+  selection?: Selection;
+}
+
+export function parseSelection(text: string, result: SettleResult): Selection {
+  const reply = commandOf(text, '【章节结算】', '请在手机结算页勾选后点击应用');
+  const list = (value: unknown, items: readonly unknown[]) => {
+    const indices = indicesIn(value, items.length);
+    if (!indices) throw new Error('勾选内容无效，请刷新后重试');
+    return indices;
+  };
+  const growth = fieldsOf(reply.growth);
+  return {
+    newIdx: list(reply.newIdx, result.newHookCandidates),
+    opIdx: list(reply.opIdx, result.upsert),
+    canonIdx: list(reply.canonIdx, result.canonUpdates),
+    thrillIdx: list(reply.thrillIdx, result.thrills),
+    planningIdx: list(reply.planningIdx, result.planningReview),
+    saveSummary: reply.saveSummary === true,
+    savePlanningInSummary: reply.savePlanningInSummary === true,
+    allowDifferentChapter: reply.allowDifferentChapter === true,
+    growth: {
+      positions: growth.positions === true,
+      breakthrough: growth.breakthrough === true,
+      resources: growth.resources === true,
+    },
+  };
+}
+
+async function prepare(
+  invoke: Invoke,
+  workspaceId: string,
+  chapter: number,
+): Promise<PhoneSettleConfirmFile> {
+  const sources = await loadSettleSources(invoke, workspaceId, chapter);
+  const { chapterPath, growthLadder, hooks, plan } = sources;
+  const pending = await readWritingFile(invoke, workspaceId, settlePendingPath(chapter));
+  if (!pending?.trim()) throw new Error('还没有待确认的结算结果，请先生成并读取结果');
+  const parsed = parseSettleRaw(pending, growthLadder);
+  if (!parsed.ok) throw new Error(parsed.error);
+  const { result } = parsed;
+  if (!settleResultHasContent(result)) throw new Error('结算结果没有可确认的内容，请重新生成');
+  const body = await readWritingFile(invoke, workspaceId, chapterPath);
+  if (body === null) throw new Error('无法读取本章正文');
+  const titleOf = (id: string | null) => hooks.find((hook) => hook.id === id)?.title;
+  return {
+    ...{ chapter, chapterPath, result },
+    bodyHash: textFingerprint(body),
+    pendingHash: textFingerprint(pending),
+    planning: planningText(plan, true),
+    reviewErrors: result.planningReview.map((_, index) =>
+      reviewItemError(result, index, sources, chapter, plan.adopted),
+    ),
+    hookTitles: result.upsert.map(
+      (op) => titleOf(resolveOpTarget(op, { hooks })) ?? (op.hookTitle || op.hookId),
+    ),
+    done: { newIdx: [], opIdx: [], canonIdx: [] },
+    summarySignature: null,
+    reviewSignature: null,
+  };
+}
+
+const setsOf = (lists: Readonly<Record<LedgerList, Indices>>): SettleDone => ({
+  newIdx: new Set(lists.newIdx),
+  opIdx: new Set(lists.opIdx),
+  canonIdx: new Set(lists.canonIdx),
+});
+
+interface Applying {
+  readonly invoke: Invoke;
+  readonly workspaceId: string;
+  readonly bookTitle: string;
+  readonly state: PhoneSettleConfirmFile;
+  readonly selection: Selection;
+  readonly save: () => Promise<void>;
+}
+
+/** Fails while the chapter or its result is not what the author has looked at. */
+async function currentSources({ invoke, workspaceId, state }: Applying): Promise<SettleSources> {
+  const { chapter, chapterPath } = state;
+  const sources = await loadSettleSources(invoke, workspaceId, chapter);
+  const pending = await readWritingFile(invoke, workspaceId, settlePendingPath(chapter));
+  if (!pending || textFingerprint(pending) !== state.pendingHash) {
+    throw new Error('结算结果已变化，请重新读取并确认');
+  }
+  const body = await readWritingFile(invoke, workspaceId, chapterPath);
+  const isSame = sources.chapterPath === chapterPath && body !== null;
+  if (!isSame || textFingerprint(body) !== state.bodyHash) {
+    throw new Error('本章正文已变化，请重新生成结算结果');
+  }
+  return sources;
+}
+
+/** Keeps the comparisons with the plan that the author confirmed. */
+async function confirmPlanning(
+  { workspaceId, state, selection, save }: Applying,
+  { body, bodyTruncated }: SettleSources,
+): Promise<void> {
+  const { chapter, result, reviewErrors, planning } = state;
+  const { planningIdx } = selection;
+  if (planningIdx.length === 0) return;
+  if (planningIdx.some((index) => reviewErrors[index])) {
+    throw new Error('所选规划复盘缺少可核对的正文证据');
+  }
+  const signature = JSON.stringify(planningIdx);
+  if (signature === state.reviewSignature) return;
+  const plan = loadChapterPlan(workspaceId, chapter);
+  if (!plan.adopted || planningText(plan, true) !== planning) throw new Error('本章规划已变化，请重新确认');
+  const { saved, errors } = saveConfirmedPlanningReview(
+    ...([workspaceId, chapter, result, new Set(planningIdx), body, bodyTruncated] as const),
+  );
+  if (!saved) throw new Error(errors.join('；'));
+  state.reviewSignature = signature;
+  await save();
+}
+
+async function canonBaseFor(
+  { invoke, workspaceId, bookTitle, state, selection }: Applying,
+  { canonBase }: SettleSources,
+): Promise<SettleContext['canonBase']> {
+  const isNeeded = selection.canonIdx.some((index) => !state.done.canonIdx.includes(index));
+  if (canonBase || !isNeeded) return canonBase;
+  return invoke('knowledge:base-create', {
+    name: `${bookTitle || '本书'} · 设定集`,
+    kind: 'canon',
+    workspaceId,
+    description: '章节结算时写入的设定条目',
+  });
+}
+
+/** The hooks that this settlement has planted already, by the titles under which others may name them. */
+function plantedBefore(
+  { result, done }: PhoneSettleConfirmFile,
+  ids: readonly string[],
+): Map<string, string> {
+  const planted = new Map<string, string>();
+  for (const index of done.newIdx) {
+    const { title = '', plannedHookId } = result.newHookCandidates[index] ?? {};
+    const id = plannedHookId && resolveHookId(plannedHookId, ids);
+    if (id) planted.set(title.trim(), id);
+  }
+  return planted;
+}
+
+/** Keeps a line on what the author changed of the assistant's draft. That is worth a try, never a failure. */
+async function logEdits({ invoke, workspaceId, state }: Applying, text: string): Promise<void> {
+  const draft = await readWritingFile(invoke, workspaceId, assistantDraftPath(state.chapter));
+  if (draft === null) return;
+  const signals = editSignals(draft, text);
+  if (signals.changeRatio < EDIT_MIN_CHANGE) return;
+  const log = await readWritingFile(invoke, workspaceId, EDIT_LOG_PATH);
+  const next = appendEditLog(log, editLogLine(state.chapter, signals));
+  await replaceFile(invoke, workspaceId, EDIT_LOG_PATH, next);
+}
+
+async function apply(applying: Applying): Promise<SettleTally> {
+  const { invoke, workspaceId, state, selection, save } = applying;
+  const { chapter, result } = state;
+  if (result.chapter !== null && result.chapter !== chapter && !selection.allowDifferentChapter) {
+    throw new Error(`结果标为第 ${result.chapter} 章，请确认章号后再应用`);
+  }
+  const sources = await currentSources(applying);
+  await confirmPlanning(applying, sources);
+  const { hooks, canonEntries, growthLadder, body, bodyTruncated } = sources;
+  const context: SettleContext = {
+    ...{ invoke, workspaceId, growthLadder, bodyTruncated },
+    ...{ chapterNo: chapter, chapterPath: state.chapterPath, chapterBody: body },
+    canonBase: await canonBaseFor(applying, sources),
+    hooks: hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status })),
+    canonEntries: canonEntries.map(({ id, title }) => ({ id, title })),
+    createdByTitle: plantedBefore(
+      state,
+      hooks.map(({ id }) => id),
+    ),
+  };
+
+  const tally = { created: 0, resolved: 0, advanced: 0, canon: 0, failed: 0 };
+  const nothing: SettleSelection = { ...emptyDone(), saveSummary: false };
+  for (const list of LEDGER_LISTS) {
+    for (const index of selection[list]) {
+      if (state.done[list].includes(index)) continue;
+      const one = { ...nothing, [list]: new Set([index]) };
+      const applied = await applySettle(context, result, one, setsOf(state.done));
+      for (const kind of Object.keys(tally) as (keyof SettleTally)[]) tally[kind] += applied.tally[kind];
+      const { newIdx, opIdx, canonIdx } = applied.done;
+      state.done = { newIdx: [...newIdx], opIdx: [...opIdx], canonIdx: [...canonIdx] };
+      // At once: should the window close now, this item is not written a second time.
+      await save();
+    }
+  }
+  if (!(await saveSummary(applying, context))) tally.failed += 1;
+  return tally;
+}
+
+/** Writes the chapter's summary when it would say something new; false when it could not be written. */
+async function saveSummary(applying: Applying, context: SettleContext): Promise<boolean> {
+  const { state, selection, save } = applying;
+  const { result } = state;
+  const { newIdx, opIdx, thrillIdx, growth } = selection;
+  const planningIdx = selection.savePlanningInSummary ? selection.planningIdx : [];
+  const signature = JSON.stringify({ newIdx, opIdx, thrillIdx, planningIdx, growth });
+  const isDue = selection.saveSummary && result.summary.trim() !== '' && signature !== state.summarySignature;
+  if (!isDue) return true;
+  const listed = setsOf({ newIdx, opIdx, canonIdx: [] });
+  const wanted: SettleSelection = {
+    ...{ ...listed, growth, saveSummary: true },
+    thrillIdx: new Set(thrillIdx),
+    planningIdx: new Set(planningIdx),
+  };
+  // What the summary lists counts as done, so that no hook is written again.
+  const { summaryWritten } = await applySettle(context, result, wanted, listed);
+  if (!summaryWritten) return false;
+  await logEdits(applying, context.chapterBody ?? '').catch(() => {});
+  state.summarySignature = signature;
+  await save();
+  return true;
+}
+
+export async function runPhoneSettleReview(
+  invoke: Invoke,
+  workspaceId: string,
+  chapter: number,
+  annotationId: string,
+  replies: Replies,
+  bookTitle: string,
+): Promise<PhoneAnswer> {
+  const path = phoneSettleReviewPath(chapter, annotationId);
+  const state = await readJson<PhoneSettleConfirmFile>(invoke, workspaceId, path);
+  const { first, command, text } = latestCommand(replies);
+  if (first) {
+    if (state) return waiting('请在手机逐项核对结算结果并应用。');
+    await writeJson(invoke, workspaceId, path, await prepare(invoke, workspaceId, chapter));
+    return written(waiting('结算结果已准备好，请在手机逐项核对并应用。'));
+  }
+  if (command?.cmd === 'discard') return closed('已放弃这次确认，待确认的结算结果仍然保留。');
+  if (!state) throw new Error('找不到手机确认记录，请重新发起确认');
+  const selection = parseSelection(text, state.result);
+  const chosen = [...LEDGER_LISTS, 'planningIdx' as const].some((list) => selection[list].length > 0);
+  if (!chosen && !selection.saveSummary) throw new Error('请先勾选要写入的内容');
+  state.selection = selection;
+  const save = () => writeJson(invoke, workspaceId, path, state);
+  await save();
+  const applying = apply({ invoke, workspaceId, bookTitle, state, selection, save });
+  // What is written before a failure counts too.
+  const tally = await applying.finally(() => {
+    invalidateBookResources(workspaceId, chapter);
+    invalidateBookStats(workspaceId, chapter);
+  });
+
+  const said = `已写入：${tallyText(tally)}`;
+  if (tally.failed > 0) {
+    return written(waiting(`${said}；${tally.failed} 项失败，可在手机重试，已写入的不会重复。`));
+  }
+  await invoke('node:delete', { workspaceId, path: settlePendingPath(chapter) }).catch(() => undefined);
+  return written(closed(`${said}。`));
+}

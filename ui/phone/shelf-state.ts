@@ -1,0 +1,84 @@
+/** The reference shelf as the phone sees it. */
+
+import type { ShelfEntry, ShelfFolder } from '../../common/records/shelf';
+import type { Invoke } from '../shell/request';
+import type { NameCandidate } from '../studies/names';
+import type { StudyBookSelection } from '../studies/phone-book';
+import type { PhonePersonaEvidence, PhonePersonaReview } from '../studies/phone-persona';
+import type { StructureReview } from '../studies/phone-structure';
+import type { StyleReview, StyleSampleSummary, StyleStudyInput } from '../studies/phone-style';
+
+interface StyleText extends StyleStudyInput {
+  /** The file that holds it. */
+  readonly path: string;
+}
+
+interface StylePrompt extends StyleText {
+  /** Names this very prompt. */
+  readonly token: string;
+  /** Fingerprint of the text that the author confirmed. */
+  readonly confirmedHash?: number;
+  readonly confirmationId?: string;
+}
+
+/** Changed by one command after the other, and then written whole. */
+export interface ShelfState {
+  items: readonly ShelfEntry[];
+  selection?: StudyBookSelection;
+  studyResult?: StructureReview;
+  studyAnnotationId?: string;
+  /** Only of this turn. */
+  savedAs?: string;
+  importedId?: string;
+  /** A folder of this computer that its author has opened for the phone. */
+  localBrowse?: ShelfFolder & { readonly canceled?: false };
+  personaSuggestions?: readonly NameCandidate[];
+  personaEvidence?: PhonePersonaEvidence;
+  personaResult?: PhonePersonaReview;
+  personaAnnotationId?: string;
+  personaSavedAs?: string;
+  styleSample?: StyleSampleSummary;
+  styleResult?: StyleReview;
+  /** "manual" for a result that was pasted. */
+  styleAnnotationId?: string;
+  styleSavedAs?: string;
+  styleManual?: StyleText;
+  stylePrompt?: StylePrompt;
+}
+
+/** In the order in which the file has them. */
+export const SHELF_FIELDS = [
+  'items',
+  'selection',
+  'studyResult',
+  'studyAnnotationId',
+  'savedAs',
+  'importedId',
+  'localBrowse',
+  'personaSuggestions',
+  'personaEvidence',
+  'personaResult',
+  'personaAnnotationId',
+  'personaSavedAs',
+  'styleSample',
+  'styleResult',
+  'styleAnnotationId',
+  'styleSavedAs',
+  'styleManual',
+  'stylePrompt',
+] as const satisfies readonly (keyof ShelfState)[];
+
+/** What hangs on the chosen book. */
+const STUDY_FIELDS = SHELF_FIELDS.filter((field) => /^(?:study|persona|style)/.test(field));
+
+export function clearStudies(state: ShelfState): void {
+  for (const field of STUDY_FIELDS) delete state[field as Exclude<keyof ShelfState, 'items'>];
+}
+
+/** The shelf that a command of the phone works on. */
+export interface Desk {
+  readonly invoke: Invoke;
+  readonly workspaceId: string;
+  readonly annotationId: string;
+  readonly state: ShelfState;
+}

@@ -1,0 +1,217 @@
+/** Starts, steers and follows short-story runs for the phone. */
+
+import { messageOf } from '../../common/errors';
+import type { JobContext } from '../../common/records/writing-job';
+import { GATEWAY_PROVIDER_ID } from '../assistant/cloud-writer';
+import { readWritingFile } from '../book/writing-file';
+import { readWorkspaceText } from '../oneclick/job-parts';
+import { latestCommand } from '../oneclick/run-commands';
+import { ensureShortEngine } from '../short/background';
+import { parseShortCard } from '../short/documents';
+import type { ShortEngine } from '../short/engine';
+import { shortPaths } from '../short/folder';
+import {
+  shortNoRunReply,
+  shortNotStartedReply,
+  shortProgressText,
+  shortReplyBody,
+} from '../short/phone-replies';
+import { canRerun, isActive, jobById, type ShortRun, seedChoosing, shortModelRef } from '../short/run-model';
+import { useShortStory } from '../short/short-store';
+import { saveShortMeta } from '../short/story-profile';
+import { answerTo, keepAnswer } from './answered';
+import { applyShortCommand, renameStory } from './apply-short-command';
+import type { EngineRuns } from './engine-runs';
+import type { PhoneDeps } from './phone-deps';
+import { closed, type PhoneAnswer, waiting, writeJson } from './phone-job';
+import type { ReadFile } from './run-replies';
+import { type ShortStoryJob, startStory } from './short-starts';
+
+const HEARTBEAT_MS = 30_000;
+const SAID_MAX = 40;
+
+const currentRun = (workspaceId: string): ShortRun | null =>
+  useShortStory.getState().runs[workspaceId] ?? null;
+
+/** A story in the cloud has no files here, and one that cannot be read is not a missing one. */
+const readerOf =
+  ({ invoke }: PhoneDeps, workspaceId: string): ReadFile =>
+  (path) =>
+    (currentRun(workspaceId)?.cloudModel ? readWritingFile : readWorkspaceText)(invoke, workspaceId, path);
+
+function followShort({ deps, follower }: EngineRuns, taskId: string, workspaceId: string): void {
+  follower.attach<ShortRun>({
+    ...{ taskId, workspaceId, kind: 'short', progressOf: shortProgressText },
+    get: () => currentRun(workspaceId),
+    subscribe: useShortStory.subscribe,
+    replyOf: (run) => shortReplyBody(run, readerOf(deps, workspaceId)),
+    goneReply: () => shortNoRunReply('这次短篇已经在电脑上放弃了（已经写好的文件都保留）。'),
+    replyFailed: '整理短篇处理说明出错：',
+    heartbeatMs: deps.heartbeatMs ?? HEARTBEAT_MS,
+  });
+}
+
+// Replies that only a short story knows.
+
+/** The story that a reply is about. */
+interface Story {
+  readonly deps: PhoneDeps;
+  readonly engine: ShortEngine;
+  readonly workspaceId: string;
+  readonly run: ShortRun;
+}
+
+const BY_ROUTES = '按分工';
+
+function chooseAssistant({ engine, workspaceId, run }: Story, name: string): void {
+  const model = shortModelRef(name);
+  if (run.cloudModel) {
+    if (model?.providerId !== GATEWAY_PROVIDER_ID) throw new Error('请为云空间选择云端写作助手。');
+    engine.setCloudModel(workspaceId, model.modelId);
+    saveShortMeta(workspaceId, run, { cloudModel: model.modelId });
+    return;
+  }
+  if (!model && name !== BY_ROUTES) throw new Error('没有识别出这位写作助手，请重新选择。');
+  engine.setWriteModel(workspaceId, model);
+  saveShortMeta(workspaceId, run, { writeModel: model ? name : undefined });
+}
+
+function rewriteSection({ engine, workspaceId, run }: Story, section: number): void {
+  const isWritten = jobById(run, `write:${section}`)?.status === 'done';
+  if (run.state === 'running' || run.state === 'review' || !isWritten) {
+    throw new Error('这一节现在不能重写，请先刷新短篇进度。');
+  }
+  engine.rewrite(workspaceId, section);
+}
+
+function reassemble({ engine, workspaceId, run }: Story): void {
+  if (run.state !== 'done' || jobById(run, 'assemble')?.status !== 'done') {
+    throw new Error('成稿还没有完成，暂时不能重新拼稿。');
+  }
+  engine.reassemble(workspaceId);
+}
+
+/** Takes another of the card's titles; the one before takes its place among them. */
+async function changeTitle({ deps, engine, workspaceId, run }: Story, number: number): Promise<void> {
+  if (run.state !== 'review' || seedChoosing(run)) throw new Error('请在创作卡确认页选择书名。');
+  const path = shortPaths(run.folder).cardJson;
+  const parsed = parseShortCard((await readerOf(deps, workspaceId)(path)) ?? '', run.sectionCount);
+  if (!parsed.ok) throw new Error('创作卡暂时读不到，请刷新后重试。');
+  const { value: card } = parsed;
+  const title = card.titleCandidates[number - 1];
+  if (!title) throw new Error('这个备选书名已变化，请刷新后重试。');
+  const titleCandidates = card.titleCandidates.with(number - 1, card.title);
+  await writeJson(deps.invoke, workspaceId, path, { ...card, title, titleCandidates });
+  engine.adoptTitle(workspaceId, title);
+  renameStory(workspaceId, title);
+}
+
+const SPECIAL: readonly (readonly [RegExp, (story: Story, said: string) => unknown])[] = [
+  [/^【短篇】刷新进度$/, ({ workspaceId }) => useShortStory.getState().open(workspaceId)],
+  [/^【短篇】写作助手 (.+)$/, chooseAssistant],
+  [/^【短篇】重写第\s*(\d{1,2})\s*节$/, (story, section) => rewriteSection(story, Number(section))],
+  [/^【短篇】重新拼稿$/, reassemble],
+  [/^【短篇】换书名\s*(\d{1,2})$/, (story, number) => changeTitle(story, Number(number))],
+];
+
+// The run.
+
+const isAttachOnly = ({ kind }: ShortStoryJob) => kind === 'short-attach' || kind === 'short-cloud-attach';
+
+/** Begins the story, or takes up the run that it has; answers when there is none to follow. */
+async function begin(
+  { invoke }: PhoneDeps,
+  engine: ShortEngine,
+  workspaceId: string,
+  job: ShortStoryJob,
+  isOwnWorkspace: boolean,
+): Promise<PhoneAnswer | null> {
+  const run = currentRun(workspaceId);
+  if (!run && isAttachOnly(job)) {
+    const why = '这台电脑没有找到这本短篇的创作进度。请确认选择的是托管这本短篇的电脑。';
+    return closed(shortNoRunReply(why));
+  }
+  if (!isActive(run) && !isAttachOnly(job)) {
+    await startStory(invoke, engine, workspaceId, job, isOwnWorkspace);
+  } else if (run?.state === 'paused' && run.pause?.reason === 'restart' && !canRerun(run)) {
+    engine.resume(workspaceId);
+  }
+  useShortStory.getState().open(workspaceId);
+  return null;
+}
+
+/** Does what the author asks of the run; answers when there is nothing to follow then. */
+async function steer(
+  deps: PhoneDeps,
+  engine: ShortEngine,
+  workspaceId: string,
+  context: JobContext,
+  job: ShortStoryJob,
+): Promise<PhoneAnswer | null> {
+  const { first, command, text } = latestCommand(context.replies);
+  if (first) return begin(deps, engine, workspaceId, job, workspaceId !== context.workspaceId);
+  const run = currentRun(workspaceId);
+  const special = SPECIAL.find(([pattern]) => pattern.test(text));
+  if (!command && !special) {
+    const why = `看不懂这条回复「${text.slice(0, SAID_MAX)}」。可以回复：确认 / 继续 / 放弃 / 重做：你的意见。`;
+    return waiting(shortNotStartedReply(why, run));
+  }
+  if (!run) {
+    const why = '这次短篇现在没有进行中的运行（可能已经在电脑上放弃了）。要重来，请重新下发。';
+    return closed(shortNoRunReply(why));
+  }
+  if (special) {
+    const [pattern, act] = special;
+    await act({ deps, engine, workspaceId, run }, pattern.exec(text)?.[1] ?? '');
+    return null;
+  }
+  const refusal = await applyShortCommand(engine, workspaceId, run, command!, readerOf(deps, workspaceId));
+  if (refusal !== null) {
+    const reply = shortNotStartedReply(refusal, currentRun(workspaceId));
+    return run.state === 'done' ? closed(reply) : waiting(reply);
+  }
+  if (command!.cmd === 'discard') {
+    const why = '已放弃这次短篇：已经写好的文件都保留，可以重新下发一次。';
+    return { ...closed(shortNoRunReply(why)), wroteFiles: false };
+  }
+  useShortStory.getState().open(workspaceId);
+  return null;
+}
+
+export async function runShortJob(runs: EngineRuns, context: JobContext, job: ShortStoryJob): Promise<void> {
+  const { deps, finish, isStopped } = runs;
+  const { taskId, replies } = context;
+  const workspaceId = job.shortWorkspaceId || context.workspaceId;
+  let engine: ShortEngine;
+  try {
+    engine = ensureShortEngine();
+  } catch (failure) {
+    const error = `短篇引擎还没就绪：${messageOf(failure) || '短篇引擎不可用'}`;
+    finish(taskId, { ok: false, retryable: true, annotationStatus: 'waiting_user', replyBody: '', error });
+    return;
+  }
+  const known = answerTo(context);
+  if (known) {
+    finish(taskId, { ok: true, ...known });
+    return;
+  }
+  // Taken up again: a run that is there goes on, and nothing is begun or commanded twice.
+  const isOpen = known === undefined || (latestCommand(replies).first && isActive(currentRun(workspaceId)));
+  try {
+    const answer = isOpen ? await steer(deps, engine, workspaceId, context, job) : null;
+    if (known === undefined) keepAnswer(context, answer);
+    if (answer) {
+      finish(taskId, { ok: true, ...answer });
+      return;
+    }
+  } catch (error) {
+    const reply = shortNotStartedReply(messageOf(error), currentRun(workspaceId));
+    finish(taskId, { ok: true, ...waiting(reply) });
+    return;
+  }
+  if (isStopped(taskId)) await engine.pause(workspaceId);
+  else followShort(runs, taskId, workspaceId);
+}
+
+/** Keeps everything that is written. */
+export const pauseShortRun = (workspaceId: string): Promise<void> => ensureShortEngine().pause(workspaceId);
