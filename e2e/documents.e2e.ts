@@ -245,11 +245,20 @@ test('a chapter on this computer opens and is saved without the service', async 
 
 test('lines are annotated, discussed and settled', async () => {
   const page = await openDocument(FIRST);
-  await page.locator('.cm-lineNumbers .cm-gutterElement').getByText('5', { exact: true }).click();
-  await page.getByRole('button', { name: '批注第 5-5 行' }).click();
+  const selectLine = async (line: string) => {
+    await page.locator('.cm-lineNumbers .cm-gutterElement').getByText(line, { exact: true }).click();
+    await page.getByRole('button', { name: `批注第 ${line}-${line} 行` }).click();
+  };
+  await selectLine('3');
+  const wrong = await world.app.window('composer');
+  await wrong.getByLabel('批注内容').fill('门是谁开的？');
+  // Another selection takes the window's place, not what was typed in it.
+  const replaced = wrong.waitForEvent('close');
+  await selectLine('5');
+  await replaced;
   const composer = await world.app.window('composer');
-  await composer.getByRole('heading', { name: '添加批注' }).waitFor();
-  await composer.getByLabel('批注内容').fill('门是谁开的？');
+  await composer.getByText('第 5 - 5 行').waitFor();
+  expect(await composer.getByLabel('批注内容').inputValue()).toBe('门是谁开的？');
   await composer.getByRole('button', { name: '📎 插入引用' }).click();
   await composer.getByRole('button', { name: '正文', exact: true }).click();
   await composer.getByRole('button', { name: '第1章.md' }).click();

@@ -152,7 +152,8 @@ function MessageField({ scopeLabel }: { scopeLabel: string }) {
       aria-label="发给云端助手的消息"
       placeholder={`让云端助手处理${scopeLabel}里的文件…（可粘贴 / 拖入图片或文件作附件）`}
       value={input}
-      onChange={(text) => editDraft(text)}
+      // Who edits a prompt that was to send itself sends it himself.
+      onChange={(text) => editDraft(text, { autoSendUntil: null })}
       onPaste={(event) => {
         if (event.clipboardData.files.length === 0) return;
         event.preventDefault();

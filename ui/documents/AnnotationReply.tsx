@@ -7,12 +7,15 @@ import { Checkbox } from '../shell/Checkbox';
 import { Chip } from '../shell/Chip';
 import { isEnterSubmit } from '../shell/keys';
 import { invoke } from '../shell/request';
+import { writeStored } from '../shell/storage';
 import { TextField } from '../shell/TextField';
+import { useKeptText } from '../shell/use-kept-text';
 import styles from './AnnotationReply.module.css';
 import { isAgentActive } from './annotation-model';
 import {
   answeredReply,
   canContinue,
+  hasArrived,
   type NextModel,
   nextModelName,
   repliedText,
@@ -25,32 +28,50 @@ interface Thread {
   readonly setReplies: (replies: readonly AnnotationReplyEntry[]) => void;
 }
 
+const replyKey = (annotationId: string) => `nimbra.annotation.reply.${annotationId}`;
+
+/** Lets go of the reply to an annotation that is gone. */
+export const forgetReply = (annotationId: string) => writeStored(replyKey(annotationId), null);
+
 export const toggled = (ids: readonly string[], id: string): readonly string[] =>
   ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id];
 
 /** The reply being written, with what it takes along for the assistant. */
 export function useReply(a: Annotation, thread: Thread, run: ReturnType<typeof useCardActions>['run']) {
-  const [draft, setDraft] = useState('');
+  // A refresh, a filter or a closed drawer may take the card away; what was typed in it is there again with it.
+  const kept = useKeptText(replyKey(a.id));
+  const [sending, setSending] = useState(false);
+  const draft = sending ? '' : kept.text;
+  const [typed, setTyped] = useState(false);
   const [commentOnly, setCommentOnly] = useState(false);
   const [next, setNext] = useState<NextModel | null>(null);
   const [skills, setSkills] = useState<readonly string[]>([]);
-  useTypingPresence(a.workspaceId, a.id, draft.trim() !== '');
+  useTypingPresence(a.workspaceId, a.id, typed && draft.trim() !== '');
+
+  const setDraft = (text: string) => {
+    setTyped(true);
+    kept.set(text);
+  };
 
   const send = async () => {
     if (!draft.trim()) return;
-    const body = draft;
-    setDraft('');
+    setSending(true);
     let done = '已回复';
     const sent = await run(
       async () => {
-        const answer = await invoke('annotation:reply', {
+        const reply = {
           id: a.id,
-          body,
+          body: draft,
           replyTo: answeredReply(a, thread.replies),
           continueWithAgent: a.agentTaskId ? !commentOnly : undefined,
           model: next?.key,
           skillIds: skills.length > 0 ? skills : undefined,
+        };
+        const answer = await invoke('annotation:reply', reply).catch(async (error) => {
+          if (!(await hasArrived(reply, thread.replies, error))) throw error;
+          return {};
         });
+        kept.set('');
         done = repliedText(answer, next);
         // The reply has arrived: a thread that cannot be read now must not send it again.
         const { replies } = await invoke('annotation:get', { id: a.id }).catch(() => a);
@@ -58,9 +79,9 @@ export function useReply(a: Annotation, thread: Thread, run: ReturnType<typeof u
       },
       () => done,
     );
+    setSending(false);
     setSkills([]);
     if (sent) setNext(null);
-    else setDraft(body);
   };
   return { draft, setDraft, commentOnly, setCommentOnly, next, setNext, skills, setSkills, send };
 }

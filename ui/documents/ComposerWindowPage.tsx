@@ -12,22 +12,26 @@ import { EmptyState } from '../shell/EmptyState';
 import { invoke } from '../shell/request';
 import { Switch } from '../shell/Switch';
 import { TextArea } from '../shell/TextArea';
+import { useKeptText } from '../shell/use-kept-text';
 import { toggled } from './AnnotationReply';
+import { createAnnotationKeys, newIdemKey } from './annotation-key';
 import { PRIORITIES } from './annotation-model';
 import styles from './ComposerWindowPage.module.css';
 import {
+  annotatedText,
   type ComposeTarget,
   composeTarget,
   createdText,
   createFailedText,
   draftOf,
-  newIdemKey,
 } from './compose';
 import { hashParams } from './hash-params';
 import { ReferencePickerModal } from './ReferencePickerModal';
 import { withQuote } from './reference-quote';
 
 const CLOSE_AFTER_MS = 1400;
+
+const LINES_MOVED = '正文已经发生变化。请回到文档窗口重新选中要批注的行，当前意见会保留。';
 
 const closeWindow = () => window.close();
 
@@ -47,7 +51,9 @@ export default function ComposerWindowPage() {
 }
 
 function useComposer(target: ComposeTarget) {
-  const [body, setBody] = useState('');
+  // Another selection takes this window's place: what was typed goes on in the next one.
+  const comment = useKeptText(`nimbra.annotation.comment.${target.fileId}`);
+  const body = comment.text;
   const [assign, setAssign] = useState(true);
   const [priority, setPriority] = useState<Priority>('normal');
   const [wanted, setWanted] = useState('');
@@ -55,7 +61,8 @@ function useComposer(target: ComposeTarget) {
   const [submitting, setSubmitting] = useState(false);
   const [done, setDone] = useState('');
   const [error, setError] = useState('');
-  const [idem] = useState(() => newIdemKey());
+  const [keys] = useState(() => createAnnotationKeys(() => newIdemKey('ann', 8)));
+  const [meant] = useState(() => annotatedText(invoke, target));
   const running = useRef(false);
 
   const desktop = useDesktopAgent(target.workspaceId || null);
@@ -75,7 +82,11 @@ function useComposer(target: ComposeTarget) {
     setError('');
     const form = { body, priority, assign, model, skillIds };
     try {
-      const created = await invoke('annotation:create', { idem, body: draftOf(target, form) });
+      const [before, now] = await Promise.all([meant, annotatedText(invoke, target)]);
+      if (before !== null && now !== null && before !== now) throw new Error(LINES_MOVED);
+      const draft = draftOf(target, form);
+      const created = await invoke('annotation:create', { idem: keys.keyFor(draft), body: draft });
+      comment.done();
       if (assign) setSkillIds([]);
       setDone(createdText(created, form));
     } catch (failure) {
@@ -84,8 +95,22 @@ function useComposer(target: ComposeTarget) {
       setSubmitting(false);
     }
   };
+  const cancel = () => {
+    comment.done();
+    closeWindow();
+  };
   return {
-    ...{ body, setBody, assign, setAssign, priority, setPriority, skillIds, setSkillIds },
+    ...{
+      body,
+      setBody: comment.set,
+      cancel,
+      assign,
+      setAssign,
+      priority,
+      setPriority,
+      skillIds,
+      setSkillIds,
+    },
     ...{ desktop, blocked, model, setWanted, submitting, done, error, submit },
   };
 }
@@ -108,6 +133,7 @@ function Composer({ target }: { target: ComposeTarget }) {
           rows={5}
           aria-label="批注内容"
           placeholder="要改什么？例如：这段审讯太 AI 味，改成短句+动作描写…"
+          readOnly={submitting}
           value={form.body}
           onChange={form.setBody}
           onKeyDown={(event) => {
@@ -120,6 +146,7 @@ function Composer({ target }: { target: ComposeTarget }) {
         <div className={styles.row}>
           <Button
             size="sm"
+            disabled={submitting}
             title="浏览当前空间目录、文件或截取代码行段插入批注"
             onClick={() => setQuoting(workspaceId !== '')}
           >
@@ -156,7 +183,7 @@ function Composer({ target }: { target: ComposeTarget }) {
         )}
       </div>
       <footer className={styles.foot}>
-        <Button disabled={submitting} onClick={closeWindow}>
+        <Button disabled={submitting} onClick={form.cancel}>
           取消
         </Button>
         <Button
@@ -171,7 +198,7 @@ function Composer({ target }: { target: ComposeTarget }) {
       {quoting && (
         <ReferencePickerModal
           workspaceId={workspaceId}
-          onInsert={(quote) => form.setBody((body) => withQuote(body, quote))}
+          onInsert={(quote) => form.setBody(withQuote(form.body, quote))}
           onClose={() => setQuoting(false)}
         />
       )}

@@ -11,7 +11,7 @@ import { invoke } from '../shell/request';
 import { assistantDisplayText } from '../shell/wording';
 import { AnnotationDetailDrawer } from './AnnotationDetailDrawer';
 import { AnnotationMeta } from './AnnotationMeta';
-import { AnnotationReply, useReply } from './AnnotationReply';
+import { AnnotationReply, forgetReply, useReply } from './AnnotationReply';
 import { AnnotationThread } from './AnnotationThread';
 import { annotationSteps, isAgentActive, linesText, modelNameOf } from './annotation-model';
 import { ClampText } from './ClampText';
@@ -195,6 +195,10 @@ function CardActions({ a, busy, run, selection, onDeleted, onDispatch }: CardAct
     void run(() => invoke('annotation:status', { id, status: next, ifUnmodifiedSince }), done);
   const relocate = () => {
     if (!lines) return;
+    if (selection === undefined && useApp.getState().editorDirty) {
+      useApp.getState().showToast('hint', '请先保存正文，再重新定位批注');
+      return;
+    }
     const { start: startLine, end: endLine } = lines;
     void run(
       () => invoke('annotation:relocate', { id, startLine, endLine, ifUnmodifiedSince }),
@@ -206,6 +210,7 @@ function CardActions({ a, busy, run, selection, onDeleted, onDispatch }: CardAct
     if (!(await ask({ message, okText: '删除', danger: true }))) return;
     void run(async () => {
       await invoke('annotation:delete', { id });
+      forgetReply(id);
       onDeleted?.();
     }, '批注已删除');
   };

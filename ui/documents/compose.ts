@@ -1,6 +1,7 @@
 import { codeOf, messageOf } from '../../common/errors';
 import type { AnnotationCreateResult, AnnotationDraft } from '../../common/records/annotation';
 import type { Priority } from '../../common/records/shared';
+import type { Invoke } from '../shell/request';
 import { agentSkipText, modelNameOf } from './annotation-model';
 import { nameOf } from './full-text';
 import type { LineRange } from './text-editor';
@@ -25,6 +26,19 @@ export function composeTarget(parameters: Readonly<Record<string, string>>): Com
     name: nameOf(path) || path || '未命名文件',
     lines: whole === '1' ? null : { start: line(start), end: line(end) },
   };
+}
+
+/** The text that a comment is about, as the file holds it now; null when it cannot be told. */
+export async function annotatedText(invoke: Invoke, target: ComposeTarget): Promise<string | null> {
+  const { workspaceId, path, fileId: nodeId, lines } = target;
+  if (!lines) return null;
+  const file = { workspaceId, path, nodeId, readOnly: true };
+  const { text } = await invoke('file:read', file, { background: true }).catch(() => ({ text: null }));
+  if (typeof text !== 'string') return null;
+  return text
+    .split(/\r\n?|\n/)
+    .slice(lines.start - 1, lines.end)
+    .join('\n');
 }
 
 export interface ComposeForm {
@@ -65,10 +79,4 @@ export function createFailedText(error: unknown): string {
   const code = codeOf(error);
   if (!message) return '提交失败，请重试';
   return code ? `${message}（${code}）` : message;
-}
-
-/** Names one creation: however often it is sent, it makes one annotation. */
-export function newIdemKey(now = Date.now()): string {
-  const random = crypto.getRandomValues(new Uint8Array(8));
-  return `ann:${now.toString(36)}:${[...random].map((byte) => (byte % 36).toString(36)).join('')}`;
 }

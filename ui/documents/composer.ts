@@ -8,7 +8,13 @@ export const isWholeFile = (path: string): boolean => fileViewOf(path) !== 'text
 
 /** Opens the window in which an annotation of the open file is written. */
 export function openComposerFor(lines: LineRange | null, whole = false): void {
-  const { openNodeId, openNodePath, currentWorkspaceId, handleError } = useApp.getState();
+  const { openNodeId, openNodePath, currentWorkspaceId, editorDirty, showToast, handleError } =
+    useApp.getState();
+  // Lines are counted in the file: unsaved ones would shift the annotation to another place.
+  if (editorDirty && !whole) {
+    showToast('hint', '请先保存正文，再添加批注');
+    return;
+  }
   invoke('window:open-composer', {
     nodeId: openNodeId ?? '',
     workspaceId: currentWorkspaceId ?? '',

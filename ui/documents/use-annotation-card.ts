@@ -106,6 +106,22 @@ export const answeredReply = (
 ): string | undefined =>
   status === 'waiting_user' ? replies?.findLast(({ authorKind }) => authorKind === 'agent')?.id : undefined;
 
+/** Whether a reply whose answer was lost is in the thread all the same: it must not be sent twice. */
+export async function hasArrived(
+  { id, body }: { readonly id: string; readonly body: string },
+  known: readonly AnnotationReplyEntry[] | null,
+  error: unknown,
+): Promise<boolean> {
+  if (!known || !['TIMEOUT', 'NETWORK'].includes(codeOf(error) ?? '')) return false;
+  const { replies = [] } = await invoke('annotation:get', { id }, { background: true }).catch(
+    () => ({}) as Annotation,
+  );
+  const seen = new Set(known.map((reply) => reply.id));
+  return replies.some(
+    (reply) => reply.authorKind !== 'agent' && !seen.has(reply.id) && reply.body.trim() === body.trim(),
+  );
+}
+
 /** The assistant chosen for the next round. */
 export interface NextModel {
   readonly key: string;

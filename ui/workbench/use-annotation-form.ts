@@ -4,15 +4,15 @@ import { toLf } from '../../common/text';
 import { useDesktopAgent } from '../assistant/AgentChoiceModal';
 import { desktopUnavailableText, keepModelKey, reasonOf } from '../assistant/desktop-agent';
 import { isSameFile } from '../chapter/chapter-files';
+import { createAnnotationKeys, newIdemKey } from '../documents/annotation-key';
 import { agentSkipText } from '../documents/annotation-model';
 import { draftOf } from '../documents/compose';
 import { nameOf } from '../documents/full-text';
 import { useApp } from '../shell/app-store';
 import { invoke } from '../shell/request';
+import { useKeptText } from '../shell/use-kept-text';
 import { assistantDisplayText } from '../shell/wording';
-import { createAnnotationKeys } from './annotation-key';
 import type { ChapterAnnotationDrawerProps } from './ChapterAnnotationDrawer';
-import { useKeptText } from './use-kept-text';
 
 export type AnnotationForm = ReturnType<typeof useAnnotationForm>;
 
@@ -28,7 +28,7 @@ export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated
   const [submitting, setSubmitting] = useState(false);
   const [error, setError] = useState('');
   const [replaceError, setReplaceError] = useState('');
-  const [keys] = useState(() => createAnnotationKeys());
+  const [keys] = useState(() => createAnnotationKeys(() => newIdemKey('chapter-ann', 7)));
   const isRunning = useRef(false);
   const isCurrent = useRef(selectionCurrent);
   useLayoutEffect(() => {

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { readStored, writeStored } from '../shell/storage';
+import { readStored, writeStored } from './storage';
 
 /** A text under way: it outlives its field, its page and a restart, until it is done with. */
 export function useKeptText(key: string) {

@@ -1,9 +1,11 @@
-/** Names one annotation: however often it is sent, it is made once. */
-export const newAnnotationKey = (now = Date.now(), random = Math.random()): string =>
-  `chapter-ann:${now.toString(36)}:${random.toString(36).slice(2, 9).padEnd(7, '0')}`;
+/** A name for one annotation: however often it is sent under it, it is made once. */
+export function newIdemKey(prefix: string, length: number, now = Date.now()): string {
+  const random = crypto.getRandomValues(new Uint8Array(length));
+  return `${prefix}:${now.toString(36)}:${[...random].map((byte) => (byte % 36).toString(36)).join('')}`;
+}
 
 /** Answers the key to send an annotation with; one that was changed after a failure is another annotation. */
-export function createAnnotationKeys(make: () => string = newAnnotationKey) {
+export function createAnnotationKeys(make: () => string) {
   let key = make();
   let tried: string | null = null;
   return {
