@@ -5,6 +5,7 @@ import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
 import { IconCheckCircle, IconExternalLink } from '../shell/icons';
+import { PageHead } from '../shell/PageHead';
 import { invoke } from '../shell/request';
 import { Seg } from '../shell/Seg';
 import { Tabs } from '../shell/Tabs';
@@ -45,11 +46,10 @@ export default function ReviewCenter() {
 
   return (
     <div className={styles.page}>
-      <header className={styles.head}>
-        <div>
-          <h1>批注与审阅流</h1>
-          <p>集中管理云盘中所有的行级批注、审阅意见与云端助手自动处理状态，点击即可直达对应段落</p>
-        </div>
+      <PageHead
+        title="批注与审阅流"
+        note="集中管理云盘中所有的行级批注、审阅意见与云端助手自动处理状态，点击即可直达对应段落"
+      >
         <Seg<ReviewScope>
           label="范围"
           value={scope}
@@ -64,7 +64,7 @@ export default function ReviewCenter() {
           ]}
           onChange={setScope}
         />
-      </header>
+      </PageHead>
       {scope === 'proposals' ? (
         <ProposalReview />
       ) : (

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { PageHead } from '../shell/PageHead';
 import { PromptHost } from '../shell/PromptHost';
 import { Seg } from '../shell/Seg';
 import { ToastHost } from '../shell/ToastHost';
@@ -26,13 +27,9 @@ export function Gallery() {
 
   return (
     <main className={styles.page}>
-      <header className={styles.head}>
-        <div>
-          <h1>组件</h1>
-          <p>页面只用这里的组件和 theme.css 的变量，不另造按钮、颜色和间距。</p>
-        </div>
+      <PageHead title="组件" note="页面只用这里的组件和 theme.css 的变量，不另造按钮、颜色和间距。">
         <Seg label="色彩主题" value={theme} options={THEMES} onChange={setTheme} />
-      </header>
+      </PageHead>
       <Look />
       <Basics />
       <Pickers />

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { IconDownload, IconPlus, IconRefresh } from '../shell/icons';
+import { PageHead } from '../shell/PageHead';
 import { askText } from '../shell/prompt';
 import { invoke } from '../shell/request';
 import { BaseList } from './BaseList';
@@ -57,15 +58,17 @@ export default function KnowledgeCenter() {
 
   return (
     <div className={styles.page}>
-      <header className={styles.head}>
-        <div>
-          <h1>知识库</h1>
-          <p role="status">
+      <PageHead
+        title="知识库"
+        note={
+          <span role="status">
             {working && !target
               ? '保存或取消编辑后可切换知识库和条目。'
               : '管理作品设定与参考资料，写作时可按需使用。'}
-          </p>
-        </div>
+          </span>
+        }
+        className={styles.head}
+      >
         <Button icon={<IconRefresh />} disabled={busy} onClick={() => void center.loadBases()}>
           刷新
         </Button>
@@ -87,7 +90,7 @@ export default function KnowledgeCenter() {
         >
           从本机导入
         </Button>
-      </header>
+      </PageHead>
       <TargetNotice page={page} onRetry={() => setAttempt(attempt + 1)} />
       <div className={styles.body}>
         <BaseList center={center} />

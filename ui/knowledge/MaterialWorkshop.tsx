@@ -7,6 +7,7 @@ import { useWriteWorkspace } from '../shell/book-state';
 import { EmptyState } from '../shell/EmptyState';
 import { IconBook, IconTag } from '../shell/icons';
 import { LazyPage } from '../shell/LazyPage';
+import { PageHead } from '../shell/PageHead';
 import { Tabs } from '../shell/Tabs';
 import { MaterialLibrary } from './MaterialLibrary';
 import styles from './MaterialWorkshop.module.css';
@@ -24,14 +25,13 @@ export default function MaterialWorkshop() {
 
   return (
     <div className={styles.page}>
-      <header className={styles.head}>
-        <IconTag size={20} />
-        <div>
-          <h1>素材工坊</h1>
-          <p>挑选官方和个人素材，或研究参考书；选择的素材可用于当前书的规划与写作</p>
-        </div>
+      <PageHead
+        title="素材工坊"
+        icon={<IconTag size={20} />}
+        note="挑选官方和个人素材，或研究参考书；选择的素材可用于当前书的规划与写作"
+      >
         <ModelRoutesButton workspaceId={workspaceId} />
-      </header>
+      </PageHead>
       <BookBar compact note="官方和个人素材可加入当前书；研究参考书时，结果存进你的个人知识库" />
       {/* Every book keeps its page: a study that runs for one goes on while another is in front. */}
       {books.map((bookId) => (

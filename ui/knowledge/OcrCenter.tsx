@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { IconScan } from '../shell/icons';
+import { PageHead } from '../shell/PageHead';
 import { invoke } from '../shell/request';
 import styles from './OcrCenter.module.css';
 import { OcrHistoryModal } from './OcrHistoryModal';
@@ -25,15 +26,14 @@ export default function OcrCenter() {
 
   return (
     <div className={styles.page}>
-      <header className={styles.head}>
-        <div>
-          <h1>OCR 识别</h1>
-          <p>macOS Vision 引擎在本机识别，图片不上传；结果与手机共用同一个 OCR 文本库，可多选</p>
-        </div>
+      <PageHead
+        title="OCR 识别"
+        note="macOS Vision 引擎在本机识别，图片不上传；结果与手机共用同一个 OCR 文本库，可多选"
+      >
         <Button variant="primary" icon={<IconScan />} busy={busy} onClick={() => void recognise()}>
           {busy ? '识别中…' : '识别图片（存入文本库）'}
         </Button>
-      </header>
+      </PageHead>
       <OcrHistoryModal mode="browse" embedded refreshSignal={refreshSignal} />
     </div>
   );

@@ -3,6 +3,7 @@ import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
 import { type Icon, IconHardDrive, IconLaptop, IconRobot, IconSettings, IconShield } from '../shell/icons';
+import { PageHead } from '../shell/PageHead';
 import { bridge, invoke } from '../shell/request';
 import { AboutCard } from './AboutCard';
 import { AiCostCard } from './AiCostCard';
@@ -93,15 +94,11 @@ export default function Settings() {
   const section = SETTINGS_SECTIONS.find(({ id }) => id === current)!;
   return (
     <div ref={top} className={styles.page}>
-      <header className={styles.head}>
-        <div>
-          <h1>偏好设置</h1>
-          <p>把栖墨调整成适合你的工作方式</p>
-        </div>
+      <PageHead title="偏好设置" note="把栖墨调整成适合你的工作方式">
         <Button variant={isChanged ? 'primary' : 'secondary'} busy={saving} onClick={save}>
           {saving ? '保存中…' : '保存设置'}
         </Button>
-      </header>
+      </PageHead>
       <div className={styles.body}>
         <SectionList current={current} onPick={show} />
         <div className={styles.content}>

@@ -8,6 +8,7 @@ import { Button } from '../shell/Button';
 import { useBookProfile, useWriteWorkspace } from '../shell/book-state';
 import { EmptyState } from '../shell/EmptyState';
 import { IconBook, IconRefresh } from '../shell/icons';
+import { PageHead } from '../shell/PageHead';
 import styles from './ChapterSettlePage.module.css';
 import { ImportPanel } from './ImportPanel';
 import { Note } from './Note';
@@ -29,10 +30,10 @@ export function ImportRebuild({ tabs }: { tabs: ReactNode }) {
   useCatalogueChanges(workspaceId, countAnew);
   return (
     <div className={styles.page}>
-      <header className={styles.head}>
-        <div>
-          <h1>章节结算</h1>
-          <p>
+      <PageHead
+        title="章节结算"
+        note={
+          <>
             已有书稿接进来：导入章节 → 批量重建摘要 / 伏笔台账 / 设定集
             {workspace && (
               <>
@@ -40,8 +41,9 @@ export function ImportRebuild({ tabs }: { tabs: ReactNode }) {
                 · 写作空间：<b>{workspace.name}</b>
               </>
             )}
-          </p>
-        </div>
+          </>
+        }
+      >
         <ModelRoutesButton workspaceId={workspaceId} />
         <Button
           size="sm"
@@ -51,7 +53,7 @@ export function ImportRebuild({ tabs }: { tabs: ReactNode }) {
         >
           刷新
         </Button>
-      </header>
+      </PageHead>
       {workspaceId && <BookBar route="settle" />}
       {tabs}
       {workspaceId ? (

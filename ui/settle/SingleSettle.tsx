@@ -11,6 +11,7 @@ import { useWriteWorkspace } from '../shell/book-state';
 import { EmptyState } from '../shell/EmptyState';
 import { useInlineConfirm } from '../shell/InlineConfirm';
 import { IconFolder, IconList, IconRefresh } from '../shell/icons';
+import { PageHead } from '../shell/PageHead';
 import { invoke } from '../shell/request';
 import { useAgentResultWait } from '../shell/result-wait';
 import { Spinner } from '../shell/Spinner';
@@ -33,12 +34,7 @@ export function SingleSettle({ tabs }: { tabs: ReactNode }) {
   if (workspaceId) return <BookSettle workspaceId={workspaceId} tabs={tabs} />;
   return (
     <div className={styles.page}>
-      <header className={styles.head}>
-        <div>
-          <h1>章节结算</h1>
-          <p>先进入一个空间，再结算这一章</p>
-        </div>
-      </header>
+      <PageHead title="章节结算" note="先进入一个空间，再结算这一章" />
       {tabs}
       <EmptyState icon={<IconFolder size={22} />} title="还没选择空间">
         在「全部文件」里进入你的长篇所在空间，这里会列出所有正文章节
@@ -94,11 +90,10 @@ function BookSettle({ workspaceId, tabs }: { workspaceId: string; tabs: ReactNod
 
   return (
     <div className={styles.page}>
-      <header className={styles.head}>
-        <div>
-          <h1>章节结算</h1>
-          <p>写完一章就结算一次：把这一章埋了什么、收了什么、有什么爽点，落进伏笔台账、设定集与章节摘要</p>
-        </div>
+      <PageHead
+        title="章节结算"
+        note="写完一章就结算一次：把这一章埋了什么、收了什么、有什么爽点，落进伏笔台账、设定集与章节摘要"
+      >
         <ModelRoutesButton workspaceId={workspaceId} />
         <Button size="sm" icon={<IconList size={14} />} onClick={openLedger}>
           看台账
@@ -111,7 +106,7 @@ function BookSettle({ workspaceId, tabs }: { workspaceId: string; tabs: ReactNod
         >
           刷新
         </Button>
-      </header>
+      </PageHead>
       <BookBar route="settle" />
       {tabs}
       <div className={styles.steps}>

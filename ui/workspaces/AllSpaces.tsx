@@ -4,6 +4,7 @@ import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
 import { IconCloud, IconFolder, IconPlus } from '../shell/icons';
+import { PageHead } from '../shell/PageHead';
 import styles from './AllSpaces.module.css';
 import { BindLocalFolderButton } from './BindLocalFolderButton';
 import { CreateSpaceDialog } from './CreateSpace';
@@ -23,15 +24,11 @@ export function AllSpaces({ workspaces, steps }: AllSpacesProps) {
   const { creating, setCreating } = steps;
   return (
     <div className={styles.page}>
-      <header className={styles.head}>
-        <div>
-          <h1>全部空间</h1>
-          <p>{workspaces.length} 个空间 · 点击进入后可按 Finder 分类浏览</p>
-        </div>
+      <PageHead title="全部空间" note={<>{workspaces.length} 个空间 · 点击进入后可按 Finder 分类浏览</>}>
         <Button variant="primary" icon={<IconPlus />} onClick={() => setCreating(!creating)}>
           新建空间
         </Button>
-      </header>
+      </PageHead>
       {workspaces.length === 0 ? (
         <Welcome onCreate={() => setCreating(true)} />
       ) : (

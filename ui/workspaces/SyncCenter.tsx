@@ -6,6 +6,7 @@ import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
 import { EmptyState } from '../shell/EmptyState';
 import { IconAlert, IconCheck, IconCloud, IconHardDrive, IconRefresh, IconSync } from '../shell/icons';
+import { PageHead } from '../shell/PageHead';
 import { invoke } from '../shell/request';
 import { Spinner } from '../shell/Spinner';
 import { workspaceHosting } from './hosting';
@@ -25,11 +26,10 @@ export default function SyncCenter() {
   const engine = useEngine(current);
   return (
     <div className={styles.page}>
-      <header className={styles.head}>
-        <div>
-          <h1>目录与托管</h1>
-          <p>{current ? <About ws={current} /> : '选择空间，查看托管与目录上报状态'}</p>
-        </div>
+      <PageHead
+        title="目录与托管"
+        note={current ? <About ws={current} /> : '选择空间，查看托管与目录上报状态'}
+      >
         {engine.isHere && (
           <Button
             icon={<IconRefresh size={14} />}
@@ -39,7 +39,7 @@ export default function SyncCenter() {
             重新扫描
           </Button>
         )}
-      </header>
+      </PageHead>
       <SpaceChooser workspaces={workspaces} currentId={currentId} disabled={engine.acting} />
       {engine.isHere && current ? (
         <HostedHere ws={current} engine={engine} />
