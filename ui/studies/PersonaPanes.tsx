@@ -14,11 +14,13 @@ import {
 import styles from './Study.module.css';
 import { grouped, PromptBox } from './StudyParts';
 import type { StudyState } from './study-session';
+import type { ReferenceBases } from './use-reference-bases';
 
 export interface PersonaPaneProps {
   session: PersonaSession;
   state: StudyState<PersonaResult>;
   persona: PersonaState;
+  bases: ReferenceBases;
   /** The screen is in front. */
   active: boolean;
 }

@@ -8,21 +8,8 @@ import type { PersonaPaneProps } from './PersonaPanes';
 import { PERSONA_PINNED, personaMissingKeys } from './persona';
 import styles from './Study.module.css';
 import { BasePicker, grouped, PasteBox, ResultHeading, VerdictBadge } from './StudyParts';
-import { useReferenceBases } from './use-reference-bases';
 
-const BASES = {
-  preferred: /素材|文风|声线|角色/,
-  question: {
-    title: '新建参考库',
-    label: '参考库名称',
-    defaultValue: '素材工坊 · 人物声线',
-    okText: '创建',
-  },
-  created: '参考库已创建',
-};
-
-export function PersonaSavePane({ session, state, active }: PersonaPaneProps) {
-  const bases = useReferenceBases(active, BASES);
+export function PersonaSavePane({ session, state, bases, active }: PersonaPaneProps) {
   const { study } = session;
   const { result, wait, saving, savedAs } = state;
   const check = result?.check;

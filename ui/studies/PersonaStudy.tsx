@@ -15,6 +15,7 @@ import { findBuiltinPersona } from './persona';
 import { createPersonaSession, PERSONA_STAGES } from './persona-session';
 import styles from './Study.module.css';
 import { WaitBanner } from './StudyParts';
+import { useReferenceBases } from './use-reference-bases';
 import { useStudySession } from './use-study';
 
 interface PersonaStudyProps {
@@ -26,9 +27,10 @@ export default function PersonaStudy({ active }: PersonaStudyProps) {
   const { workspaceId } = useWriteWorkspace();
   if (!workspaceId) {
     return (
-      <EmptyState icon={<IconBook size={22} />} title="先在「我的书」里选一本书">
-        结果回读和落库都在这本书的空间里。
-      </EmptyState>
+      <EmptyState
+        icon={<IconBook size={22} />}
+        title="先在「我的书」里选一本书（结果回读和落库都在这本书的空间里）。"
+      />
     );
   }
   return <StudyOfCharacter key={workspaceId} workspaceId={workspaceId} active={active} />;
@@ -45,9 +47,21 @@ function useBuiltinPersona(): SkillItem | undefined {
   return skill;
 }
 
+const BASES = {
+  preferred: /素材|文风|声线|角色/,
+  question: {
+    title: '新建参考库',
+    label: '参考库名称',
+    defaultValue: '素材工坊 · 人物声线',
+    okText: '创建',
+  },
+  created: '参考库已创建',
+};
+
 function StudyOfCharacter({ workspaceId, active }: PersonaStudyProps & { workspaceId: string }) {
   const { session, study, state, confirmBar } = useStudySession(workspaceId, createPersonaSession);
   const persona = useStore(session.store);
+  const bases = useReferenceBases(active, BASES);
   const skill = useBuiltinPersona();
   const { stage, pack } = persona;
   const at = PERSONA_STAGES.findIndex(({ key }) => key === stage);
@@ -55,7 +69,7 @@ function StudyOfCharacter({ workspaceId, active }: PersonaStudyProps & { workspa
     label,
     disabled: (index >= 1 && !state.book) || (index >= 3 && !pack),
   }));
-  const pane = { session, state, persona, active };
+  const pane = { session, state, persona, bases, active };
 
   return (
     <div className={styles.study}>

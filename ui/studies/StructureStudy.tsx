@@ -54,9 +54,10 @@ function StudyOfStructure({ workspaceId, isHosted, active }: StudyOfStructurePro
           onPick={(entry) => void session.chooseBook(entry)}
         />
       ) : (
-        <EmptyState icon={<IconBook size={22} />} title="先去「我的书」选一本书">
-          研究结果文件放在该书的工作区。
-        </EmptyState>
+        <EmptyState
+          icon={<IconBook size={22} />}
+          title="先去「我的书」选一本书，研究结果文件放在该书的工作区。"
+        />
       )}
       {confirmBar}
       {state.progress && (

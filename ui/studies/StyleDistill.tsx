@@ -26,9 +26,10 @@ export default function StyleDistill({ active }: StyleDistillProps) {
   const { workspaceId } = useWriteWorkspace();
   if (!workspaceId) {
     return (
-      <EmptyState icon={<IconBook size={22} />} title="先在「我的书」里选一本书">
-        文风基因的落库和结果回读都在这本书的空间里。
-      </EmptyState>
+      <EmptyState
+        icon={<IconBook size={22} />}
+        title="先在「我的书」里选一本书（文风基因的落库和结果回读都在这本书的空间里）。"
+      />
     );
   }
   return <StudyOfStyle key={workspaceId} workspaceId={workspaceId} active={active} />;

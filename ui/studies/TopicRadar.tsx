@@ -27,9 +27,10 @@ export default function TopicRadar({ active = true }: TopicRadarProps) {
   const { workspaceId, workspace } = useWriteWorkspace();
   if (!workspaceId) {
     return (
-      <EmptyState icon={<IconSearch size={22} />} title="先在「我的书」里选一本书">
-        雷达结果会存进这本书的「选题雷达/」目录。
-      </EmptyState>
+      <EmptyState
+        icon={<IconSearch size={22} />}
+        title="先在「我的书」里选一本书：雷达结果会存进这本书的「选题雷达/」目录。"
+      />
     );
   }
   const isHosted = Boolean(workspace?.hostIsMe && workspace.localPath);
