@@ -146,7 +146,8 @@ async function note(
 ) {
   const hook = hooks.find((each) => each.id === id);
   // An update replaces the notes: those of a hook without a working copy are not known, so they stay.
-  const notes = hook && appendNote(hook.notes, line);
+  const isNoted = hook?.notes?.split('\n').includes(oneLine(line));
+  const notes = isNoted ? hook?.notes : hook && appendNote(hook.notes, line);
   await invoke('hooks:update', { id, ...(notes === undefined ? {} : { notes }), ...changes });
   if (hook) hook.notes = notes;
 }
@@ -157,6 +158,16 @@ async function plantHook(context: Applying, candidate: NewHookCandidate): Promis
   const { title, detail, dueChapter, kind, readerQuestion, plannedHookId } = candidate;
   const ids = hooks.map(({ id }) => id);
   const plannedId = plannedHookId ? resolveHookId(plannedHookId, ids) : null;
+  // An attempt that nobody remembers has planted it: the window closed, or the same result was read again.
+  const earlier = hooks.find(
+    (hook) =>
+      (hook.id === plannedId || hook.title.trim() === title.trim()) &&
+      hook.notes?.includes(plantedIn(chapterNo)),
+  );
+  if (earlier) {
+    createdByTitle.set(title.trim(), earlier.id);
+    return 'created';
+  }
   const planned = hooks.find(({ id, status = 'planned' }) => id === plannedId && status === 'planned');
   if (planned) {
     await invoke('hooks:plant', { id: planned.id, ...planting(context) });
@@ -233,8 +244,11 @@ async function recordFact(context: Applying, update: CanonUpdate): Promise<'cano
   if (entry) {
     // From the service: a copy kept here may lack what another device added.
     const { content } = await invoke('knowledge:entry-get', { id: entry.id, fresh: true });
-    const added = `${content ?? ''}\n\n---\n\n**第 ${chapterNo} 章**：${summary}`;
-    await invoke('knowledge:entry-update', { id: entry.id, content: added });
+    const known = content ?? '';
+    const fact = `**第 ${chapterNo} 章**：${summary}`;
+    // It stands there from an earlier attempt: added, or as the text that the entry was created with.
+    if (known.trim() === summary.trim() || known.includes(fact)) return 'canon';
+    await invoke('knowledge:entry-update', { id: entry.id, content: `${known}\n\n---\n\n${fact}` });
     return 'canon';
   }
   if (!canonBase) throw new Error('这本书还没有设定集');

@@ -161,6 +161,20 @@ test('a second attempt does what the first one could not, and nothing twice', as
   expect(asked).toEqual([]);
 });
 
+test('an attempt that nobody remembers is not made twice', async () => {
+  const { context, ledger, canon } = world(hooks);
+  await applySettle(context, result, select(result));
+  const before = JSON.stringify([[...ledger.values()], [...canon.values()]]);
+  const again = {
+    ...context,
+    createdByTitle: undefined,
+    hooks: [...ledger.values()].map((hook) => ({ ...hook }) as SettleHook),
+    canonEntries: [...canon.values()].map(({ id, title }) => ({ id, title })),
+  };
+  expect((await applySettle(again, result, select(result))).tally.failed).toBe(0);
+  expect(JSON.stringify([[...ledger.values()], [...canon.values()]])).toBe(before);
+});
+
 test('a mark that cannot be read keeps the summary from being written', async () => {
   const { context, files, down } = world();
   down.add('file:read');
