@@ -22,7 +22,7 @@ async function openFile(parameters: Readonly<Record<string, string>>): Promise<v
     throw error;
   });
   useApp.setState({
-    currentWorkspaceId: workspaceId || (node?.workspaceId ?? null),
+    currentWorkspaceId: node?.workspaceId || workspaceId || null,
     wsHome: false,
     openNodeId: nodeId,
     openNodePath: node?.path ?? path ?? '',

@@ -92,7 +92,7 @@ export function ModernAnnCard({
         <ClampText
           {...clamp('quote')}
           className={styles.quote}
-          text={a.quote}
+          text={a.quote.trim()}
           maxLines={3}
           before="“"
           after="”"

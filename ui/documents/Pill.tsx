@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
+import type { AnnotationStatus } from '../../common/records/annotation';
 import { Badge } from '../shell/Badge';
-import type { Tone } from './annotation-model';
+import { STATUS_PILL, statusPill, type Tone } from './annotation-model';
 
 const LOOK = {
   pending: undefined,
@@ -16,4 +17,9 @@ export const Pill = ({ tone, title, children }: { tone: Tone; title?: string; ch
   <Badge tone={LOOK[tone]} title={title}>
     {children}
   </Badge>
+);
+
+/** The state of an annotation in a list; one that a newer service may have goes by its own name. */
+export const StatusPill = ({ status }: { status: AnnotationStatus }) => (
+  <Pill tone={statusPill(status).tone}>{STATUS_PILL[status]?.text ?? status}</Pill>
 );

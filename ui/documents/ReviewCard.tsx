@@ -6,11 +6,10 @@ import { IconButton } from '../shell/IconButton';
 import { useInlineConfirm } from '../shell/InlineConfirm';
 import { IconTrash } from '../shell/icons';
 import { invoke } from '../shell/request';
-import { statusPill } from './annotation-model';
 import { ClampText } from './ClampText';
-import { Pill } from './Pill';
+import { StatusPill } from './Pill';
 import styles from './ReviewCard.module.css';
-import { cardLines, STATUS_TEXT } from './review-list';
+import { cardLines } from './review-list';
 
 interface ReviewCardProps {
   a: Annotation;
@@ -46,7 +45,7 @@ export function ReviewCard({ a, withWorkspace, onOpen, onDetail, onDeleted }: Re
         <b title={path}>{path}</b>
         <span>{cardLines(a)}</span>
         {withWorkspace && <Badge title="所属空间">{space}</Badge>}
-        <Pill tone={statusPill(a.status).tone}>{STATUS_TEXT[a.status] ?? a.status}</Pill>
+        <StatusPill status={a.status} />
         <IconButton
           size="sm"
           label="删除批注"
@@ -64,7 +63,7 @@ export function ReviewCard({ a, withWorkspace, onOpen, onDetail, onDeleted }: Re
       {a.quote && (
         <ClampText
           className={styles.quote}
-          text={a.quote}
+          text={a.quote.trim()}
           maxLines={2}
           before="“"
           after="”"

@@ -6,32 +6,18 @@ import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
 import { IconCheckCircle, IconExternalLink } from '../shell/icons';
 import { PageHead } from '../shell/PageHead';
-import { invoke } from '../shell/request';
 import { Seg } from '../shell/Seg';
 import { Tabs } from '../shell/Tabs';
 import { AnnotationDetailDrawer } from './AnnotationDetailDrawer';
 import { linesText } from './annotation-model';
 import { InfiniteMore } from './InfiniteMore';
 import { ModernAnnCard } from './ModernAnnCard';
+import { openAnnotation } from './open-annotation';
 import { ProposalReview } from './ProposalReview';
 import { ReviewCard } from './ReviewCard';
 import styles from './ReviewCenter.module.css';
 import { countOf, STATUS_TABS, type StatusFilter, shownAnnotations } from './review-list';
 import { type ReviewScope, useProposalCount, useReviewStream } from './use-review-stream';
-
-async function openAnnotation({ workspaceId, fileId }: Annotation): Promise<void> {
-  const { currentWorkspaceId, openWorkspace, openFile, setRoute, handleError } = useApp.getState();
-  if (workspaceId && workspaceId !== currentWorkspaceId) openWorkspace(workspaceId);
-  if (!fileId) {
-    setRoute('workspaces');
-    return;
-  }
-  try {
-    await openFile(await invoke('node:get', { id: fileId }));
-  } catch (error) {
-    handleError(error);
-  }
-}
 
 /** All annotations that wait for somebody, and the changes that wait for approval. */
 export default function ReviewCenter() {
@@ -129,7 +115,7 @@ function Stream({ stream, shown, withWorkspace, onDetail }: StreamProps) {
             key={annotation.id}
             a={annotation}
             withWorkspace={withWorkspace}
-            onOpen={() => void openAnnotation(annotation)}
+            onOpen={() => void openAnnotation(annotation, 'workspaces')}
             onDetail={() => onDetail(annotation)}
             onDeleted={() => stream.forget(annotation.id)}
           />
@@ -168,12 +154,16 @@ const Detail = ({ a, onClose, onChanged }: DetailProps) => (
     title="批注全文与处理"
     subtitle={`${a.file?.path || '正文文件'} · ${linesText(a)}`}
     headerAction={
-      <Button size="sm" icon={<IconExternalLink size={14} />} onClick={() => void openAnnotation(a)}>
+      <Button
+        size="sm"
+        icon={<IconExternalLink size={14} />}
+        onClick={() => void openAnnotation(a, 'workspaces')}
+      >
         在文档中打开
       </Button>
     }
     onClose={onClose}
   >
-    <ModernAnnCard a={a} detail refresh={onChanged} onDeleted={onClose} />
+    <ModernAnnCard key={a.id} a={a} detail refresh={onChanged} onDeleted={onClose} />
   </AnnotationDetailDrawer>
 );

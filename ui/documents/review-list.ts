@@ -1,4 +1,4 @@
-import type { Annotation, AnnotationStatus } from '../../common/records/annotation';
+import type { Annotation } from '../../common/records/annotation';
 
 export type StatusFilter = 'all' | 'waiting_user' | 'pending' | 'processing' | 'resolved';
 
@@ -9,15 +9,6 @@ export const STATUS_TABS: readonly { readonly value: StatusFilter; readonly labe
   { value: 'processing', label: '云端助手处理中' },
   { value: 'resolved', label: '已解决' },
 ];
-
-export const STATUS_TEXT: Readonly<Record<AnnotationStatus, string>> = {
-  pending: '待处理',
-  waiting_user: '待你回复',
-  processing: '云端助手处理中',
-  resolved: '已解决',
-  rejected: '已驳回',
-  obsolete: '已废弃',
-};
 
 export function shownAnnotations(
   annotations: readonly Annotation[],

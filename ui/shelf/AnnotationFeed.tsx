@@ -1,31 +1,13 @@
 import type { Annotation } from '../../common/records/annotation';
-import { statusPill } from '../documents/annotation-model';
 import { ClampText } from '../documents/ClampText';
-import { Pill } from '../documents/Pill';
-import { STATUS_TEXT } from '../documents/review-list';
+import { openAnnotation } from '../documents/open-annotation';
+import { StatusPill } from '../documents/Pill';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
-import { invoke } from '../shell/request';
 import styles from './AnnotationFeed.module.css';
 import { annotationPlace, timeAgo } from './dashboard-texts';
 import type { DashboardData } from './use-dashboard';
-
-async function openAnnotation({ workspaceId, fileId }: Annotation) {
-  const { currentWorkspaceId, openWorkspace, handleError, setRoute } = useApp.getState();
-  if (workspaceId && workspaceId !== currentWorkspaceId) openWorkspace(workspaceId);
-  if (!fileId) {
-    setRoute('reviews');
-    return;
-  }
-  try {
-    const node = await invoke('node:get', { id: fileId });
-    // Of the node's own space: the user may be in another one by now.
-    await invoke('window:open-doc', { nodeId: node.id, workspaceId: node.workspaceId, path: node.path });
-  } catch (error) {
-    handleError(error);
-  }
-}
 
 type AnnotationFeedProps = Pick<DashboardData, 'feed' | 'feedLoading' | 'feedFailed'> & { now: number };
 
@@ -73,9 +55,9 @@ function Item({ annotation, now }: { annotation: Annotation; now: number }) {
         type="button"
         className={styles.open}
         title={full}
-        onClick={() => void openAnnotation(annotation)}
+        onClick={() => void openAnnotation(annotation, 'reviews')}
       >
-        <Pill tone={statusPill(status).tone}>{STATUS_TEXT[status] ?? status}</Pill>
+        <StatusPill status={status} />
         <span className={styles.place}>{line}</span>
         <time dateTime={createdAt}>{timeAgo(createdAt, now)}</time>
       </button>

@@ -213,9 +213,10 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
     },
 
     async openFile(node) {
-      const workspaceId = get().currentWorkspaceId ?? node.workspaceId;
+      // The window saves into this space: the file's own, whichever is current by now.
+      const { id: nodeId, workspaceId, path } = node;
       try {
-        await invoke('window:open-doc', { nodeId: node.id, workspaceId, path: node.path });
+        await invoke('window:open-doc', { nodeId, workspaceId, path });
       } catch (error) {
         get().handleError(error);
       }

@@ -3,6 +3,7 @@ import { AUTHOR_SYNOPSIS_PATH } from '../book/layout';
 import { authorSynopsisFile } from '../library/synopsis-prompts';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
+import { useDrawerConfirmState } from '../shell/confirm';
 import { Drawer } from '../shell/Drawer';
 import { invoke } from '../shell/request';
 import { TextArea } from '../shell/TextArea';
@@ -29,6 +30,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
   const [loading, setLoading] = useState(true);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState('');
+  const confirm = useDrawerConfirmState();
 
   useEffect(() => {
     let isShown = true;
@@ -72,16 +74,29 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
     }
   };
 
+  /** A key or a press beside the drawer must not cost what was typed. */
+  const leave = async () => {
+    const question = {
+      title: '简介还没保存',
+      message: '关闭后刚才的修改会丢失。',
+      okText: '放弃修改',
+      cancelText: '继续编辑',
+      danger: true,
+    };
+    if (!read || text === read.text || (await confirm.ask(question))) onClose();
+  };
+
   const locked = loading || saving || !read;
   return (
     <Drawer
       title={`《${title}》的简介`}
       subtitle="查看、填写或修改这本书的简介"
       dismissible={!saving}
-      onClose={onClose}
+      confirm={confirm}
+      onClose={leave}
       footer={
         <>
-          <Button disabled={saving} onClick={onClose}>
+          <Button disabled={saving} onClick={leave}>
             取消
           </Button>
           <Button variant="primary" busy={saving} disabled={locked} onClick={save}>
