@@ -38,6 +38,12 @@ export function messageOf(error: unknown): string {
   return typeof message === 'string' ? message : String(error);
 }
 
+/** What a failure says of itself, or the words for one that says nothing. */
+export function reasonOf(error: unknown, otherwise = '读取失败'): string {
+  const message = (error as { message?: unknown } | null | undefined)?.message;
+  return typeof message === 'string' && message ? message : otherwise;
+}
+
 /** The record that stands for a thrown value on the other side of a process border. */
 export function toErrorRecord(error: unknown): ErrorRecord {
   const { status, detail } = (error ?? {}) as { status?: unknown; detail?: unknown };

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { reasonOf } from '../../common/errors';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { useDrawerConfirmState } from '../shell/confirm';
@@ -6,7 +7,6 @@ import { Drawer } from '../shell/Drawer';
 import { invoke } from '../shell/request';
 import { AgentLivePanel } from './AgentLivePanel';
 import styles from './DrawerFoot.module.css';
-import { reasonOf } from './desktop-agent';
 
 /** The run of one task over the main window. */
 export function AgentTaskDrawer({ taskId }: { taskId: string }) {

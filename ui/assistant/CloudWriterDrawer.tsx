@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { codeOf } from '../../common/errors';
+import { codeOf, reasonOf } from '../../common/errors';
 import type {
   CloudWriterEvent,
   CloudWriterRevertResult,
@@ -31,7 +31,6 @@ import {
   statusText,
   toCloudWriterStage,
 } from './cloud-writer';
-import { reasonOf } from './desktop-agent';
 import { type FollowedRun, useCloudRun } from './use-cloud-run';
 
 /** The words for a code of the cloud writer; any other failure speaks for itself. */

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { reasonOf } from '../../common/errors';
 import type { UsageToday } from '../../common/records/usage';
 import { Badge } from '../shell/Badge';
 import { assistantCachePrice, assistantPrice } from '../shell/chat-models';
@@ -6,7 +7,7 @@ import { IconCheck } from '../shell/icons';
 import { Progress } from '../shell/Progress';
 import { invoke } from '../shell/request';
 import { assistantDisplayText } from '../shell/wording';
-import { type DesktopAgentModel, desktopModelKey, groupDesktopModels, reasonOf } from './desktop-agent';
+import { type DesktopAgentModel, desktopModelKey, groupDesktopModels } from './desktop-agent';
 import styles from './ModelPickerCards.module.css';
 
 export interface ModelChoiceProps {

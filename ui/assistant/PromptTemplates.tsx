@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { reasonOf } from '../../common/errors';
 import type { PromptTemplate } from '../../common/records/task';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
@@ -9,7 +10,6 @@ import { IconPlus, IconTrash } from '../shell/icons';
 import { invoke } from '../shell/request';
 import { TextArea } from '../shell/TextArea';
 import { TextField } from '../shell/TextField';
-import { reasonOf } from './desktop-agent';
 import styles from './PromptTemplates.module.css';
 import type { CenterListProps } from './TaskStream';
 

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { reasonOf } from '../../common/errors';
 import type { AgentTask } from '../../common/records/task';
 import { InfiniteMore } from '../documents/InfiniteMore';
 import { useApp } from '../shell/app-store';
@@ -9,7 +10,6 @@ import type { useInlineConfirmAt } from '../shell/InlineConfirm';
 import { IconRefresh } from '../shell/icons';
 import { invoke } from '../shell/request';
 import { type AgentChoice, AgentChoiceModal } from './AgentChoiceModal';
-import { reasonOf } from './desktop-agent';
 import { goTo } from './go-to';
 import { TaskCard } from './TaskCard';
 import styles from './TaskStream.module.css';

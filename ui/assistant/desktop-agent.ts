@@ -1,3 +1,4 @@
+import { reasonOf } from '../../common/errors';
 import type { DesktopAgentInfo, DesktopAgentModel } from '../../common/records/provider';
 import type { ModelRef } from '../../common/records/shared';
 import { routeKey } from '../shell/model-routes';
@@ -7,10 +8,6 @@ export type { DesktopAgentInfo, DesktopAgentModel } from '../../common/records/p
 
 /** The name under which screens and requests speak of a model; empty for none. */
 export const desktopModelKey = (model: ModelRef | null | undefined): string => (model ? routeKey(model) : '');
-
-/** What an error tells of itself. */
-export const reasonOf = (error: unknown, fallback = '读取失败'): string =>
-  (error as { message?: string } | null)?.message || fallback;
 
 /** Stands for the state of a host computer that could not be read. */
 export const desktopInfoFailed = (error: unknown): DesktopAgentInfo => ({

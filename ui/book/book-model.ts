@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { codeOf } from '../../common/errors';
+import { codeOf, reasonOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import { recall, remember } from '../shell/offline-memory';
 import { invoke } from '../shell/request';
@@ -107,7 +107,7 @@ export function useBookModel(
     } catch (failure) {
       const known = codeOf(failure) === 'NETWORK' ? recallFolder(workspaceId) : null;
       if (known && own === latestLoad.current) return change(() => ({ ...known, offline: true }));
-      const error = (failure as { message?: string } | null)?.message || '读取文件树失败';
+      const error = reasonOf(failure, '读取文件树失败');
       if (own === latestLoad.current) change((folder) => ({ ...folder, loading: false, error }));
     }
   }, [workspaceId, manuscriptDir]);

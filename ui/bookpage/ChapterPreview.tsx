@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { reasonOf } from '../../common/errors';
 import type { ChapterRow } from '../book/storyline';
 import { countWords } from '../chapter/text-units';
 import { Button } from '../shell/Button';
@@ -32,7 +33,7 @@ function usePreview({ workspaceId, res }: TabProps['ctx'], { path, nodeId }: Cha
     setPreview(null);
     invoke('file:read', { workspaceId, path, nodeId, readOnly: true }).then(
       ({ text }) => show(text),
-      (failure) => show('', (failure as Error | null)?.message || '正文暂时读不到'),
+      (failure) => show('', reasonOf(failure, '正文暂时读不到')),
     );
     return () => {
       isCurrent = false;

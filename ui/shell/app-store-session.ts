@@ -1,5 +1,5 @@
 import type { StateCreator } from 'zustand';
-import { codeOf } from '../../common/errors';
+import { codeOf, reasonOf } from '../../common/errors';
 import type { KeychainBackend, SignInProfile } from '../../common/records/account';
 import type { ClientSettings } from '../../common/records/settings';
 import type { AppState } from './app-store';
@@ -183,10 +183,9 @@ const SAID_WITHOUT_CODE = new Set(['NETWORK', 'TIMEOUT', 'INTERNAL']);
 /** What the user reads of a failure. */
 export function errorText(error: unknown): string {
   const code = codeOf(error) ?? 'INTERNAL';
-  const message = (error as { message?: unknown } | null | undefined)?.message;
   const text =
     code === 'DAILY_TRAFFIC_EXCEEDED'
       ? '今日传输流量已用完（美东时间 0 点重置）'
-      : assistantDisplayText(typeof message === 'string' && message ? message : '请求失败');
+      : assistantDisplayText(reasonOf(error, '请求失败'));
   return SAID_WITHOUT_CODE.has(code) ? text : `${text}（${code}）`;
 }

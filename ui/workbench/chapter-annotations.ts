@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { reasonOf } from '../../common/errors';
 import type { Annotation } from '../../common/records/annotation';
 import type { ServerEvent } from '../../common/records/server-event';
 import { isAgentActive } from '../documents/annotation-model';
@@ -57,7 +58,7 @@ export function useChapterAnnotations(nodeId: string) {
         isKnown.current = true;
         settle({ items, hasMore, total, error: '' });
       } catch (error) {
-        const message = (error as { message?: string } | null)?.message || '批注读取失败';
+        const message = reasonOf(error, '批注读取失败');
         settle(by === 'author' || !isKnown.current ? { error: message } : {});
       }
     },

@@ -1,8 +1,9 @@
 import { useLayoutEffect, useRef, useState } from 'react';
+import { reasonOf } from '../../common/errors';
 import type { Priority } from '../../common/records/shared';
 import { toLf } from '../../common/text';
 import { useDesktopAgent } from '../assistant/AgentChoiceModal';
-import { desktopUnavailableText, keepModelKey, reasonOf } from '../assistant/desktop-agent';
+import { desktopUnavailableText, keepModelKey } from '../assistant/desktop-agent';
 import { isSameFile } from '../chapter/chapter-files';
 import { createAnnotationKeys, newIdemKey } from '../documents/annotation-key';
 import { agentSkipText } from '../documents/annotation-model';

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { reasonOf } from '../../common/errors';
 import { AUTHOR_SYNOPSIS_PATH } from '../book/layout';
 import { authorSynopsisFile } from '../library/synopsis-prompts';
 import { useApp } from '../shell/app-store';
@@ -22,8 +23,6 @@ export const BookSynopsisDrawer = (props: BookSynopsisDrawerProps) => (
   <Synopsis key={props.workspaceId} {...props} />
 );
 
-const messageOr = (error: unknown, otherwise: string) => (error as Error | null)?.message || otherwise;
-
 function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
   const [read, setRead] = useState<BookSynopsis | null>(null);
   const [text, setText] = useState('');
@@ -43,7 +42,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
         setRead(found);
         setText(found.text);
       } catch (failure) {
-        if (isShown) setError(messageOr(failure, '读取简介失败'));
+        if (isShown) setError(reasonOf(failure, '读取简介失败'));
       }
       if (isShown) setLoading(false);
     };
@@ -68,7 +67,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
       useApp.getState().showToast('ok', `已保存《${title}》的简介`);
       onClose();
     } catch (failure) {
-      setError(messageOr(failure, '保存简介失败'));
+      setError(reasonOf(failure, '保存简介失败'));
     } finally {
       setSaving(false);
     }

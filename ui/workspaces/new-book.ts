@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { codeOf } from '../../common/errors';
+import { codeOf, reasonOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookProfile } from '../book/book-profile';
 import { useApp } from '../shell/app-store';
@@ -61,10 +61,7 @@ export function shelfPatch(title: string, genre: string, chapters: string): Part
   };
 }
 
-const textOf = (error: unknown): string => {
-  const message = (error as { message?: unknown } | null)?.message;
-  return typeof message === 'string' && message ? message : '操作失败';
-};
+const textOf = (error: unknown): string => reasonOf(error, '操作失败');
 
 /** The one form that adds a book: a new space, or one that is not on the shelf yet. */
 export function useNewBookForm({ initialTab, active = true, onClose, onDone }: NewBookOptions): NewBookForm {
