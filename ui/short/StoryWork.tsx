@@ -1,0 +1,159 @@
+import { useEffect, useState } from 'react';
+import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
+import { Disclosure } from '../shell/Disclosure';
+import type { ShortAudit } from './documents';
+import { pad2, shortPaths } from './folder';
+import parts from './parts.module.css';
+import { jobById, type ShortJob, type ShortRun } from './run-model';
+import { JOB_STATUS } from './run-texts';
+import styles from './ShortStoryDrawer.module.css';
+import { bodyOnly, countShortWords } from './section-text';
+import type { StoryActions } from './use-story-actions';
+import type { StoryFiles } from './use-story-files';
+
+interface StoryWorkProps {
+  run: ShortRun;
+  files: StoryFiles;
+  actions: StoryActions;
+  /** Of all sections. */
+  words: number;
+}
+
+/** The run at work or at its end: its jobs, and everything that they have made. */
+export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
+  const { state, jobs, sectionCount } = run;
+  const { card, audit, sections, manuscript } = files;
+  const paths = shortPaths(run.folder);
+  const isDone = state === 'done';
+  const hasText = words > 0;
+  const isWriting = state === 'running';
+  return (
+    <>
+      {isDone && (
+        <p className={parts.ok}>
+          写完了：{sectionCount} 节 · {words} 字。成稿在{' '}
+          <code className={parts.path}>{paths.manuscript}</code>。
+          可以复制正文去发布，也可以单独重写某一节再拼稿。
+        </p>
+      )}
+      <ol className={styles.jobs} aria-label="短篇进度">
+        {jobs.map((job) => (
+          <JobRow
+            key={job.id}
+            job={job}
+            sectionTitle={card?.sections.find(({ n }) => n === job.section)?.title}
+          />
+        ))}
+      </ol>
+      {audit && <Audit audit={audit} />}
+      {hasText && (
+        <div className={parts.part}>
+          <b className={parts.label}>正文（单节可重写）</b>
+          <ul className={styles.sections} style={{ width: '100%' }}>
+            {sections.map(({ n, title, text }) => {
+              const job = jobById(run, `write:${n}`);
+              return (
+                <li key={n} className={styles.section}>
+                  <span className={styles.number}>{pad2(n)}</span>
+                  <span className={styles.name} title={title}>
+                    {title}
+                  </span>
+                  <span className={styles.number}>{countShortWords(text)} 字</span>
+                  {job?.status === 'done' && !isWriting ? (
+                    <Button
+                      size="sm"
+                      variant="ghost"
+                      disabled={actions.busy}
+                      aria-label={`重写第 ${n} 节`}
+                      onClick={() => actions.rewrite(n)}
+                    >
+                      重写
+                    </Button>
+                  ) : (
+                    <span className={styles.status}>{job ? JOB_STATUS[job.status] : '未写'}</span>
+                  )}
+                </li>
+              );
+            })}
+          </ul>
+        </div>
+      )}
+      {manuscript && <Manuscript text={manuscript} isDone={isDone} />}
+      <div className={parts.row}>
+        <Button
+          disabled={isWriting || !manuscript}
+          onClick={() => void actions.copy(manuscript ?? '', '全文')}
+        >
+          复制全文
+        </Button>
+        <Button
+          disabled={isWriting || !hasText}
+          onClick={() => void actions.copy(bodyOnly(sections), '纯正文')}
+        >
+          复制纯正文
+        </Button>
+        <Button disabled={isWriting || !hasText || actions.busy} onClick={actions.exportTxt}>
+          导出 txt
+        </Button>
+        {!run.cloudModel && <Button onClick={actions.reveal}>打开文件夹</Button>}
+      </div>
+      {isDone && (
+        <p className={`${parts.note} ${parts.path}`}>
+          创作卡：{paths.cardJson} · 自检：{paths.auditJson} · 修订记录：{paths.revisionJson}
+        </p>
+      )}
+    </>
+  );
+}
+
+function JobRow({ job, sectionTitle }: { job: ShortJob; sectionTitle: string | undefined }) {
+  const { kind, status, section, title, note } = job;
+  return (
+    <li className={styles.job} data-status={status} aria-current={status === 'running' ? 'step' : undefined}>
+      <i className={styles.dot} />
+      <span className={styles.name}>
+        {kind === 'write' && sectionTitle ? `第 ${section} 节 · ${sectionTitle}` : title}
+      </span>
+      {note && (
+        <span className={styles.remark} title={note}>
+          {note}
+        </span>
+      )}
+      <span className={styles.status}>{JOB_STATUS[status]}</span>
+    </li>
+  );
+}
+
+const TONES = { blocker: 'danger', major: 'warn', minor: undefined } as const;
+
+function Audit({ audit: { verdict, issues, summary } }: { audit: ShortAudit }) {
+  const heading = [`自检结果：${verdict}`, `${issues.length} 个问题`, summary].filter(Boolean).join(' · ');
+  return (
+    <Disclosure summary={heading}>
+      {issues.map(({ id, severity, section, title, evidence, suggestion }) => (
+        <div key={id} className={styles.issue}>
+          <p>
+            <Badge tone={TONES[severity]}>{severity}</Badge>{' '}
+            <b>
+              {section > 0 ? `第 ${section} 节` : '全篇'} · {title}
+            </b>
+          </p>
+          <p>证据：{evidence}</p>
+          <p>建议：{suggestion}</p>
+        </div>
+      ))}
+    </Disclosure>
+  );
+}
+
+/** Opens by itself when the story is done. */
+function Manuscript({ text, isDone }: { text: string; isDone: boolean }) {
+  const [open, setOpen] = useState(isDone);
+  useEffect(() => setOpen(isDone), [isDone]);
+  return (
+    <Disclosure summary="成稿预览" open={open} onToggle={setOpen}>
+      <pre className={styles.manuscript}>{text}</pre>
+    </Disclosure>
+  );
+}

@@ -1,0 +1,220 @@
+/** Creates a short story: a workspace of its own, its place in the lists, and the run that writes it. */
+
+import { useEffect, useRef, useState } from 'react';
+import { codeOf, reasonOf } from '../../common/errors';
+import type { ShortGenre, ShortTaxonomy } from '../../common/records/library';
+import { saveBookProfile } from '../book/book-profile';
+import { useApp } from '../shell/app-store';
+import { type ChatModel, modelKey, useChatModels } from '../shell/chat-models';
+import { invoke } from '../shell/request';
+import { bindFolder, pickFolder } from '../workspaces/bind-folder';
+import { type CloudStorageState, useCloudStorageChoice } from '../workspaces/cloud-choice';
+import { ensureShortEngine } from './background';
+import { useCategory } from './category';
+import { type CloudModels, NO_CLOUD_MODEL, toCloudItems, useCloudModels } from './cloud-models';
+import { shortFolder, UNTITLED } from './folder';
+import {
+  isActive,
+  SHORT_DEFAULT_TARGET_WORDS,
+  type ShortRunInput,
+  type ShortTaxonomyPick,
+  shortModelRef,
+} from './run-model';
+import { saveShortBook } from './short-books';
+import { useShortStory } from './short-store';
+import { shortMetaText } from './story-profile';
+
+/** What the setup begins with when a topic was found elsewhere. */
+export interface ShortSetupInitial extends Partial<ShortTaxonomyPick> {
+  readonly title?: string;
+  readonly idea?: string;
+  readonly targetWords?: number;
+}
+
+interface SetupOptions {
+  readonly initial?: ShortSetupInitial;
+  readonly onClose: () => void;
+}
+
+export interface ShortSetup {
+  readonly title: string;
+  setTitle(title: string): void;
+  readonly idea: string;
+  setIdea(idea: string): void;
+  readonly targetWords: number;
+  setTargetWords(words: number): void;
+  readonly taxonomy: ShortTaxonomy;
+  readonly pick: ShortTaxonomyPick;
+  readonly genres: readonly ShortGenre[];
+  setChannel(id: string): void;
+  setGenre(id: string): void;
+  toggleTag(id: string): void;
+  readonly knowledge: boolean;
+  setKnowledge(on: boolean): void;
+  readonly auditors: readonly ChatModel[];
+  /** Key of the model that audits; empty: whoever writes. */
+  readonly auditor: string;
+  setAuditor(key: string): void;
+  readonly storage: CloudStorageState;
+  readonly isCloud: boolean;
+  readonly cloud: CloudModels;
+  readonly cloudError: string;
+  /** Of the local model, or the id of the cloud's. */
+  readonly writer: string;
+  setWriter(key: string): void;
+  readonly folder: string | null;
+  choose(): Promise<void>;
+  /** The space that this form has created: a further try goes on with it. */
+  readonly createdId: string | null;
+  readonly busy: boolean;
+  readonly error: string;
+  readonly canCreate: boolean;
+  readonly whyNot: string | undefined;
+  create(): Promise<void>;
+}
+
+export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSetup {
+  const [title, setTitle] = useState(initial.title ?? '');
+  const [idea, setIdea] = useState(initial.idea ?? '');
+  const [targetWords, setTargetWords] = useState(initial.targetWords ?? SHORT_DEFAULT_TARGET_WORDS);
+  const { pick, ...category } = useCategory(initial);
+  const [knowledge, setKnowledge] = useState(true);
+  const [auditorKey, setAuditor] = useState('');
+  const [localWriter, setLocalWriter] = useState('');
+  const [cloudWriter, setCloudWriter] = useState('');
+  const [folder, setFolder] = useState<string | null>(null);
+  const [createdId, setCreatedId] = useState<string | null>(null);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  const choice = useCloudStorageChoice();
+  const { storageMode, consentVersion, reload } = choice;
+  const isCloud = storageMode === 'cloud';
+  const cloud = useCloudModels(isCloud);
+  const local = useChatModels();
+  const auditors = isCloud ? toCloudItems(cloud.models) : local.models;
+  const auditor = auditors.find(({ ref }) => modelKey(ref) === auditorKey);
+  const isOffered = cloud.models.some(({ id }) => id === cloudWriter);
+  const cloudModel = isOffered ? cloudWriter : (cloud.models[0]?.id ?? '');
+
+  const hasPlace = isCloud || folder !== null;
+  const hasWriter = isCloud
+    ? cloudModel !== ''
+    : localWriter === '' || local.models.some(({ ref }) => modelKey(ref) === localWriter);
+  // The space of a further try stands already: terms that were read anew do not hold it up.
+  const agreed = choice.ready || createdId !== null;
+  const canCreate = hasPlace && hasWriter && agreed && !busy;
+
+  async function createSpace(name: string): Promise<string> {
+    const request = { name, storageMode, ...(consentVersion && { cloudConsentVersion: consentVersion }) };
+    const { id } = await invoke('workspace:create', request);
+    setCreatedId(id);
+    return id;
+  }
+
+  function remember(id: string, name: string, story: ReturnType<typeof storyOf>) {
+    const meta = {
+      ...{ idea: story.idea, targetWords, ...pick, folder: story.folder, titleInput: story.title },
+      ...(auditor && { auditModel: modelKey(auditor.ref) }),
+      ...(!isCloud && localWriter && { writeModel: localWriter }),
+      ...(!knowledge && { knowledgeOff: true }),
+      ...(isCloud && { cloudModel }),
+    };
+    saveBookProfile(id, { title: name, isBook: false, short: shortMetaText(meta) });
+    saveShortBook({ ...story, ...pick, workspaceId: id, title: name, targetWords });
+  }
+
+  const storyOf = () => ({ title: title.trim(), idea: idea.trim(), folder: shortFolder(title.trim()) });
+
+  /** Starts the run; one that is under way already is shown instead. */
+  function start(input: ShortRunInput): boolean {
+    try {
+      ensureShortEngine().start(input);
+      return true;
+    } catch (failure) {
+      if (isActive(useShortStory.getState().runs[input.workspaceId])) return false;
+      throw failure;
+    }
+  }
+
+  async function createStory() {
+    const story = storyOf();
+    const name = story.title || UNTITLED;
+    const id = createdId ?? (await createSpace(name));
+    if (isCloud || folder === null) await useApp.getState().refreshWorkspaces();
+    else await bindFolder(id, folder);
+    remember(id, name, story);
+    const isNew = start({
+      ...{ ...story, ...pick, workspaceId: id, targetWords, reviewGate: true, knowledgeOff: !knowledge },
+      ...(isCloud ? { cloudModel } : { writeModel: shortModelRef(localWriter) }),
+      ...(auditor && { auditModel: auditor.ref, auditModelLabel: auditor.name }),
+    });
+    useShortStory.getState().open(id);
+    if (isNew) {
+      const said = story.idea ? `《${name}》开始写创作卡了` : '助手开始定选题了：出好候选会停下来等你挑';
+      useApp.getState().showToast('ok', said);
+    }
+    // Closed before: another setup may be open by now.
+    if (isShown.current) onClose();
+  }
+
+  return {
+    ...{ title, setTitle, idea, setIdea, targetWords, setTargetWords, pick, ...category },
+    ...{ knowledge, setKnowledge, auditors, auditor: auditor ? auditorKey : '', setAuditor },
+    storage: {
+      ...choice,
+      setStorageMode(mode) {
+        setAuditor('');
+        choice.setStorageMode(mode);
+      },
+    },
+    isCloud,
+    cloud,
+    cloudError: cloudErrorOf(cloud, isCloud),
+    writer: isCloud ? cloudModel : localWriter,
+    setWriter: isCloud ? setCloudWriter : setLocalWriter,
+    ...{ folder, createdId, busy, error, canCreate },
+    whyNot: whyNot(hasPlace, isCloud || hasWriter, agreed),
+
+    async choose() {
+      try {
+        const path = await pickFolder();
+        if (path) setFolder(path);
+      } catch (failure) {
+        setError(reasonOf(failure, '操作失败'));
+      }
+    },
+
+    async create() {
+      if (!canCreate) return;
+      setBusy(true);
+      setError('');
+      try {
+        await createStory();
+      } catch (failure) {
+        if (codeOf(failure) === 'CLOUD_CONSENT_REQUIRED') void reload();
+        setError(reasonOf(failure, '操作失败'));
+      } finally {
+        setBusy(false);
+      }
+    },
+  };
+}
+
+function cloudErrorOf({ models, loading, failed }: CloudModels, isCloud: boolean): string {
+  if (failed) return '读取云端助手失败，请重新选择云空间后重试。';
+  return isCloud && !loading && models.length === 0 ? NO_CLOUD_MODEL : '';
+}
+
+function whyNot(hasPlace: boolean, hasWriter: boolean, agreed: boolean): string | undefined {
+  if (!hasPlace) return '先选本机文件夹';
+  if (!hasWriter) return '已选助手暂不可用，请更换助手';
+  return agreed ? undefined : '先读取并同意云空间条款';
+}

@@ -1,0 +1,167 @@
+/** What the author can do with a story in its drawer. */
+
+import { useRef, useState } from 'react';
+import { reasonOf } from '../../common/errors';
+import { saveBookProfile } from '../book/book-profile';
+import { readWritingFile } from '../book/writing-file';
+import { useApp } from '../shell/app-store';
+import type { Ask } from '../shell/confirm';
+import { copyText } from '../shell/copy-text';
+import { invoke } from '../shell/request';
+import { ensureShortEngine } from './background';
+import type { ShortCandidate } from './documents';
+import { shortPaths, UNTITLED } from './folder';
+import { type ShortRun, shortModelRef } from './run-model';
+import { bodyOnly } from './section-text';
+import { renameShortBook } from './short-books';
+import { saveShortMeta } from './story-profile';
+import type { StoryFiles } from './use-story-files';
+
+const toast: ReturnType<typeof useApp.getState>['showToast'] = (kind, text) =>
+  useApp.getState().showToast(kind, text);
+
+interface StoryActionsOptions {
+  readonly run: ShortRun;
+  readonly files: StoryFiles;
+  readonly load: () => Promise<void>;
+  readonly ask: Ask;
+}
+
+export type StoryActions = ReturnType<typeof useStoryActions>;
+
+export function useStoryActions({ run, files, load, ask }: StoryActionsOptions) {
+  const { workspaceId: ws, title, cloudModel } = run;
+  const paths = shortPaths(run.folder);
+  const engine = ensureShortEngine();
+  const [busy, setBusy] = useState(false);
+  const isActing = useRef(false);
+  /** Entries that the author has chosen for the card; null: what is recalled by itself. */
+  const knowledge = useRef<readonly string[] | null>(null);
+
+  /** One action at a time; what goes wrong is said. */
+  async function act(action: () => unknown): Promise<void> {
+    if (isActing.current) return;
+    isActing.current = true;
+    setBusy(true);
+    try {
+      await action();
+    } catch (error) {
+      toast('err', reasonOf(error, '操作失败'));
+    } finally {
+      isActing.current = false;
+      setBusy(false);
+    }
+  }
+
+  function rename(name: string): void {
+    renameShortBook(ws, name);
+    saveBookProfile(ws, { title: name.trim() });
+  }
+
+  function syncTitle(next: string): void {
+    const name = next.trim();
+    if (!name || name === title) return;
+    engine.adoptTitle(ws, name);
+    rename(name);
+  }
+
+  return {
+    busy,
+    refresh: () => act(load),
+    pause: () => act(() => engine.pause(ws)),
+    resume: (rerun = false) => act(() => engine.resume(ws, rerun)),
+    reassemble: () => act(() => engine.reassemble(ws)),
+    reseed: () => act(() => engine.reseed(ws)),
+    redoCard: (note: string, done: () => void) =>
+      act(() => {
+        engine.redoCard(ws, note);
+        done();
+      }),
+
+    chooseKnowledge(entryIds: readonly string[] | null) {
+      knowledge.current = entryIds;
+    },
+
+    /** Holds from the next call of an assistant on. */
+    chooseAssistant(key: string) {
+      if (cloudModel) {
+        engine.setCloudModel(ws, key);
+        saveShortMeta(ws, run, { cloudModel: key });
+      } else {
+        engine.setWriteModel(ws, shortModelRef(key));
+        saveShortMeta(ws, run, { writeModel: key || undefined });
+      }
+    },
+
+    chooseSeed: (candidate: ShortCandidate) =>
+      act(() => {
+        if (knowledge.current) engine.setKnowledge(ws, { entryIds: knowledge.current });
+        if (!title.trim() && candidate.title.trim()) rename(candidate.title);
+        engine.pickSeed(ws, candidate);
+      }),
+
+    /** Puts one of the card's other titles in the place of its title, and the old one among the others. */
+    pickTitle: (next: string) =>
+      act(async () => {
+        const { card } = files;
+        if (!card || next === card.title) return;
+        const titleCandidates = card.titleCandidates.map((one) => (one === next ? card.title : one));
+        const text = JSON.stringify({ ...card, title: next, titleCandidates }, null, 2);
+        await invoke('file:write', { workspaceId: ws, path: paths.cardJson, text });
+        syncTitle(next);
+        await load();
+      }),
+
+    confirmCard: () =>
+      act(() => {
+        if (files.card && (!title.trim() || title === UNTITLED)) syncTitle(files.card.title);
+        engine.confirm(ws);
+      }),
+
+    async copy(text: string, label: string) {
+      if (!text.trim()) toast('hint', '还没有可复制的正文');
+      else if (await copyText(text)) toast('ok', `已复制${label}`);
+      else toast('err', '复制失败：系统不允许访问剪贴板');
+    },
+
+    exportTxt: () =>
+      act(async () => {
+        const text = bodyOnly(files.sections);
+        if (!text.trim()) return toast('hint', '还没有可导出的正文');
+        const path = paths.exported;
+        // The cloud's copy is written over only once it has been read.
+        if (cloudModel) await readWritingFile(invoke, ws, path);
+        await invoke('file:write', { workspaceId: ws, path, text: `${text}\n` });
+        toast('ok', `已导出纯正文到 ${path}`);
+      }),
+
+    async reveal() {
+      try {
+        await invoke('file:reveal', { workspaceId: ws, path: paths.root });
+      } catch (error) {
+        toast('hint', reasonOf(error, '这个空间没有本机文件夹（云空间文件请用导出）'));
+      }
+    },
+
+    async rewrite(n: number) {
+      const name = files.card?.sections.find((section) => section.n === n)?.title ?? `第 ${n} 节`;
+      const isSure = await ask({
+        title: `重写第 ${n} 节？`,
+        message: `会重写「${name}」，然后重新自检、修订并合并成稿，可能产生助手费用。其他节不受影响。`,
+        okText: '重写这一节',
+        cancelText: '取消',
+      });
+      if (isSure) await act(() => engine.rewrite(ws, n));
+    },
+
+    async discard() {
+      const isSure = await ask({
+        title: '放弃这次短篇？',
+        message: '已经写好的文件会保留在空间里，这次运行会停止。之后可以从短篇列表重新开始。',
+        okText: '放弃这次',
+        danger: true,
+      });
+      if (isSure) await engine.discard(ws);
+    },
+  };
+}

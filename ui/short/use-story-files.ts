@@ -1,0 +1,86 @@
+/** The files of a story as its drawer shows them, read again after every change of the run. */
+
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { readWritingFile } from '../book/writing-file';
+import { invoke } from '../shell/request';
+import {
+  type Parsed,
+  parseShortAudit,
+  parseShortCard,
+  parseShortSeed,
+  type ShortAudit,
+  type ShortCard,
+  type ShortSeed,
+} from './documents';
+import { shortPaths } from './folder';
+import type { ShortRun } from './run-model';
+import { type SectionText, stripLeadingHeading } from './section-text';
+
+export interface StoryFiles {
+  readonly card: ShortCard | null;
+  readonly seed: ShortSeed | null;
+  readonly audit: ShortAudit | null;
+  /** One for each section of the run, written or not. */
+  readonly sections: readonly SectionText[];
+  readonly manuscript: string | null;
+}
+
+export const EMPTY: StoryFiles = { card: null, seed: null, audit: null, sections: [], manuscript: null };
+
+const soundOf = <Value>(parsed: Parsed<Value> | null): Value | null => (parsed?.ok ? parsed.value : null);
+
+/** What is missing or broken counts as not there; a file that cannot be read fails the whole. */
+export async function readStoryFiles(
+  read: (path: string) => Promise<string | null>,
+  { folder, sectionCount }: Pick<ShortRun, 'folder' | 'sectionCount'>,
+): Promise<StoryFiles> {
+  const paths = shortPaths(folder);
+  const numbers = Array.from({ length: sectionCount }, (_, at) => at + 1);
+  const [cardText, seedText, auditText, manuscript, ...texts] = await Promise.all(
+    [
+      ...[paths.cardJson, paths.seedJson, paths.auditJson, paths.manuscript],
+      ...numbers.map(paths.section),
+    ].map(read),
+  );
+  const card = soundOf(cardText ? parseShortCard(cardText, sectionCount) : null);
+  return {
+    card,
+    seed: soundOf(seedText ? parseShortSeed(seedText) : null),
+    audit: soundOf(auditText ? parseShortAudit(auditText, sectionCount) : null),
+    sections: numbers.map((n) => ({
+      n,
+      title: card?.sections.find((section) => section.n === n)?.title ?? `第 ${n} 节`,
+      text: stripLeadingHeading(texts[n - 1] ?? ''),
+    })),
+    manuscript: manuscript ?? null,
+  };
+}
+
+export function useStoryFiles(run: ShortRun) {
+  const { workspaceId, folder, sectionCount, updatedAt, state } = run;
+  const [files, setFiles] = useState(EMPTY);
+  const [loading, setLoading] = useState(true);
+  const asked = useRef(0);
+
+  const load = useCallback(async () => {
+    asked.current += 1;
+    const turn = asked.current;
+    setLoading(true);
+    try {
+      const read = (path: string) => readWritingFile(invoke, workspaceId, path);
+      const found = await readStoryFiles(read, { folder, sectionCount });
+      // The files may have changed since: a later reading knows better.
+      if (turn === asked.current) setFiles(found);
+    } finally {
+      if (turn === asked.current) setLoading(false);
+    }
+  }, [workspaceId, folder, sectionCount]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever the run has done may have changed its files.
+  useEffect(() => {
+    // What was read before stays on screen.
+    load().catch(() => undefined);
+  }, [load, updatedAt, state]);
+
+  return { files, loading, load };
+}
