@@ -146,8 +146,9 @@ async function note(
 ) {
   const hook = hooks.find((each) => each.id === id);
   // An update replaces the notes: those of a hook without a working copy are not known, so they stay.
-  const isNoted = hook?.notes?.split('\n').includes(oneLine(line));
-  const notes = isNoted ? hook?.notes : hook && appendNote(hook.notes, line);
+  const known = hook?.notes ?? '';
+  const isNoted = known.split('\n').includes(oneLine(line));
+  const notes = hook && (isNoted ? known : appendNote(known, line));
   await invoke('hooks:update', { id, ...(notes === undefined ? {} : { notes }), ...changes });
   if (hook) hook.notes = notes;
 }
