@@ -76,13 +76,15 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
   const { loading, chapters, manuscriptRoot, latest, currentChapter } = model;
   const home = resolveWriteDir(profile, manuscriptRoot, latest);
   const known = useRef('');
+  // What is left of an import keeps its numbers: counted on from the chapters just written, all would come twice.
+  const isRetry = files !== null && done !== null && done.failed.length > 0;
   useEffect(() => {
     // Read again without any change, the book leaves the author's own choice alone.
-    if (loading || known.current === `${currentChapter} ${home}`) return;
+    if (loading || isRetry || known.current === `${currentChapter} ${home}`) return;
     known.current = `${currentChapter} ${home}`;
     setDir((typed) => typed || home);
     setStartNo(currentChapter + 1);
-  }, [loading, home, currentChapter]);
+  }, [loading, isRetry, home, currentChapter]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: other chapters, other ticks.
   useEffect(() => setExcluded(NONE), [files, startNo]);
 
@@ -161,7 +163,7 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
       setDone(result);
       showToast(result.failed.length > 0 ? 'err' : 'ok', resultText(result));
       if (result.wrote === 0) return;
-      setFiles(null);
+      if (result.failed.length === 0) setFiles(null);
       model.refresh();
     });
   };

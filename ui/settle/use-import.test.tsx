@@ -1,0 +1,54 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, test, vi } from 'vitest';
+import { CodedError } from '../../common/errors';
+import type { BookModel } from '../book/book-model';
+import { deriveManuscript } from '../book/manuscript';
+import { treeOf } from '../book/testing';
+import { useImport } from './use-import';
+
+afterEach(() => vi.unstubAllGlobals());
+
+let state: ReturnType<typeof useImport>;
+function Panel({ model }: { model: BookModel }) {
+  state = useImport({ workspaceId: 'w', model, profile: {}, hostedByMe: true });
+  return null;
+}
+
+test('what could not be written is written by the next attempt, under its own number', async () => {
+  const files: Record<string, string> = { '正文/第001章.md': '一' };
+  let isFull = true;
+  const picked = ['甲', '乙', '丙'].map((name) => ({ name: `${name}.txt`, text: `${name}。`.repeat(200) }));
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  vi.stubGlobal('nimbra', {
+    on: () => () => {},
+    async invoke(channel: string, { path = '', text = '' } = {}) {
+      if (channel === 'import:pick-files') return { files: picked, skipped: [] };
+      if (path in files) throw new CodedError('FILE_EXISTS', '已有');
+      if (isFull && text.includes('乙')) throw new CodedError('ENOSPC', '磁盘满了');
+      files[path] = text;
+    },
+  });
+  const root = createRoot(document.createElement('div'));
+  const refresh = () => {
+    const { root: manuscriptRoot, ...manuscript } = deriveManuscript(treeOf(files));
+    const model = { loading: false, ...manuscript, manuscriptRoot, refresh() {} } as unknown as BookModel;
+    return act(async () => root.render(<Panel model={model} />));
+  };
+
+  await refresh();
+  await act(async () => state.pickLocal());
+  await act(async () => state.write());
+  expect(state.done).toMatchObject({ wrote: 2, failed: [expect.stringContaining('磁盘满了')] });
+  await refresh();
+  expect([state.startNo, state.plan.length]).toEqual([2, 1]);
+
+  isFull = false;
+  await act(async () => state.write());
+  await refresh();
+  const chapters = Object.keys(files).map((path) => path.slice(3, 7));
+  expect(chapters.sort()).toEqual(['第001', '第002', '第003', '第004']);
+  expect([state.preview, state.startNo]).toEqual([null, 5]);
+  act(() => root.unmount());
+});
