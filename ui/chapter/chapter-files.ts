@@ -103,7 +103,7 @@ export const stampOf = (at: Date): string =>
     .join('-');
 
 /** Keeps a text. The copy before it moves on to a dated name, so that none is ever lost. */
-async function keepCopy(
+export async function keepCopy(
   invoke: Invoke,
   workspaceId: string,
   path: string,

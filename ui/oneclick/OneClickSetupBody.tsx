@@ -192,7 +192,11 @@ function SynopsisField({
             （也可以点「读回简介草稿」手动捡）核对后使用。
           </p>
           <div className={styles.row}>
-            <Button size="sm" disabled={disabled} onClick={() => void help.handOff()}>
+            <Button
+              size="sm"
+              disabled={disabled}
+              onClick={() => void help.handOff().catch(useApp.getState().handleError)}
+            >
               交给云端助手选题并写简介
             </Button>
             <Button

@@ -72,15 +72,19 @@ async function runTurn(
   { prompt }: Round,
   chatId: string,
   model: ModelRef | null,
+  /** Told before the assistant may write, and again when it was not let. */
+  onTurn: (begins: boolean) => void,
 ): Promise<TurnOutcome | null> {
   const { invoke } = context.deps;
   for (let retries = 0; ; retries += 1) {
     if (!isOn()) return null;
+    onTurn(true);
     try {
       return await turns.run(chatId, () =>
         invoke('local-agent:chat-send', { chatId, text: prompt, model, fresh: true }),
       );
     } catch (error) {
+      onTurn(false);
       if (codeOf(error) !== 'AGENT_BUSY' || retries >= busyRetryMax) throw error;
     }
     await context.sleep(busyRetryMs);
@@ -105,10 +109,14 @@ export async function agentRound(tools: RoundTools, round: Round): Promise<Round
   // What the assistant, or the author, has finished since counts; nobody is asked again.
   if (begun && before?.trim() && beforeHash !== begun.preHash) return { text: before };
 
+  // Until the assistant has begun, whatever is new in the file is the author's.
+  const untouched = beforeHash ?? hashText('');
+  const left = (leftHash: string | undefined) =>
+    update(workspaceId, (current) => patchJob(current, job.id, { leftHash }, now()));
   update(workspaceId, (current) => {
     const attempts = (known?.attempts ?? job.attempts) + 1;
     const patch = { status: 'running', preHash: beforeHash, startedAt: now(), attempts } as const;
-    return patchJob(current, job.id, { ...patch, leftHash: undefined }, now());
+    return patchJob(current, job.id, { ...patch, leftHash: untouched }, now());
   });
   const model = await pickModel(context, workspaceId, stage);
   let chatId: string | null;
@@ -124,7 +132,7 @@ export async function agentRound(tools: RoundTools, round: Round): Promise<Round
 
   let outcome: TurnOutcome | null;
   try {
-    outcome = await runTurn(tools, round, chatId, model);
+    outcome = await runTurn(tools, round, chatId, model, (begins) => left(begins ? undefined : untouched));
   } catch (error) {
     if (!isOn()) return STOPPED;
     if (codeOf(error) !== 'NOT_FOUND') return pause(messageOf(error), true);
@@ -136,7 +144,7 @@ export async function agentRound(tools: RoundTools, round: Round): Promise<Round
   const { ok, cancelled, message, changedFiles } = outcome;
   const after = await read();
   const leftHash = after === null ? undefined : hashText(after);
-  update(workspaceId, (current) => patchJob(current, job.id, { leftHash }, now()));
+  left(leftHash);
   const changed = changedFiles.length > 0 ? ` 本轮已修改 ${changedFiles.join('、')}，请先核对文件改动。` : '';
   if (cancelled) {
     const stopped = `你停止了这一轮。点「继续」会重新做这一步。${changed}`;

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { markOutdatedPending } from '../../common/chapter-review';
 import { CodedError } from '../../common/errors';
 import { chapterJobs, settleJobs } from './run-jobs';
 import { hashText, type OneClickJob } from './run-model';
@@ -96,6 +97,20 @@ test('what the author has made of an unfinished draft is no draft of the assista
   expect(core.sent).toHaveLength(1);
 });
 
+test('what the author writes while the assistant is not free is never written over', async () => {
+  const core = makeBook({
+    'local-agent:chat-send': () => {
+      throw new CodedError('AGENT_BUSY', '该空间正在执行批注任务');
+    },
+  });
+  const engine = begin(core, job('ch2:write'));
+  await vi.waitFor(() => expect(core.run().jobs[0]?.attempts).toBe(1), LATE);
+  await engine.pause(WS);
+  core.files.set(PATH, prose('雨'));
+  engine.resume(WS);
+  await pausedWith(core, '第 2 章已经有正文了');
+});
+
 const AUDIT = {
   verdict: '要改',
   observations: [{ severity: 'bad', title: '前后矛盾', detail: '雨停过', evidence: '雨下了一夜' }],
@@ -182,6 +197,46 @@ test('a settlement that was written in part is completed, not repeated', async (
   await done(core);
   expect(core.run().jobs[0]?.note).toBe('已经结算过（摘要文件已在）');
   again.dispose();
+});
+
+test('what was written of an outdated settlement says nothing of the next one', async () => {
+  const hooks: string[] = [];
+  const core = makeBook({
+    'hooks:create': ({ title }: { title: string }) => {
+      if (title === '残卷') throw new CodedError('NETWORK', '网络断了');
+      hooks.push(title);
+      return { id: title };
+    },
+  });
+  const pending = '章节结算/第001章-待确认.json';
+  core.files.delete('章节结算/第001章-摘要.md');
+  const resultOf = (...titles: string[]) =>
+    JSON.stringify({
+      ...{ chapter: 1, summary: '一夜大雪。' },
+      hookOps: { newHookCandidates: titles.map((title) => ({ title })) },
+    });
+  core.files.set(pending, resultOf('旧疤', '残卷'));
+  const engine = begin(core, job('ch1:settle', { status: 'done' }), job('ch1:apply'));
+  await pausedWith(core, '有 1 项没写进去');
+  // The author changes the chapter before going on.
+  core.files.set(pending, markOutdatedPending(resultOf('旧疤', '残卷')));
+  core.files.delete('章节结算/第001章-摘要.md');
+  engine.resume(WS);
+  await pausedWith(core, '正文已修改');
+  engine.resume(WS);
+  await asked(core, 1);
+  core.files.set(pending, resultOf('断剑', '灯下的人'));
+  core.endTurn({ changedFiles: [pending] });
+  await done(core);
+  expect(hooks).toEqual(['旧疤', '断剑', '灯下的人']);
+});
+
+test('a settlement whose result is gone was written to its end', async () => {
+  const core = makeBook();
+  const applied = { newIdx: [0], opIdx: [], canonIdx: [], summary: true };
+  begin(core, job('ch1:settle', { status: 'done' }), job('ch1:apply', { applied }));
+  await done(core);
+  expect(core.sent).toEqual([]);
 });
 
 test('a settlement that is missing is made again first', async () => {

@@ -4,7 +4,7 @@ import { messageOf } from '../../common/errors';
 import { parseAnchorCard } from '../book/anchor-card';
 import { invalidateBookStats } from '../book/book-stats';
 import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from '../book/layout';
-import { isSameFile, replaceFile } from '../chapter/chapter-files';
+import { isSameFile, keepCopy } from '../chapter/chapter-files';
 import { genreBlock, genreRulesFor } from '../library/genres';
 import {
   buildPlanHandoff,
@@ -49,7 +49,7 @@ export async function runSynopsis(
   workspaceId: string,
   job: OneClickJob,
 ): Promise<JobOutcome> {
-  const { deps, get, read, finish, pauseWith, today } = context;
+  const { deps, get, read, finish, pauseWith, now, today } = context;
   const run = get(workspaceId);
   if (!run) return 'stop';
   if (modeOf(run) === 'backfill') {
@@ -62,8 +62,8 @@ export async function runSynopsis(
   const text = authorSynopsisFile({ title: titleOf(context, run), today: today(), synopsis: run.synopsis });
   try {
     const before = await read(workspaceId, path);
-    if (before?.trim() && !isSameFile(before, text)) {
-      await replaceFile(deps.invoke, workspaceId, previousSynopsisPath, before);
+    if (before && !isSameFile(before, text)) {
+      await keepCopy(deps.invoke, workspaceId, previousSynopsisPath, before, new Date(now()));
     }
     await deps.invoke('file:write', { workspaceId, path, text });
   } catch (error) {

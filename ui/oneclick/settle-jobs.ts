@@ -119,15 +119,18 @@ export async function runApply(
     return 'next';
   };
   const settleAgain = (message: string): JobOutcome => {
+    // What was written of the old result says nothing of the one to come.
+    update(workspaceId, (run) => patchJob(run, job.id, { applied: undefined }, now()));
     pauseWith(workspaceId, 'error', message, `ch${chapter}:settle`);
     return 'stop';
   };
 
-  if (!job.applied) {
+  const raw = await read(workspaceId, path);
+  // A result is deleted once all of it is written, here or on the settlement's own page.
+  if (!job.applied || !raw?.trim()) {
     const summary = await read(workspaceId, chapterSummaryPath(chapter));
     if (summary?.trim() && !isOutdatedSummary(summary)) return done('已经结算过（摘要文件已在）');
   }
-  const raw = await read(workspaceId, path);
   if (!raw?.trim()) {
     return settleAgain(`没有找到第 ${chapter} 章的结算结果（${path}）。点「继续」会重新结算。`);
   }

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { readWritingFile } from '../book/writing-file';
 import { ensurePromptLibrary, resolveVariantBody } from '../library/prompt-units';
 import { useApp } from '../shell/app-store';
 import { useBookProfile } from '../shell/book-state';
@@ -43,6 +44,13 @@ export function useSynopsisAssist(box: SynopsisBox) {
     now.current = { box, wait };
   });
   const probing = useRef(false);
+  // A form that is gone takes nothing: the draft waits for the next opening.
+  useEffect(
+    () => () => {
+      now.current = { ...now.current, wait: null };
+    },
+    [],
+  );
   const { showToast } = useApp.getState();
 
   function stop() {
@@ -64,7 +72,8 @@ export function useSynopsisAssist(box: SynopsisBox) {
     const variantBody = resolveVariantBody(library, 'synopsis-assist', promptVariants?.['synopsis-assist']);
     const prompt = buildSynopsisAssistPrompt({ title: bookTitle, genreHint: genre, extra, variantBody });
     const place = { workspaceId, path: SYNOPSIS_DRAFT_PATH, product: synopsis };
-    const record = await recordHandOver(place, readFile);
+    // Unreadable is not missing: an old draft would be taken for the new one.
+    const record = await recordHandOver(place, (id, path) => readWritingFile(invoke, id, path));
     store.save(workspaceId, OC_SYNOPSIS_WAIT, record);
     setWait(record);
     useApp.getState().handToAgentWindow(prompt, { workspaceId, stage: 'radar' });
