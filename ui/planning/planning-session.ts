@@ -348,9 +348,11 @@ export function createPlanningSession(deps: PlanningDeps) {
   async function discardSuggestion(): Promise<void> {
     const target = advised();
     if (!target) return;
+    const { selected } = state();
     set({ error: '' });
     try {
       await invoke('node:delete', { workspaceId, path: target.path });
+      if (state().selected !== selected) return;
       set({ ...NO_ADVICE, notice: '已放弃这份建议，正式规划没有改变。' });
     } catch (error) {
       fail('放弃建议失败')(error);
