@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { Button } from '../shell/Button';
 import { useBooks } from '../shell/book-state';
@@ -42,6 +42,11 @@ function OpenDrawer() {
   const [isHeld, setHeld] = useState(false);
   const hold = useCallback((isBusy: boolean) => setHeld(isBusy), []);
   const frame = useMemo(() => ({ foot, hold }), [foot, hold]);
+  const body = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every step is read from its top.
+  useEffect(() => {
+    body.current?.scrollTo(0, 0);
+  }, [ws, place.step]);
 
   return (
     <Drawer
@@ -72,6 +77,7 @@ function OpenDrawer() {
         </ol>
       }
       footer={<div ref={setFoot} className={styles.foot} />}
+      bodyRef={body}
       onClose={hide}
     >
       <DrawerFrameContext value={frame}>

@@ -48,6 +48,7 @@ export function FieldDraft({ edited, onChange }: FieldDraftProps) {
       const layer = (key: keyof typeof value, label: string) => (
         <TextArea
           label={label}
+          autoFocus={key === 'surface'}
           value={value[key]}
           onChange={(text) => onChange({ ...edited, value: { ...value, [key]: text } })}
         />
@@ -65,7 +66,7 @@ export function FieldDraft({ edited, onChange }: FieldDraftProps) {
       const change = (patch: Partial<typeof value>) => onChange({ ...edited, value: { ...value, ...patch } });
       return (
         <div className={styles.inputs}>
-          <TextArea label="爽点循环" value={value.loop} onChange={(loop) => change({ loop })} />
+          <TextArea label="爽点循环" autoFocus value={value.loop} onChange={(loop) => change({ loop })} />
           <TextArea label="开篇钩子" value={value.opening} onChange={(opening) => change({ opening })} />
           <TextArea
             label="期待钩子（一行一条）"
@@ -82,6 +83,7 @@ export function FieldDraft({ edited, onChange }: FieldDraftProps) {
       return (
         <TextArea
           label="一行一条"
+          autoFocus
           rows={4}
           value={edited.value.join('\n')}
           onChange={(text) => onChange({ ...edited, value: text.split('\n') })}
@@ -93,7 +95,8 @@ export function FieldDraft({ edited, onChange }: FieldDraftProps) {
       const isLong = lengthOf(value) > LIMITS[key];
       return (
         <TextArea
-          label={FIELD_LABEL[key]}
+          aria-label={FIELD_LABEL[key]}
+          autoFocus
           rows={key === 'synopsis' ? 6 : 4}
           error={isLong ? count : undefined}
           hint={count}
@@ -118,6 +121,7 @@ function OptionDraft({ label, value, onChange }: OptionDraftProps) {
       <Options label="候选" choice={value} onChoose={(at) => onChange({ options, chosen: at })} />
       <TextField
         label={label}
+        autoFocus
         value={options[chosen] ?? ''}
         onChange={(text) => onChange({ options: options.with(chosen, text), chosen })}
       />
@@ -148,6 +152,7 @@ function WordsDraft({ words, onChange }: WordsDraftProps) {
       </ChipGroup>
       <TextField
         label="添加禁词（回车添加）"
+        autoFocus
         value={typed}
         onChange={setTyped}
         onKeyDown={(event) => {

@@ -3,6 +3,7 @@
 import { codeOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookProfile } from '../book/book-profile';
+import { invalidateBookStats } from '../book/book-stats';
 import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from '../book/layout';
 import { authorSynopsisFile } from '../library/synopsis-prompts';
 import { type PlanStep, stepsOf } from '../oneclick/run-jobs';
@@ -153,5 +154,6 @@ export async function landBlueprint(
   }
   fillProfile(deps, workspaceId, blueprint);
   await writeBlueprint(invoke, workspaceId, { ...blueprint, confirmedAt: now, updatedAt: now });
+  invalidateBookStats(workspaceId);
   return { planId, written, same, bannedOverflow: packBanned(blueprint.fields.banned.value).overflow };
 }

@@ -75,12 +75,13 @@ const UNDER_WAY = '这本书的蓝图正在生成，等它结束，或先停掉�
 
 const wait = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
-let turns: Turns | null = null;
+const turns = new WeakMap<On, Turns>();
 /** One subscription serves all rounds of the window. */
-const turnsOf = (deps: RoundDeps): Turns => {
-  turns ??= createTurns(deps);
-  return turns;
-};
+function turnsOf(deps: RoundDeps): Turns {
+  const known = turns.get(deps.on) ?? createTurns(deps);
+  turns.set(deps.on, known);
+  return known;
+}
 
 /** The round that a book waits for. One that was stopped is no longer here, whatever has begun since. */
 const current = new Map<string, Round>();

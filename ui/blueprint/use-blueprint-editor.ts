@@ -14,6 +14,9 @@ export type EditedField = {
   [Key in FieldKey]: { readonly key: Key; readonly value: BlueprintFields[Key] };
 }[FieldKey];
 
+/** What is typed in a field of each book and not saved: closing the drawer does not lose it. */
+const unsaved = new Map<string, EditedField>();
+
 const REDO = 'redo-';
 const NO_FAILURE = { message: '', raw: '' };
 
@@ -71,12 +74,18 @@ export function useBlueprintEditor(ws: string) {
   const round = useRound(ws);
   const { latest, inRound } = round;
 
-  const [edited, setEdited] = useState<EditedField | null>(null);
+  const [edited, setShown] = useState(() => unsaved.get(ws) ?? null);
   const [cardError, setCardError] = useState<{ key: FieldKey; message: string } | null>(null);
   const [saving, setSaving] = useState(false);
   const [runFailure, setRunFailure] = useState(NO_FAILURE);
   /** The open form, if any. */
   const [redo, setRedo] = useState<RedoSession | null>(null);
+
+  function setEdited(field: EditedField | null): void {
+    setShown(field);
+    if (field) unsaved.set(ws, field);
+    else unsaved.delete(ws);
+  }
 
   // A redo that ended while nobody looked comes back with its note.
   useEffect(() => {
