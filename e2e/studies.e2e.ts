@@ -182,7 +182,7 @@ test('the radar finds topics, says how far to trust them, and takes one along to
   await openMode(/^选题雷达/);
   await page.getByLabel('想写的方向 / 偏好题材').fill('悬疑、市井');
   await pictures('radar-form');
-  await page.getByLabel('自动扫描').check();
+  await page.getByLabel('自动扫描').click();
   await shows('自动扫描已开启：到点服务端会自动派给这台电脑执行，不用按发送');
   expect(await ask(page, 'radar-auto:get', { workspaceId: book.id })).toMatchObject({
     enabled: true,

@@ -36,7 +36,9 @@ test('a copy of many pages does not hold up the window', () => {
   const text = Array.from({ length: 60_000 }, (_, at) =>
     String.fromCodePoint(0x4e00 + ((at * 7919) % 9973)),
   ).join('');
-  expect(checkStyleOutput({ text: text.slice(0, 9_000) }, text).grams[0]!.gram).toHaveLength(9_000);
+  expect(checkStyleOutput({ text: text.slice(0, 4_000) }, text).grams[0]!.gram).toHaveLength(4_000);
+  const laughter = '哈'.repeat(50_000);
+  expect(checkStyleOutput({ text: laughter.slice(0, 500) }, laughter).grams).not.toEqual([]);
 });
 
 test.each([

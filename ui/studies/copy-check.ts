@@ -6,6 +6,8 @@ import { extractNames, type NameCandidate } from './names';
 const MAX_DEPTH = 8;
 const MAX_GRAMS = 20;
 const SNIPPET = 60;
+/** Laughter and the like stands in a book a thousand times; comparing with some of it is enough. */
+const MAX_PLACES = 100;
 
 export interface StyleCheckOptions {
   /** Only the texts under these keys of the result have to be free of names. */
@@ -61,8 +63,8 @@ function placesOf(text: string, length: number): Map<string, number[]> {
   for (let at = 0; at + length <= text.length; at += 1) {
     const run = text.slice(at, at + length);
     const known = places.get(run);
-    if (known) known.push(at);
-    else places.set(run, [at]);
+    if (!known) places.set(run, [at]);
+    else if (known.length < MAX_PLACES) known.push(at);
   }
   return places;
 }
@@ -83,12 +85,30 @@ function reachOf(text: string, at: number, source: string, place: number, length
   return reach;
 }
 
-function copiedRuns(
-  strings: readonly string[],
-  source: string,
-  places: ReadonlyMap<string, readonly number[]>,
-  length: number,
-): CopiedRun[] {
+/** A source made ready to be compared with. */
+export interface SourceIndex {
+  readonly chars: string;
+  readonly gramLength: number;
+  readonly places: ReadonlyMap<string, readonly number[]>;
+  readonly names: readonly NameCandidate[];
+}
+
+export function indexSource(source: string, gramLength = 8): SourceIndex {
+  const chars = normalizeForGram(source);
+  return { chars, gramLength, places: placesOf(chars, gramLength), names: extractNames(source) };
+}
+
+const indexes = new WeakMap<object, SourceIndex>();
+
+/** The index of what a study was made from: a result is checked at every key that its author presses. */
+export function indexFor(owner: object, sourceOf: () => string): SourceIndex {
+  const index = indexes.get(owner) ?? indexSource(sourceOf());
+  indexes.set(owner, index);
+  return index;
+}
+
+function copiedRuns(strings: readonly string[], index: SourceIndex): CopiedRun[] {
+  const { chars: source, gramLength: length, places } = index;
   const counts = new Map<string, number>();
   for (const text of strings.map(normalizeForGram)) {
     for (let at = 0; at + length <= text.length; at += 1) {
@@ -108,12 +128,12 @@ function copiedRuns(
 
 function leakedNames(
   strings: readonly string[],
-  source: string,
+  known: readonly NameCandidate[],
   extraNames: readonly string[],
 ): LeakedName[] {
-  const names = extractNames(source);
+  const names = [...known];
   for (const name of extraNames.map((extra) => extra.trim())) {
-    const isNew = name.length >= 2 && names.every((known) => known.name !== name);
+    const isNew = name.length >= 2 && names.every((other) => other.name !== name);
     if (isNew) names.push({ name, count: 0, via: 'speaker' });
   }
   return names.flatMap((candidate) => {
@@ -124,20 +144,19 @@ function leakedNames(
 
 export function checkStyleOutput(
   result: unknown,
-  source: string,
+  source: string | SourceIndex,
   gramLength = 8,
   { nameScopeKeys, extraNames = [] }: StyleCheckOptions = {},
 ): StyleOutputCheck {
-  const sourceChars = normalizeForGram(source);
-  const places = placesOf(sourceChars, gramLength);
+  const index = typeof source === 'string' ? indexSource(source, gramLength) : source;
   const strings = stringsOf(result);
   const scope =
     nameScopeKeys && isRecord(result) ? stringsOf(...nameScopeKeys.map((key) => result[key])) : strings;
   return {
-    grams: copiedRuns(strings, sourceChars, places, gramLength),
-    names: leakedNames(scope, source, extraNames),
-    sourceChars: sourceChars.length,
-    gramCount: places.size,
+    grams: copiedRuns(strings, index),
+    names: leakedNames(scope, index.names, extraNames),
+    sourceChars: index.chars.length,
+    gramCount: index.places.size,
     scanned: strings.length,
   };
 }

@@ -3,7 +3,7 @@
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
 import type { SkillItem } from '../../common/records/library';
 import { isRecord } from '../book/values';
-import { checkStyleOutput, type StyleOutputCheck } from './copy-check';
+import { checkStyleOutput, indexFor, type StyleOutputCheck } from './copy-check';
 import { type EvidencePack, evidenceSource } from './evidence';
 import { entriesAbout, type StudyEntry, verdictTag, versioned } from './study-entry';
 
@@ -39,10 +39,15 @@ export function personaMissingKeys(result: unknown): string[] {
 }
 
 export const checkPersona = (result: unknown, pack: EvidencePack): StyleOutputCheck =>
-  checkStyleOutput(result, evidenceSource(pack), 8, {
-    nameScopeKeys: PERSONA_TRANSFER_KEYS,
-    extraNames: [pack.name, ...pack.aliases, ...pack.relations.map(({ name }) => name)],
-  });
+  checkStyleOutput(
+    result,
+    indexFor(pack, () => evidenceSource(pack)),
+    8,
+    {
+      nameScopeKeys: PERSONA_TRANSFER_KEYS,
+      extraNames: [pack.name, ...pack.aliases, ...pack.relations.map(({ name }) => name)],
+    },
+  );
 
 interface PersonaStudy {
   readonly book: string;

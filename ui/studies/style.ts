@@ -6,7 +6,7 @@ import { sampleChapters } from '../book/manuscript';
 import type { ShelfBook } from '../knowledge/shelf-book';
 import type { Invoke } from '../shell/request';
 import { textFingerprint } from '../shell/result-wait';
-import { checkStyleOutput, type StyleOutputCheck } from './copy-check';
+import { checkStyleOutput, indexFor, type StyleOutputCheck } from './copy-check';
 import { phoneStudyBook } from './phone-book';
 import { entriesAbout, type StudyEntry, verdictTag, versioned } from './study-entry';
 import type { StyleProtocol } from './style-protocols';
@@ -87,7 +87,10 @@ export function buildStyleDistillPrompt(
 }
 
 export const checkStyle = (result: unknown, parts: readonly StyleSamplePart[]): StyleOutputCheck =>
-  checkStyleOutput(result, sampleText(parts));
+  checkStyleOutput(
+    result,
+    indexFor(parts, () => sampleText(parts)),
+  );
 
 /** Where the reference book came from, as its entry's tag names it. */
 export const sourceTag = (entry: ShelfEntry): string =>
