@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useBookModel } from '../book/book-model';
 import { nextActionOf } from '../book/next-action';
 import { ExportBookDrawer } from '../shelf/ExportBookDrawer';
+import { doNext } from '../shelf/open-work';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
@@ -10,7 +11,6 @@ import { IconArrowRight, IconCheck, IconDownload } from '../shell/icons';
 import { Progress } from '../shell/Progress';
 import styles from './BookOverview.module.css';
 import { lacksSummaries } from './digest-cards';
-import { doNext } from './do-next';
 import { overviewTiles, type Tile } from './overview-tiles';
 import { Dim, NoText, Section } from './parts';
 import parts from './parts.module.css';
@@ -37,7 +37,7 @@ export function BookOverview({ ctx }: TabProps) {
         <div className={styles.next}>
           <IconArrowRight size={16} />
           <p>{next.text}</p>
-          <Button size="sm" variant="primary" onClick={() => doNext(next.key, stats)}>
+          <Button size="sm" variant="primary" onClick={() => doNext(workspaceId, next.key)}>
             去做
           </Button>
         </div>
@@ -174,12 +174,13 @@ function ExportButton({ ctx: { workspaceId, title } }: TabProps) {
   const [isOpen, setOpen] = useState(false);
   const isKnown = useApp(({ workspaces }) => workspaces.some(({ id }) => id === workspaceId));
   const isEmpty = model.chapters.length === 0;
+  const why = model.loading ? '正在读取章节…' : model.error !== null ? '章节暂时读不到' : '还没有正文';
   return (
     <div>
       <Button
         icon={<IconDownload />}
         disabled={isEmpty}
-        title={isEmpty ? '还没有正文' : undefined}
+        title={isEmpty ? why : undefined}
         onClick={() => setOpen(true)}
       >
         导出完稿（Markdown / TXT）

@@ -4,16 +4,17 @@ import { bookStatsReadFailures, isBookStatsLoading } from '../book/book-stats';
 import { isBookResourcesLoading, type PlanningKey } from '../book/resources';
 import { Note } from '../settle/Note';
 import { BookBar } from '../shelf/BookBar';
+import { BookPlanningDrawer } from '../shelf/joined';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { useBookScope } from '../shell/book-scope';
 import { useBookProfile, useBookStats, useBooks } from '../shell/book-state';
 import { EmptyState } from '../shell/EmptyState';
 import { IconBook, IconRefresh } from '../shell/icons';
+import { PageHead } from '../shell/PageHead';
 import { Tabs } from '../shell/Tabs';
 import styles from './BookPage.module.css';
 import { bookNotices } from './book-notices';
-import { BookPlanningDrawer } from './planning-drawers';
 import { type BookTabContext, useInFront } from './tab-context';
 import { isTab, readTab, TABS, writeTab } from './tabs';
 import { useBookResources } from './use-book-resources';
@@ -27,7 +28,7 @@ export default function BookPage() {
 
 const NoBook = () => (
   <div className={styles.page}>
-    <h1 className="sr-only">作品</h1>
+    <PageHead title="作品" />
     <EmptyState
       icon={<IconBook size={24} />}
       title="先去「我的书」选一本书"
@@ -101,15 +102,11 @@ export function BookPageInner({ workspaceId }: { workspaceId: string }) {
   const { Body } = TABS.find(({ value }) => value === tab) ?? TABS[0]!;
   return (
     <div className={styles.page}>
-      <header className={styles.head}>
-        <div>
-          <h1>作品</h1>
-          <p>《{title}》的章节、大纲、人物、故事线、世界观、地点、伏笔都在这里</p>
-        </div>
+      <PageHead title="作品" note={`《${title}》的章节、大纲、人物、故事线、世界观、地点、伏笔都在这里`}>
         <Button icon={<IconRefresh />} disabled={ctx.loading} onClick={refresh}>
           刷新
         </Button>
-      </header>
+      </PageHead>
       {bookNotices(ctx, statsFailed).map((notice) => (
         <Note key={notice}>{notice}</Note>
       ))}

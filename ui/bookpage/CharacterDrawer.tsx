@@ -4,6 +4,7 @@ import { hooksOfCharacter } from '../book/card-edits';
 import { type CharacterCard, type EntryRef, TIER_LABEL } from '../book/characters';
 import type { BookResources } from '../book/resources';
 import type { CharacterTrack } from '../book/story-tracks';
+import { HookLedgerPanel } from '../shelf/joined';
 import { Button } from '../shell/Button';
 import { Drawer } from '../shell/Drawer';
 import { MarkdownView } from '../shell/MarkdownView';
@@ -15,7 +16,6 @@ import { lacksSummaries } from './digest-cards';
 import { type HookItem, hookStatusText, readHookItems } from './hook-lines';
 import { Dim } from './parts';
 import parts from './parts.module.css';
-import { HookLedgerPanel } from './planning-drawers';
 import { openDocument, REMOTE } from './tab-context';
 
 interface CharacterDrawerProps {

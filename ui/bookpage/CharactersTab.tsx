@@ -35,7 +35,7 @@ export function CharactersTab({ ctx }: TabProps) {
 
   const cards = res?.canon.characters ?? [];
   const obstacle = whyNotAdd(res, readFailed, canonBase !== null);
-  const canAdd = res !== null && !loading && obstacle === '';
+  const canAdd = res !== null && !loading && Boolean(canonBase) && obstacle === '';
   const addButton = { disabled: !canAdd, title: obstacle || undefined, onClick: () => setAdding(true) };
 
   const chooseNode = (name: string | null) => {
@@ -115,19 +115,19 @@ interface CanonBase {
   readonly name: string;
 }
 
-/** The book's setting collection, where new characters go. */
-function useCanonBase({ workspaceId, res }: BookTabContext): CanonBase | null {
-  const [base, setBase] = useState<CanonBase | null>(null);
+/** The book's setting collection, where new characters go; null without one, undefined while that is not known. */
+function useCanonBase({ workspaceId, res }: BookTabContext): CanonBase | null | undefined {
+  const [base, setBase] = useState<CanonBase | null>();
   const loadedAt = res?.loadedAt;
   // biome-ignore lint/correctness/useExhaustiveDependencies: it may have been made since the book was last read.
   useEffect(() => {
     let isCurrent = true;
-    const show = (next: CanonBase | null) => {
+    const show = (next?: CanonBase | null) => {
       if (isCurrent) setBase(next);
     };
     invoke('knowledge:bases', { workspaceId }, { background: true }).then(
       ({ items }) => show(canonBaseOf(items, workspaceId)),
-      () => show(null),
+      () => show(),
     );
     return () => {
       isCurrent = false;

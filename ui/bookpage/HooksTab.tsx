@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { type BookStats, invalidateBookStats } from '../book/book-stats';
 import type { LedgerHook } from '../book/hook-stats';
 import type { BookResources } from '../book/resources';
+import { HookLedgerPanel, HookPlanPanel } from '../shelf/joined';
 import { Button } from '../shell/Button';
 import { IconSparkles } from '../shell/icons';
 import { HookLines } from './HookLines';
@@ -9,7 +10,6 @@ import styles from './HooksTab.module.css';
 import { PlanningDocuments } from './PlanningDocuments';
 import { Dim, Section } from './parts';
 import parts from './parts.module.css';
-import { HookLedgerPanel, HookPlanPanel } from './planning-drawers';
 import type { TabProps } from './tab-context';
 import { useHooks } from './use-hooks';
 
@@ -45,7 +45,7 @@ export function HooksTab({ ctx }: TabProps) {
             {stats.thrillPlan.met} 个
           </p>
         )}
-        <Thrills res={res} />
+        {res ? <Thrills res={res} /> : <Dim>{loading ? '读取中…' : '爽点计划暂时读不到，请刷新重试。'}</Dim>}
         <div>
           <Button onClick={() => setDrawer('plan')}>查看 / 编辑伏笔与爽点计划</Button>
         </div>
@@ -130,8 +130,8 @@ function Ledger({ hooks }: Pick<BookStats, 'hooks'>) {
   );
 }
 
-function Thrills({ res }: { res: BookResources | null }) {
-  const thrills = res?.thrillPlan ?? [];
+function Thrills({ res }: { res: BookResources }) {
+  const thrills = res.thrillPlan ?? [];
   if (thrills.length === 0) return <Dim>{noThrills(res)}</Dim>;
   return (
     <ul className={styles.hooks}>
@@ -147,9 +147,9 @@ function Thrills({ res }: { res: BookResources | null }) {
   );
 }
 
-function noThrills(res: BookResources | null): string {
-  if (res?.fileReadFailed?.thrills) return '爽点计划暂时读不到，请刷新重试。';
-  if (!res?.filesKnown) return '爽点计划在托管电脑上。';
+function noThrills(res: BookResources): string {
+  if (res.fileReadFailed?.thrills) return '爽点计划暂时读不到，请刷新重试。';
+  if (!res.filesKnown) return '爽点计划在托管电脑上。';
   if (res.thrillPlan) return '爽点计划文件没有识别出条目，请打开开写计划查看。';
   return '还没有单独的爽点计划，可在开写计划里填写或让助手生成。';
 }

@@ -152,10 +152,12 @@ interface ChapterOutlinesProps extends TabProps {
 function ChapterOutlines({ ctx, outlines, current }: ChapterOutlinesProps) {
   const [isFull, setFull] = useState(false);
   const near = nearOutlines(outlines, current);
+  const shown = isFull ? outlines : near;
   return (
     <>
-      <ol className={styles.outlines}>
-        {(isFull ? outlines : near).map(({ ch, title, text, source }) => {
+      {shown.length === 0 && <Dim>第 {current} 章附近还没有章纲</Dim>}
+      <ol className={styles.outlines} hidden={shown.length === 0}>
+        {shown.map(({ ch, title, text, source }) => {
           const row = ctx.res?.rows.find((each) => each.ch === ch);
           return (
             <li key={ch}>

@@ -178,6 +178,7 @@ function Node({ node: { name, tier, known, x, y, r, degree }, isDim, isFocused, 
       onKeyDown={chooseByKey}
     >
       <title>{known ? name : '设定集里没有这个人的人物卡'}</title>
+      <circle className={styles.ground} cx={x} cy={y} r={r} />
       <circle cx={x} cy={y} r={r} />
       <text x={x} y={y + r + 16}>
         {name}

@@ -14,7 +14,9 @@ const HEIGHT = 240;
 /** How much of a base each category takes, as areas. */
 export function CategoryOverview({ center }: { center: Center }) {
   const { rows, filter, mode } = useCenter(center, 'rows', 'filter', 'mode');
-  const [open, setOpen] = useState(false);
+  const [wanted, setWanted] = useState(false);
+  // Writing needs the room.
+  const open = wanted && mode === 'read';
   if (rows.length === 0) return null;
   const tiles = categoryTiles(rows);
   const unused = ALL_CATS.filter((key) => tiles.every((tile) => tile.key !== key)).map(catLabel);
@@ -28,7 +30,13 @@ export function CategoryOverview({ center }: { center: Center }) {
             筛选：{catLabel(filter)} ✕
           </Button>
         )}
-        <Button size="sm" variant="ghost" aria-expanded={open} onClick={() => setOpen(!open)}>
+        <Button
+          size="sm"
+          variant="ghost"
+          aria-expanded={open}
+          disabled={mode !== 'read'}
+          onClick={() => setWanted(!wanted)}
+        >
           {open ? '收起' : '展开'}
         </Button>
       </div>
@@ -40,7 +48,6 @@ export function CategoryOverview({ center }: { center: Center }) {
                 key={tile.key}
                 tile={tile}
                 pressed={tile.key === filter}
-                disabled={mode !== 'read'}
                 onClick={() => center.setFilter(tile.key === filter ? null : tile.key)}
               />
             ))}
@@ -58,11 +65,10 @@ export function CategoryOverview({ center }: { center: Center }) {
 interface TileProps {
   tile: CategoryTile & Rect;
   pressed: boolean;
-  disabled: boolean;
   onClick: () => void;
 }
 
-function Tile({ tile, pressed, disabled, onClick }: TileProps) {
+function Tile({ tile, pressed, onClick }: TileProps) {
   const { key, value, count, color, x, y, w, h } = tile;
   const label = catLabel(key);
   const amount = `${count} 条 · ${sizeText(Math.round(value))}`;
@@ -74,7 +80,6 @@ function Tile({ tile, pressed, disabled, onClick }: TileProps) {
       aria-pressed={pressed}
       aria-label={`${label}：${amount}`}
       title={`${label}：${amount}`}
-      disabled={disabled}
       style={{
         left: part(x, WIDTH),
         top: part(y, HEIGHT),

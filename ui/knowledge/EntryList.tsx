@@ -55,7 +55,7 @@ export function EntryList({ page: { center, changes } }: { page: KnowledgePage }
       {base && <BaseHead base={base} />}
       <div className={styles.tools}>
         <h2>
-          {filter === null ? '全部条目' : catLabel(filter)} （{rows.length}）
+          {filter === null ? '全部条目' : catLabel(filter)} {base && !list.rowsFailed && `（${rows.length}）`}
         </h2>
         <Button
           size="sm"

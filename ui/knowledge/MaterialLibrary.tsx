@@ -151,7 +151,7 @@ function Entries({ materials, chosenIds }: { materials: Materials; chosenIds: re
     <div className={styles.entries}>
       <div className={styles.listHead}>
         <h3>{base?.name ?? '选择素材库'}</h3>
-        <span>{entries.length} 条</span>
+        {base && !busy && !error && <span>{entries.length} 条</span>}
       </div>
       <TextField
         type="search"

@@ -191,7 +191,8 @@ export function OcrHistoryModal({
       )}
     </>
   );
-  const count = <span className={styles.total}>共 {total} 条</span>;
+  const isKnown = texts.length > 0 || (!loading && !error);
+  const count = <span className={styles.total}>{isKnown && `共 ${total} 条`}</span>;
   if (embedded) {
     return (
       <section aria-labelledby="ocr-archive" className={styles.embedded}>

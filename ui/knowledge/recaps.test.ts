@@ -41,9 +41,13 @@ test('an outdated summary takes its place among the last three, and goes into no
   expect(fullText([], '## 设定')).toBe('## 设定');
 });
 
-test('a folder that cannot be read is not a book without summaries', async () => {
+test('a folder or a summary that cannot be read is not a book without summaries', async () => {
   const offline = (async () => Promise.reject(new Error('offline'))) as unknown as Invoke;
   expect(await loadRecaps(offline, 'w')).toBeNull();
+  const listed = book({ [at('第001章')]: summary(1) });
+  const unreadable = ((channel: 'node:tree', arg: { workspaceId: string }) =>
+    channel === 'node:tree' ? listed(channel, arg) : Promise.reject(new Error('offline'))) as Invoke;
+  expect(await loadRecaps(unreadable, 'w')).toBeNull();
 });
 
 const item = (entryId: string, category: string, chars: number, selected = true) =>

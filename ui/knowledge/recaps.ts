@@ -39,21 +39,24 @@ export function latestSummaries(tree: readonly TreeNode[]): { chapter: number; p
     .slice(0, RECAP_TAKE);
 }
 
-/** What happened last; null when the book's folder could not be read. */
+/** What happened last; null when that could not be read. */
 export async function loadRecaps(invoke: Invoke, workspaceId: string): Promise<Recaps | null> {
   const tree = await invoke('node:tree', { workspaceId, depth: 2 }).catch(() => null);
   if (!Array.isArray(tree)) return null;
   const recaps: Recap[] = [];
   const outdated: number[] = [];
+  let unread = 0;
   for (const { chapter, path } of latestSummaries(tree)) {
     const text = await invoke('file:read', { workspaceId, path }).then(
       (file) => file.text,
-      () => '',
+      () => null,
     );
-    if (isOutdatedSummary(text)) outdated.push(chapter);
+    if (text === null) unread += 1;
+    else if (isOutdatedSummary(text)) outdated.push(chapter);
     else if (text) recaps.push({ chapter, path, text });
   }
-  return { recaps, outdated };
+  const isLost = unread > 0 && recaps.length + outdated.length === 0;
+  return isLost ? null : { recaps, outdated };
 }
 
 /** The recaps as they stand before the injected knowledge: in the order of the story. */

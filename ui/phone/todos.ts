@@ -1,4 +1,4 @@
-import type { BookStats } from '../book/book-stats';
+import { type BookStats, bookStatsReadFailures } from '../book/book-stats';
 import { thrillAdvice } from '../book/ledger-stats';
 import { REBUILD_SUGGEST } from '../book/next-action';
 import type { HostState } from '../shell/host-state';
@@ -75,7 +75,7 @@ function rowsOf(stats: BookStats, host: HostState): Row[] {
   }
   const advice = thrillsKnown && thrillAdvice(thrills);
   if (advice) rows.push(['thrill', advice, { route: 'chapter' }]);
-  if (chapters === 0) {
+  if (chapters === 0 && !bookStatsReadFailures(stats).includes('knowledge:bases')) {
     rows.push(
       canonCount === 0
         ? ['plan', '还没立项', { route: 'write', mode: 'plan' }]

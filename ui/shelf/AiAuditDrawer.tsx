@@ -17,7 +17,7 @@ import { IconSparkles } from '../shell/icons';
 import { invoke } from '../shell/request';
 import styles from './BookTool.module.css';
 import { ChapterRangeFields } from './ChapterRangeFields';
-import { chaptersIn, readChapters, useChapterRange } from './chapter-range';
+import { chaptersIn, noChapters, readChapters, useChapterRange } from './chapter-range';
 import { WrittenFile } from './WrittenFile';
 
 interface AiAuditDrawerProps {
@@ -80,7 +80,9 @@ export function AiAuditDrawer({ workspaceId, model, bookTitle, onClose }: AiAudi
     >
       <div className={styles.body}>
         {chapters.length === 0 ? (
-          <p className={styles.note}>正文目录里还没有章节可检测。先到「逐章写作」写出第一章。</p>
+          <p className={styles.note}>
+            {noChapters(model, '正文目录里还没有章节可检测。先到「逐章写作」写出第一章。')}
+          </p>
         ) : (
           <>
             <ChapterRangeFields range={range} disabled={busy} />

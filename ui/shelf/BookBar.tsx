@@ -21,7 +21,7 @@ import styles from './BookBar.module.css';
 import { BookSwitcher } from './BookSwitcher';
 import { Cover } from './Cover';
 import { HookLedgerPanel } from './joined';
-import { knownStats } from './known-stats';
+import { knownStats, readStatsOf } from './known-stats';
 import { revealBookFolder } from './reveal-folder';
 import { StoryStatus } from './StoryStatus';
 
@@ -275,6 +275,7 @@ interface ChipsProps {
 function Chips({ stats, target, onSettle }: ChipsProps) {
   const { chapters, words, hooks, thrills, thrillsKnown, canonCount, unsettled } = stats;
   const due = hooks.attention.length;
+  const read = readStatsOf(stats);
   const isDry = thrillsKnown && thrillAdvice(thrills) !== null;
   return (
     <>
@@ -283,11 +284,11 @@ function Chips({ stats, target, onSettle }: ChipsProps) {
         {target && ` / ${target}`} · {formatWords(words)}
       </span>
       <span className={styles.chip} data-tone={due > 0 ? 'alarm' : undefined}>
-        伏笔悬置 <b>{hooks.planted}</b>
+        伏笔悬置 <b>{read.hooks ? hooks.planted : '—'}</b>
         {due > 0 && ` · ${due} 条该收`}
       </span>
       <span className={styles.chip}>
-        已回收 <b>{hooks.resolved}</b>
+        已回收 <b>{read.hooks ? hooks.resolved : '—'}</b>
       </span>
       <span
         className={styles.chip}
@@ -298,7 +299,7 @@ function Chips({ stats, target, onSettle }: ChipsProps) {
         {isDry && thrills.drought >= 1 && ` · ${thrills.drought} 章没有`}
       </span>
       <span className={styles.chip}>
-        设定 <b>{canonCount} 条</b>
+        设定 <b>{read.canon ? canonCount : '—'} 条</b>
       </span>
       {unsettled.length > 0 && (
         <button

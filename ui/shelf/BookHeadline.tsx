@@ -3,8 +3,9 @@ import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import type { BookRow } from '../shell/book-state';
 import styles from './BookHeadline.module.css';
-import { isUnplanned, landingChapter, type ReadStats } from './dashboard-book';
+import { isUnplanned, landingChapter } from './dashboard-book';
 import { wordText } from './dashboard-texts';
+import type { ReadStats } from './known-stats';
 
 interface BookHeadlineProps {
   book: BookRow;
@@ -33,7 +34,7 @@ export function BookHeadline({ book, read, reloadFailed }: BookHeadlineProps) {
         {unsettled > 0 ? (
           <li className={styles.warn}>{unsettled} 章待结算</li>
         ) : (
-          <li className={styles.ok}>{chapters?.settledCount ?? '—'} 章已结算</li>
+          <li className={chapters ? styles.ok : undefined}>{chapters?.settledCount ?? '—'} 章已结算</li>
         )}
         {due > 0 && <li className={styles.warn}>{due} 条伏笔该收</li>}
         {plan && plan.planTotal > 0 && (

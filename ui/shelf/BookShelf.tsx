@@ -36,10 +36,6 @@ export function BookShelf({ onAction, onSelect, side, children }: BookShelfProps
     switchTo(id);
     onSelect?.(id);
   };
-  const act = (book: BookRow, key: NextActionKey) => {
-    if (key === 'plan' || key === 'hooks') switchTo(book.id);
-    onAction(book, key);
-  };
 
   return (
     <div className={styles.columns}>
@@ -49,7 +45,7 @@ export function BookShelf({ onAction, onSelect, side, children }: BookShelfProps
             <h2>
               我的书架 <span>{books.length} 本书</span>
             </h2>
-            <p>选择一本书开始操作</p>
+            {books.length > 0 && <p>选择一本书开始操作</p>}
           </header>
           <ul>
             {books.map((book) => (
@@ -78,7 +74,7 @@ export function BookShelf({ onAction, onSelect, side, children }: BookShelfProps
               key={current.id}
               book={current}
               stats={byId.get(current.id)}
-              onAction={(key) => act(current, key)}
+              onAction={(key) => onAction(current, key)}
               onEdit={() => setDrawer({ book: current, shown: 'edit' })}
               onSynopsis={() => setDrawer({ book: current, shown: 'synopsis' })}
               onCover={() => setDrawer({ book: current, shown: 'cover' })}

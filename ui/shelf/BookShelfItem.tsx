@@ -3,6 +3,7 @@ import { formatWords } from '../book/next-action';
 import type { BookRow } from '../shell/book-state';
 import styles from './BookShelfItem.module.css';
 import { Cover } from './Cover';
+import { isUnread } from './known-stats';
 import { useBookCover } from './use-book-cover';
 
 interface BookShelfItemProps {
@@ -14,12 +15,14 @@ interface BookShelfItemProps {
 
 export function BookShelfItem({ book, stats, current, onSelect }: BookShelfItemProps) {
   const cover = useBookCover(book.id);
+  const missing = isUnread(book.id) ? '进度暂时读不到' : '正在读取进度…';
+  const progress = stats ? `已写 ${stats.chapters} 章 · ${formatWords(stats.words)}` : missing;
   return (
     <button type="button" className={styles.item} aria-pressed={current} onClick={onSelect}>
       <Cover src={cover} name={book.workspace.name} size="md" />
       <span className={styles.lines}>
         <b title={book.name}>{book.name}</b>
-        <span>{stats ? `已写 ${stats.chapters} 章 · ${formatWords(stats.words)}` : '正在读取进度…'}</span>
+        <span>{progress}</span>
         {current && <span className={styles.current}>当前</span>}
       </span>
     </button>

@@ -7,7 +7,7 @@ import { IconExternalLink, IconPlus } from '../shell/icons';
 import { Option, PopoverNote } from '../shell/PopoverParts';
 import { isPinnable } from '../shell/tabs';
 import styles from './BookSwitcher.module.css';
-import { useKnownStats } from './known-stats';
+import { isUnread, readStatsOf, useKnownStats } from './known-stats';
 
 interface BookSwitcherProps {
   /** Of the page around; one that can belong to a book offers a tab of its own for each. */
@@ -44,7 +44,7 @@ export function BookSwitcher({ route, onPick, onNew, onShelf }: BookSwitcherProp
                 <Option
                   selected={book.id === workspaceId}
                   icon={<span style={{ color: hueColor(book.workspace.name) }}>●</span>}
-                  sub={progressOf(byId.get(book.id))}
+                  sub={progressOf(book.id, byId.get(book.id))}
                   onPick={() => pick(book.id)}
                 >
                   {book.name}
@@ -85,9 +85,10 @@ export function BookSwitcher({ route, onPick, onNew, onShelf }: BookSwitcherProp
   );
 }
 
-function progressOf(stats: BookStats | undefined): string {
-  if (!stats) return '读取中…';
+function progressOf(workspaceId: string, stats: BookStats | undefined): string {
+  if (!stats) return isUnread(workspaceId) ? '进度暂时读不到' : '读取中…';
   const { chapters, hooks, thrills, thrillsKnown } = stats;
   const due = hooks.attention.length > 0 ? `（${hooks.attention.length} 条该收）` : '';
-  return `已写 ${chapters} 章 · 悬置伏笔 ${hooks.planted}${due}${thrillsKnown ? ` · 爽点 ${thrills.total}` : ''}`;
+  const planted = readStatsOf(stats).hooks ? `${hooks.planted}${due}` : '—';
+  return `已写 ${chapters} 章 · 悬置伏笔 ${planted}${thrillsKnown ? ` · 爽点 ${thrills.total}` : ''}`;
 }

@@ -1,8 +1,8 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { bookTitleOf } from '../book/book-profile';
-import { type BookStats, bookStatsReadFailures } from '../book/book-stats';
+import type { BookStats } from '../book/book-stats';
 import { DROUGHT_WARN } from '../book/ledger-stats';
-import { formatWords, type NextActionKey, nextActionOf } from '../book/next-action';
+import { formatWords, type NextActionKey } from '../book/next-action';
 import { fmtBytes } from '../shell/amounts';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
@@ -17,6 +17,7 @@ import { Progress } from '../shell/Progress';
 import { bindFolder, pickFolder } from '../workspaces/bind-folder';
 import { Cover } from './Cover';
 import styles from './CurrentBookCard.module.css';
+import { isUnread, nextStepOf, readStatsOf } from './known-stats';
 import { useBookCover } from './use-book-cover';
 
 const NEXT_LABEL: Readonly<Record<NextActionKey, string>> = {
@@ -100,7 +101,7 @@ export function CurrentBookCard(props: CurrentBookCardProps) {
           {stats ? (
             <Written stats={stats} target={profile.targetChapters} />
           ) : (
-            <p className={styles.dim}>读取这本书的进度…</p>
+            <p className={styles.dim}>{isUnread(id) ? '这本书的进度暂时读不到' : '读取这本书的进度…'}</p>
           )}
         </div>
       </div>
@@ -158,8 +159,7 @@ function Written({ stats, target }: { stats: BookStats; target: number | undefin
 
 function Counts({ stats }: { stats: BookStats }) {
   const { hooks, thrills, thrillsKnown } = stats;
-  const isLedgerRead = !bookStatsReadFailures(stats).includes('hooks:list');
-  const known = (count: number) => (isLedgerRead ? count : '—');
+  const known = (count: number) => (readStatsOf(stats).hooks ? count : '—');
   const due = hooks.attention.length;
   const alarm = due > 0 ? 'alarm' : undefined;
   const isDry = thrillsKnown && thrills.drought >= DROUGHT_WARN;
@@ -221,9 +221,9 @@ function HostNote({ workspace }: { workspace: WorkspaceListItem }) {
 }
 
 function NextStep({ stats, onAction }: { stats: BookStats; onAction: (key: NextActionKey) => void }) {
-  // With a record missing it would send the author to do what is done.
-  if (bookStatsReadFailures(stats).length > 0) return null;
-  const { key, text } = nextActionOf(stats);
+  const next = nextStepOf(stats);
+  if (!next) return null;
+  const { key, text } = next;
   const isTodo = key !== 'write';
   return (
     <div className={styles.next} data-todo={isTodo}>

@@ -4,6 +4,7 @@ import { Button } from '../shell/Button';
 import { useBookStats, useBooks } from '../shell/book-state';
 import { Card } from '../shell/Card';
 import { IconRefresh } from '../shell/icons';
+import { PageHead } from '../shell/PageHead';
 import { refreshWorkspacesQuietly } from '../shell/pushes';
 import { useNow } from '../shell/use-now';
 import { NewBookDrawer } from '../workspaces/NewBookDrawer';
@@ -12,7 +13,8 @@ import { AnnotationFeed } from './AnnotationFeed';
 import { BookHeadline } from './BookHeadline';
 import styles from './Dashboard.module.css';
 import { DashboardBookContent } from './DashboardBookContent';
-import { readStatsOf, todoRows } from './dashboard-book';
+import { todoRows } from './dashboard-book';
+import { readStatsOf } from './known-stats';
 import { StartCards } from './StartCards';
 import { TodoList } from './TodoList';
 import { UsageAndSpaces } from './UsageAndSpaces';
@@ -46,15 +48,11 @@ export default function Dashboard() {
 
   return (
     <div className={styles.page}>
-      <header className={styles.head}>
-        <div>
-          <h1>概览</h1>
-          <Today now={now} />
-        </div>
+      <PageHead title="概览" note={<Today now={now} />}>
         <Button icon={<IconRefresh size={15} />} disabled={data.loading} onClick={refresh}>
           {data.loading ? '刷新中…' : '刷新'}
         </Button>
-      </header>
+      </PageHead>
       {data.error !== null && (
         <p className={styles.trouble} role="alert">
           读取失败：{data.error}　（网络或服务端异常时只影响本页数字，其他功能不受影响）
@@ -107,11 +105,11 @@ function Today({ now }: { now: number }) {
   const online = hosted.filter(({ hostOnline }) => hostOnline);
   const day = new Date(now).toLocaleDateString('zh-CN', { month: 'long', day: 'numeric', weekday: 'long' });
   return (
-    <p>
+    <>
       {day}
       {workspaces.length > 0 &&
         ` · ${workspaces.length} 个空间 · 主设备 ${online.length}/${hosted.length} 在线`}
-    </p>
+    </>
   );
 }
 

@@ -12,7 +12,8 @@ import { invoke } from '../shell/request';
 import { BookSynopsisDrawer } from '../workspaces/BookSynopsisDrawer';
 import { readBookSynopsis } from '../workspaces/book-synopsis';
 import styles from './DashboardBookContent.module.css';
-import { planProgress, type ReadStats, settleState, withoutTextExt } from './dashboard-book';
+import { planProgress, settleState, withoutTextExt } from './dashboard-book';
+import type { ReadStats } from './known-stats';
 import { useOnReturn } from './use-on-return';
 
 const SHOWN_CHAPTERS = 4;

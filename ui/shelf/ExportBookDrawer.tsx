@@ -12,7 +12,7 @@ import { Seg } from '../shell/Seg';
 import { TextField } from '../shell/TextField';
 import styles from './BookTool.module.css';
 import { ChapterRangeFields } from './ChapterRangeFields';
-import { chaptersIn, gapsOf, gapsText, readChapters, useChapterRange } from './chapter-range';
+import { chaptersIn, gapsOf, gapsText, noChapters, readChapters, useChapterRange } from './chapter-range';
 import { WrittenFile } from './WrittenFile';
 import { writeExport } from './write-export';
 
@@ -80,7 +80,7 @@ export function ExportBookDrawer({ workspaceId, model, bookTitle, onClose }: Exp
     >
       <div className={styles.body}>
         {chapters.length === 0 ? (
-          <p className={styles.note}>正文目录里还没有章节可导出。</p>
+          <p className={styles.note}>{noChapters(model, '正文目录里还没有章节可导出。')}</p>
         ) : (
           <>
             <TextField label="书名" value={title} disabled={busy} onChange={setTitle} />

@@ -1,15 +1,14 @@
-import { type BookStats, bookStatsReadFailures } from '../book/book-stats';
+import type { BookStats } from '../book/book-stats';
 import { type HookAttention, type HookStats, STALE_DANGER } from '../book/hook-stats';
 import { Button } from '../shell/Button';
 import { IconCheck } from '../shell/icons';
+import { readStatsOf } from './known-stats';
 import { Dim, Row, StatusCard } from './StatusCard';
 import styles from './StoryStatus.module.css';
 import { chap, noOpenHooks } from './story-texts';
 
 const SHOWN_DUE = 5;
 const SHOWN_NEXT = 4;
-
-const isLedgerRead = (stats: BookStats) => !bookStatsReadFailures(stats).includes('hooks:list');
 
 const Unread = ({ title }: { title: string }) => (
   <StatusCard title={title} count="—">
@@ -25,7 +24,7 @@ interface HooksCardProps {
 /** The foreshadowing that is open, with what is due first. */
 export function HooksCard({ stats, onOpenLedger }: HooksCardProps) {
   const { hooks, currentChapter } = stats;
-  if (!isLedgerRead(stats)) return <Unread title="伏笔" />;
+  if (!readStatsOf(stats).hooks) return <Unread title="伏笔" />;
   return (
     <StatusCard title="伏笔" count={`悬置 ${hooks.planted}`}>
       {hooks.planted === 0 ? (
@@ -91,7 +90,7 @@ export const AttentionRow = ({ hook, reason, chapters }: HookAttention) => (
 /** What was resolved, and how much of it all. */
 export function ResolvedCard({ stats }: { stats: BookStats }) {
   const { total, planned, resolved, abandoned, recentResolved } = stats.hooks;
-  if (!isLedgerRead(stats)) return <Unread title="回收" />;
+  if (!readStatsOf(stats).hooks) return <Unread title="回收" />;
   return (
     <StatusCard title="回收" count={`已回收 ${resolved}`}>
       {recentResolved.length === 0 ? (

@@ -1,11 +1,12 @@
 import { bookTitleOf } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
-import { formatWords, nextActionOf } from '../book/next-action';
+import { formatWords } from '../book/next-action';
 import { Badge } from '../shell/Badge';
 import type { BookRow } from '../shell/book-state';
 import { IconCheck } from '../shell/icons';
 import { Progress } from '../shell/Progress';
 import { Cover } from './Cover';
+import { isUnread, nextStepOf } from './known-stats';
 import styles from './PlanBookCard.module.css';
 
 interface PlanBookCardProps {
@@ -35,14 +36,18 @@ export function PlanBookCard({ book, stats, selected, onSelect }: PlanBookCardPr
         {profile.genre && <Badge>{profile.genre}</Badge>}
         {stats && <Badge tone="accent">{stats.chapters > 0 ? '连载中' : '规划中'}</Badge>}
       </span>
-      {stats ? <Figures stats={stats} target={profile.targetChapters} /> : <span>读取这本书的进度…</span>}
+      {stats ? (
+        <Figures stats={stats} target={profile.targetChapters} />
+      ) : (
+        <span>{isUnread(book.id) ? '这本书的进度暂时读不到' : '读取这本书的进度…'}</span>
+      )}
     </button>
   );
 }
 
 function Figures({ stats, target }: { stats: BookStats; target: number | undefined }) {
   const { chapters, words, settledCount, planStep, planTotal } = stats;
-  const next = nextActionOf(stats);
+  const next = nextStepOf(stats);
   return (
     <>
       {target && <Progress label="已写章数" value={chapters / target} />}
@@ -58,7 +63,7 @@ function Figures({ stats, target }: { stats: BookStats; target: number | undefin
           </span>
         </>
       )}
-      <span>{next.key === 'write' ? next.text : `下一步：${next.text}`}</span>
+      {next && <span>{next.key === 'write' ? next.text : `下一步：${next.text}`}</span>}
     </>
   );
 }

@@ -12,7 +12,7 @@ import type { DashboardData } from './use-dashboard';
 const points = (amount: number) => `${amount.toFixed(2)} 积分`;
 const grouped = (count: number) => count.toLocaleString('zh-CN');
 
-type Figures = Pick<DashboardData, 'traffic' | 'usage' | 'counts' | 'lifetime' | 'lifetimeFailure'>;
+type Figures = Pick<DashboardData, 'traffic' | 'usage' | 'counts' | 'lifetime' | 'lifetimeFailure' | 'error'>;
 
 /** What the account has used, and its spaces: closed until somebody asks. */
 export function UsageAndSpaces(figures: Figures) {
@@ -55,8 +55,8 @@ const Figure = ({ label, value, note }: { label: string; value: string | null; n
   </div>
 );
 
-function Today({ traffic, usage, counts }: Figures) {
-  const reading = '读取中…';
+function Today({ traffic, usage, counts, error }: Figures) {
+  const reading = error === null ? '读取中…' : '暂时读不到';
   const quota = (unlimited: boolean, text: string) => (unlimited ? '额度不限量' : text);
   return (
     <>

@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
-import { peekBookStats } from '../book/book-stats';
-import type { NextActionKey } from '../book/next-action';
 import { useOneClick } from '../oneclick/one-click-store';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
-import { type BookRow, useBooks } from '../shell/book-state';
+import { useBooks } from '../shell/book-state';
 import { IconSparkles } from '../shell/icons';
+import { PageHead } from '../shell/PageHead';
 import { BookShelf } from './BookShelf';
 import { BlueprintDrawer, shortStories } from './joined';
+import { doNext } from './open-work';
 import { PlanLaunchCard } from './PlanLaunchCard';
 import { type PlanMode, PlanStartDrawer } from './PlanStartDrawer';
 import { TodoHub } from './TodoHub';
@@ -55,15 +55,14 @@ export default function WriteCenter() {
   }
   return (
     <div className={styles.page}>
-      <header className={styles.head}>
-        <IconSparkles size={20} />
-        <div>
-          <h1>我的书</h1>
-          <p>在左侧选择一本书，在右侧查看进度、规划和写作入口。</p>
-        </div>
+      <PageHead
+        title="我的书"
+        icon={<IconSparkles size={20} />}
+        note="在左侧选择一本书，在右侧查看进度、规划和写作入口。"
+      >
         {shortStories && <shortStories.BookModeTabs value={tab} onChange={setTab} />}
-      </header>
-      <BookShelf onAction={goOn} side={<TodoHub />}>
+      </PageHead>
+      <BookShelf onAction={({ id }, key) => doNext(id, key)} side={<TodoHub />}>
         <PlanLaunchCard
           book={current}
           onStart={startIn}
@@ -103,28 +102,4 @@ export default function WriteCenter() {
       {shortStories && <shortStories.ShortStoryDrawerHost />}
     </div>
   );
-}
-
-/** Opens the screen where a book's next step is done. */
-function goOn({ id }: BookRow, key: NextActionKey) {
-  const { openMode, openTab, openSettleFor } = useApp.getState();
-  switch (key) {
-    case 'plan':
-    case 'anchor':
-    case 'replan':
-      return openMode('write', 'plan');
-    case 'hooks':
-      return openMode('write', 'hooks');
-    case 'pending': {
-      const [first] = peekBookStats(id)?.pendingSettle ?? [];
-      if (!first) return openMode('settle', 'single', id);
-      return openSettleFor({ workspaceId: id, ...first, readPending: true });
-    }
-    case 'settle':
-      return openMode('settle', 'single', id);
-    case 'rebuild':
-      return openMode('settle', 'batch', id);
-    default:
-      return openTab('chapter', { bookId: id });
-  }
 }

@@ -34,7 +34,7 @@ function Pipeline({ workspaceId }: { workspaceId: string }) {
   const model = useBookModel(workspaceId, profile);
   const { stats: read, refresh: refreshStats } = useBookStats(workspaceId);
   const stats = knownStats(read);
-  const { entries, reload, ...records } = usePipeline(workspaceId);
+  const { entries, reload, ...records } = usePipeline(workspaceId, stats?.loadedAt);
   const [drawer, setDrawer] = useDrawerAskedFor();
   const facts = { ...records, model };
   const { canon, loading } = records;

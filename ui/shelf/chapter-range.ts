@@ -1,6 +1,7 @@
 /** Which chapters of a book a tool works on, and their texts. */
 
 import { useState } from 'react';
+import type { BookModel } from '../book/book-model';
 import type { ChapterCand } from '../book/manuscript';
 import { invoke } from '../shell/request';
 
@@ -27,6 +28,12 @@ export function useChapterRange(chapters: readonly ChapterCand[]) {
 
 export const chaptersIn = (chapters: readonly ChapterCand[], { from, to }: ChapterRange): ChapterCand[] =>
   chapters.filter(({ ch }) => ch >= from && ch <= to);
+
+/** Why a tool has nothing to work on; `none`: there is no chapter. */
+export function noChapters({ loading, error }: Pick<BookModel, 'loading' | 'error'>, none: string): string {
+  if (loading) return '正在读取章节…';
+  return error === null ? none : '章节暂时读不到，请刷新进度后重试。';
+}
 
 const NAMED_GAPS = 12;
 

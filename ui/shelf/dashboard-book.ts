@@ -1,28 +1,9 @@
 /** What the dashboard tells of the current book. */
 
-import { type BookStats, bookStatsReadFailures, type StatsSource } from '../book/book-stats';
+import type { BookStats } from '../book/book-stats';
 import { pickLandingChapter, readLastChapter } from '../chapter/chapter-memory';
 import { pendingDraftChapters } from '../chapter/draft-buffer';
-
-/** Statistics and which of them could be read. */
-export interface ReadStats {
-  readonly stats: BookStats | null;
-  /** None where the source of the figures could not be read. */
-  readonly chapters: BookStats | null;
-  readonly plan: BookStats | null;
-  readonly hooks: BookStats | null;
-}
-
-export function readStatsOf(stats: BookStats | null): ReadStats {
-  const failed = stats ? bookStatsReadFailures(stats) : [];
-  const unless = (source: StatsSource) => (failed.includes(source) ? null : stats);
-  return {
-    stats,
-    chapters: unless('node:tree'),
-    plan: unless('knowledge:plan-list'),
-    hooks: unless('hooks:list'),
-  };
-}
+import type { ReadStats } from './known-stats';
 
 /** The chapter to go on with: the one that was open last, while it is still one to write. */
 export function landingChapter(workspaceId: string, { currentChapter }: BookStats): number {

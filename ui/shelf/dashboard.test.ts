@@ -4,8 +4,9 @@ import type { WorkspaceListItem } from '../../common/records/workspace';
 import { BLANK_STATS } from '../book/blank-stats';
 import type { BookStats } from '../book/book-stats';
 import { failedSources, type StatsSource } from '../book/stats-failures';
-import { landingChapter, planProgress, readStatsOf, settleState, todoRows } from './dashboard-book';
+import { landingChapter, planProgress, settleState, todoRows } from './dashboard-book';
 import { annotationPlace, hostState, shortPath, timeAgo, trafficPercent, wordText } from './dashboard-texts';
+import { nextStepOf, readStatsOf } from './known-stats';
 
 beforeEach(() => localStorage.clear());
 
@@ -34,6 +35,9 @@ test('what could not be read is no zero', () => {
   expect(planProgress(offline, false)).toBe('规划进度暂不可用，请刷新后重试');
   expect(todoRows(readStatsOf(null), null)).toBeNull();
   expect(planProgress(readStatsOf(null), false)).toBe('正在读取规划进度…');
+  // Nobody is sent to plan a book whose collection is out of reach.
+  expect(nextStepOf(statsOf({}))?.key).toBe('plan');
+  expect(nextStepOf(statsOf({}, 'knowledge:bases'))).toBeNull();
 });
 
 test('a settlement that waits for the author is no missing one', () => {

@@ -1,6 +1,7 @@
 /** What the pages of the shelf show of other subjects: loaded when it is first seen, null while it is to be built. */
 
 import { type ComponentType, lazy, Suspense } from 'react';
+import { BookModeTabs } from '../short/BookModeTabs';
 
 function joined<Props extends object>(
   load: () => Promise<{ readonly default: ComponentType<Props> }>,
@@ -17,6 +18,7 @@ function joined<Props extends object>(
 export const NovelPlanWizard = joined(() => import('../planning/NovelPlanWizard'));
 export const BookPlanningDrawer = joined(() => import('../planning/BookPlanningDrawer'));
 export const HookLedgerPanel = joined(() => import('../planning/HookLedgerPanel'));
+export const HookPlanPanel = joined(() => import('../planning/HookPlanPanel'));
 
 export const BlueprintDrawer = joined(() => import('../blueprint/BlueprintDrawer'));
 
@@ -30,4 +32,9 @@ interface ShortStories {
   ensureShortEngine(): void;
 }
 
-export const shortStories: ShortStories | null = null;
+export const shortStories: ShortStories | null = {
+  BookModeTabs,
+  ShortStoryHome: joined(() => import('../short/ShortStoryHome')),
+  ShortStoryDrawerHost: joined(() => import('../short/ShortStoryDrawerHost')),
+  ensureShortEngine: () => void import('../short/background').then((short) => short.ensureShortEngine()),
+};

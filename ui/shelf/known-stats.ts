@@ -1,9 +1,49 @@
-import { type BookStats, bookStatsReadFailures } from '../book/book-stats';
+/** What is known of a book: a figure whose source could not be read is missing, not zero. */
+
+import {
+  type BookStats,
+  bookStatsReadFailures,
+  hasBookStatsFailure,
+  peekBookStats,
+  type StatsSource,
+} from '../book/book-stats';
+import { type NextAction, nextActionOf } from '../book/next-action';
 import { type BookRow, filesLocalOf, useShelfStats } from '../shell/book-state';
+
+/** Statistics, and none in place of those whose source could not be read. */
+export interface ReadStats {
+  readonly stats: BookStats | null;
+  readonly chapters: BookStats | null;
+  readonly plan: BookStats | null;
+  readonly hooks: BookStats | null;
+  readonly canon: BookStats | null;
+}
+
+export function readStatsOf(stats: BookStats | null): ReadStats {
+  const failed = stats ? bookStatsReadFailures(stats) : [];
+  const unless = (source: StatsSource) => (failed.includes(source) ? null : stats);
+  return {
+    stats,
+    chapters: unless('node:tree'),
+    plan: unless('knowledge:plan-list'),
+    hooks: unless('hooks:list'),
+    canon: unless('knowledge:bases'),
+  };
+}
 
 /** Statistics that tell something of a book: without its folder tree it would only look empty. */
 export const knownStats = (stats: BookStats | null | undefined): BookStats | undefined =>
-  stats && !bookStatsReadFailures(stats).includes('node:tree') ? stats : undefined;
+  readStatsOf(stats ?? null).chapters ?? undefined;
+
+/** Whether the last look at a book told nothing: then it is not still being read. */
+export function isUnread(workspaceId: string): boolean {
+  const stats = peekBookStats(workspaceId);
+  return hasBookStatsFailure(workspaceId) || (stats !== null && !knownStats(stats));
+}
+
+/** None while a record is missing: it would send the author to do what is done. */
+export const nextStepOf = (stats: BookStats): NextAction | null =>
+  bookStatsReadFailures(stats).length > 0 ? null : nextActionOf(stats);
 
 /** What is known of the books of the shelf, loaded one after another. */
 export function useKnownStats(books: readonly BookRow[]): {

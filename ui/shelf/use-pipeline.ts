@@ -30,8 +30,14 @@ async function readRecords(workspaceId: string): Promise<Records> {
   };
 }
 
-/** The records of one book that its writing pipeline is judged by; what a later reading misses stays. */
-export function usePipeline(workspaceId: string): Records & { loading: boolean; reload(): void } {
+/**
+ * The records of one book that its writing pipeline is judged by; what a later reading misses stays.
+ * `seenAt`: when the book could last be read, which ends the waiting for what is missing.
+ */
+export function usePipeline(
+  workspaceId: string,
+  seenAt: number | undefined,
+): Records & { loading: boolean; reload(): void } {
   const [records, setRecords] = useState<Records>({});
   const [loading, setLoading] = useState(true);
   const asked = useRef(0);
@@ -52,5 +58,11 @@ export function usePipeline(workspaceId: string): Records & { loading: boolean; 
       asked.current += 1;
     };
   }, [reload]);
+
+  const isLacking = !loading && !(records.hooks && records.entries && records.plan !== undefined);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another reading of the book asks again.
+  useEffect(() => {
+    if (isLacking && seenAt) reload();
+  }, [seenAt]);
   return { ...records, loading, reload };
 }
