@@ -4,29 +4,23 @@ import type { ChatMessageMeta } from '../../common/agent/chats';
 import type { RewindPlan, RewindPreview } from '../../common/agent/rewind';
 import { messageOf } from '../../common/errors';
 import { Button } from '../shell/Button';
+import { type DiffLine, DiffLines } from '../shell/DiffLines';
 import { IconChevronRight } from '../shell/icons';
 import { invoke } from '../shell/request';
 import styles from './AgentChangeSummary.module.css';
 import { changesSummary, lineCounts, UNSAFE_TEXT } from './live-texts';
 
-const lineKind = (line: string) =>
-  line.startsWith('@@') || line.startsWith('⋯')
-    ? 'head'
-    : line.startsWith('+')
-      ? 'added'
-      : line.startsWith('-')
-        ? 'removed'
-        : undefined;
+function kindOf(line: string): DiffLine['kind'] {
+  if (/^(@@|⋯)/.test(line)) return 'd-hunk';
+  if (line.startsWith('+')) return 'd-add';
+  return line.startsWith('-') ? 'd-del' : 'd-ctx';
+}
 
 export const DiffText = ({ text }: { text: string }) => (
-  <pre className={styles.diff}>
-    {text.split('\n').map((line, at) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a text never change their place.
-      <div key={at} data-kind={lineKind(line)}>
-        {line || ' '}
-      </div>
-    ))}
-  </pre>
+  <DiffLines
+    className={styles.diff}
+    lines={text.split('\n').map((line) => ({ kind: kindOf(line), text: line }))}
+  />
 );
 
 interface AgentChangeSummaryProps {

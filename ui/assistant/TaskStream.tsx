@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { AgentTask } from '../../common/records/task';
-import { InfiniteMore } from '../documents/InfiniteMore';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { Chip, ChipGroup } from '../shell/Chip';
 import { EmptyState } from '../shell/EmptyState';
+import { InfiniteMore } from '../shell/InfiniteMore';
 import type { useInlineConfirmAt } from '../shell/InlineConfirm';
 import { IconRefresh } from '../shell/icons';
 import { invoke } from '../shell/request';

@@ -3,12 +3,12 @@ import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
+import { InfiniteMore, pauseAfterFailure } from '../shell/InfiniteMore';
 import { IconAlert } from '../shell/icons';
 import { SelectPopover } from '../shell/SelectPopover';
 import styles from './AnnotationSidebar.module.css';
 import { isAgentActive, needsRelocation } from './annotation-model';
 import { isWholeFile, openComposer } from './composer';
-import { InfiniteMore, pauseAfterFailure } from './InfiniteMore';
 import { ModernAnnCard } from './ModernAnnCard';
 import { ProposalPanel } from './ProposalPanel';
 

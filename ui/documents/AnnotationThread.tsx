@@ -2,9 +2,9 @@ import { useState } from 'react';
 import type { Annotation, AnnotationReplyEntry } from '../../common/records/annotation';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
+import { ClampText } from '../shell/ClampText';
 import { MarkdownView } from '../shell/MarkdownView';
 import styles from './AnnotationThread.module.css';
-import { ClampText } from './ClampText';
 import type { ClampProps } from './ModernAnnCard';
 
 const SHOWN = 3;

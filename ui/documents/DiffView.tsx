@@ -1,3 +1,4 @@
+import { DiffLines } from '../shell/DiffLines';
 import styles from './DiffView.module.css';
 import { diffLines, diffStat } from './proposals';
 
@@ -14,14 +15,7 @@ export function DiffView({ text, title = '统一差异（unified diff）' }: Dif
       <figcaption>
         {title} <ins>+{add}</ins> <del>−{del}</del>
       </figcaption>
-      <div className={styles.lines}>
-        {diffLines(text).map((line, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a diff never move.
-          <div key={at} className={styles[line.kind]}>
-            {line.text || ' '}
-          </div>
-        ))}
-      </div>
+      <DiffLines lines={diffLines(text)} className={styles.lines} />
     </figure>
   );
 }

@@ -1,20 +1,14 @@
 import { codeOf, messageOf } from '../../common/errors';
 import type { ProposalDecided } from '../../common/records/proposal';
+import type { DiffLine } from '../shell/DiffLines';
 
-export type DiffKind = 'd-hunk' | 'd-add' | 'd-del' | 'd-ctx';
-
-export interface DiffRow {
-  readonly kind: DiffKind;
-  readonly text: string;
-}
-
-function kindOf(line: string): DiffKind {
+function kindOf(line: string): DiffLine['kind'] {
   if (/^(@@|\+\+\+|---)/.test(line)) return 'd-hunk';
   if (line.startsWith('+')) return 'd-add';
   return line.startsWith('-') ? 'd-del' : 'd-ctx';
 }
 
-export const diffLines = (text: string | null | undefined): DiffRow[] =>
+export const diffLines = (text: string | null | undefined): DiffLine[] =>
   (text ?? '').split('\n').map((line) => ({ kind: kindOf(line), text: line }));
 
 export function diffStat(text: string | null | undefined): { readonly add: number; readonly del: number } {

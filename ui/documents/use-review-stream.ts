@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Annotation } from '../../common/records/annotation';
 import { useApp } from '../shell/app-store';
+import { pauseAfterFailure } from '../shell/InfiniteMore';
 import { fetchPages, invoke, on } from '../shell/request';
-import { pauseAfterFailure } from './InfiniteMore';
 
 export type ReviewScope = 'workspace' | 'mine' | 'proposals';
 

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { OcrCategory, OcrText } from '../../common/records/ocr';
-import { InfiniteMore } from '../documents/InfiniteMore';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { Chip, ChipGroup } from '../shell/Chip';
 import { Dialog } from '../shell/Dialog';
 import { EmptyState } from '../shell/EmptyState';
+import { InfiniteMore } from '../shell/InfiniteMore';
 import { useInlineConfirm } from '../shell/InlineConfirm';
 import { IconRefresh, IconScan, IconSearch } from '../shell/icons';
 import { invoke } from '../shell/request';
