@@ -4,6 +4,8 @@ import { sampleStudy } from './sample-study';
 import type { ModelReply, ToolSpec, Turn } from './turn';
 
 const SIGN = '示例模型';
+/** What the desktop puts around a task that comes from the phone. */
+const FRAME = /^你是栖墨的电脑端助手[\s\S]*?\n---\n\n/;
 const MENTION = '`([^`\\n]+\\.(?:md|markdown|txt|json))`';
 
 /** The file that a prompt asks for: named in backquotes after an order to write it. */
@@ -20,7 +22,7 @@ export function fileToWrite(prompt: string): string | null {
  * form that the prompt shows, and never hides what it is.
  */
 export function answer(turn: Turn): ModelReply {
-  const plain = { ...turn, prompt: turn.prompt.replaceAll('**', '') };
+  const plain = { ...turn, prompt: turn.prompt.replace(FRAME, '').replaceAll('**', '') };
   const short = sampleShort(plain.prompt, prose);
   if (short) return carryOut(short, turn);
   const revised = /读取 `([^`\n]+)`[^\n]*覆盖写回同一个文件/.exec(plain.prompt)?.[1];
