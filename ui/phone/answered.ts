@@ -11,7 +11,8 @@ import type { PhoneAnswer } from './phone-job';
 type Question = Pick<JobContext, 'annotationId' | 'replies'>;
 
 const KEY = 'nimbra.phoneAnswers.v1';
-const MOST = 40;
+/** The storage also holds what authors type. */
+const MOST = 20;
 
 interface Entry {
   readonly question: string;

@@ -190,7 +190,9 @@ test('a stop reaches a run that is still being started, and only the run that wa
   await vi.waitFor(() => expect(calls).toEqual(['startBatch', 'pause']), SOON);
 
   const attach = { kind: 'oneclick-attach', mode: 'batch', startedAt: 4 };
-  link.tell({ type: 'stop', taskId: 'other', workspaceId: WS, job: attach });
+  for (const job of [attach, { kind: 'settle-review', chapter: 1 }]) {
+    link.tell({ type: 'stop', taskId: 'other', workspaceId: WS, job });
+  }
   expect(calls).toHaveLength(2);
   link.run(attach);
   expect(await ended(link)).toMatchObject({

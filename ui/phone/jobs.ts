@@ -1,8 +1,14 @@
 /** Does what the phone sends to this computer: composes prompts for the assistant, and runs what needs the window. */
 
 import { messageOf } from '../../common/errors';
+import { isEngineJob } from '../../common/jobs/marker';
 import type { ModelRef } from '../../common/records/shared';
-import type { JobContext, WritingJobKind, WritingJobMessage } from '../../common/records/writing-job';
+import type {
+  JobContext,
+  WritingJob,
+  WritingJobKind,
+  WritingJobMessage,
+} from '../../common/records/writing-job';
 import { useOneClick } from '../oneclick/one-click-store';
 import { latestCommand } from '../oneclick/run-commands';
 import { loadGlobalRoutes, resolveRoute, waitForServerRecommended } from '../shell/model-routes';
@@ -29,6 +35,8 @@ const WITHOUT_PROFILE: ReadonlySet<WritingJobKind> = new Set([
   'style-study',
 ]);
 const RADARS: ReadonlySet<WritingJobKind> = new Set(['radar', 'radar-manual', 'short-radar']);
+
+const isOneClickJob = (job: WritingJob): boolean => isEngineJob(job) && !job.kind.startsWith('short');
 
 /** A job that can be stopped: it looks at `cancelled` after each wait. */
 interface Stoppable {
@@ -231,16 +239,16 @@ export function startPhoneJobs(deps: PhoneDeps): { dispose(): void } {
     stopped.add(taskId);
     const followed = follower.get(taskId);
     follower.detach(taskId);
-    const book = followed?.workspaceId ?? workspaceId;
-    if (!book) return;
-    const run = useOneClick.getState().runs[book];
-    if (job?.kind === 'oneclick-attach' && run?.startedAt !== job.startedAt) return;
     if (followed?.kind === 'short') {
       const { pauseShortRun } = await import('./short-runs');
-      await pauseShortRun(book);
-    } else if (run?.state === 'running') {
-      await deps.engine()?.pause(book);
+      await pauseShortRun(followed.workspaceId);
+      return;
     }
+    // A run that the task has nothing to do with goes on.
+    const book = followed?.workspaceId ?? (job && isOneClickJob(job) ? workspaceId : undefined);
+    const run = book && useOneClick.getState().runs[book];
+    if (!run || (job?.kind === 'oneclick-attach' && run.startedAt !== job.startedAt)) return;
+    if (run.state === 'running') await deps.engine()?.pause(book);
   }
 
   const unsubscribe = on('writing-job', (message) => {
