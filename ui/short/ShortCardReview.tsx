@@ -21,7 +21,7 @@ const Part = ({ title, children }: { title: string; children: ReactNode }) => (
 
 /** The creation card, as the author is to confirm it. */
 export function ShortCardReview({ card, onPickTitle, busy }: ShortCardReviewProps) {
-  const others = card.titleCandidates.filter((title) => title !== card.title);
+  const others = [...new Set(card.titleCandidates)].filter((title) => title !== card.title);
   return (
     <section className={styles.review}>
       <div className={parts.part}>

@@ -37,7 +37,7 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
           可以复制正文去发布，也可以单独重写某一节再拼稿。
         </p>
       )}
-      <ol className={styles.jobs} aria-label="短篇进度">
+      <ol className={styles.jobs} aria-label="短篇进度" data-going={isWriting}>
         {jobs.map((job) => (
           <JobRow
             key={job.id}

@@ -2,9 +2,16 @@ import { expect, test } from 'vitest';
 import { shortFolder, shortPaths } from './folder';
 
 test.each([
-  [shortFolder('夜 雨'), '短篇/夜 雨'],
-  [shortFolder('..'), '短篇/未命名短篇'],
-  [shortPaths('短篇/夜雨//').section(7), '短篇/夜雨/节/07.md'],
-])('%s', (path, expected) => {
-  expect(path).toBe(expected);
+  ['夜 雨', '短篇/夜 雨'],
+  ['a/b:c*d', '短篇/a_b_c_d'],
+  ['雨\n夜', '短篇/雨_夜'],
+  ['长'.repeat(50), `短篇/${'长'.repeat(40)}`],
+  ['  ', '短篇/未命名短篇'],
+  ['..', '短篇/未命名短篇'],
+])('the title %j names a folder inside the workspace', (title, folder) => {
+  expect(shortFolder(title)).toBe(folder);
+});
+
+test('section files are numbered in two digits', () => {
+  expect(shortPaths('短篇/夜雨//').section(7)).toBe('短篇/夜雨/节/07.md');
 });

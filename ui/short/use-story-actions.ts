@@ -105,7 +105,11 @@ export function useStoryActions({ run, files, load, ask }: StoryActionsOptions) 
       act(async () => {
         const { card } = files;
         if (!card || next === card.title) return;
-        const titleCandidates = card.titleCandidates.map((one) => (one === next ? card.title : one));
+        // The old title takes the place of the new one, unless it stands among the others already.
+        const { titleCandidates: others } = card;
+        const titleCandidates = others.includes(card.title)
+          ? others
+          : others.map((one) => (one === next ? card.title : one));
         const text = JSON.stringify({ ...card, title: next, titleCandidates }, null, 2);
         await invoke('file:write', { workspaceId: ws, path: paths.cardJson, text });
         syncTitle(next);
