@@ -6,7 +6,7 @@ import { type Book, hostBook } from './book';
 import { ask } from './bridge';
 import { createWorld, picture, type World } from './world';
 
-const LATE = { timeout: 60_000 };
+const LATE = { timeout: 120_000 };
 const BLUEPRINT = '立项规划/蓝图.json';
 
 let world: World;
@@ -15,7 +15,11 @@ let page: Page;
 
 beforeAll(async () => {
   world = await createWorld();
-  book = await hostBook(world, { '想法.md': '雨夜、渡口、残卷。\n' });
+  book = await hostBook(world, {
+    '想法.md': '雨夜、渡口、残卷。\n',
+    // What a round of yesterday has left: it was cut off.
+    '立项规划/蓝图草稿/notes.json': '{\n  "track": { "genre": "悬疑",\n',
+  });
   ({ page } = book);
 });
 afterAll(() => world?.end());
@@ -66,6 +70,9 @@ test('a novel is planned from notes, reviewed field by field, and landed in the 
   await drawer()
     .getByLabel('已有的内容')
     .fill('书名：夜雨。主角林风是渡口的船工，捡到半张残卷，想找回失踪的父亲。文风要冷静白描。');
+  await button('读回上次的结果').click();
+  await shows('助手写的结果读不出来：助手写的不是合法 JSON');
+  expect(await drawer().getByLabel('助手写的原文').inputValue()).toContain('"genre": "悬疑"');
   await pictures('blueprint-notes');
   await button('生成蓝图').click();
   await shows('助手在写');
@@ -79,6 +86,11 @@ test('a novel is planned from notes, reviewed field by field, and landed in the 
 
   await button('编辑', field('世界观')).click();
   await field('世界观').getByLabel('世界观').fill('夜里只许一条船开，船家从不问来处。');
+  await page.keyboard.press('Escape');
+  await drawer().waitFor({ state: 'detached' });
+  await button('蓝图模式（新）', page).click();
+  // What was typed outlives the closed drawer.
+  await field('世界观').getByText('17 / 400 字').waitFor(LATE);
   await pictures('blueprint-editing');
   await button('保存', field('世界观')).click();
   await field('世界观').getByText('已确认').waitFor(LATE);
@@ -87,6 +99,7 @@ test('a novel is planned from notes, reviewed field by field, and landed in the 
 
   await button('按我的意见重做', field('主角')).click();
   await field('主角').getByLabel('想怎么改（可不填）').fill('话少一点');
+  await pictures('blueprint-redo');
   await button('重做这一项', field('主角')).click();
   await field('主角').getByText('示例（重做）').waitFor(LATE);
   await button('重新生成蓝图').click();

@@ -7,17 +7,10 @@ import { chosenTitle } from './blueprint';
 import { useBlueprintDrawer } from './drawer-store';
 import { useHold } from './frame-context';
 import styles from './LandStep.module.css';
-import { type LandingResult, type LandingRow, type NotApplicable, packBanned } from './landing';
+import { type LandingResult, type LandingRow, packBanned, WHY_NOT } from './landing';
 import screen from './Screen.module.css';
 import { StepFoot } from './StepFoot';
 import { useLanding } from './use-landing';
-
-const WHY_NOT: Readonly<Record<NotApplicable, string>> = {
-  cloud: '是云空间的书，蓝图模式暂不支持。',
-  'not-local': '的文件夹不在这台电脑上，蓝图模式要往文件夹里写文件。',
-  planned: '已经做过规划，蓝图模式只用于还没开始规划的书。',
-  anchor: '已经有锚点卡，蓝图模式不会覆盖它。',
-};
 
 const backToEdit = () => useBlueprintDrawer.getState().go({ step: 'edit' });
 
@@ -34,8 +27,13 @@ export function LandStep({ ws, done }: LandStepProps) {
   useHold(writing);
 
   const back = <Button onClick={backToEdit}>回到蓝图</Button>;
-  if (loadError) return <EmptyState kind="failed" title={`没能读取蓝图：${loadError}`} action={back} />;
-  if (!loaded) return <EmptyState kind="loading" title="正在读取蓝图和写入清单…" />;
+  if (!loaded) {
+    return loadError ? (
+      <EmptyState kind="failed" title={`没能读取蓝图：${loadError}`} action={back} />
+    ) : (
+      <EmptyState kind="loading" title="正在读取蓝图和写入清单…" />
+    );
+  }
   const { blueprint, applicable, rows } = loaded;
   const title = chosenTitle(blueprint);
   if (done) return <Landed ws={ws} title={title} rows={rows} result={result} />;

@@ -21,17 +21,10 @@ import {
 import { isWhole } from './checks';
 import { useBlueprintDrawer } from './drawer-store';
 import styles from './LaunchStep.module.css';
-import type { NotApplicable } from './landing';
+import { WHY_NOT } from './landing';
 import screen from './Screen.module.css';
 import { STARTS } from './starts';
 import { useLaunchCheck } from './use-launch-check';
-
-const WHY_NOT: Readonly<Record<NotApplicable, string>> = {
-  cloud: '是云空间的书，蓝图模式暂不支持。可以用「逐步确认」规划它。',
-  'not-local': '的文件夹不在这台电脑上，蓝图模式要往文件夹里写文件。',
-  planned: '已经做过规划，蓝图模式只用于还没开始规划的书。',
-  anchor: '已经有锚点卡，蓝图模式不会覆盖它。',
-};
 
 function planStepByStep() {
   useBlueprintDrawer.getState().hide();
@@ -47,17 +40,13 @@ export function LaunchStep() {
 function Launch({ ws }: { ws: string }) {
   const book = useBooks().books.find(({ id }) => id === ws);
   const { state, retry } = useLaunchCheck(book?.workspace);
-  const name = book ? `《${book.name}》` : '这本书';
+  const name = `《${book?.name ?? '这本书'}》`;
   const another = <Button onClick={() => useBlueprintDrawer.getState().show(null)}>换一本</Button>;
 
   switch (state.kind) {
     case 'checking':
       return (
-        <EmptyState
-          kind="loading"
-          title={`正在检查${book ? name : '《这本书》'}能不能用蓝图模式…`}
-          action={!book && another}
-        />
+        <EmptyState kind="loading" title={`正在检查${name}能不能用蓝图模式…`} action={!book && another} />
       );
     case 'failed':
       return (
@@ -75,7 +64,9 @@ function Launch({ ws }: { ws: string }) {
     case 'no':
       return (
         <EmptyState
-          title={name + WHY_NOT[state.reason]}
+          title={
+            name + WHY_NOT[state.reason] + (state.reason === 'cloud' ? '可以用「逐步确认」规划它。' : '')
+          }
           action={
             <Buttons>
               {state.reason !== 'not-local' && <Button onClick={planStepByStep}>逐步确认</Button>}

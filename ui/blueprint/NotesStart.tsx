@@ -11,11 +11,11 @@ import styles from './NotesStart.module.css';
 import {
   detectNotes,
   generateFromNotes,
-  NOTE_ITEM_KEYS,
+  NOTE_ITEM_LABEL,
   NOTES_MAX,
   NOTES_MIN,
   NOTES_RESULT_PATH,
-  noteItemLabel,
+  type NoteItem,
   readBackNotes,
 } from './notes';
 import { RawResult } from './RawResult';
@@ -167,13 +167,16 @@ function Found({ text }: { text: string }) {
     <aside className={styles.found}>
       <b>你的内容里已经有</b>
       <ul>
-        {NOTE_ITEM_KEYS.map((item) => (
-          <li key={item} data-there={found[item] || undefined}>
-            <i aria-hidden>{found[item] ? '●' : '○'}</i>
-            <span>{noteItemLabel(item)}</span>
-            <span>{found[item] ? '已有' : '助手补齐'}</span>
-          </li>
-        ))}
+        {Object.entries(NOTE_ITEM_LABEL).map(([item, label]) => {
+          const isThere = found[item as NoteItem];
+          return (
+            <li key={item} data-there={isThere || undefined}>
+              <i aria-hidden>{isThere ? '●' : '○'}</i>
+              <span>{label}</span>
+              <span>{isThere ? '已有' : '助手补齐'}</span>
+            </li>
+          );
+        })}
       </ul>
       <p>按关键词粗略判断</p>
     </aside>

@@ -79,7 +79,7 @@ export const ORIGIN_LABEL: Readonly<Record<Origin, string>> = {
   confirmed: '已确认',
 };
 
-export interface BlueprintField<Value> {
+interface BlueprintField<Value> {
   readonly value: Value;
   readonly origin: Origin;
 }

@@ -58,7 +58,7 @@ export function savePlace(storage: Writer, workspaceId: string, place: Blueprint
 }
 
 /** The length that the book's own plan says. */
-export function defaultWanChars(targetChapters: number | undefined): number {
+function defaultWanChars(targetChapters: number | undefined): number {
   if (!targetChapters) return DEFAULT_WAN_CHARS;
   return Math.min(MAX_WAN_CHARS, Math.max(1, Math.round((targetChapters * CHAPTER_CHARS) / 10_000)));
 }

@@ -21,9 +21,6 @@ export const LIMITS = {
   goldenFinger: 200,
   world: 400,
 } as const;
-export type TextKey = keyof typeof LIMITS;
-
-export const isTextKey = (key: FieldKey): key is TextKey => Object.hasOwn(LIMITS, key);
 
 const filled = (lines: readonly string[]) => lines.filter((line) => line.trim() !== '');
 

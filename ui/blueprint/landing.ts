@@ -17,13 +17,25 @@ export { anchorCardText, packBanned, stepProducts } from './landing-texts';
 
 /** Why a book cannot take a blueprint. */
 export type NotApplicable = 'cloud' | 'not-local' | 'planned' | 'anchor';
+
+/** Said after the book's title. */
+export const WHY_NOT: Readonly<Record<NotApplicable, string>> = {
+  cloud: '是云空间的书，蓝图模式暂不支持。',
+  'not-local': '的文件夹不在这台电脑上，蓝图模式要往文件夹里写文件。',
+  planned: '已经做过规划，蓝图模式只用于还没开始规划的书。',
+  anchor: '已经有锚点卡，蓝图模式不会覆盖它。',
+};
+
 export type Applicability = { readonly ok: true } | { readonly ok: false; readonly reason: NotApplicable };
+
+/** Where the files of a book lie. */
+export type BookPlace = Partial<Pick<WorkspaceListItem, 'storageMode' | 'localPath'>>;
 
 /** A blueprint is for a book on this computer whose planning has not begun. */
 export async function checkApplicable(
   invoke: Invoke,
   workspaceId: string,
-  { storageMode, localPath }: Pick<WorkspaceListItem, 'storageMode' | 'localPath'>,
+  { storageMode, localPath }: BookPlace,
 ): Promise<Applicability> {
   const no = (reason: NotApplicable) => ({ ok: false, reason }) as const;
   if (storageMode === 'cloud') return no('cloud');

@@ -37,25 +37,32 @@ export interface NotesInput {
   readonly wanChars: number;
 }
 
-/** What notes seem to hold already, by their words. */
-const NOTE_ITEMS = {
-  title: { label: '书名 / 赛道', words: /书名|赛道|题材|频道|男频|女频|《[^》]+》/ },
-  protagonist: { label: '主角', words: /主角|男主|女主|主人公/ },
-  goldenFinger: { label: '金手指', words: /金手指|系统|外挂|异能|天赋/ },
-  mainline: { label: '主线', words: /主线|冲突|爽点|目标|大纲/ },
-  world: { label: '世界观 / 背景', words: /世界观|背景|力量体系|等级|时代|架空/ },
-  style: { label: '文风偏好', words: /文风|风格|口吻|视角|人称|节奏/ },
+/** What the screen looks for in notes. */
+export const NOTE_ITEM_LABEL = {
+  title: '书名 / 赛道',
+  protagonist: '主角',
+  goldenFinger: '金手指',
+  mainline: '主线',
+  world: '世界观 / 背景',
+  style: '文风偏好',
 } as const;
 
-export type NoteItem = keyof typeof NOTE_ITEMS;
-export const NOTE_ITEM_KEYS = Object.keys(NOTE_ITEMS) as readonly NoteItem[];
-export const noteItemLabel = (item: NoteItem): string => NOTE_ITEMS[item].label;
+export type NoteItem = keyof typeof NOTE_ITEM_LABEL;
 
-export const detectNotes = (text: string): Readonly<Record<NoteItem, boolean>> =>
-  Object.fromEntries(NOTE_ITEM_KEYS.map((item) => [item, NOTE_ITEMS[item].words.test(text)])) as Record<
-    NoteItem,
-    boolean
-  >;
+/** The words by which each is known, roughly. */
+const NOTE_WORDS: Readonly<Record<NoteItem, RegExp>> = {
+  title: /书名|赛道|题材|频道|男频|女频|《[^》]+》/,
+  protagonist: /主角|男主|女主|主人公/,
+  goldenFinger: /金手指|系统|外挂|异能|天赋/,
+  mainline: /主线|冲突|爽点|目标|大纲/,
+  world: /世界观|背景|力量体系|等级|时代|架空/,
+  style: /文风|风格|口吻|视角|人称|节奏/,
+};
+
+export function detectNotes(text: string): Readonly<Record<NoteItem, boolean>> {
+  const found = Object.entries(NOTE_WORDS).map(([item, words]) => [item, words.test(text)]);
+  return Object.fromEntries(found) as Record<NoteItem, boolean>;
+}
 
 export function notesBody({ bookTitle, text, genre, channel, extra, wanChars }: NotesInput): string {
   return [

@@ -36,7 +36,7 @@ import {
   useBlueprintRound,
 } from './round';
 
-export const SAVING_REFERENCE = '正在保存参考处置';
+const SAVING_REFERENCE = '正在保存参考处置';
 
 export interface Selection {
   readonly sections: readonly SourceSection[];

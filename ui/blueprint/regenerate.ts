@@ -26,7 +26,7 @@ import {
 import { mergeReferenceBanned, type ReferencePlan, SLOT_LABEL, shortExclusives } from './reference-plan';
 import { failure, type RoundDeps, type RoundResult, timeOf, useBlueprintRound } from './round';
 
-export const SAVING_BLUEPRINT = '正在保存蓝图';
+const SAVING_BLUEPRINT = '正在保存蓝图';
 
 /** All fields with their origins. */
 export const blueprintListing = (blueprint: Blueprint): string =>
@@ -66,7 +66,7 @@ export function blueprintBody(blueprint: Blueprint): string {
   );
 }
 
-export function redoBody(blueprint: Blueprint, key: FieldKey, note: string): string {
+function redoBody(blueprint: Blueprint, key: FieldKey, note: string): string {
   const { reference } = blueprint;
   return blocks(
     '## 这本书现在的蓝图（只读，用来保持一致）',

@@ -9,6 +9,7 @@ import { readBlueprint } from './blueprint-file';
 import { useBlueprintDrawer } from './drawer-store';
 import {
   type Applicability,
+  type BookPlace,
   checkApplicable,
   type LandingResult,
   type LandingRow,
@@ -22,7 +23,7 @@ interface Loaded {
   readonly rows: readonly LandingRow[];
 }
 
-async function load(ws: string, workspace: WorkspaceListItem, done: boolean): Promise<Loaded> {
+async function load(ws: string, place: BookPlace, done: boolean): Promise<Loaded> {
   const blueprint = await readBlueprint(invoke, ws);
   if (!blueprint) throw new Error('还没有蓝图');
   const held = useBlueprintDrawer.getState().landingDays[ws];
@@ -30,7 +31,7 @@ async function load(ws: string, workspace: WorkspaceListItem, done: boolean): Pr
   // A landing that has begun made the plans itself that would now speak against it.
   const isOpen = !done && !held;
   const [applicable, rows] = await Promise.all([
-    isOpen ? checkApplicable(invoke, ws, workspace) : ({ ok: true } as const),
+    isOpen ? checkApplicable(invoke, ws, place) : ({ ok: true } as const),
     landingPreview(invoke, ws, blueprint, landed ?? held ?? localDay()),
   ]);
   return { blueprint, applicable, rows };
@@ -49,7 +50,7 @@ export function useLanding(ws: string, workspace: WorkspaceListItem | undefined,
     if (!id) return;
     let isWanted = true;
     setLoadError('');
-    load(ws, { storageMode, localPath } as WorkspaceListItem, done).then(
+    load(ws, { storageMode, localPath }, done).then(
       (now) => isWanted && setLoaded(now),
       (error) => isWanted && setLoadError(messageOf(error)),
     );

@@ -4,9 +4,9 @@ import type { WorkspaceListItem } from '../../common/records/workspace';
 import { invoke } from '../shell/request';
 import type { Blueprint } from './blueprint';
 import { readBlueprint } from './blueprint-file';
-import { checkApplicable, type NotApplicable } from './landing';
+import { type BookPlace, checkApplicable, type NotApplicable } from './landing';
 
-export type LaunchCheck =
+type LaunchCheck =
   | { readonly kind: 'checking' }
   | { readonly kind: 'failed'; readonly message: string }
   | { readonly kind: 'no'; readonly reason: NotApplicable }
@@ -15,8 +15,8 @@ export type LaunchCheck =
 
 const CHECKING: LaunchCheck = { kind: 'checking' };
 
-async function check(ws: string, workspace: Pick<WorkspaceListItem, 'storageMode' | 'localPath'>) {
-  const applicable = await checkApplicable(invoke, ws, workspace);
+async function check(ws: string, place: BookPlace) {
+  const applicable = await checkApplicable(invoke, ws, place);
   if (!applicable.ok) return { kind: 'no', reason: applicable.reason } as const;
   try {
     return { kind: 'ready', blueprint: await readBlueprint(invoke, ws), unreadable: '' } as const;
@@ -35,7 +35,7 @@ export function useLaunchCheck(workspace: WorkspaceListItem | undefined) {
     setState(CHECKING);
     if (!id) return;
     let isWanted = true;
-    check(id, { storageMode, localPath } as WorkspaceListItem)
+    check(id, { storageMode, localPath })
       .catch((error): LaunchCheck => ({ kind: 'failed', message: messageOf(error) }))
       .then((result) => isWanted && setState(result));
     return () => {
