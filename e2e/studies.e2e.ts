@@ -178,7 +178,7 @@ test('the structure of some chapters is studied, and its quotes are looked up in
   await shows(/^已保存：《夜渡》· 结构与情绪研究/);
 });
 
-test('the radar finds topics, says how far to trust them, and takes one along to the planning', async () => {
+test('the radar finds topics, by itself or when asked, and takes one along to the planning', async () => {
   await openMode(/^选题雷达/);
   await page.getByLabel('想写的方向 / 偏好题材').fill('悬疑、市井');
   await pictures('radar-form');
@@ -188,6 +188,10 @@ test('the radar finds topics, says how far to trust them, and takes one along to
     enabled: true,
     input: { genres: '悬疑、市井' },
   });
+  world.service.ctx.books.runDueScans();
+  await shows('历史雷达（1）');
+  await pictures('radar-scheduled');
+  await page.keyboard.press('Escape');
   await button('交给云端助手 做雷达').click();
   await shows(/^已递交雷达任务/);
   await pictures('radar-waiting');
@@ -195,7 +199,7 @@ test('the radar finds topics, says how far to trust them, and takes one along to
   await shows('先看这几条：这份结果的可信度');
   await shows('只有 1 个候选，少于要求的下限 3 个');
   await pictures('radar-result');
-  expect(readdirSync(join(book.folder, '选题雷达'))).toHaveLength(1);
+  expect(readdirSync(join(book.folder, '选题雷达'))).toHaveLength(2);
 
   await button('重新做一次').click();
   await button('只复制提示词').click();
@@ -203,7 +207,7 @@ test('the radar finds topics, says how far to trust them, and takes one along to
   await page.getByLabel('助手回复的 JSON').fill(JSON.stringify({ candidates: [topic] }));
   await button('解析、保存并预览').click();
   await shows('《借来的一天》');
-  await page.getByText('历史雷达（2）').click();
+  await page.getByText('历史雷达（3）').click();
   await button('带去立项').click();
   await shows(/已带入选题雷达的选题《借来的一天》/);
   await pictures('radar-adopted');
