@@ -61,6 +61,7 @@ const read = (folder: string) => JSON.parse(readFileSync(join(folder, BLUEPRINT)
 
 test('a novel is planned from notes, reviewed field by field, and landed in the plans of its book', async () => {
   await page.getByRole('navigation', { name: '页面' }).getByRole('button', { name: '书架与短篇' }).click();
+  await page.getByRole('tab', { name: '长篇' }).click();
   await button('把它设为一本书', page).click();
   await button('蓝图模式（新）', page).click();
   await shows('三种方式都先生成蓝图');
