@@ -11,6 +11,7 @@ import { MarkdownView } from '../shell/MarkdownView';
 import { invoke } from '../shell/request';
 import { CardEditDrawer } from './CardEditDrawer';
 import styles from './CharacterDrawer.module.css';
+import { CollapsedText } from './CollapsedText';
 import { lacksRelations, RELATION_SOURCE, relationsOf, routeText } from './character-texts';
 import { lacksSummaries } from './digest-cards';
 import { type HookItem, hookStatusText, readHookItems } from './hook-lines';
@@ -188,7 +189,7 @@ function Story({ workspaceId, name, resources }: OfCharacter & { workspaceId: st
       {track && resources && <Appearances workspaceId={workspaceId} track={track} rows={resources.rows} />}
       {track && track.route.length > 0 && (
         <Group title="行动路线">
-          <p>{routeText(track.route)}</p>
+          <CollapsedText text={routeText(track.route)} lines={4} />
         </Group>
       )}
     </>

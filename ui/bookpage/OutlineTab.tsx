@@ -13,7 +13,10 @@ import parts from './parts.module.css';
 import { CHAPTER_STATE, openChapter, range, type TabProps } from './tab-context';
 
 const SOURCE = { file: '本书规划文件', record: '规划记录' } as const;
-const sourceText = (source?: keyof typeof SOURCE) => (source ? SOURCE[source] : '设定集');
+
+/** A part of the outline with where it comes from, as soon as it has come. */
+const titleOf = (part: string, found: readonly unknown[], source?: keyof typeof SOURCE) =>
+  found.length > 0 ? `${part}（来自${source ? SOURCE[source] : '设定集'}）` : part;
 
 /** The planned course of the book, and where its writing stands in it. */
 export function OutlineTab({ ctx }: TabProps) {
@@ -25,7 +28,7 @@ export function OutlineTab({ ctx }: TabProps) {
     <div className={parts.tab}>
       {canonReadFailed && <Note>部分设定暂时读不到或未更新，已显示能读取的内容；请点页头刷新。</Note>}
       {fileReadFailed?.segments && <Note>部分分段规划暂时读不到或无法解析，章纲可能不完整。</Note>}
-      <Section title={`三幕（来自${sourceText(outlineSources.outline)}）`}>
+      <Section title={titleOf('三幕', canon.acts, outlineSources.outline)}>
         {canon.acts.length > 0 ? (
           <div className={styles.acts}>
             {canon.acts.map((act) => (
@@ -45,7 +48,7 @@ export function OutlineTab({ ctx }: TabProps) {
           </ol>
         </Section>
       )}
-      <Section title={`分卷（来自${sourceText(outlineSources.chapters)}）`}>
+      <Section title={titleOf('分卷', canon.volumes, outlineSources.chapters)}>
         {canon.volumes.length > 0 ? (
           <Volumes volumes={canon.volumes} current={current} />
         ) : (

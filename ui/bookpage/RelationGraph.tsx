@@ -55,19 +55,17 @@ export function RelationGraph({ res, title, focus, onFocus }: RelationGraphProps
         onFocus(null);
       }}
     >
-      <div className={styles.tools}>
-        {filesKnown && relations.length > 0 && (
-          <>
-            <Seg label="关系图筛选" value={filter} options={FILTERS} onChange={setFilter} />
-            <Dim>实线：成长阶梯里的关系{'\u3000'}虚线：由章节结算推出</Dim>
-          </>
-        )}
-        <div className={parts.row}>
-          {TIER_ORDER.map((tier) => (
-            <TierBadge key={tier} tier={tier} />
-          ))}
+      {filesKnown && relations.length > 0 && (
+        <div className={styles.tools}>
+          <Seg label="关系图筛选" value={filter} options={FILTERS} onChange={setFilter} />
+          <Dim>实线：成长阶梯里的关系{'\u3000'}虚线：由章节结算推出</Dim>
+          <div className={parts.row}>
+            {TIER_ORDER.map((tier) => (
+              <TierBadge key={tier} tier={tier} />
+            ))}
+          </div>
         </div>
-      </div>
+      )}
       {graph.edges.length > 0 && filesKnown ? (
         <>
           <div className={styles.split}>

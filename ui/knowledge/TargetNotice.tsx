@@ -17,7 +17,7 @@ export function TargetNotice({ page: { center, changes }, onRetry }: TargetNotic
   const waiting = useApp((app) => app.knowledgeTarget !== null);
   const dropTarget = () => useApp.getState().clearKnowledgeTarget();
   return (
-    <>
+    <div className={styles.target}>
       {mode !== 'read' && waiting && (
         <Notice action="留在当前条目" onAction={dropTarget}>
           请先保存或取消当前编辑，再打开所选设定。
@@ -34,7 +34,7 @@ export function TargetNotice({ page: { center, changes }, onRetry }: TargetNotic
           暂时读不到这本书的设定集，请重试。
         </Notice>
       )}
-    </>
+    </div>
   );
 }
 

@@ -59,18 +59,19 @@ export async function loadRecaps(invoke: Invoke, workspaceId: string): Promise<R
   return isLost ? null : { recaps, outdated };
 }
 
+/** What a summary tells, without its heading and the lines on its file. */
+const tale = (text: string): string =>
+  text
+    .replace(/^#\s*第\s*\d+\s*章结算\s*/m, '')
+    .replace(/^- (?:文件|结算时间)：.*$/gm, '')
+    .trim();
+
 /** The recaps as they stand before the injected knowledge: in the order of the story. */
 export function recapBlock(recaps: readonly Recap[]): string {
   if (recaps.length === 0) return '';
   const parts = recaps
     .toSorted((a, b) => a.chapter - b.chapter)
-    .map(({ chapter, text }) => {
-      const body = text
-        .replace(/^#\s*第\s*\d+\s*章结算\s*/m, '')
-        .replace(/^- (?:文件|结算时间)：.*$/gm, '')
-        .trim();
-      return `【第 ${chapter} 章】\n${body}`;
-    });
+    .map(({ chapter, text }) => `【第 ${chapter} 章】\n${tale(text)}`);
   const title = `## 前情提要（最近 ${recaps.length} 章的结算摘要——写作时以此为已发生的事实，不要与之矛盾）`;
   return [title, ...parts].join('\n\n');
 }
@@ -80,7 +81,7 @@ export const fullText = (recaps: readonly Recap[], injected: string): string =>
 
 /** The first words of a summary, without its marks. */
 export const recapPreview = (text: string): string =>
-  `${text
+  `${tale(text)
     .replace(/[#*\r\n-]+/g, ' ')
     .trim()
     .slice(0, 72)}…`;

@@ -77,7 +77,8 @@ export function useFocusReturn(inside: RefObject<HTMLElement | null>): void {
       setTimeout(() => {
         for (const target of [opener, home]) {
           if (document.activeElement !== document.body) return;
-          if (target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true });
+          const canFocus = target instanceof HTMLElement || target instanceof SVGElement;
+          if (canFocus && target.isConnected) target.focus({ preventScroll: true });
         }
       });
     };
