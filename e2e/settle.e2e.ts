@@ -86,7 +86,7 @@ test('a chapter is handed over, comes back by itself and is applied', async () =
   await button('应用勾选').click();
   await button('写下一章 →').waitFor();
   expect(textOf('章节结算/第001章-摘要.md')).toContain('## 摘要\n示例内容');
-  expect(existsSync(pending)).toBe(false);
+  await expect.poll(() => existsSync(pending)).toBe(false);
   await shows('未结算 1 章');
   await pictures('settle-applied');
 });
