@@ -5,8 +5,8 @@ import { invoke, on } from '../shell/request';
 import { ToastHost } from '../shell/ToastHost';
 import { TopLoadingBar } from '../shell/TopLoadingBar';
 import AgentCenter from './AgentCenter';
+import { CloudWriterDrawerHost } from './AgentDrawers';
 import { startAgentLiveSync } from './agent-live';
-import { CloudWriterDrawerHost } from './CloudWriterDrawer';
 
 /** The assistant in a window of its own, beside the main one. */
 export default function AgentCenterWindowPage() {

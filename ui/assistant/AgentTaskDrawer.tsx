@@ -9,7 +9,7 @@ import { AgentLivePanel } from './AgentLivePanel';
 import styles from './DrawerFoot.module.css';
 
 /** The run of one task over the main window. */
-export function AgentTaskDrawer({ taskId }: { taskId: string }) {
+export default function AgentTaskDrawer({ taskId }: { taskId: string }) {
   const activity = useApp(({ agentActivities }) => agentActivities[taskId]);
   const space = useApp(({ workspaces }) => workspaces.find(({ id }) => id === activity?.workspaceId)?.name);
   const [stopping, setStopping] = useState(false);
@@ -75,9 +75,4 @@ export function AgentTaskDrawer({ taskId }: { taskId: string }) {
       <AgentLivePanel taskId={taskId} title={done ? '本次运行' : '实时进度'} variant="drawer" />
     </Drawer>
   );
-}
-
-export function AgentTaskDrawerHost() {
-  const taskId = useApp((app) => app.agentRunDrawerTaskId);
-  return taskId && <AgentTaskDrawer key={taskId} taskId={taskId} />;
 }

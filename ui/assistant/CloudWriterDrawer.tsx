@@ -43,7 +43,7 @@ function errorWords(error: unknown, fallback: string): string {
 const toast = (text: string) => useApp.getState().showToast('err', text);
 
 /** Sends a prompt to the service's own writer, for a book that lives in the cloud. */
-export function CloudWriterDrawer({ draft }: { draft: CloudWriterDraft }) {
+export default function CloudWriterDrawer({ draft }: { draft: CloudWriterDraft }) {
   const { prompt, workspaceId, stage } = draft;
   const book = useApp(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.name);
   const close = useApp((app) => app.closeCloudWriterDrawer);
@@ -344,8 +344,3 @@ export const RevertSummary = ({ result }: { result: CloudWriterRevertResult }) =
     ))}
   </div>
 );
-
-export function CloudWriterDrawerHost() {
-  const draft = useApp((app) => app.cloudWriterDraft);
-  return draft && <CloudWriterDrawer key={`${draft.workspaceId}\n${draft.prompt}`} draft={draft} />;
-}

@@ -17,7 +17,8 @@ import { Progress } from '../shell/Progress';
 import { bindFolder, pickFolder } from '../workspaces/bind-folder';
 import { Cover } from './Cover';
 import styles from './CurrentBookCard.module.css';
-import { isUnread, nextStepOf, readStatsOf } from './known-stats';
+import { isUnread, readStatsOf } from './known-stats';
+import { nextStepOf } from './next-step';
 import { useBookCover } from './use-book-cover';
 
 const NEXT_LABEL: Readonly<Record<NextActionKey, string>> = {

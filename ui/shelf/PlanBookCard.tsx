@@ -6,7 +6,8 @@ import type { BookRow } from '../shell/book-state';
 import { IconCheck } from '../shell/icons';
 import { Progress } from '../shell/Progress';
 import { Cover } from './Cover';
-import { isUnread, nextStepOf } from './known-stats';
+import { isUnread } from './known-stats';
+import { nextStepOf } from './next-step';
 import styles from './PlanBookCard.module.css';
 
 interface PlanBookCardProps {

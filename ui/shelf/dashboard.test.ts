@@ -6,7 +6,8 @@ import type { BookStats } from '../book/book-stats';
 import { failedSources, type StatsSource } from '../book/stats-failures';
 import { landingChapter, planProgress, settleState, todoRows } from './dashboard-book';
 import { annotationPlace, hostState, shortPath, timeAgo, trafficPercent, wordText } from './dashboard-texts';
-import { nextStepOf, readStatsOf } from './known-stats';
+import { readStatsOf } from './known-stats';
+import { nextStepOf } from './next-step';
 
 beforeEach(() => localStorage.clear());
 

@@ -7,7 +7,6 @@ import {
   peekBookStats,
   type StatsSource,
 } from '../book/book-stats';
-import { type NextAction, nextActionOf } from '../book/next-action';
 import { type BookRow, filesLocalOf, useShelfStats } from '../shell/book-state';
 
 /** Statistics, and none in place of those whose source could not be read. */
@@ -40,10 +39,6 @@ export function isUnread(workspaceId: string): boolean {
   const stats = peekBookStats(workspaceId);
   return hasBookStatsFailure(workspaceId) || (stats !== null && !knownStats(stats));
 }
-
-/** None while a record is missing: it would send the author to do what is done. */
-export const nextStepOf = (stats: BookStats): NextAction | null =>
-  bookStatsReadFailures(stats).length > 0 ? null : nextActionOf(stats);
 
 /** What is known of the books of the shelf, loaded one after another. */
 export function useKnownStats(books: readonly BookRow[]): {

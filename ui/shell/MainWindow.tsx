@@ -1,16 +1,14 @@
 import { lazy, Suspense, useEffect, useState, useSyncExternalStore } from 'react';
-import { AgentTaskDrawerHost } from '../assistant/AgentTaskDrawer';
+import { AgentTaskDrawerHost, CloudWriterDrawerHost } from '../assistant/AgentDrawers';
 import { startAgentLiveSync } from '../assistant/agent-live';
-import { CloudWriterDrawerHost } from '../assistant/CloudWriterDrawer';
 import { useBookProfileSync } from '../book/use-profile-sync';
-import { startOneClickInWindow } from '../oneclick/background';
 import { OneClickHost } from '../oneclick/OneClickHost';
-import { startPhoneLater } from '../phone/start';
 import { SKIN_KRO_ORIGINAL } from '../startup/skins';
 import { useSplashSkin } from '../startup/use-splash-skin';
 import { useApp } from './app-store';
 import { BindRequestModal } from './BindRequestModal';
 import { BookScopeContext } from './book-scope';
+import { startEnginesLater } from './engines';
 import { HostTrustModal } from './HostTrustModal';
 import { IconButton } from './IconButton';
 import { IconColumns, IconNimbraLogo } from './icons';
@@ -73,7 +71,7 @@ function CombinedSkin() {
 function useBackgroundEngines() {
   useBookProfileSync();
   useEffect(() => {
-    const engines = [startAgentLiveSync({ on, invoke }), startOneClickInWindow(), startPhoneLater()];
+    const engines = [startAgentLiveSync({ on, invoke }), startEnginesLater()];
     return () => {
       for (const engine of engines) engine.dispose();
     };
