@@ -29,6 +29,7 @@ const button = (name: string | RegExp, within: Page | Locator = page) =>
   within.getByRole('button', { name, ...(typeof name === 'string' ? { exact: true } : {}) });
 const shows = (text: string | RegExp) => page.getByText(text).first().waitFor(LATE);
 const run = () => drawer(/的创建进度$/);
+const finished = () => run().getByText('写完了：6 节').waitFor(LATE);
 
 /** Pictures in the two sizes that every page must suit. */
 async function pictures(name: string) {
@@ -78,9 +79,7 @@ test('a story without an idea: a topic is picked, the card confirmed, and the st
   await button('就这样写').click();
   await shows('助手正在做');
   await pictures('running');
-  await run()
-    .getByText(/^写完了：6 节/)
-    .waitFor(LATE);
+  await finished();
   await pictures('done');
   expect(read('未命名短篇/成稿.md')).toMatch(/^# 示例书名：半张船票\n/);
   expect(read('未命名短篇/成稿.md')).toContain('示例模型修订过这一段');
@@ -104,18 +103,12 @@ test('one section is written again; a power cut leaves a run that goes on where 
   await openHome();
   await pictures('home');
   await button('继续').click();
-  await run()
-    .getByText(/应用重新打开过，上一步是否完成无法确认/)
-    .waitFor();
+  await shows('应用重新打开过，上一步是否完成无法确认');
   await pictures('restarted');
   await button('重新执行这一步').click();
-  await run()
-    .getByText(/^写完了：6 节/)
-    .waitFor(LATE);
+  await finished();
   expect(read('未命名短篇/节/01.md').slice(-100)).toBe(before.slice(-100));
-  await button('关闭', run().locator('div').last())
-    .click()
-    .catch(() => page.keyboard.press('Escape'));
+  await page.keyboard.press('Escape');
 }, 600_000);
 
 test('the radar proposes topics; the one that is adopted is written by the cloud writer', async () => {
@@ -135,9 +128,19 @@ test('the radar proposes topics; the one that is adopted is written by the cloud
   await button('创建并开始写创作卡').click();
   await run().getByText('创作卡写好了。').waitFor(LATE);
   await button('就这样写').click();
-  await run()
-    .getByText(/^写完了：6 节/)
-    .waitFor(LATE);
+  await button('暂停').click();
+  await shows('你暂停了。继续时会先接回已有的云端运行');
+  await button('放弃这次').click();
+  await button('放弃这次', page.getByRole('alertdialog')).click();
+
+  await button('开始写').click();
+  const start = drawer('选择短篇写作助手');
+  await start.getByText('示例写手').first().waitFor();
+  await pictures('start');
+  await button('开始写', start).click();
+  await run().getByText('创作卡写好了。').waitFor(LATE);
+  await button('就这样写').click();
+  await finished();
   await pictures('done-cloud');
   expect(await run().getByRole('button', { name: '打开文件夹' }).count()).toBe(0);
 

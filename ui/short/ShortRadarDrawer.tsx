@@ -205,7 +205,7 @@ function RadarResult({ radar: { result, trend, taxonomy }, onAdopt }: RadarResul
       {(signals.length > 0 || honesty.length > 0) && (
         <Disclosure summary="依据与边界">
           {signals.map(({ trend: seen, evidence, source, confidence }) => (
-            <p key={seen} className={styles.dim}>
+            <p key={`${seen} ${evidence}`} className={styles.dim}>
               <b>{seen}</b> {evidence} 来源：{source || '未写'} · 把握：{confidence || '未写'}
             </p>
           ))}

@@ -53,7 +53,7 @@ export function ShortSeedReview({
         <Disclosure summary={`本次调研（${signals.length} 条信号）`}>
           <ul className={styles.signals}>
             {signals.map(({ kind, trend, evidence, source }) => (
-              <li key={trend}>
+              <li key={`${trend} ${evidence}`}>
                 {kind && <Badge>{kind}</Badge>} {trend}
                 {evidence && `：${evidence}`}（来源：{source || '未标'}）
               </li>

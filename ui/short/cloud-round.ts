@@ -77,6 +77,7 @@ export async function cloudRound(tools: TurnTools, turn: Turn): Promise<TurnOutc
 
   const before = await read();
   const beforeHash = before === null ? null : hashText(before);
+  if (!isOn()) return STOPPED;
   const known = context.get(workspaceId)?.cloudRunId;
   if (!known && wasInFlight(job) && before?.trim() && beforeHash !== job.preHash) {
     return { text: before, unchanged: false, resumed: true };

@@ -242,6 +242,17 @@ test('a cloud run outlives a pause and a restart, and is taken up again instead 
   again.dispose();
 });
 
+test('a section that is written again does not take the cloud run of another job for its own', async () => {
+  const { created, answers } = cloudWriter(() => 'running');
+  const story = makeStory(answers);
+  const engine = story.open({ ...beforeRevision(story), cloudModel: 'sample', cloudRunId: 'old' });
+  engine.rewrite(WS, 2);
+  await expect.poll(() => created.length).toBe(1);
+  expect(created[0]).toContain('的第 2 节正文');
+  await expect.poll(() => story.run().cloudRunId).toBe('run1');
+  engine.dispose();
+});
+
 test('a file that cannot be read is not a missing one: nothing is written over it', async () => {
   const story = makeStory({
     'file:read': () => {

@@ -218,8 +218,11 @@ export function createShortEngine(deps: ShortEngineDeps) {
 
   /** Sets a run going from an earlier job, where whatever is still under way no longer counts. */
   function goBack(ws: string, change: (run: ShortRun) => ShortRun): void {
+    const before = runOf(ws);
     claims.set(ws, {});
-    update(ws, change);
+    // The cloud's work on a later job is no answer to this one.
+    update(ws, (run) => touch(change(run), now(), { cloudRunId: undefined }));
+    if (before?.cloudRunId) void abort(before);
     void drive(ws);
   }
 
