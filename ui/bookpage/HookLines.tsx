@@ -1,4 +1,4 @@
-import { Note } from '../settle/Note';
+import { Note } from '../shell/Note';
 import { Progress } from '../shell/Progress';
 import styles from './HookLines.module.css';
 import { type HookKindLine, hookLines } from './hook-lines';

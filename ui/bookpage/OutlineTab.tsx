@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { ChapterOutline, OutlinePart } from '../book/outline';
 import type { BookResources } from '../book/resources';
-import { Note } from '../settle/Note';
 import { Button } from '../shell/Button';
+import { Note } from '../shell/Note';
 import { CollapsedText } from './CollapsedText';
 import { isLimited } from './digest-cards';
 import { nearOutlines, positionOf } from './near-chapters';

@@ -13,7 +13,7 @@ import {
   type RelationNode,
 } from '../book/relation-graph';
 import type { BookResources } from '../book/resources';
-import { Note } from '../settle/Note';
+import { Note } from '../shell/Note';
 import { Seg } from '../shell/Seg';
 import { RELATION_SOURCE, relationsOf } from './character-texts';
 import { Dim } from './parts';

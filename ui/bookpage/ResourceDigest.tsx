@@ -1,6 +1,6 @@
-import { Note } from '../settle/Note';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
+import { Note } from '../shell/Note';
 import { DIGEST, limitNote } from './digest-cards';
 import { Dim } from './parts';
 import styles from './ResourceDigest.module.css';

@@ -1,7 +1,7 @@
 import { DRIFT_WARN } from '../book/ledger-stats';
 import type { BookResources } from '../book/resources';
 import type { MainLineNode, MainLineProgress } from '../book/story-tracks';
-import { Note } from '../settle/Note';
+import { Note } from '../shell/Note';
 import { Progress } from '../shell/Progress';
 import { lacksSummaries } from './digest-cards';
 import { HookLines } from './HookLines';

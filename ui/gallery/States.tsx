@@ -2,8 +2,10 @@ import { NetChip, NetNotice, OfflineBanner, StallNotice } from '../shell/AgentNo
 import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
 import { IconFileText } from '../shell/icons';
+import { Note } from '../shell/Note';
 import { Progress } from '../shell/Progress';
 import { Spinner } from '../shell/Spinner';
+import { Waiting } from '../shell/Waiting';
 import { Sample, Section } from './Sample';
 
 const NOW = 200_000;
@@ -39,6 +41,13 @@ export const States = () => (
       <span>
         <Spinner /> 正在结算第 12 章
       </span>
+    </Sample>
+    <Sample title="Note、Waiting" wide stack>
+      <Note tone="plain">方法卡用了 3 张，篇幅还够。</Note>
+      <Note action={<Button size="sm">补下一段规划</Button>}>规划只到第 12 章</Note>
+      <Note tone="danger">没能读取这一章，请刷新后再结算。</Note>
+      <Note tone="ok">上一批已写回</Note>
+      <Waiting actions={<Button size="sm">立即检查</Button>}>等云端助手写好第 12 章的结算结果。</Waiting>
     </Sample>
     <Sample title="NetChip、NetNotice、StallNotice、OfflineBanner" wide stack>
       <div>

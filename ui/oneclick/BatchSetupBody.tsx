@@ -1,9 +1,9 @@
 import type { BookProfile } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
 import { GenreRulesToggle } from '../library/Pickers';
-import { Note } from '../settle/Note';
 import { AutoSkillsToggle } from '../shell/AutoSkillsToggle';
 import { Chip, ChipGroup } from '../shell/Chip';
+import { Note } from '../shell/Note';
 import { BatchStageModels } from './BatchStageModels';
 import { type BatchForm, batchPreview, useLatestSettled } from './batch-form';
 import { ProseSkillNote } from './ProseSkillNote';

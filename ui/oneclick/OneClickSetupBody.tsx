@@ -5,7 +5,6 @@ import { GenreRulesToggle, PromptVariantRow } from '../library/Pickers';
 import { defaultPlanPresetFor, usePlanPresets } from '../library/plan-presets';
 import { PROMPT_UNITS } from '../library/prompt-units';
 import { ANCHOR_SYNOPSIS_CHARS, SYNOPSIS_MAX_CHARS, SYNOPSIS_MIN_CHARS } from '../library/synopsis-prompts';
-import { Note } from '../settle/Note';
 import { AutoSkillsToggle } from '../shell/AutoSkillsToggle';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
@@ -13,10 +12,11 @@ import { useBookProfile } from '../shell/book-state';
 import { Checkbox } from '../shell/Checkbox';
 import { Disclosure } from '../shell/Disclosure';
 import { useDrawerConfirm } from '../shell/Drawer';
+import { Note } from '../shell/Note';
 import { patchPromptVariants } from '../shell/PromptVariantRow';
-import { Spinner } from '../shell/Spinner';
 import { StageModelPicker } from '../shell/StageModelPicker';
 import { TextArea } from '../shell/TextArea';
+import { Waiting } from '../shell/Waiting';
 import { readBookSynopsis } from '../workspaces/book-synopsis';
 import { DirectionPicker } from './DirectionPicker';
 import { ExtraField } from './ExtraField';
@@ -94,24 +94,26 @@ export function OneClickSetupBody(props: OneClickSetupProps) {
 }
 
 const DraftAwaited = ({ bookTitle, help }: { bookTitle: string; help: SynopsisHelp }) => (
-  <div className={styles.waiting} role="status">
-    <Spinner />
-    <p>
-      等 云端助手 写好《{bookTitle}》的简介草稿（提示词已交给它，<b>按发送</b>执行）。 写好后<b>自动读回</b>
-      填进简介框，可以先去做别的。
-    </p>
-    <Button size="sm" title="现在就去看一眼草稿文件写好了没" onClick={help.checkNow}>
-      立即检查
-    </Button>
-    <Button
-      size="sm"
-      variant="ghost"
-      title="不再自动读回；助手那边跑完了仍可点「读回简介草稿」"
-      onClick={help.stop}
-    >
-      不等了
-    </Button>
-  </div>
+  <Waiting
+    actions={
+      <>
+        <Button size="sm" title="现在就去看一眼草稿文件写好了没" onClick={help.checkNow}>
+          立即检查
+        </Button>
+        <Button
+          size="sm"
+          variant="ghost"
+          title="不再自动读回；助手那边跑完了仍可点「读回简介草稿」"
+          onClick={help.stop}
+        >
+          不等了
+        </Button>
+      </>
+    }
+  >
+    等 云端助手 写好《{bookTitle}》的简介草稿（提示词已交给它，<b>按发送</b>执行）。 写好后<b>自动读回</b>
+    填进简介框，可以先去做别的。
+  </Waiting>
 );
 
 function SynopsisField({

@@ -1,5 +1,5 @@
-import { Note } from '../settle/Note';
 import { Button } from '../shell/Button';
+import { Note } from '../shell/Note';
 import { TextLink } from '../shell/TextLink';
 import { BackfillSetupBody } from './BackfillSetupBody';
 import { BatchSetupBody } from './BatchSetupBody';

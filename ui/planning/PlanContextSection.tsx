@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from 'react';
 import { SkillPickerPopover } from '../assistant/SkillPickerPopover';
 import { OcrReferencePicker } from '../knowledge/OcrReferencePicker';
-import { Note } from '../settle/Note';
 import { Button } from '../shell/Button';
 import { Checkbox } from '../shell/Checkbox';
 import { Disclosure } from '../shell/Disclosure';
+import { Note } from '../shell/Note';
 import { TextArea } from '../shell/TextArea';
 import styles from './PlanWizard.module.css';
 import { contextChanges } from './plan-context';

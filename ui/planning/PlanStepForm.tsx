@@ -12,9 +12,9 @@ import { IconCheck, IconCopy, IconPen, IconRefresh, IconSparkles, IconZap } from
 import { PresetTextPicker } from '../shell/PresetTextPicker';
 import { patchPromptVariants } from '../shell/PromptVariantRow';
 import { invoke } from '../shell/request';
-import { Spinner } from '../shell/Spinner';
 import { StageModelPicker } from '../shell/StageModelPicker';
 import { TextArea } from '../shell/TextArea';
+import { Waiting } from '../shell/Waiting';
 import { PlanPresetPicker } from './PlanPresetPicker';
 import styles from './PlanWizard.module.css';
 import { contextChanges } from './plan-context';
@@ -59,7 +59,7 @@ export function PlanStepForm(props: PlanStepFormProps) {
       <Direction {...props} isOpen={isPosition} />
       <Requests {...props} />
       <Actions {...props} />
-      {state.wait && <Waiting step={step} busy={busy} onStop={session.stopWait} />}
+      {state.wait && <StepAwaited step={step} busy={busy} onStop={session.stopWait} />}
       {promptPreview !== null && (
         <Disclosure summary="本步完整提示词" open>
           <pre className={styles.prompt}>{promptPreview}</pre>
@@ -226,29 +226,31 @@ function Actions({ step, state, session, onCover }: PlanStepFormProps) {
   );
 }
 
-interface WaitingProps {
+interface StepAwaitedProps {
   step: NovelPlanStep;
   busy: boolean;
   onStop: () => void;
 }
 
-const Waiting = ({ step, busy, onStop }: WaitingProps): ReactNode => (
-  <div className={styles.waiting} role="status">
-    <Spinner />
-    <p>
-      云端助手 正在执行「{step.title}」，执行画面在独立窗口。写好后<b>自动填进下面的产物框</b>
-      ，可以先去做别的。
-    </p>
-    <Button
-      size="sm"
-      title="打开或聚焦「云端协助」独立窗口"
-      disabled={busy}
-      onClick={() => void invoke('window:open-agent-center', {}).catch(useApp.getState().handleError)}
-    >
-      打开执行窗口
-    </Button>
-    <Button size="sm" variant="ghost" title="不再自动回填；那边跑完了仍可手动「读取」" onClick={onStop}>
-      不等了
-    </Button>
-  </div>
+const StepAwaited = ({ step, busy, onStop }: StepAwaitedProps): ReactNode => (
+  <Waiting
+    actions={
+      <>
+        <Button
+          size="sm"
+          title="打开或聚焦「云端协助」独立窗口"
+          disabled={busy}
+          onClick={() => void invoke('window:open-agent-center', {}).catch(useApp.getState().handleError)}
+        >
+          打开执行窗口
+        </Button>
+        <Button size="sm" variant="ghost" title="不再自动回填；那边跑完了仍可手动「读取」" onClick={onStop}>
+          不等了
+        </Button>
+      </>
+    }
+  >
+    云端助手 正在执行「{step.title}」，执行画面在独立窗口。写好后<b>自动填进下面的产物框</b>
+    ，可以先去做别的。
+  </Waiting>
 );

@@ -3,12 +3,12 @@ import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Checkbox } from '../shell/Checkbox';
 import { IconBook, IconCheck, IconFileText, IconRefresh } from '../shell/icons';
+import { Note } from '../shell/Note';
 import { SelectPopover } from '../shell/SelectPopover';
 import { TextField } from '../shell/TextField';
 import { ChapterField } from './ChapterField';
 import styles from './ImportPanel.module.css';
 import { FLAG_LABEL, type ImportItem, isImportable, kb } from './import-items';
-import { Note } from './Note';
 import { type ImportDone, type ImportInput, useImport } from './use-import';
 
 /** Brings a manuscript that was written elsewhere into the book as chapter files. */
@@ -155,20 +155,20 @@ const ItemRow = memo(({ item, checked, disabled, onToggle }: ItemRowProps) => {
 });
 
 const Done = ({ done, onRefresh }: { done: ImportDone; onRefresh: () => void }) => (
-  <Note tone="ok">
-    <div className={styles.done}>
-      <p>
-        已导入 <b>{done.wrote}</b> 章{done.skipped > 0 && ` · 跳过 ${done.skipped} 个已存在的`}
-        {done.failed.length > 0 && (
-          <span className={styles.failed}>
-            {' '}
-            · 失败 {done.failed.length}：{done.failed.slice(0, 3).join('；')}
-          </span>
-        )}
-      </p>
+  <Note
+    tone="ok"
+    action={
       <Button size="sm" icon={<IconRefresh size={14} />} onClick={onRefresh}>
         刷新章节
       </Button>
-    </div>
+    }
+  >
+    已导入 <b>{done.wrote}</b> 章{done.skipped > 0 && ` · 跳过 ${done.skipped} 个已存在的`}
+    {done.failed.length > 0 && (
+      <span className={styles.failed}>
+        {' '}
+        · 失败 {done.failed.length}：{done.failed.slice(0, 3).join('；')}
+      </span>
+    )}
   </Note>
 );

@@ -1,8 +1,8 @@
 import { settlePendingPath } from '../book/layout';
 import { Button } from '../shell/Button';
+import { Note } from '../shell/Note';
 import { TextArea } from '../shell/TextArea';
 import styles from './ChapterSettlePage.module.css';
-import { Note } from './Note';
 import type { SettleSession } from './settle-session';
 import type { SettleState } from './settle-state';
 

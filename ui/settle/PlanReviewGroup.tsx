@@ -1,7 +1,7 @@
 import { REVIEW_STATUS_LABELS } from '../book/planning-review';
 import { Badge } from '../shell/Badge';
 import { Checkbox } from '../shell/Checkbox';
-import { Note } from './Note';
+import { Note } from '../shell/Note';
 import { ReviewGroup, ReviewItem } from './ReviewParts';
 import styles from './SettleReviewPanel.module.css';
 import { flipped, reviewItemError, type SettleBody, type SettleReview } from './settle-review';

@@ -6,11 +6,11 @@ import { Button } from '../shell/Button';
 import { Disclosure } from '../shell/Disclosure';
 import { EmptyState } from '../shell/EmptyState';
 import { IconCheckCircle, IconRobot } from '../shell/icons';
+import { Note } from '../shell/Note';
 import { Seg } from '../shell/Seg';
-import { Spinner } from '../shell/Spinner';
 import { TextArea } from '../shell/TextArea';
+import { Waiting } from '../shell/Waiting';
 import { ChapterField } from './ChapterField';
-import { Note } from './Note';
 import styles from './RebuildPanel.module.css';
 import { RebuildReview } from './RebuildReview';
 import { BATCH_BUDGETS } from './rebuild-batch';
@@ -133,15 +133,12 @@ function Awaiting({ flow, cur }: { flow: RebuildFlow; cur: CurrentRebuildBatch }
   const [text, setText] = useState('');
   return (
     <>
-      <div className={styles.waiting} role="status">
-        <Spinner />
-        <p>
-          已递交{spanOf(cur)}（{cur.batch.length} 章）。 在「云端协助 → 本机助手」里检查助手后按发送；云端助手
-          写完结果文件会自动读回。
-          <br />
-          结果文件：<code>{cur.resultPath}</code>
-        </p>
-      </div>
+      <Waiting>
+        已递交{spanOf(cur)}（{cur.batch.length} 章）。 在「云端协助 → 本机助手」里检查助手后按发送；云端助手
+        写完结果文件会自动读回。
+        <br />
+        结果文件：<code>{cur.resultPath}</code>
+      </Waiting>
       <div className={styles.row}>
         <Button variant="primary" onClick={() => void flow.readNow()}>
           我已拿到结果，立即读取

@@ -11,13 +11,13 @@ import { useWriteWorkspace } from '../shell/book-state';
 import { EmptyState } from '../shell/EmptyState';
 import { useInlineConfirm } from '../shell/InlineConfirm';
 import { IconFolder, IconList, IconRefresh } from '../shell/icons';
+import { Note } from '../shell/Note';
 import { PageHead } from '../shell/PageHead';
 import { invoke } from '../shell/request';
 import { useAgentResultWait } from '../shell/result-wait';
-import { Spinner } from '../shell/Spinner';
 import { StepBar } from '../shell/StepBar';
+import { Waiting } from '../shell/Waiting';
 import styles from './ChapterSettlePage.module.css';
-import { Note } from './Note';
 import { PastePanel } from './PastePanel';
 import { PickPanel } from './PickPanel';
 import { PromptPanel } from './PromptPanel';
@@ -120,28 +120,30 @@ function BookSettle({ workspaceId, tabs }: { workspaceId: string; tabs: ReactNod
       </div>
       {sourceError && <Note tone="danger">{sourceError}。请点击右上角「刷新」，读取成功后再结算。</Note>}
       {wait && (
-        <div className={styles.waiting} role="status">
-          <Spinner />
-          <p>
-            等 云端助手 写好第 <b>{picked?.ch}</b> 章的结算结果（提示词已交给它，<b>按发送</b>执行）。 写好后
-            <b>自动读回并解析</b>，直接进入「确认应用」，可以先去做别的。
-          </p>
-          <Button
-            size="sm"
-            title="现在就去看一眼结果文件写好了没"
-            onClick={() => void session.checkWait('manual')}
-          >
-            立即检查
-          </Button>
-          <Button
-            size="sm"
-            variant="ghost"
-            title="不再自动读回；助手那边跑完了仍可手动「读取」"
-            onClick={() => session.stopWait()}
-          >
-            不等了
-          </Button>
-        </div>
+        <Waiting
+          actions={
+            <>
+              <Button
+                size="sm"
+                title="现在就去看一眼结果文件写好了没"
+                onClick={() => void session.checkWait('manual')}
+              >
+                立即检查
+              </Button>
+              <Button
+                size="sm"
+                variant="ghost"
+                title="不再自动读回；助手那边跑完了仍可手动「读取」"
+                onClick={() => session.stopWait()}
+              >
+                不等了
+              </Button>
+            </>
+          }
+        >
+          等 云端助手 写好第 <b>{picked?.ch}</b> 章的结算结果（提示词已交给它，<b>按发送</b>执行）。 写好后
+          <b>自动读回并解析</b>，直接进入「确认应用」，可以先去做别的。
+        </Waiting>
       )}
       {stage === 'pick' && <PickPanel session={session} state={state} />}
       {stage === 'prompt' && <PromptPanel session={session} state={state} workspaceId={workspaceId} />}

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { Note } from '../settle/Note';
 import { Badge } from '../shell/Badge';
+import { Note } from '../shell/Note';
 import { hasProblem, type LeakedName, type StyleOutputCheck } from './copy-check';
 import styles from './Study.module.css';
 

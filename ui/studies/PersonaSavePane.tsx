@@ -1,7 +1,7 @@
 import { StyleResultView } from '../knowledge/StyleResultView';
-import { Note } from '../settle/Note';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
+import { Note } from '../shell/Note';
 import { assistantDisplayText } from '../shell/wording';
 import { CopyReport } from './CopyReport';
 import type { PersonaPaneProps } from './PersonaPanes';

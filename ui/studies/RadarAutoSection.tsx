@@ -1,7 +1,7 @@
-import { Note } from '../settle/Note';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
 import { Checkbox } from '../shell/Checkbox';
+import { Note } from '../shell/Note';
 import { Seg } from '../shell/Seg';
 import type { RadarInput } from './radar';
 import styles from './Study.module.css';

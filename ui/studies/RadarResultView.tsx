@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
-import { Note } from '../settle/Note';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
 import { IconAlert } from '../shell/icons';
+import { Note } from '../shell/Note';
 import radarStyles from './Radar.module.css';
 import { type RadarCandidate, type RadarResult, type RadarSignal, radarProblems } from './radar-result';
 import type { RadarSession } from './radar-session';

@@ -1,9 +1,9 @@
 import { useStore } from 'zustand';
-import { Note } from '../settle/Note';
 import { Button } from '../shell/Button';
 import { Disclosure } from '../shell/Disclosure';
-import { Spinner } from '../shell/Spinner';
+import { Note } from '../shell/Note';
 import { TextArea } from '../shell/TextArea';
+import { Waiting } from '../shell/Waiting';
 import type { RadarScan, RadarSession } from './radar-session';
 import styles from './Study.module.css';
 
@@ -18,17 +18,14 @@ export function RadarWait({ session, scan, isHosted }: RadarWaitProps) {
   const { note, pasted, busy } = useStore(session.store);
   return (
     <section className={styles.pane} aria-label="等待雷达结果">
-      <div className={styles.waiting} role="status">
-        {!scan.copied && <Spinner />}
-        {scan.copied ? (
-          <p>提示词已复制。请交给助手，完成后将回复的 JSON 粘贴到下方。</p>
-        ) : (
-          <p>
-            已递交雷达任务。在「云端协助 → 本机助手」里检查助手后按发送；云端助手写完 <code>{scan.path}</code>{' '}
-            会自动读回。
-          </p>
-        )}
-      </div>
+      {scan.copied ? (
+        <Note tone="plain">提示词已复制。请交给助手，完成后将回复的 JSON 粘贴到下方。</Note>
+      ) : (
+        <Waiting>
+          已递交雷达任务。在「云端协助 → 本机助手」里检查助手后按发送；云端助手写完 <code>{scan.path}</code>{' '}
+          会自动读回。
+        </Waiting>
+      )}
       {note && <Note>{note}</Note>}
       <div className={styles.row}>
         <Button onClick={() => void session.check(true)}>我已拿到结果，立即读取</Button>

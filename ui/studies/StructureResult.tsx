@@ -5,10 +5,10 @@ import {
   type StructureResearch,
   type StructureUnit,
 } from '../chapter/structure-research';
-import { Note } from '../settle/Note';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
 import { Disclosure } from '../shell/Disclosure';
+import { Note } from '../shell/Note';
 import styles from './Study.module.css';
 import { BasePicker, PasteBox } from './StudyParts';
 import type { StructureSession } from './structure-session';

@@ -5,8 +5,8 @@ import { Button } from '../shell/Button';
 import { copyText } from '../shell/copy-text';
 import { IconCheck, IconCopy, IconPlus, IconRobot } from '../shell/icons';
 import { SelectPopover } from '../shell/SelectPopover';
-import { Spinner } from '../shell/Spinner';
 import { TextArea } from '../shell/TextArea';
+import { Waiting } from '../shell/Waiting';
 import { hasProblem, type StyleOutputCheck } from './copy-check';
 import styles from './Study.module.css';
 import type { Study, StudyState } from './study-session';
@@ -32,24 +32,26 @@ interface WaitBannerProps extends StudyProps {
 export function WaitBanner({ study, state, what, readLabel }: WaitBannerProps) {
   if (!state.wait) return null;
   return (
-    <div className={styles.waiting} role="status">
-      <Spinner />
-      <p>
-        等 云端助手 写好{what}（提示词已交给它，<b>按发送</b>执行）。 写好后<b>自动读回并解析</b>
-        ，可以先去做别的。
-      </p>
-      <Button size="sm" title="现在就去看一眼结果文件写好了没" onClick={() => void study.probe('manual')}>
-        立即检查
-      </Button>
-      <Button
-        size="sm"
-        variant="ghost"
-        title={`不再自动读回；助手那边跑完了仍可手动「${readLabel}」`}
-        onClick={study.stopWait}
-      >
-        不等了
-      </Button>
-    </div>
+    <Waiting
+      actions={
+        <>
+          <Button size="sm" title="现在就去看一眼结果文件写好了没" onClick={() => void study.probe('manual')}>
+            立即检查
+          </Button>
+          <Button
+            size="sm"
+            variant="ghost"
+            title={`不再自动读回；助手那边跑完了仍可手动「${readLabel}」`}
+            onClick={study.stopWait}
+          >
+            不等了
+          </Button>
+        </>
+      }
+    >
+      等 云端助手 写好{what}（提示词已交给它，<b>按发送</b>执行）。 写好后<b>自动读回并解析</b>
+      ，可以先去做别的。
+    </Waiting>
   );
 }
 

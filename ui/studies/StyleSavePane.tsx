@@ -1,7 +1,7 @@
 import { StyleResultView } from '../knowledge/StyleResultView';
-import { Note } from '../settle/Note';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
+import { Note } from '../shell/Note';
 import { CopyReport } from './CopyReport';
 import type { LeakedName, StyleOutputCheck } from './copy-check';
 import styles from './Study.module.css';

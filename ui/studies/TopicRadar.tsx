@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { Note } from '../settle/Note';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { useWriteWorkspace } from '../shell/book-state';
 import { Disclosure } from '../shell/Disclosure';
 import { EmptyState } from '../shell/EmptyState';
 import { IconCopy, IconRobot, IconSearch } from '../shell/icons';
+import { Note } from '../shell/Note';
 import { invoke, on } from '../shell/request';
 import { useAgentResultWait } from '../shell/result-wait';
 import { RadarAutoSection } from './RadarAutoSection';

@@ -6,11 +6,11 @@ import { Button } from '../shell/Button';
 import { Chip, ChipGroup } from '../shell/Chip';
 import { Disclosure } from '../shell/Disclosure';
 import { IconChat } from '../shell/icons';
+import { Note } from '../shell/Note';
 import { Switch } from '../shell/Switch';
 import { TextArea } from '../shell/TextArea';
 import type { ChapterAnnotationDrawerProps } from './ChapterAnnotationDrawer';
 import styles from './ChapterAnnotationDrawer.module.css';
-import { Note } from './parts';
 import type { AnnotationForm } from './use-annotation-form';
 
 interface AnnotationComposerProps
@@ -74,15 +74,9 @@ function Fields({ form, selection, quote, selectionCurrent, onModify }: Annotati
       </ChipGroup>
       <Switch label="交给云端助手自动修改" checked={assign} onChange={form.setAssign} />
       {assign && <Assistant form={form} />}
-      {assign && blocked && <Note tone="warn">{blocked}。也可以关闭自动修改，只保存批注。</Note>}
-      {!selectionCurrent && (
-        <Note tone="warn">正文已修改，请保存后重新选择要批注的内容；当前意见会保留。</Note>
-      )}
-      {form.error && (
-        <Note tone="danger" isUrgent>
-          {form.error}
-        </Note>
-      )}
+      {assign && blocked && <Note>{blocked}。也可以关闭自动修改，只保存批注。</Note>}
+      {!selectionCurrent && <Note>正文已修改，请保存后重新选择要批注的内容；当前意见会保留。</Note>}
+      {form.error && <Note tone="danger">{form.error}</Note>}
       <div className={styles.row}>
         <span className={styles.dim}>⌘/Ctrl + Enter 提交</span>
         <Button variant="primary" disabled={!form.canSubmit} onClick={() => void form.submit()}>
@@ -99,11 +93,7 @@ function Fields({ form, selection, quote, selectionCurrent, onModify }: Annotati
             value={form.replacement}
             onChange={form.setReplacement}
           />
-          {form.replaceError && (
-            <Note tone="danger" isUrgent>
-              {form.replaceError}
-            </Note>
-          )}
+          {form.replaceError && <Note tone="danger">{form.replaceError}</Note>}
           <div className={styles.row}>
             <span className={styles.dim}>只修改正文，不会自动提交批注</span>
             <Button disabled={!form.canReplace} onClick={form.replace}>

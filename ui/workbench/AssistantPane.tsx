@@ -2,8 +2,9 @@ import type { ReactNode } from 'react';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
 import { IconArrowRight } from '../shell/icons';
+import { Note } from '../shell/Note';
 import type { LoopProps } from './Loop';
-import { Line, Note } from './parts';
+import { Line } from './parts';
 import styles from './SidePanel.module.css';
 
 type Jump = (step: number, label: string) => ReactNode;
@@ -39,7 +40,7 @@ export function AssistantPane({ bench, goTo }: Pick<LoopProps, 'bench' | 'goTo'>
                 ? `本机自检：${verdict.text}`
                 : '正在读取自检结果'}
         </p>
-        {flow.auditReviewNeeded && <Note tone="warn">正文已修改，审稿结果需要重新核对</Note>}
+        {flow.auditReviewNeeded && <Note>正文已修改，审稿结果需要重新核对</Note>}
       </Card>
       <Card>
         <Button variant="primary" disabled={!hasDraft || saveFirst} onClick={flow.goSettle}>

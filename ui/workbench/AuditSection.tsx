@@ -2,10 +2,10 @@ import { chapterAuditPath, pad3 } from '../book/layout';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { IconCheck, IconPen, IconSparkles } from '../shell/icons';
+import { Waiting } from '../shell/Waiting';
 import { FindingRow, ObservationRow } from './FindingRow';
 import type { LoopProps } from './Loop';
 import styles from './Loop.module.css';
-import { Waiting } from './parts';
 import { Section } from './Section';
 
 const TONE = { bad: 'danger', warn: 'warn', ok: 'ok' } as const;

@@ -8,11 +8,11 @@ import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { IconChat } from '../shell/icons';
+import { Note } from '../shell/Note';
 import { assistantDisplayText } from '../shell/wording';
 import { AnnotationComposer } from './AnnotationComposer';
 import styles from './ChapterAnnotationDrawer.module.css';
 import { useChapterAnnotations } from './chapter-annotations';
-import { Note } from './parts';
 import { useAnnotationForm } from './use-annotation-form';
 
 export interface ChapterAnnotationDrawerProps {
@@ -72,7 +72,6 @@ export function ChapterAnnotationDrawer(props: ChapterAnnotationDrawerProps) {
         {list.loading && <p className={styles.dim}>正在读取批注…</p>}
         {list.error && (
           <Note
-            tone="warn"
             action={
               <Button size="sm" onClick={list.retry}>
                 重试

@@ -23,11 +23,11 @@ import { Button } from '../shell/Button';
 import { Checkbox } from '../shell/Checkbox';
 import { Chip, ChipGroup } from '../shell/Chip';
 import { Disclosure } from '../shell/Disclosure';
+import { Note } from '../shell/Note';
 import { Seg } from '../shell/Seg';
 import { TextArea } from '../shell/TextArea';
 import styles from './ChapterPlanningPanel.module.css';
 import { MethodCardPicker } from './MethodCardPicker';
-import { Note } from './parts';
 import { togglePick } from './picks';
 
 export interface ReviewedChapter {
@@ -186,11 +186,7 @@ function PlanTables({ plan, onChange, hosted, busy, onPlan, onRead }: ChapterPla
           {size}/{PLAN_TEXT_BUDGET} 字
         </span>
       </div>
-      {error && (
-        <Note tone="danger" isUrgent>
-          {error}
-        </Note>
-      )}
+      {error && <Note tone="danger">{error}</Note>}
     </Disclosure>
   );
 }
@@ -219,7 +215,6 @@ function Research({ plan, onChange, research }: PlanProps & Pick<ChapterPlanning
       ))}
       {!researchIds.every(isThere) && (
         <Note
-          tone="warn"
           isUrgent
           action={
             <Button size="sm" onClick={() => onChange({ researchIds: researchIds.filter(isThere) })}>

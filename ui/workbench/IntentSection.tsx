@@ -2,12 +2,12 @@ import { useState } from 'react';
 import { needsReplan } from '../book/segment-plans';
 import { Button } from '../shell/Button';
 import { MarkdownView } from '../shell/MarkdownView';
+import { Note } from '../shell/Note';
 import { TextArea } from '../shell/TextArea';
 import { TextField } from '../shell/TextField';
 import { ChapterPlanningPanel } from './ChapterPlanningPanel';
 import type { LoopProps } from './Loop';
 import styles from './Loop.module.css';
-import { Note } from './parts';
 import { Section } from './Section';
 
 /** What the chapter is to do. */
@@ -42,7 +42,6 @@ export function IntentSection({ bench }: LoopProps) {
       </div>
       {flow.story?.anchor && horizon && needsReplan(horizon, chapter) && (
         <Note
-          tone="warn"
           action={
             <Button size="sm" onClick={bench.replan}>
               {horizon.planned > 0 ? '补下一段规划' : '生成第一段'}

@@ -16,8 +16,8 @@ import { Button } from '../shell/Button';
 import { Checkbox } from '../shell/Checkbox';
 import { Disclosure } from '../shell/Disclosure';
 import { MarkdownView } from '../shell/MarkdownView';
+import { Note } from '../shell/Note';
 import styles from './MethodCardPicker.module.css';
-import { Note } from './parts';
 import { togglePick } from './picks';
 
 interface MethodCardPickerProps {
@@ -66,12 +66,14 @@ export function MethodCardPicker({ selectedKeys, onSelect, ...use }: MethodCardP
         </p>
       )}
       {chosen.errors.map((error) => (
-        <Note key={error} tone="danger" isUrgent>
+        <Note key={error} tone="danger">
           {error} 超限时暂停递交。
         </Note>
       ))}
       {chosen.warnings.map((warning) => (
-        <Note key={warning}>{warning}</Note>
+        <Note key={warning} tone="plain">
+          {warning}
+        </Note>
       ))}
       <ul className={styles.cards}>
         {METHOD_CARDS.map((card) => (

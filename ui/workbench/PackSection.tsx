@@ -10,11 +10,11 @@ import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Checkbox } from '../shell/Checkbox';
 import { IconRefresh, IconSparkles } from '../shell/icons';
+import { Note } from '../shell/Note';
 import { BUILTIN_SKILL_NAMES } from '../shell/PlanStepSkills';
 import type { LoopProps } from './Loop';
 import styles from './Loop.module.css';
 import { PackSummary } from './PackSummary';
-import { Note } from './parts';
 import { Section } from './Section';
 
 const MOST_PERSONAS = 6;
@@ -46,7 +46,6 @@ export function PackSection({ bench }: LoopProps) {
       {materials.status === 'error' && (
         <Note
           tone="danger"
-          isUrgent
           action={
             <Button size="sm" onClick={materials.reload}>
               重试读取素材
@@ -58,7 +57,6 @@ export function PackSection({ bench }: LoopProps) {
       )}
       {materials.status === 'ready' && missingMaterials.length > 0 && (
         <Note
-          tone="warn"
           isUrgent
           action={
             <Button size="sm" onClick={bench.dropMissingMaterials}>

@@ -7,8 +7,9 @@ import { Badge } from '../shell/Badge';
 import { Disclosure } from '../shell/Disclosure';
 import { IconAlert, IconCheck, IconClose } from '../shell/icons';
 import { MarkdownView } from '../shell/MarkdownView';
+import { Note } from '../shell/Note';
 import styles from './PackSummary.module.css';
-import { Line, Note } from './parts';
+import { Line } from './parts';
 
 interface PackSummaryProps {
   pack: ChapterPack;
@@ -37,17 +38,17 @@ export function PackSummary({ pack, chapter, onExclude }: PackSummaryProps) {
         </small>
       </Line>
       {pack.blockingErrors.map((error) => (
-        <Note key={error} tone="warn" isUrgent>
+        <Note key={error} isUrgent>
           {error} · 调整后才能递交
         </Note>
       ))}
       {methods.warnings.map((warning) => (
-        <Note key={warning}>{warning}</Note>
-      ))}
-      {pack.warnings.map((warning) => (
-        <Note key={warning} tone="warn">
+        <Note key={warning} tone="plain">
           {warning}
         </Note>
+      ))}
+      {pack.warnings.map((warning) => (
+        <Note key={warning}>{warning}</Note>
       ))}
       <Line label="前情">
         {oldestFirst(recaps).map((recap) => (

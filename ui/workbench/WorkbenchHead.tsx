@@ -5,7 +5,7 @@ import { Button } from '../shell/Button';
 import { IconButton } from '../shell/IconButton';
 import { IconMore, IconPen, IconRefresh, IconSparkles } from '../shell/icons';
 import { MiniMenu } from '../shell/MiniMenu';
-import { Note } from './parts';
+import { Note } from '../shell/Note';
 import type { Workbench } from './use-workbench';
 import styles from './WorkbenchHead.module.css';
 
@@ -92,12 +92,10 @@ function Notes({ bench, flow }: { bench: Workbench; flow: Workbench['flow'] }) {
   return (
     <div className={styles.notes}>
       {notes.map((text) => (
-        <Note key={String(text)} tone="warn">
-          {text}
-        </Note>
+        <Note key={String(text)}>{text}</Note>
       ))}
       {urgent.map((text) => (
-        <Note key={String(text)} tone="warn" isUrgent>
+        <Note key={String(text)} isUrgent>
           {text}
         </Note>
       ))}

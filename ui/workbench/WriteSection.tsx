@@ -1,9 +1,10 @@
 import { Button } from '../shell/Button';
 import { IconZap } from '../shell/icons';
+import { Note } from '../shell/Note';
 import { StageModelPicker } from '../shell/StageModelPicker';
+import { Waiting } from '../shell/Waiting';
 import type { LoopProps } from './Loop';
 import styles from './Loop.module.css';
-import { Note, Waiting } from './parts';
 import { Section } from './Section';
 
 /** Hands the chapter to the assistant. */
@@ -32,7 +33,6 @@ export function WriteSection({ bench, showDraft }: LoopProps) {
       {pendingOriginal && (
         <Note
           tone="danger"
-          isUrgent
           action={
             <Button size="sm" onClick={() => void flow.retryOriginal()}>
               重新保存助手原稿
