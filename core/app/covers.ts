@@ -172,7 +172,7 @@ export class BookCovers {
       throw new Error('书籍空间的写作任务目录被排除，无法同步封面');
     }
     const { abs } = await this.ctx.host.resolveSafe(hosted, path);
-    await atomicWrite(abs, bytes, { createOnly });
+    await atomicWrite(abs, bytes, { createOnly, root: hosted.root });
     const report = async () => {
       await hosted.indexer.mkdir(BOOK_COVER_DIR);
       await hosted.indexer.upsert(path);

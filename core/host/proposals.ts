@@ -229,6 +229,7 @@ const applyApprovedEdit: Verb = (call) =>
     const isNewText = !current || decodeText(current).text !== decodeText(proposed).text;
     const review = isNewText ? await prepareChapterReview(deps, ws, rel) : null;
     const written = await replaceText({
+      root: ws.root,
       abs,
       bytes: proposed,
       before: current && sha256Of(current),

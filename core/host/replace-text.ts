@@ -5,6 +5,8 @@ import { readExisting } from '../sync/save-text';
 import { type ChapterReview, restoreChapterReview } from './chapter-review';
 
 export interface Replacement {
+  /** The bound folder. */
+  readonly root: string;
   readonly abs: string;
   readonly bytes: Buffer;
   /** SHA-256 of the bytes that the new ones were made from; null: there was no file. */
@@ -20,14 +22,14 @@ export interface Replacement {
 
 /** Replaces a text only while it is still the one that the change was made for; otherwise its marks go as well. */
 export async function replaceText(replacement: Replacement): Promise<AtomicWriteResult> {
-  const { abs, bytes, before, review, createOnly, lastTest, conflict } = replacement;
+  const { root, abs, bytes, before, review, createOnly, lastTest, conflict } = replacement;
   const beforeReplace = async () => {
     const current = await readExisting(abs);
     if ((current && sha256Of(current)) !== before) throw conflict();
     lastTest?.();
   };
   try {
-    return await atomicWrite(abs, bytes, { createOnly, beforeReplace });
+    return await atomicWrite(abs, bytes, { root, createOnly, beforeReplace });
   } catch (error) {
     await restoreChapterReview(review?.changed ?? []);
     throw error;

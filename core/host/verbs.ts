@@ -130,7 +130,7 @@ const saveText: Verb = (call) =>
 
     const { text, encoding, bytes } = newContent(old, sent, args.encoding === 'utf-8');
     const review = text === old?.text ? null : await prepareChapterReview(deps, ws, rel);
-    const written = await replaceText({ abs, bytes, before, review, createOnly, conflict });
+    const written = await replaceText({ root: ws.root, abs, bytes, before, review, createOnly, conflict });
 
     if (review) await reportChapterReview(deps, ws, review.changed);
     const { nodeId, revisionId, revNo, lineCount } = await ws.indexer.upsert(rel);

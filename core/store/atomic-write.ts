@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { type FileHandle, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, HostError, messageOf } from '../../common/errors';
 import { sha256Of } from './digest';
@@ -20,6 +20,8 @@ export interface AtomicWriteResult {
 
 interface WriteOptions {
   readonly createOnly?: boolean;
+  /** The bound folder that the file lies in: it is never made anew. */
+  readonly root?: string;
   /** The last word before the old file goes; when it fails, the old file stays. */
   readonly beforeReplace?: () => Promise<void>;
 }
@@ -60,7 +62,7 @@ export async function atomicWrite(
   options: WriteOptions = {},
 ): Promise<AtomicWriteResult> {
   const folder = dirname(target);
-  await mkdir(folder, { recursive: true }).catch(failWith('写临时文件失败：'));
+  await makeFolder(folder, options.root).catch(failWith('写临时文件失败：'));
   if (options.createOnly && (await exists(target))) {
     throw new HostError('FILE_EXISTS', `已存在同名文件：${basename(target)}`);
   }
@@ -75,6 +77,21 @@ export async function atomicWrite(
   }
   await syncFolder(folder);
   return { sha256, size: bytes.byteLength, tmpName: basename(tmp) };
+}
+
+/** A bound folder that is gone was on a disk that is unplugged: an empty one in its place would hide the files. */
+async function makeFolder(folder: string, root?: string): Promise<void> {
+  if (root === undefined) {
+    await mkdir(folder, { recursive: true });
+    return;
+  }
+  let at = root;
+  for (const name of relative(root, folder).split(sep).filter(Boolean)) {
+    at = join(at, name);
+    await mkdir(at).catch((error) => {
+      if (codeOf(error) !== 'EEXIST') throw error;
+    });
+  }
 }
 
 const remove = (path: string) => rm(path, { force: true }).catch(() => {});

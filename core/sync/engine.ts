@@ -810,8 +810,9 @@ export class WorkspaceEngine {
   // Editor saves
 
   /** Saves a text into the folder; the caller has checked the path. The watcher reports the change. */
-  writeLocal(path: string, text: string, options: WriteOptions = {}): Promise<string> {
-    return this.saves.take(path, () => saveText(this.indexer.abs(path), path, text, options));
+  writeLocal(path: string, text: string, options: Omit<WriteOptions, 'root'> = {}): Promise<string> {
+    const root = this.indexer.abs('');
+    return this.saves.take(path, () => saveText(this.indexer.abs(path), path, text, { ...options, root }));
   }
 }
 

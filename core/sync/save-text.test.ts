@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
@@ -18,6 +26,16 @@ const save = (text: string, options: WriteOptions = {}) =>
 const bytes = () => readFileSync(join(dir, 'a.md'));
 /** 第一章 and 风起 in the old encoding, with Windows line ends. */
 const OLD = Buffer.from('b5dad2bbd5c20d0ab7e7c6f00d0a', 'hex');
+
+test('a bound folder that is gone is not made anew', async () => {
+  const root = join(dir, 'unplugged');
+  const file = join(root, '卷一', 'a.md');
+  await expect(saveText(file, '卷一/a.md', '新', { root })).rejects.toMatchObject({ code: 'IO_ERROR' });
+  expect(existsSync(root)).toBe(false);
+  mkdirSync(root);
+  await saveText(file, '卷一/a.md', '新', { root });
+  expect(existsSync(file)).toBe(true);
+});
 
 test('a save keeps the encoding and the ends of untouched lines', async () => {
   writeFileSync(join(dir, 'a.md'), OLD);

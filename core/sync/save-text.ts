@@ -10,6 +10,8 @@ export interface WriteOptions {
   readonly baseSha?: string | null;
   /** "utf-8" converts the file; anything else keeps its encoding. */
   readonly encoding?: string;
+  /** The bound folder. */
+  readonly root?: string;
 }
 
 const CHANGED = '文件在你编辑期间已被修改（可能是 云端助手或其他设备刚改过），请先重新载入再保存';
@@ -23,7 +25,7 @@ export async function saveText(
   file: string,
   path: string,
   text: string,
-  { createOnly = false, baseSha, encoding }: WriteOptions,
+  { createOnly = false, baseSha, encoding, root }: WriteOptions,
 ): Promise<string> {
   const taken = () => new HostError('FILE_EXISTS', `已存在同名文件：${path}`);
   const conflict = (found: Buffer | null) => new HostError('REVISION_CONFLICT', found ? CHANGED : REMOVED);
@@ -37,7 +39,7 @@ export async function saveText(
     const isUnchanged = found && current ? found.equals(current) : found === current;
     if (!isUnchanged) throw createOnly ? taken() : conflict(found);
   };
-  return (await atomicWrite(file, bytes, { createOnly, beforeReplace })).sha256;
+  return (await atomicWrite(file, bytes, { createOnly, beforeReplace, root })).sha256;
 }
 
 /** Null only when there is no file; one that cannot be read must not be written over. */
