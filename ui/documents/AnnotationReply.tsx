@@ -104,7 +104,8 @@ export function AnnotationReply({ a, busy, reply }: AnnotationReplyProps) {
           className={styles.field}
           aria-label="回复批注"
           placeholder={withAgent && !commentOnly ? '回复即交给云端助手继续修改，如：再精简一些' : '添加回复…'}
-          disabled={busy}
+          // Disabled, it would lose the focus to nowhere with every reply.
+          readOnly={busy}
           value={draft}
           onChange={reply.setDraft}
           onKeyDown={(event) => {
