@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Book, hostBook } from './book';
+import { type Book, hostBook, openLongBooks } from './book';
 import { ask } from './bridge';
 import { createWorld, picture, type World } from './world';
 
@@ -60,8 +60,7 @@ async function makeBook(title: string): Promise<string> {
 const read = (folder: string) => JSON.parse(readFileSync(join(folder, BLUEPRINT), 'utf8'));
 
 test('a novel is planned from notes, reviewed field by field, and landed in the plans of its book', async () => {
-  await page.getByRole('navigation', { name: '页面' }).getByRole('button', { name: '书架与短篇' }).click();
-  await page.getByRole('tab', { name: '长篇' }).click();
+  await openLongBooks(page);
   await button('把它设为一本书', page).click();
   await button('蓝图模式（新）', page).click();
   await shows('三种方式都先生成蓝图');

@@ -52,6 +52,12 @@ export async function hostBook(
   };
 }
 
+/** The page of all books opens with the short stories: goes on to the long ones. */
+export async function openLongBooks(page: Page): Promise<void> {
+  await page.getByRole('navigation', { name: '页面' }).getByRole('button', { name: '书架与短篇' }).click();
+  await page.getByRole('tab', { name: '长篇' }).click();
+}
+
 /** The writer's phone: what it asks of the service goes through to the hosting computer. */
 export async function takePhone(
   world: World,

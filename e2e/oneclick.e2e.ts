@@ -2,7 +2,7 @@ import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Book, hostBook } from './book';
+import { type Book, hostBook, openLongBooks } from './book';
 import { ask } from './bridge';
 import { createWorld, picture, type World } from './world';
 
@@ -27,8 +27,6 @@ const button = (name: string | RegExp, within: Page | ReturnType<Page['locator']
 const shows = (text: string | RegExp, options?: object) => page.getByText(text).first().waitFor(options);
 const textOf = (path: string) => book.bytes(path).toString();
 const has = (path: string) => existsSync(join(book.folder, path));
-const navigate = (name: string) =>
-  page.getByRole('navigation', { name: '页面' }).getByRole('button', { name }).click();
 
 /** Pictures in the two sizes that every page must suit. */
 async function pictures(name: string) {
@@ -44,7 +42,7 @@ async function pictures(name: string) {
 }
 
 test('a book is planned from its synopsis; nothing is built on the ladder before its author agrees', async () => {
-  await navigate('书架与短篇');
+  await openLongBooks(page);
   await button('把它设为一本书').click();
   await button('基于简介一键成书').click();
   await button('用这本书一键成书').click();
@@ -136,7 +134,7 @@ test('a book that is being written gets its growth ladder from what it has', asy
   rmSync(join(book.folder, '立项规划/成长阶梯.md'));
   await button('再连写一批').click();
   await button('关闭').last().click();
-  await navigate('书架与短篇');
+  await openLongBooks(page);
   await button('补成长阶梯').first().click();
   await shows(/正文 7 章 · 已结算 7 章/);
   await pictures('oneclick-backfill-setup');

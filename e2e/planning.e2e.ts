@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Book, hostBook } from './book';
+import { type Book, hostBook, openLongBooks } from './book';
 import { ask } from './bridge';
 import { createWorld, picture, type World } from './world';
 
@@ -43,7 +43,7 @@ async function pictures(name: string) {
 
 /** Goes to the work on the current book, where all of its planning begins. */
 async function openPipeline() {
-  await page.getByRole('navigation', { name: '页面' }).getByRole('button', { name: '书架与短篇' }).click();
+  await openLongBooks(page);
   const asBook = button('把它设为一本书');
   await button('开始规划').or(asBook).first().waitFor();
   if (await asBook.isVisible()) await asBook.click();

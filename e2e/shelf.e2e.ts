@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { type Book, hostBook } from './book';
+import { type Book, hostBook, openLongBooks } from './book';
 import { ask } from './bridge';
 import { createWorld, picture, signIn, type World } from './world';
 
@@ -162,7 +162,7 @@ test('a service in trouble makes no book look empty', async () => {
   await page.getByText('批注动态暂时读不到，请刷新后重试。').waitFor();
   await page.getByText('章节暂时读不到。').waitFor();
   await pictures('dashboard-trouble');
-  await openPage('书架与短篇');
+  await openLongBooks(page);
   await page.getByText('暂时读不到', { exact: true }).first().waitFor(LATE);
   expect(await page.getByText('台账是空的').count()).toBe(0);
   await picture(page, 'books-trouble');
@@ -176,7 +176,7 @@ test('a service in trouble makes no book look empty', async () => {
 
 test('the page of all books: its settings, its audit and its export; off the shelf nothing is lost', async () => {
   const book = await bookInProgress();
-  await openPage('书架与短篇');
+  await openLongBooks(page);
   await page.getByText('你「全部文件」里打开的空间「夜雨」还不是一本书').waitFor();
   await button('把它设为一本书').click();
   const card = page.getByRole('article');
@@ -241,7 +241,7 @@ test('the page of all books: its settings, its audit and its export; off the she
 
 test('a second book is made on the way to its plan, and each has a tab of its own', async () => {
   await bookInProgress();
-  await openPage('书架与短篇');
+  await openLongBooks(page);
   await button('把它设为一本书').click();
   await page.getByRole('button', { name: '基于简介一键成书' }).click();
   const start = page.getByRole('dialog', { name: '一键成书 · 基于简介' });
@@ -282,7 +282,7 @@ test('a second book is made on the way to its plan, and each has a tab of its ow
 
 test('a cover is drawn by the assistant, lettered here, and stands on the shelf', async () => {
   const book = await bookInProgress();
-  await openPage('书架与短篇');
+  await openLongBooks(page);
   await button('把它设为一本书').click();
   await button('生成封面').click();
   const drawer = page.getByRole('dialog', { name: '制作书籍封面' });
