@@ -19,8 +19,6 @@ afterEach(() => world?.end());
 
 const button = (name: string | RegExp, exact = true) => page.getByRole('button', { name, exact });
 const toast = (text: string | RegExp) => page.getByText(text).first().waitFor(LATE);
-const openPage = (name: string) =>
-  page.getByRole('navigation', { name: '页面' }).getByRole('button', { name, exact: true }).click();
 
 /** Pictures of the page in both sizes that it must look well in. */
 async function pictures(name: string) {
