@@ -22,7 +22,8 @@ export const estimateMs = (items: readonly Item[]): number =>
 
 export class Voice {
   private meter: HTMLElement | null = null;
-  private hasSpoken = false;
+  /** Counts the lines that were spoken. */
+  private spoken = 0;
 
   constructor(
     private readonly config: RuntimeConfig,
@@ -59,7 +60,8 @@ export class Voice {
     if (!synthesis) return Promise.resolve(0);
     // A new line ends the one before it: they would follow one another far behind the picture.
     this.stop();
-    this.hasSpoken = true;
+    this.spoken += 1;
+    const own = this.spoken;
     this.music.duck(true);
     if (config.voiceCue) this.audio.cue();
     const started = performance.now();
@@ -70,13 +72,16 @@ export class Voice {
         if (settled) return;
         settled = true;
         window.clearTimeout(watchdog);
-        this.music.duck(false);
-        this.setMeter(false);
+        // The end of a line that was cut short comes while the next one speaks.
+        if (own === this.spoken) {
+          this.music.duck(false);
+          this.setMeter(false);
+        }
         resolve(Math.max(0, performance.now() - started));
       };
       window.setTimeout(
         () => {
-          if (this.time.finished) return settle();
+          if (this.time.finished || own !== this.spoken) return settle();
           try {
             items.forEach((item, at) => {
               const utterance = this.buildUtter(item);
@@ -129,6 +134,6 @@ export class Voice {
 
   stop(): void {
     // The system's speech is not even woken where nothing is said.
-    if (this.hasSpoken) this.synthesis?.cancel();
+    if (this.spoken > 0) this.synthesis?.cancel();
   }
 }
