@@ -1,3 +1,4 @@
+import { reasonOf } from '../../common/errors';
 import type { SignedInDevice } from '../../common/records/account';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
@@ -44,7 +45,7 @@ export function DevicesCard() {
       }
     >
       {error !== null && (
-        <SettingRow title={<span role="alert">{(error as Error).message || '读取设备列表失败'}</span>}>
+        <SettingRow title={<span role="alert">{reasonOf(error, '读取设备列表失败')}</span>}>
           <Button size="sm" onClick={reload}>
             重试
           </Button>

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { FeedbackItem } from '../../common/records/app';
+import { head } from '../../common/text';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
@@ -113,7 +114,7 @@ function Message({ message: { content, status, reply, createdAt }, isExpanded, o
           </Button>
         )}
       </div>
-      <p className={styles.text}>{isLong && !isExpanded ? `${content.slice(0, SHOWN)}…` : content}</p>
+      <p className={styles.text}>{isLong && !isExpanded ? `${head(content, SHOWN)}…` : content}</p>
       {reply && <p className={styles.reply}>官方回复：{reply}</p>}
     </li>
   );

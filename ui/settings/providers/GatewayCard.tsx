@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { reasonOf } from '../../../common/errors';
 import type { GatewayKey, GatewayUsageDay } from '../../../common/records/gateway';
 import { fmtPoints } from '../../shell/amounts';
 import { Button } from '../../shell/Button';
@@ -61,13 +62,7 @@ export function GatewayCard() {
       )}
       {!keys.data && keys.error === null && <SettingRow hint="读取中…" />}
       {keys.error !== null && (
-        <SettingRow
-          title={
-            <span role="alert">
-              读取失败：{assistantDisplayText((keys.error as Error).message || '读取失败')}
-            </span>
-          }
-        >
+        <SettingRow title={<span role="alert">读取失败：{assistantDisplayText(reasonOf(keys.error))}</span>}>
           <Button
             size="sm"
             onClick={() => {

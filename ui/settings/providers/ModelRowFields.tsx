@@ -78,15 +78,15 @@ export function ModelRowFields({
 }
 
 function PresetBadges({ preset }: { preset: ModelPreset }) {
-  const { displayName, provider, contextWindow, maxOutputTokens, reasoningLevels } = preset;
+  const { displayName, provider, contextWindow = 0, maxOutputTokens = 0, reasoningLevels } = preset;
   const name = [displayName, provider].filter(Boolean).join(' · ');
   return (
     <>
       <Badge tone="ok" icon={<IconCheck size={12} />}>
         {assistantDisplayText(name)}
       </Badge>
-      {contextWindow && <Badge>{tokenText(contextWindow)} 上下文</Badge>}
-      {maxOutputTokens && <Badge>{tokenText(maxOutputTokens)} 输出</Badge>}
+      {contextWindow > 0 && <Badge>{tokenText(contextWindow)} 上下文</Badge>}
+      {maxOutputTokens > 0 && <Badge>{tokenText(maxOutputTokens)} 输出</Badge>}
       {preset.supportsImage && <Badge>图片</Badge>}
       {preset.supportsPdf && <Badge>PDF</Badge>}
       {reasoningLevels && <Badge>思考: {reasoningLevels}</Badge>}
