@@ -112,6 +112,7 @@ export function NotesStart({ ws, bookTitle }: StartProps) {
       <RawResult
         error={raw && error}
         raw={raw}
+        lead={`助手写的结果读不出来：${error}。下面是它写的原文，可以复制走。`}
         disabled={!isValid || isActive}
         onRetry={() => void run(generateFromNotes)}
       />

@@ -6,7 +6,7 @@ import { readBlueprint, validateField, writeBlueprint } from './blueprint-file';
 import { normalizeLines } from './field-texts';
 import { type RedoSession, redoSessions } from './redo-sessions';
 import { redoField, regenerateBlueprint } from './regenerate';
-import { appRoundDeps, type RoundFailure, useBlueprintRound } from './round';
+import { appRoundDeps, isInRound, type RoundFailure, useBlueprintRound } from './round';
 import { useRound } from './use-round';
 
 /** A field while it is typed. */
@@ -141,8 +141,11 @@ export function useBlueprintEditor(ws: string) {
       const { message, raw = '', cancelled } = result;
       const failed = { key, note, message, raw };
       redoSessions.set(ws, failed);
-      const phase = cancelled ? 'cancelled' : 'failed';
-      useBlueprintRound.getState().patch(ws, { task: REDO + key, phase, message });
+      const { rounds, patch } = useBlueprintRound.getState();
+      // A round that the phone has begun meanwhile keeps its record.
+      if (!isInRound(rounds[ws])) {
+        patch(ws, { task: REDO + key, phase: cancelled ? 'cancelled' : 'failed', message });
+      }
       setRedo(failed);
     });
 

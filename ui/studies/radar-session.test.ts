@@ -59,6 +59,17 @@ test('the answer to a scan that was given up shows nothing', async () => {
   expect(session.store.getState()).toMatchObject({ phase: 'form', result: null });
 });
 
+test('of the earlier results that were asked for, the last one shows', async () => {
+  const session = open();
+  for (const title of ['甲', '乙']) desk.files[title] = JSON.stringify({ candidates: [{ title }] });
+  await Promise.all([session.openHistory('甲'), session.openHistory('乙')]);
+  expect(session.store.getState().result?.radar.candidates[0]?.title).toBe('乙');
+  const late = session.openHistory('甲');
+  session.backToForm();
+  await late;
+  expect(session.store.getState().phase).toBe('form');
+});
+
 test('a book that lies elsewhere takes a pasted result, and nothing is handed over', async () => {
   const session = open(false);
   await session.generate();

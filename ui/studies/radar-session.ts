@@ -89,6 +89,8 @@ export function createRadarSession(deps: RadarDeps) {
   }));
   const { getState: state, setState: set } = store;
   const readFile = (path: string) => readWritingFile(invoke, workspaceId, path).catch(() => null);
+  /** An earlier result shows only when the author has not turned to something else while it was read. */
+  let openings = 0;
 
   function keepInput(input: RadarInput): void {
     set({ input });
@@ -117,7 +119,10 @@ export function createRadarSession(deps: RadarDeps) {
     return { path, prompt: buildRadarPrompt(input, path), askedWeb: input.allowWeb, copied };
   }
 
-  const awaitResult = (scan: RadarScan) => set({ scan, phase: 'awaiting', note: '', pasted: '' });
+  function awaitResult(scan: RadarScan): void {
+    openings += 1;
+    set({ scan, phase: 'awaiting', note: '', pasted: '' });
+  }
 
   const hand = ({ prompt }: RadarScan) => app().handToAgentWindow(prompt, { workspaceId, stage: 'radar' });
 
@@ -221,9 +226,10 @@ export function createRadarSession(deps: RadarDeps) {
   }
 
   async function openHistory(path: string): Promise<void> {
-    const { phase, result } = state();
+    openings += 1;
+    const own = openings;
     const text = await readFile(path);
-    if (state().phase !== phase || state().result !== result) return;
+    if (own !== openings) return;
     const problem = text === null ? '读不到这份历史结果' : await ingest(text, false);
     if (problem !== null) app().showToast('err', problem);
   }
@@ -265,6 +271,9 @@ export function createRadarSession(deps: RadarDeps) {
       const { scan } = state();
       if (scan) hand(scan);
     },
-    backToForm: () => set({ phase: 'form', scan: null, result: null, note: '' }),
+    backToForm() {
+      openings += 1;
+      set({ phase: 'form', scan: null, result: null, note: '' });
+    },
   };
 }

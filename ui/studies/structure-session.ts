@@ -83,6 +83,9 @@ export function createStructureSession(deps: StudyDeps) {
 
   /** A result counts for the range and the question that it was made for. */
   function change(patch: Partial<StructureState>): void {
+    const now: Readonly<Record<string, unknown>> = { ...state() };
+    // Whoever has only looked at a field keeps the result.
+    if (Object.entries(patch).every(([key, value]) => now[key] === value)) return;
     set(patch);
     study.invalidate();
   }
