@@ -9,23 +9,14 @@ import { TextField } from '../shell/TextField';
 import { lengthOf } from './checks';
 import { useBlueprintDrawer } from './drawer-store';
 import styles from './InspireStart.module.css';
-import { drawCards, generateFromInspire } from './inspire';
+import { drawCards, generateFromInspire, MAX_TAGS, TAG_CHARS } from './inspire';
 import { RawResult } from './RawResult';
 import { RoundStatus } from './RoundStatus';
 import { appRoundDeps, type RoundFailure } from './round';
 import screen from './Screen.module.css';
 import { StepFoot } from './StepFoot';
 import { StoryChoice } from './StoryChoice';
-import {
-  DRAFT_EVENT,
-  type InspireDraft,
-  loadDraft,
-  MAX_TAGS,
-  saveDraft,
-  shownIdeas,
-  storyOf,
-  TAG_CHARS,
-} from './start-drafts';
+import { DRAFT_EVENT, type InspireDraft, loadDraft, saveDraft, shownIdeas, storyOf } from './start-drafts';
 import { ChannelChoice, GenreChoice } from './TrackChoice';
 import { useRound } from './use-round';
 

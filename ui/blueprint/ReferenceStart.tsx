@@ -35,7 +35,7 @@ export function ReferenceStart({ ws, bookTitle }: { ws: string; bookTitle: strin
   const [raw, setRaw] = useState('');
   const [task, setTask] = useState<Task>('reference');
   const [index, setIndex] = useState(0);
-  const source = useReferenceBook(ws, setError);
+  const source = useReferenceBook(setError);
   const { draft, isSaving, show, load, update } = useReferenceDraft(ws, setError);
   const round = useRound(ws, '正在保存结果');
   const isBusy = round.isActive || source.progress !== '';

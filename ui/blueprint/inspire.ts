@@ -17,6 +17,11 @@ export interface StoryCard {
   readonly hook: string;
 }
 
+export const MAX_TAGS = 10;
+export const TAG_CHARS = 10;
+/** The least characters of a story in the author's own words. */
+export const STORY_MIN = 10;
+
 export interface InspireInput {
   readonly bookTitle: string;
   readonly channel: BookChannel;

@@ -1,5 +1,6 @@
 /** Checks what the assistant says of a reference: its evidence must stand there, and nothing may be copied. */
 
+import { copyFinder } from '../book/copy-finder';
 import { fail, lengthOf, oneOf, parseJson, writtenRecord, writtenText } from './checks';
 import { DEFAULT_USE, inSlotOrder, readQuote } from './reference-draft';
 import { type Level, type ReferenceItem, RISKS, SLOT_LABEL, SLOTS } from './reference-plan';
@@ -46,21 +47,13 @@ function readItem(value: unknown, sources: readonly SourceSection[], level: Leve
   };
 }
 
-const RUN = 12;
-
-/** Every run of characters that is long enough to count as copied; other signs do not hide a copy. */
-function runsOf(text: string): string[] {
-  const bare = text.replace(/[^\u4e00-\u9fffA-Za-z0-9]/g, '');
-  return Array.from({ length: Math.max(0, bare.length - RUN + 1) }, (_, at) => bare.slice(at, at + RUN));
-}
-
 function checkTransfers(items: readonly ReferenceItem[], sources: readonly SourceSection[]): void {
   const words = new Set(items.flatMap(({ exclusive }) => exclusive).filter((word) => lengthOf(word) <= 10));
-  const copied = new Set(sources.flatMap(({ text }) => runsOf(text)));
+  const isCopied = copyFinder(sources);
   for (const { slot, transfer } of items) {
     const name = `「${SLOT_LABEL[slot]}」可带走的部分`;
     for (const word of words) if (transfer.includes(word)) fail(`${name}还含原书专名「${word}」`);
-    if (runsOf(transfer).some((run) => copied.has(run))) fail(`${name}照抄了原文`);
+    if (isCopied(transfer)) fail(`${name}照抄了原文`);
   }
 }
 

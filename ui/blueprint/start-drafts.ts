@@ -6,7 +6,7 @@ import type { PresetSeed } from '../library/preset-library';
 import { readStored, writeStored } from '../shell/storage';
 import { BOOK_CHANNELS, type BookChannel } from './blueprint';
 import { lengthOf } from './checks';
-import { cardText, type StoryCard } from './inspire';
+import { cardText, MAX_TAGS, STORY_MIN, type StoryCard, TAG_CHARS } from './inspire';
 
 export const NOTES_KEY = (workspaceId: string): string => `nimbra.blueprint.notes.${workspaceId}`;
 export const INSPIRE_KEY = (workspaceId: string): string => `nimbra.blueprint.inspire.${workspaceId}`;
@@ -44,9 +44,6 @@ export function loadNotesDraft(workspaceId: string): NotesDraft {
 
 export const saveNotesDraft = (workspaceId: string, draft: NotesDraft): void =>
   writeStored(NOTES_KEY(workspaceId), JSON.stringify(draft));
-
-export const MAX_TAGS = 10;
-export const TAG_CHARS = 10;
 
 export interface InspireDraft {
   readonly channel: BookChannel;
@@ -90,8 +87,6 @@ export const saveDraft = (workspaceId: string, draft: InspireDraft): void =>
 /** Announces that the stored draft of the book in its detail has changed. */
 export const DRAFT_EVENT = 'blueprint-inspire-draft';
 
-const CUSTOM_MIN = 10;
-
 /** The story that the author chose; empty while there is none to begin with. */
 export function storyOf(
   { selected, custom, cards }: InspireDraft,
@@ -99,7 +94,7 @@ export function storyOf(
 ): string {
   if (selected === 'custom') {
     const story = custom.trim();
-    return lengthOf(story) >= CUSTOM_MIN ? story : '';
+    return lengthOf(story) >= STORY_MIN ? story : '';
   }
   const [kind, id] = [selected.slice(0, selected.indexOf(':')), selected.slice(selected.indexOf(':') + 1)];
   if (kind === 'preset') return presets.find((preset) => preset.id === id)?.text ?? '';

@@ -1,24 +1,17 @@
 import { useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
-import { loadShelfBook, type ShelfBook } from '../knowledge/shelf-book';
-import { invoke } from '../shell/request';
+import { openShelfBook, type ShelfBook } from '../knowledge/shelf-book';
 import { isWhole } from './checks';
 import { pickSections, type Selection } from './reference';
 
 const FIRST_CHAPTERS = 10;
-const TREE_DEPTH = 6;
-
-const treeFor = async (entry: ShelfEntry, workspaceId: string) =>
-  entry.kind === 'workspace-file' && !entry.nodeId
-    ? invoke('node:tree', { workspaceId, depth: TREE_DEPTH })
-    : [];
 
 /** A chapter number as typed. */
 const numberOf = (typed: string) => (typed.trim() ? Number(typed) : Number.NaN);
 
 /** The reference that the author chose, and the chapters of it that are studied. */
-export function useReferenceBook(ws: string, onError: (message: string) => void) {
+export function useReferenceBook(onError: (message: string) => void) {
   const [entry, setEntry] = useState<ShelfEntry | null>(null);
   const [book, setBook] = useState<ShelfBook | null>(null);
   const [progress, setProgress] = useState('');
@@ -32,7 +25,7 @@ export function useReferenceBook(ws: string, onError: (message: string) => void)
     onError('');
     setProgress(`正在读${name}…`);
     try {
-      const loaded = await loadShelfBook(next, await treeFor(next, ws), (done, total) =>
+      const loaded = await openShelfBook(next, (done, total) =>
         setProgress(`正在读${name}… ${done}/${total}`),
       );
       setBook(loaded);

@@ -1,5 +1,6 @@
 /** What a book's statistics tell its author: the next step, and the figures as texts. */
 
+import { grouped } from '../shell/amounts';
 import { BLANK_STATS } from './blank-stats';
 import type { BookStats, GrowthState } from './book-stats';
 import { stageName } from './growth-stage';
@@ -162,6 +163,6 @@ export function canBackfill({
 
 export function formatWords(words: number): string {
   if (words <= 0) return '0 字';
-  if (words < 10_000) return `${words.toLocaleString('en-US')} 字`;
+  if (words < 10_000) return `${grouped(words)} 字`;
   return `${(words / 10_000).toFixed(words < 100_000 ? 1 : 0)} 万字`;
 }

@@ -3,6 +3,7 @@ import { useBookModel } from '../book/book-model';
 import { nextActionOf } from '../book/next-action';
 import { ExportBookDrawer } from '../shelf/ExportBookDrawer';
 import { doNext } from '../shelf/open-work';
+import { grouped } from '../shell/amounts';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
@@ -16,7 +17,7 @@ import { Dim, NoText, Section } from './parts';
 import parts from './parts.module.css';
 import { ResourceDigest } from './ResourceDigest';
 import { TensionChart } from './TensionChart';
-import { chapterStateText, digits, openDocument, REMOTE, type TabProps } from './tab-context';
+import { chapterStateText, openDocument, REMOTE, type TabProps } from './tab-context';
 import { hasCurve, SHORT_WINDOW } from './tension';
 
 const RECENT = 5;
@@ -125,7 +126,7 @@ function RecentChapters({ ctx: { workspaceId, res, loading } }: TabProps) {
                   {chapterStateText(row)}
                 </Badge>
                 <small>
-                  {digits(row.words)} 字 {row.settledAt}
+                  {grouped(row.words)} 字 {row.settledAt}
                 </small>
               </span>
               {row.summary && <span className={styles.summary}>{row.summary}</span>}

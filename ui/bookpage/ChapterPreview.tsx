@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { ChapterRow } from '../book/storyline';
 import { countWords } from '../chapter/text-units';
+import { grouped } from '../shell/amounts';
 import { Button } from '../shell/Button';
 import { IconButton } from '../shell/IconButton';
 import { IconClose, IconRefresh } from '../shell/icons';
@@ -10,7 +11,7 @@ import styles from './ChapterPreview.module.css';
 import { chapterActions } from './chapter-actions';
 import { Dim } from './parts';
 import parts from './parts.module.css';
-import { chapterStateText, digits, openDocument, type TabProps, useInFront } from './tab-context';
+import { chapterStateText, openDocument, type TabProps, useInFront } from './tab-context';
 
 interface Preview {
   readonly path: string;
@@ -88,7 +89,7 @@ export function ChapterPreview({ ctx, row, onClose }: ChapterPreviewProps) {
       </div>
       <Dim>
         {chapterStateText(row)}
-        {preview && !preview.error && ` · ${digits(countWords(preview.text))} 字`}
+        {preview && !preview.error && ` · ${grouped(countWords(preview.text))} 字`}
       </Dim>
       <Text preview={preview} onRetry={readAgain} />
     </aside>

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { ChapterRow } from '../book/storyline';
+import { grouped } from '../shell/amounts';
 import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
 import { Seg } from '../shell/Seg';
@@ -18,7 +19,7 @@ import { lacksSummaries } from './digest-cards';
 import { Dim, NoText } from './parts';
 import parts from './parts.module.css';
 import { TensionChart } from './TensionChart';
-import { chapterStateText, digits, REMOTE, type TabProps } from './tab-context';
+import { chapterStateText, REMOTE, type TabProps } from './tab-context';
 
 const STEP = 50;
 
@@ -137,7 +138,7 @@ function ChapterTable({ workspaceId, rows, unread, selectedPath, onSelect }: Cha
               <td>{ch}</td>
               <td className={styles.title}>{title}</td>
               <td>{chapterStateText(row)}</td>
-              <td>{digits(words)}</td>
+              <td>{grouped(words)}</td>
               <td>{moodText(row)}</td>
               <td>{LEVEL_TEXT[thrill]}</td>
               <td>{tension ?? '—'}</td>

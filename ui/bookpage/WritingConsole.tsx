@@ -5,6 +5,7 @@ import { LiveTail } from '../oneclick/LiveTail';
 import { useOneClick } from '../oneclick/one-click-store';
 import { modeOf, type OneClickRun } from '../oneclick/run-model';
 import { fmtDuration } from '../shell/agent-notices';
+import { grouped } from '../shell/amounts';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
@@ -15,7 +16,7 @@ import { lacksSummaries } from './digest-cards';
 import { Dim } from './parts';
 import parts from './parts.module.css';
 import { TensionChart } from './TensionChart';
-import { digits, useInFront } from './tab-context';
+import { useInFront } from './tab-context';
 import { hasCurve, SHORT_WINDOW } from './tension';
 import { type LiveChapter, useLiveChapter } from './use-live-chapter';
 import styles from './WritingConsole.module.css';
@@ -175,7 +176,7 @@ function LiveText({ chapter, live, failed, now }: LiveTextProps) {
       {live ? (
         <>
           <Dim>
-            第 {chapter} 章 · {digits(live.words)} 字（按文件计）
+            第 {chapter} 章 · {grouped(live.words)} 字（按文件计）
             {gain !== null && ` · 近 1 分钟 ${gain >= 0 ? '+' : ''}${gain} 字`}
           </Dim>
           <p className={styles.tail}>{live.tail}</p>

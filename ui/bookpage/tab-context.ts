@@ -46,8 +46,6 @@ export function range(first: number | null, last: number | null): string {
   return first === last ? `第 ${first} 章` : `第 ${first}–${last} 章`;
 }
 
-export const digits = (value: number): string => value.toLocaleString('zh-CN');
-
 /** Opens a file in a window of its own. */
 export function openDocument(workspaceId: string, { nodeId, path }: { nodeId: string; path: string }): void {
   invoke('window:open-doc', { nodeId, workspaceId, path }).catch(useApp.getState().handleError);

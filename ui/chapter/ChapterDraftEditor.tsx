@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { grouped } from '../shell/amounts';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { copyText } from '../shell/copy-text';
@@ -131,7 +132,7 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
           }}
           onKeyDown={saveByKey}
         />
-        <span className={styles.words}>{countWords(parts.body).toLocaleString('zh-CN')} 字</span>
+        <span className={styles.words}>{grouped(countWords(parts.body))} 字</span>
         <p className={styles.status} data-tone={status?.tone} title={status?.text} role="status">
           {status?.text}
         </p>

@@ -1,6 +1,7 @@
 /** A report on machine-like prose in a run of chapters. It only reads them. */
 
 import { pad2, pad3 } from '../book/layout';
+import { grouped } from '../shell/amounts';
 import { proseFindings } from './findings';
 import {
   auditChapter,
@@ -95,8 +96,6 @@ export function runAiAudit(inputs: readonly AiAuditInput[], at = Date.now()): Ai
     worst: worst.filter(({ n }) => n > 0),
   };
 }
-
-const grouped = (number: number) => number.toLocaleString('zh-Hans-CN');
 
 const minuteOf = (at: Date) =>
   `${at.getFullYear()}-${pad2(at.getMonth() + 1)}-${pad2(at.getDate())} ${pad2(at.getHours())}:${pad2(at.getMinutes())}`;

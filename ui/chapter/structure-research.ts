@@ -1,6 +1,7 @@
 /** What a study of a reference book found out about its structure, and what another book may take from it. */
 
 import { extractAgentJson } from '../book/agent-json';
+import { copyFinder } from '../book/copy-finder';
 import { WRITING_FORM_LABELS, type WritingForm } from '../book/scene-plan';
 import { type Fields, fieldsOf } from '../book/values';
 
@@ -11,7 +12,6 @@ export const RESEARCH_FORMS = ['long', 'short', 'drama'] as const satisfies read
 export const RESEARCH_FORM_LABEL = WRITING_FORM_LABELS;
 
 const MOST_CHARS = 100_000;
-const SHARED_RUN = 12;
 
 /** A section of the reference book. */
 export interface StudySource {
@@ -70,7 +70,8 @@ function readCitation(value: unknown, sources?: readonly StudySource[]) {
   const chapter = required(raw.chapter, '来源章节', 120);
   const quote = required(raw.quote, '原文短证据', 40);
   const source = sources?.find(({ idx }) => idx === sectionId);
-  if (sources && source?.title !== chapter) throw new Error(`来源章节「${chapter}」不在本次所选范围内`);
+  if (sources && source?.title.trim() !== chapter)
+    throw new Error(`来源章节「${chapter}」不在本次所选范围内`);
   if (source && !source.text.includes(quote)) {
     throw new Error(`「${chapter}」里找不到短证据，请核对原文，不能补造引文`);
   }
@@ -136,24 +137,18 @@ const namesIn = (units: readonly StructureUnit[]): string[] => {
   return [...new Set(names)].filter((name) => !GENERIC_NAMES.has(name));
 };
 
-function runsOf(source: string): string[] {
-  const chars = source.replace(/[^\u4e00-\u9fffA-Za-z0-9]/g, '');
-  const count = Math.max(0, chars.length - SHARED_RUN + 1);
-  return Array.from({ length: count }, (_, at) => chars.slice(at, at + SHARED_RUN));
-}
-
 /** What another book takes over must hold neither the reference's characters nor its sentences. */
 function refuseCopies(
   mechanisms: readonly StructureMechanism[],
   names: readonly string[],
   sources: readonly StudySource[],
 ): void {
-  const sourceRuns = new Set(sources.flatMap((source) => runsOf(source.text)));
+  const isCopied = copyFinder(sources);
   for (const { name, principle, prerequisites, limits, failureModes, redesign } of mechanisms) {
     const transfer = [name, principle, prerequisites, limits, failureModes, redesign].join('\n');
     const leaked = names.find((one) => transfer.includes(one));
     if (leaked) throw new Error(`可迁移机制仍含原书人物「${leaked}」，请改成抽象角色与选择机制`);
-    if (runsOf(transfer).some((run) => sourceRuns.has(run))) {
+    if (isCopied(transfer)) {
       throw new Error('可迁移机制包含参考正文的连续片段，请抽象因果与功能，保留原文只在短证据中');
     }
   }

@@ -1,4 +1,5 @@
 import type { OcrCategory, OcrText } from '../../common/records/ocr';
+import { grouped } from '../shell/amounts';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
@@ -198,7 +199,7 @@ function Head({ text, onFilter }: { text: OcrText; onFilter: () => void }) {
       </button>
       {text.usageCount > 0 && <Badge icon={<IconCheck size={10} />}>已用 {text.usageCount} 次</Badge>}
       <span className={styles.facts}>
-        {localTime(text.createdAt)} · {text.charCount.toLocaleString('zh-CN')} 字
+        {localTime(text.createdAt)} · {grouped(text.charCount)} 字
         {text.pageCount > 1 && ` · ${text.pageCount} 页`}
       </span>
     </div>

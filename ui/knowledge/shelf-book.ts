@@ -23,6 +23,20 @@ const MAX_CHARS = 40_000_000;
 const MAX_PAGES = 400;
 const FILES_AT_ONCE = 8;
 const BACKGROUND = { background: true };
+const TREE_DEPTH = 6;
+
+/** The tree that a workspace's file is found in; other books need none. */
+async function treeFor(entry: ShelfEntry): Promise<Tree> {
+  if (entry.kind !== 'workspace-file' || entry.nodeId) return [];
+  const tree = await invoke('node:tree', { workspaceId: entry.workspaceId, depth: TREE_DEPTH });
+  return Array.isArray(tree) ? tree : [];
+}
+
+/** Reads a book of the reference shelf, wherever it lies. */
+export const openShelfBook = async (
+  entry: ShelfEntry,
+  onProgress?: (read: number, of: number) => void,
+): Promise<ShelfBook> => loadShelfBook(entry, await treeFor(entry), onProgress);
 
 /** Reads a book of the reference shelf. `tree` finds a workspace file that has no node id. */
 export async function loadShelfBook(

@@ -12,7 +12,14 @@ import {
 } from '../blueprint/blueprint';
 import { validateField, writeBlueprint } from '../blueprint/blueprint-file';
 import { isWhole, lengthOf } from '../blueprint/checks';
-import { drawCards, generateFromInspire, type InspireInput } from '../blueprint/inspire';
+import {
+  drawCards,
+  generateFromInspire,
+  type InspireInput,
+  MAX_TAGS,
+  STORY_MIN,
+  TAG_CHARS,
+} from '../blueprint/inspire';
 import { checkApplicable, landBlueprint, landingPreview } from '../blueprint/landing';
 import { generateFromNotes, NOTES_MAX, NOTES_MIN } from '../blueprint/notes';
 import { analyzeReference, generateFromReference, pickSections } from '../blueprint/reference';
@@ -24,22 +31,16 @@ import { loadBookProfile, saveBookProfile } from '../book/book-profile';
 import { head } from '../book/layout';
 import { type Fields, fieldsOf, listOf } from '../book/values';
 import { localDay } from '../shell/time';
-import { phoneStudyBook } from '../studies/phone-book';
+import { inspectPhoneStudyBook, phoneStudyBook } from '../studies/phone-book';
 import { type BlueprintDesk, readReferenceDraft } from './blueprint-state';
+import { need } from './phone-job';
 
 const GENRE_MAX = 20;
-const TAGS_MAX = 10;
-const TAG_CHARS = 10;
-const STORY_MIN = 10;
 const EXTRA_MAX = 800;
 const NOTE_MAX = 200;
 const TEXT_MAX = 300;
 const NOT_APPLICABLE = '这本书已经开始规划、已有锚点卡，或当前空间不能使用蓝图模式。';
 
-function need<Value>(value: Value | null | undefined, refusal: string): Value {
-  if (value === null || value === undefined) throw new Error(refusal);
-  return value;
-}
 const trimmedOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 const genreOf = (value: unknown) => head(trimmedOf(value), GENRE_MAX);
 const channelOf = (value: unknown): BookChannel | undefined =>
@@ -64,7 +65,7 @@ function inspireInput({ bookTitle }: BlueprintDesk, command: Fields): InspireInp
     wanChars: need(lengthIn(command.wanChars), refusal),
   };
   const tags = listOf(command.tags).map(trimmedOf).filter(Boolean);
-  if (tags.length > TAGS_MAX || tags.some((tag) => lengthOf(tag) > TAG_CHARS)) {
+  if (tags.length > MAX_TAGS || tags.some((tag) => lengthOf(tag) > TAG_CHARS)) {
     throw new Error('标签最多 10 个，每个不超过 10 字。');
   }
   return { ...input, tags };
@@ -138,9 +139,7 @@ async function inspectReference(
   { id }: Fields,
 ): Promise<string> {
   const bookId = need(typeof id === 'string' ? id : null, '请选择参考书。');
-  const { entry, book } = await phoneStudyBook(deps.invoke, workspaceId, bookId);
-  const sections = book.sections.map(({ idx, title, text }) => ({ idx, title, chars: text.length }));
-  state.referenceBook = { id: entry.id, title: entry.title, sections };
+  state.referenceBook = await inspectPhoneStudyBook(deps.invoke, workspaceId, bookId);
   return '请选择参考范围。';
 }
 

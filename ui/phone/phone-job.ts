@@ -37,6 +37,12 @@ export function commandOf(text: string, label: string, refusal: string): Fields 
   return command;
 }
 
+/** What a command must have. */
+export function need<Value>(value: Value | null | undefined, refusal: string): Value {
+  if (value === null || value === undefined) throw new Error(refusal);
+  return value;
+}
+
 /** Writes a file that the phone reads. */
 export const writeJson = (invoke: Invoke, workspaceId: string, path: string, value: object): Promise<void> =>
   replaceFile(invoke, workspaceId, path, JSON.stringify(value, null, 2));

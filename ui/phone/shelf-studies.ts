@@ -5,6 +5,7 @@ import type { Fields } from '../book/values';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import { textFingerprint } from '../shell/result-wait';
+import { BUDGETS } from '../studies/evidence';
 import { inspectPhoneStudyBook } from '../studies/phone-book';
 import {
   phonePersonaEvidence,
@@ -23,16 +24,12 @@ import {
   saveReviewedPhoneStyle,
 } from '../studies/phone-style';
 import { LEAST_SAMPLES, MOST_SAMPLES } from '../studies/style';
+import { need } from './phone-job';
 import { clearStudies, type Desk } from './shelf-state';
 
-const EVIDENCE_BUDGETS: readonly number[] = [12_000, 20_000, 30_000, 45_000];
 const NAME_MAX = 80;
 const ALIASES_MAX = 20;
 
-function need<Value>(value: Value | null | undefined, refusal: string): Value {
-  if (value === null || value === undefined) throw new Error(refusal);
-  return value;
-}
 const textIn = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null);
 const wholeIn = (value: unknown) => (Number.isInteger(value) ? (value as number) : null);
 const numberIn = (value: unknown) => (typeof value === 'number' ? value : null);
@@ -75,7 +72,7 @@ async function gatherEvidence({ invoke, workspaceId, state }: Desk, command: Fie
   const bookId = need(textIn(command.id), refusal);
   const name = need(textIn(command.name)?.trim().slice(0, NAME_MAX) || null, refusal);
   const budget = Number(command.budget);
-  if (!Array.isArray(command.aliases) || !EVIDENCE_BUDGETS.includes(budget)) throw new Error(refusal);
+  if (!Array.isArray(command.aliases) || !BUDGETS.includes(budget)) throw new Error(refusal);
   const aliases = command.aliases
     .filter((alias): alias is string => typeof alias === 'string')
     .map((alias) => alias.trim().slice(0, NAME_MAX))

@@ -1,12 +1,13 @@
 import { memo } from 'react';
+import { grouped } from '../shell/amounts';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Checkbox } from '../shell/Checkbox';
 import { IconBook, IconCheck, IconFileText, IconRefresh } from '../shell/icons';
 import { Note } from '../shell/Note';
+import { NumberField } from '../shell/NumberField';
 import { SelectPopover } from '../shell/SelectPopover';
 import { TextField } from '../shell/TextField';
-import { ChapterField } from './ChapterField';
 import styles from './ImportPanel.module.css';
 import { FLAG_LABEL, type ImportItem, isImportable, kb } from './import-items';
 import { type ImportDone, type ImportInput, useImport } from './use-import';
@@ -86,7 +87,7 @@ function Preview({ state }: { state: ReturnType<typeof useImport> }) {
       <div className={styles.fields}>
         <TextField label="写入目录" value={dir} disabled={busy} onChange={state.setDir} />
         {mode === 'sequence' && (
-          <ChapterField
+          <NumberField
             label="起始章号"
             value={startNo}
             disabled={busy}
@@ -142,7 +143,7 @@ const ItemRow = memo(({ item, checked, disabled, onToggle }: ItemRowProps) => {
           第{ch}章 {title || <span className={styles.dim}>（无章名）</span>}
         </span>
         <span className={styles.dim}>
-          约 {words.toLocaleString('en-US')} 字{volume && ` · ${volume}`} · {from}
+          约 {grouped(words)} 字{volume && ` · ${volume}`} · {from}
         </span>
       </Checkbox>
       {flags.map((flag) => (

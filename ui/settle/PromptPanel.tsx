@@ -1,6 +1,7 @@
 import { planningText } from '../book/scene-plan';
 import { resolveMethods } from '../library/method-cards';
 import { GenreRulesToggle } from '../library/Pickers';
+import { grouped } from '../shell/amounts';
 import { Button } from '../shell/Button';
 import { Disclosure } from '../shell/Disclosure';
 import { EmptyState } from '../shell/EmptyState';
@@ -36,7 +37,7 @@ export function PromptPanel({ session, state, workspaceId }: PromptPanelProps) {
         <p>
           第 <b>{picked.ch}</b> 章 · <code>{picked.path}</code>
           {bodyOf(state).bodyTruncated && `（正文超过 ${SETTLE_BODY_LIMIT} 字，已截断进提示词）`} · 正文{' '}
-          <b>{fullBody.length.toLocaleString('en-US')}</b> 字符
+          <b>{grouped(fullBody.length)}</b> 字符
         </p>
       </div>
       <p className={styles.dim}>

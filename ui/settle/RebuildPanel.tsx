@@ -7,10 +7,10 @@ import { Disclosure } from '../shell/Disclosure';
 import { EmptyState } from '../shell/EmptyState';
 import { IconCheckCircle, IconRobot } from '../shell/icons';
 import { Note } from '../shell/Note';
+import { NumberField } from '../shell/NumberField';
 import { Seg } from '../shell/Seg';
 import { TextArea } from '../shell/TextArea';
 import { Waiting } from '../shell/Waiting';
-import { ChapterField } from './ChapterField';
 import styles from './RebuildPanel.module.css';
 import { RebuildReview } from './RebuildReview';
 import { BATCH_BUDGETS } from './rebuild-batch';
@@ -76,8 +76,8 @@ const budgetLabel = (budget: number) => `约 ${budget / 10_000} 万字`;
 const RangeRow = ({ flow, state, disabled }: FlowProps & { disabled: boolean }) => (
   <div className={styles.row}>
     从第
-    <ChapterField name="从第几章" value={state.from} disabled={disabled} onChange={flow.setFrom} />章 到第
-    <ChapterField name="到第几章" value={state.to} disabled={disabled} onChange={flow.setTo} />章
+    <NumberField name="从第几章" value={state.from} disabled={disabled} onChange={flow.setFrom} />章 到第
+    <NumberField name="到第几章" value={state.to} disabled={disabled} onChange={flow.setTo} />章
     <Button size="sm" disabled={disabled} onClick={() => flow.setRecent(20)}>
       只最近 20 章
     </Button>

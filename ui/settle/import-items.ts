@@ -5,6 +5,7 @@ import { toLf } from '../../common/text';
 import { chapterDraftPath } from '../book/layout';
 import { chapterOfPath } from '../book/manuscript';
 import { countWords } from '../chapter/text-units';
+import { grouped } from '../shell/amounts';
 import { CN_NUM, cnToInt, NUM_CLASS, splitManuscript } from './manuscript-split';
 
 export interface ManuscriptFile {
@@ -226,7 +227,7 @@ export function buildImportItems(
         : []),
       ...(preface
         ? [
-            `第一章之前有约 ${countWords(preface).toLocaleString('en-US')} 字（简介 / 序 / 作者的话？）没有归入任何章，不会导入。`,
+            `第一章之前有约 ${grouped(countWords(preface))} 字（简介 / 序 / 作者的话？）没有归入任何章，不会导入。`,
           ]
         : []),
     ],

@@ -3,6 +3,7 @@
 import { toLf } from '../../common/text';
 import { head } from '../book/layout';
 import type { ChapterCand } from '../book/manuscript';
+import { grouped } from '../shell/amounts';
 
 export { REBUILD_DIR, rebuildResultPath } from '../book/layout';
 
@@ -55,7 +56,7 @@ export function clipChapter(
   if (text.length <= cap) return { sent: text, truncated: false };
   const start = Math.round(cap * 0.7);
   const end = text.slice(text.length - (cap - start)).replace(/^[\uDC00-\uDFFF]/, '');
-  const note = `（……本章过长，中间约 ${(text.length - cap).toLocaleString('en-US')} 字已省略……）`;
+  const note = `（……本章过长，中间约 ${grouped(text.length - cap)} 字已省略……）`;
   return { sent: [head(text, start), note, end].join('\n\n'), truncated: true };
 }
 

@@ -9,6 +9,7 @@ import {
 } from '../chapter/ai-flavour';
 import { replaceFile } from '../chapter/chapter-files';
 import { type LocalFinding, SEVERITY_LABEL } from '../chapter/local-audit';
+import { grouped } from '../shell/amounts';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { Disclosure } from '../shell/Disclosure';
@@ -127,7 +128,7 @@ function Summary({ report: { chapters, totalWords, counts, worst, top } }: { rep
     <div>
       <p className={styles.summary}>
         <b>
-          {chapters.length} 章 · 约 {totalWords.toLocaleString('zh-CN')} 字
+          {chapters.length} 章 · 约 {grouped(totalWords)} 字
         </b>
         <span className={styles.bad}>严重 {counts.bad}</span>
         <span className={styles.attention}>注意 {counts.warn}</span>

@@ -3,6 +3,7 @@ import type { BookModel } from '../book/book-model';
 import { exportPath } from '../book/layout';
 import { buildExport } from '../book/manuscript-export';
 import { countWords } from '../chapter/text-units';
+import { grouped } from '../shell/amounts';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { Checkbox } from '../shell/Checkbox';
@@ -112,7 +113,7 @@ export function ExportBookDrawer({ workspaceId, model, bookTitle, onClose }: Exp
         )}
         {result && (
           <WrittenFile workspaceId={workspaceId} path={result.path}>
-            已导出 {result.count} 章 · 约 {result.words.toLocaleString('zh-CN')} 字
+            已导出 {result.count} 章 · 约 {grouped(result.words)} 字
           </WrittenFile>
         )}
       </div>

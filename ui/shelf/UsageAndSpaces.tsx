@@ -1,5 +1,5 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { fmtBytes } from '../shell/amounts';
+import { fmtBytes, grouped } from '../shell/amounts';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { Disclosure } from '../shell/Disclosure';
@@ -10,7 +10,6 @@ import styles from './UsageAndSpaces.module.css';
 import type { DashboardData } from './use-dashboard';
 
 const points = (amount: number) => `${amount.toFixed(2)} 积分`;
-const grouped = (count: number) => count.toLocaleString('zh-CN');
 
 type Figures = Pick<DashboardData, 'traffic' | 'usage' | 'counts' | 'lifetime' | 'lifetimeFailure' | 'error'>;
 

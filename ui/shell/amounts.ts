@@ -12,6 +12,9 @@ export function fmtBytes(bytes: number | null | undefined): string {
   return `${value.toFixed(unit === 0 || value >= 100 ? 0 : 1)} ${UNITS[unit]}`;
 }
 
+/** "12,345". */
+export const grouped = (count: number): string => count.toLocaleString('en-US');
+
 /** An amount of service points; small amounts keep four decimals. */
 export function fmtPoints(value: unknown): string {
   const points = Number(value) || 0;

@@ -2,11 +2,10 @@
 
 import type { ReactNode } from 'react';
 import type { ShortGenre, ShortTaxonomy } from '../../common/records/library';
+import { grouped } from '../shell/amounts';
 import { Chip, ChipGroup } from '../shell/Chip';
 import styles from './parts.module.css';
 import { SHORT_TARGET_WORDS, shortSectionCount } from './run-model';
-
-export const grouped = (count: number): string => count.toLocaleString('zh-CN');
 
 interface LabelledProps {
   label: ReactNode;

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
+import { grouped } from '../shell/amounts';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
@@ -11,7 +12,6 @@ import { PageHead } from '../shell/PageHead';
 import { Progress } from '../shell/Progress';
 import { BookModeTabs } from './BookModeTabs';
 import { ensureShortEngine } from './background';
-import { grouped } from './Choices';
 import {
   isActive,
   progressOf,

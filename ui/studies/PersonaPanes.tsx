@@ -1,18 +1,13 @@
+import { grouped } from '../shell/amounts';
 import { Button } from '../shell/Button';
 import { Chip, ChipGroup } from '../shell/Chip';
 import { Disclosure } from '../shell/Disclosure';
 import { Seg } from '../shell/Seg';
 import { TextField } from '../shell/TextField';
-import { CHANNEL_LABEL, CHANNELS, renderEvidence } from './evidence';
-import {
-  BUDGETS,
-  DEFAULT_BUDGET,
-  type PersonaResult,
-  type PersonaSession,
-  type PersonaState,
-} from './persona-session';
+import { BUDGETS, CHANNEL_LABEL, CHANNELS, DEFAULT_BUDGET, renderEvidence } from './evidence';
+import type { PersonaResult, PersonaSession, PersonaState } from './persona-session';
 import styles from './Study.module.css';
-import { grouped, PromptBox } from './StudyParts';
+import { PromptBox } from './StudyParts';
 import type { StudyState } from './study-session';
 import type { ReferenceBases } from './use-reference-bases';
 

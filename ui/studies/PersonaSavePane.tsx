@@ -1,4 +1,5 @@
 import { StyleResultView } from '../knowledge/StyleResultView';
+import { grouped } from '../shell/amounts';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Note } from '../shell/Note';
@@ -7,7 +8,7 @@ import { CopyReport } from './CopyReport';
 import type { PersonaPaneProps } from './PersonaPanes';
 import { PERSONA_PINNED, personaMissingKeys } from './persona';
 import styles from './Study.module.css';
-import { BasePicker, grouped, PasteBox, ResultHeading, VerdictBadge } from './StudyParts';
+import { BasePicker, PasteBox, ResultHeading, VerdictBadge } from './StudyParts';
 
 export function PersonaSavePane({ session, state, bases, active }: PersonaPaneProps) {
   const { study } = session;

@@ -1,20 +1,21 @@
 import { useStore } from 'zustand';
 import { RESEARCH_FORM_LABEL, RESEARCH_FORMS } from '../chapter/structure-research';
 import { ReferenceShelf } from '../knowledge/ReferenceShelf';
-import { ChapterField } from '../settle/ChapterField';
+import { grouped } from '../shell/amounts';
 import { Button } from '../shell/Button';
 import { useWriteWorkspace } from '../shell/book-state';
 import { Disclosure } from '../shell/Disclosure';
 import { EmptyState } from '../shell/EmptyState';
 import { IconBook, IconRobot } from '../shell/icons';
 import { Note } from '../shell/Note';
+import { NumberField } from '../shell/NumberField';
 import { Seg } from '../shell/Seg';
 import { Spinner } from '../shell/Spinner';
 import { TextArea } from '../shell/TextArea';
 import { TextField } from '../shell/TextField';
 import { StructureResult } from './StructureResult';
 import styles from './Study.module.css';
-import { CopyPrompt, grouped, WaitBanner } from './StudyParts';
+import { CopyPrompt, WaitBanner } from './StudyParts';
 import { charsOf, isOverBudget } from './structure-prompt';
 import { createStructureSession, type StructureSession, sourcesOf } from './structure-session';
 import type { StudyState } from './study-session';
@@ -109,8 +110,8 @@ function RangeSection({ session, state }: RangeSectionProps) {
     <section className={styles.pane} aria-label="研究范围">
       <h3>研究范围 · 《{state.entry?.title}》</h3>
       <div className={styles.fields}>
-        <ChapterField label="从第几段" value={range.from} onChange={session.setFrom} />
-        <ChapterField label="到第几段" value={range.to} onChange={session.setTo} />
+        <NumberField label="从第几段" value={range.from} onChange={session.setFrom} />
+        <NumberField label="到第几段" value={range.to} onChange={session.setTo} />
         <div>
           <span className={styles.label}>参考书文体</span>
           <Seg

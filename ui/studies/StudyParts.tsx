@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { grouped } from '../shell/amounts';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
@@ -13,8 +14,6 @@ import type { Study, StudyState } from './study-session';
 import type { ReferenceBases } from './use-reference-bases';
 
 const COPIED_MS = 1600;
-
-export const grouped = (count: number): string => count.toLocaleString('en-US');
 
 interface StudyProps {
   study: Pick<Study<unknown>, 'probe' | 'stopWait' | 'setPrompt' | 'parse'>;

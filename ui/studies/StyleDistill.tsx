@@ -1,6 +1,7 @@
 import { useStore } from 'zustand';
 import { ReferenceShelf } from '../knowledge/ReferenceShelf';
 import { KIND_LABEL } from '../knowledge/workspace-books';
+import { grouped } from '../shell/amounts';
 import { Button } from '../shell/Button';
 import { useWriteWorkspace } from '../shell/book-state';
 import { Card } from '../shell/Card';
@@ -8,7 +9,7 @@ import { EmptyState } from '../shell/EmptyState';
 import { IconBook } from '../shell/icons';
 import { StepBar } from '../shell/StepBar';
 import styles from './Study.module.css';
-import { grouped, WaitBanner } from './StudyParts';
+import { WaitBanner } from './StudyParts';
 import distill from './StyleDistill.module.css';
 import { ProtocolPane, ShardPane, StylePromptPane } from './StylePanes';
 import { StyleSavePane } from './StyleSavePane';

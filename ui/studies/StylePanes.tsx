@@ -1,10 +1,11 @@
-import { ChapterField } from '../settle/ChapterField';
+import { grouped } from '../shell/amounts';
 import { Button } from '../shell/Button';
 import { Disclosure } from '../shell/Disclosure';
 import { IconRefresh } from '../shell/icons';
 import { MarkdownView } from '../shell/MarkdownView';
+import { NumberField } from '../shell/NumberField';
 import styles from './Study.module.css';
-import { grouped, PromptBox } from './StudyParts';
+import { PromptBox } from './StudyParts';
 import distill from './StyleDistill.module.css';
 import type { StudyState } from './study-session';
 import { earlierStyles, LEAST_SAMPLES, MOST_SAMPLES, sampleChars } from './style';
@@ -75,7 +76,7 @@ export function ShardPane({ session, state, style }: StylePaneProps) {
       </p>
       <div className={styles.row}>
         <span>抽样段数</span>
-        <ChapterField
+        <NumberField
           name={`抽样段数，${LEAST_SAMPLES} 到 ${MOST_SAMPLES}`}
           value={count}
           onChange={session.setCount}

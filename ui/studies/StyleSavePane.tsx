@@ -1,11 +1,12 @@
 import { StyleResultView } from '../knowledge/StyleResultView';
+import { grouped } from '../shell/amounts';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Note } from '../shell/Note';
 import { CopyReport } from './CopyReport';
 import type { LeakedName, StyleOutputCheck } from './copy-check';
 import styles from './Study.module.css';
-import { BasePicker, grouped, PasteBox, ResultHeading, VerdictBadge } from './StudyParts';
+import { BasePicker, PasteBox, ResultHeading, VerdictBadge } from './StudyParts';
 import type { StylePaneProps } from './StylePanes';
 import { styleTitle } from './style';
 import { protocolOf } from './style-protocols';

@@ -26,7 +26,9 @@ const ITEM_MAX = 280;
 const ITEM_MIN = 8;
 /** What an item's line takes besides its text and its chapter. */
 const ITEM_FRAME = 8;
-const BUDGET = 30_000;
+/** How much evidence an author may ask for, in characters. */
+export const BUDGETS: readonly number[] = [12_000, 20_000, 30_000, 45_000];
+export const DEFAULT_BUDGET = 30_000;
 const FILL_UNTIL = 200;
 
 export interface EvidenceSection {
@@ -153,7 +155,7 @@ export function buildEvidencePack(
   sections: readonly EvidenceSection[],
   name: string,
   aliases: readonly string[] = [],
-  budget = BUDGET,
+  budget = DEFAULT_BUDGET,
 ): EvidencePack {
   const empty: EvidencePack = {
     ...{ name, aliases, mentions: 0, chaptersHit: 0, chaptersTotal: sections.length },

@@ -4,7 +4,13 @@ import { createStore } from 'zustand/vanilla';
 import { personaPendingPath } from '../book/layout';
 import { jsonResultUsable, parseAgentResultJson } from '../shell/result-wait';
 import type { StyleOutputCheck } from './copy-check';
-import { buildEvidencePack, type EvidencePack, renderEvidence, suggestCharacters } from './evidence';
+import {
+  buildEvidencePack,
+  DEFAULT_BUDGET,
+  type EvidencePack,
+  renderEvidence,
+  suggestCharacters,
+} from './evidence';
 import type { NameCandidate } from './names';
 import { checkPersona, type PersonaStudyResult, personaEntry } from './persona';
 import { buildPersonaPrompt } from './persona-prompt';
@@ -18,9 +24,6 @@ export const PERSONA_STAGES = [
   { key: 'save', label: '存为人物声线' },
 ] as const;
 export type PersonaStage = (typeof PERSONA_STAGES)[number]['key'];
-
-export const BUDGETS: readonly number[] = [12_000, 20_000, 30_000, 45_000];
-export const DEFAULT_BUDGET = 30_000;
 
 /** Time for the window to show that the work has begun. */
 const PAINT_MS = 30;

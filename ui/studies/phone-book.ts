@@ -2,22 +2,13 @@
 
 import type { Annotation } from '../../common/records/annotation';
 import type { ShelfEntry } from '../../common/records/shelf';
-import { loadShelfBook, type ShelfBook, type ShelfSection } from '../knowledge/shelf-book';
+import { openShelfBook, type ShelfBook, type ShelfSection } from '../knowledge/shelf-book';
 import type { Invoke } from '../shell/request';
 import { isOverBudget, MOST_SOURCE_CHARS, MOST_SOURCES } from './structure-prompt';
-
-const TREE_DEPTH = 6;
 
 export interface StudyBook {
   readonly entry: ShelfEntry;
   readonly book: ShelfBook;
-}
-
-/** The tree that a workspace's file is found in; other books need none. */
-export async function treeFor(invoke: Invoke, entry: ShelfEntry) {
-  if (entry.kind !== 'workspace-file' || entry.nodeId) return [];
-  const tree = await invoke('node:tree', { workspaceId: entry.workspaceId, depth: TREE_DEPTH });
-  return Array.isArray(tree) ? tree : [];
 }
 
 export async function phoneStudyBook(
@@ -30,7 +21,7 @@ export async function phoneStudyBook(
     (one) => one.id === bookId && (one.kind === 'local-file' || one.workspaceId === workspaceId),
   );
   if (!entry) throw new Error('参考书不在这台电脑的书架中，请重新选择');
-  return { entry, book: await loadShelfBook(entry, await treeFor(invoke, entry)) };
+  return { entry, book: await openShelfBook(entry) };
 }
 
 /** The sections of a range, both ends included; there must be no gap. */

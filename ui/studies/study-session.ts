@@ -4,7 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { readWritingFile } from '../book/writing-file';
-import { loadShelfBook, type ShelfBook } from '../knowledge/shelf-book';
+import { openShelfBook, type ShelfBook } from '../knowledge/shelf-book';
 import type { AppState } from '../shell/app-store';
 import type { Ask } from '../shell/confirm';
 import type { Invoke } from '../shell/request';
@@ -16,7 +16,6 @@ import {
   type ProbeMode,
   recordHandOver,
 } from '../shell/result-wait';
-import { treeFor } from './phone-book';
 import type { StudyEntry } from './study-entry';
 
 export interface StudyState<Result> {
@@ -122,7 +121,7 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
       if (own === loads) set({ progress: `正在读取章节 ${read}/${of}…` });
     };
     try {
-      const book = await loadShelfBook(entry, await treeFor(invoke, entry), report);
+      const book = await openShelfBook(entry, report);
       if (own !== loads) return;
       set({ book });
       kind.onBook(book);

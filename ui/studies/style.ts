@@ -4,6 +4,7 @@ import type { KnowledgeEntryRow } from '../../common/records/knowledge';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { sampleChapters } from '../book/manuscript';
 import type { ShelfBook } from '../knowledge/shelf-book';
+import { grouped } from '../shell/amounts';
 import type { Invoke } from '../shell/request';
 import { textFingerprint } from '../shell/result-wait';
 import { checkStyleOutput, indexFor, type StyleOutputCheck } from './copy-check';
@@ -61,8 +62,6 @@ export const sampleText = (parts: readonly StyleSamplePart[]): string =>
 
 export const sampleChars = (parts: readonly Pick<StyleSamplePart, 'chars'>[]): number =>
   parts.reduce((sum, { chars }) => sum + chars, 0);
-
-const grouped = (count: number): string => count.toLocaleString('en-US');
 
 export function buildStyleDistillPrompt(
   label: string,

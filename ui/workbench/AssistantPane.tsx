@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { grouped } from '../shell/amounts';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
 import { IconArrowRight } from '../shell/icons';
@@ -22,7 +23,7 @@ export function AssistantPane({ bench, goTo }: Pick<LoopProps, 'bench' | 'goTo'>
     <div className={styles.pane}>
       <Card title="本章意图" actions={jump(0, '编辑')}>
         <Line label="章名">{flow.title || '尚未填写'}</Line>
-        <Line label="目标字数">{flow.targetWords.toLocaleString('zh-CN')} 字</Line>
+        <Line label="目标字数">{grouped(flow.targetWords)} 字</Line>
         <Line label="本章要点">{flow.intent.trim() || '尚未填写，可从章纲采用或自己填写'}</Line>
       </Card>
       <Card title="写作包" actions={jump(1, '查看与选择')}>

@@ -6,6 +6,7 @@ import { WRITING_STAGE_LABELS } from '../library/method-cards';
 import { GenreRulesToggle } from '../library/Pickers';
 import { ProseSkillNote } from '../oneclick/ProseSkillNote';
 import { AutoSkillsToggle } from '../shell/AutoSkillsToggle';
+import { grouped } from '../shell/amounts';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Checkbox } from '../shell/Checkbox';
@@ -165,7 +166,7 @@ function PromptPreview({ text }: { text: string }) {
   return (
     <>
       <Button size="sm" variant="ghost" aria-expanded={isShown} onClick={() => setShown(!isShown)}>
-        {isShown ? '收起' : '预览'}提示词（{text.length.toLocaleString('zh-CN')} 字）
+        {isShown ? '收起' : '预览'}提示词（{grouped(text.length)} 字）
       </Button>
       {isShown && (
         <textarea

@@ -1,3 +1,4 @@
+import { grouped } from '../shell/amounts';
 import { Button } from '../shell/Button';
 import { IconZap } from '../shell/icons';
 import { Note } from '../shell/Note';
@@ -72,7 +73,7 @@ export function WriteSection({ bench, showDraft }: LoopProps) {
           <p className={styles.dim}>
             {hasDraft ? (
               <>
-                草稿已落地：<b>{words.toLocaleString('zh-CN')}</b> 字（目标 {targetWords}）
+                草稿已落地：<b>{grouped(words)}</b> 字（目标 {targetWords}）
               </>
             ) : (
               '发送仍由你按；云端助手 只会创建这一个文件，不会碰设定与台账。'

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
-import { TextField } from '../shell/TextField';
-import styles from './ChapterField.module.css';
+import styles from './NumberField.module.css';
+import { TextField } from './TextField';
 
-interface ChapterFieldProps {
+interface NumberFieldProps {
   /** Shown above the field; without it, give `name`. */
   label?: string;
   /** Accessible name. */
@@ -13,8 +13,8 @@ interface ChapterFieldProps {
   disabled?: boolean;
 }
 
-/** A chapter number. Half of one counts for nothing: 1 on the way to 12 must not jump to the first chapter. */
-export function ChapterField({ label, name, value, onChange, disabled }: ChapterFieldProps) {
+/** A whole number. Half of one counts for nothing: 1 on the way to 12 must not jump to the first chapter. */
+export function NumberField({ label, name, value, onChange, disabled }: NumberFieldProps) {
   const [text, setText] = useState(String(value));
   useEffect(() => setText(String(value)), [value]);
   const finish = () => {
