@@ -7,15 +7,14 @@ import { desktopUnavailableText, keepModelKey } from '../assistant/desktop-agent
 import { SkillPickerPopover } from '../assistant/SkillPickerPopover';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
-import { Chip, ChipGroup } from '../shell/Chip';
+import { Chip } from '../shell/Chip';
 import { EmptyState } from '../shell/EmptyState';
 import { invoke } from '../shell/request';
 import { Switch } from '../shell/Switch';
-import { TextArea } from '../shell/TextArea';
 import { useKeptText } from '../shell/use-kept-text';
 import { toggled } from './AnnotationReply';
 import { createAnnotationKeys, newIdemKey } from './annotation-key';
-import { PRIORITIES } from './annotation-model';
+import { CommentField, PriorityChips } from './CommentField';
 import styles from './ComposerWindowPage.module.css';
 import {
   annotatedText,
@@ -128,20 +127,13 @@ function Composer({ target }: { target: ComposeTarget }) {
         <Badge tone="accent">{lines ? `第 ${lines.start} - ${lines.end} 行` : '整个文件'}</Badge>
       </header>
       <div className={styles.form}>
-        <TextArea
+        <CommentField
           autoFocus
-          rows={5}
-          aria-label="批注内容"
           placeholder="要改什么？例如：这段审讯太 AI 味，改成短句+动作描写…"
-          readOnly={submitting}
           value={form.body}
           onChange={form.setBody}
-          onKeyDown={(event) => {
-            if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
-            if (event.nativeEvent.isComposing) return;
-            event.preventDefault();
-            void form.submit();
-          }}
+          busy={submitting}
+          onSubmit={() => void form.submit()}
         />
         <div className={styles.row}>
           <Button
@@ -152,15 +144,7 @@ function Composer({ target }: { target: ComposeTarget }) {
           >
             📎 插入引用
           </Button>
-          <ChipGroup label="优先级">
-            {PRIORITIES.map(({ value, label }) => (
-              <Chip key={value} pressed={value === form.priority} onClick={() => form.setPriority(value)}>
-                <span className={value === 'urgent' && form.priority === value ? styles.urgent : undefined}>
-                  {label}
-                </span>
-              </Chip>
-            ))}
-          </ChipGroup>
+          <PriorityChips value={form.priority} onChange={form.setPriority} />
         </div>
         <div title="开启后由云端助手自动改写">
           <Switch

@@ -16,6 +16,7 @@ import { AnnotationReply, forgetReply, useReply } from './AnnotationReply';
 import { AnnotationThread } from './AnnotationThread';
 import { annotationSteps, isAgentActive, linesText, modelNameOf } from './annotation-model';
 import styles from './ModernAnnCard.module.css';
+import { Quote } from './Quote';
 import { Stepper } from './Stepper';
 import type { LineRange } from './text-editor';
 import { useCardActions, useThread } from './use-annotation-card';
@@ -88,16 +89,7 @@ export function ModernAnnCard({
   const card = (
     <article className={styles.card} data-orphaned={a.anchorStatus === 'orphaned' || undefined}>
       <AnnotationMeta a={a} />
-      {a.quote && (
-        <ClampText
-          {...clamp('quote')}
-          className={styles.quote}
-          text={a.quote.trim()}
-          maxLines={3}
-          before="“"
-          after="”"
-        />
-      )}
+      {a.quote && <Quote {...clamp('quote')} text={a.quote} maxLines={3} />}
       <ClampText {...clamp('body')} className={styles.body} text={a.body} maxLines={6} />
       {steps && <Stepper steps={steps} />}
       {a.agentTaskStatus === 'queued' && a.agentError && (

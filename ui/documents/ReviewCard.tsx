@@ -8,6 +8,7 @@ import { useInlineConfirm } from '../shell/InlineConfirm';
 import { IconTrash } from '../shell/icons';
 import { invoke } from '../shell/request';
 import { StatusPill } from './Pill';
+import { Quote } from './Quote';
 import styles from './ReviewCard.module.css';
 import { cardLines } from './review-list';
 
@@ -60,17 +61,7 @@ export function ReviewCard({ a, withWorkspace, onOpen, onDetail, onDeleted }: Re
         </IconButton>
       </header>
       {bar}
-      {a.quote && (
-        <ClampText
-          className={styles.quote}
-          text={a.quote.trim()}
-          maxLines={2}
-          before="“"
-          after="”"
-          expanded={false}
-          onExpand={onDetail}
-        />
-      )}
+      {a.quote && <Quote text={a.quote} maxLines={2} expanded={false} onExpand={onDetail} />}
       <ClampText className={styles.body} text={a.body} maxLines={3} expanded={false} onExpand={onDetail} />
       {a.agentError && open && (
         <p className={styles.failure}>云端助手处理失败，打开文件后可在批注卡片上换个助手重试</p>

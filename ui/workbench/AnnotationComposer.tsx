@@ -1,9 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { AgentModelPickerModal } from '../assistant/AgentModelPickerModal';
 import { AssistantCell } from '../assistant/AssistantCell';
-import { PRIORITIES } from '../documents/annotation-model';
+import { CommentField, PriorityChips } from '../documents/CommentField';
 import { Button } from '../shell/Button';
-import { Chip, ChipGroup } from '../shell/Chip';
 import { Disclosure } from '../shell/Disclosure';
 import { IconChat } from '../shell/icons';
 import { Note } from '../shell/Note';
@@ -51,27 +50,15 @@ function Fields({ form, selection, quote, selectionCurrent, onModify }: Annotati
     <>
       {quote && <blockquote className={styles.quote}>“{quote}”</blockquote>}
       <p className={styles.dim}>批注按文件行定位，选中部分文字也会关联所在整行。</p>
-      <TextArea
+      <CommentField
         ref={comment}
-        rows={5}
-        aria-label="批注内容"
         placeholder="写清楚要怎么改，例如：删掉重复解释，让这一段用动作推进。"
         value={form.body}
         onChange={form.setBody}
-        onKeyDown={(event) => {
-          if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
-          if (event.nativeEvent.isComposing) return;
-          event.preventDefault();
-          void form.submit();
-        }}
+        busy={submitting}
+        onSubmit={() => void form.submit()}
       />
-      <ChipGroup label="优先级">
-        {PRIORITIES.map(({ value, label }) => (
-          <Chip key={value} pressed={value === form.priority} onClick={() => form.setPriority(value)}>
-            {label}
-          </Chip>
-        ))}
-      </ChipGroup>
+      <PriorityChips value={form.priority} onChange={form.setPriority} />
       <Switch label="交给云端助手自动修改" checked={assign} onChange={form.setAssign} />
       {assign && <Assistant form={form} />}
       {assign && blocked && <Note>{blocked}。也可以关闭自动修改，只保存批注。</Note>}

@@ -1,0 +1,48 @@
+import type { Ref } from 'react';
+import type { Priority } from '../../common/records/shared';
+import { Chip, ChipGroup } from '../shell/Chip';
+import { TextArea } from '../shell/TextArea';
+import { PRIORITIES } from './annotation-model';
+import styles from './CommentField.module.css';
+
+interface CommentFieldProps {
+  ref?: Ref<HTMLTextAreaElement>;
+  placeholder: string;
+  value: string;
+  onChange: (text: string) => void;
+  /** On its way: what were typed now would not go along. */
+  busy: boolean;
+  autoFocus?: boolean;
+  onSubmit: () => void;
+}
+
+/** Where an annotation is written. */
+export const CommentField = ({ busy, onSubmit, ...field }: CommentFieldProps) => (
+  <TextArea
+    {...field}
+    rows={5}
+    aria-label="批注内容"
+    readOnly={busy}
+    onKeyDown={(event) => {
+      if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+      if (event.nativeEvent.isComposing) return;
+      event.preventDefault();
+      onSubmit();
+    }}
+  />
+);
+
+interface PriorityChipsProps {
+  value: Priority;
+  onChange: (priority: Priority) => void;
+}
+
+export const PriorityChips = ({ value: chosen, onChange }: PriorityChipsProps) => (
+  <ChipGroup label="优先级">
+    {PRIORITIES.map(({ value, label }) => (
+      <Chip key={value} pressed={value === chosen} onClick={() => onChange(value)}>
+        <span className={value === 'urgent' && value === chosen ? styles.urgent : undefined}>{label}</span>
+      </Chip>
+    ))}
+  </ChipGroup>
+);
