@@ -1,6 +1,6 @@
 import { messageOf } from '../../common/errors';
 import { type Frame, framePrompt } from './frame';
-import { failure, type RoundDeps, type RoundFailure, roundPath, runRound } from './round';
+import { failure, type RoundDeps, type RoundFailure, roundPath, runRound, useBlueprintRound } from './round';
 
 interface Written<Value> {
   readonly ok: true;
@@ -34,3 +34,30 @@ export async function removeFile({ invoke }: RoundDeps, workspaceId: string, pat
 
 export const removeRoundFile = (deps: RoundDeps, workspaceId: string, task: string): Promise<void> =>
   removeFile(deps, workspaceId, roundPath(task));
+
+interface Saving {
+  readonly task: string;
+  /** What the author reads meanwhile. */
+  readonly message: string;
+  save(): Promise<void>;
+}
+
+/** Saves what came of a round, as its last part. What the assistant wrote stays when that fails. */
+export async function saveResult(
+  deps: RoundDeps,
+  ws: string,
+  { task, message, save }: Saving,
+): Promise<RoundFailure | null> {
+  const { patch } = useBlueprintRound.getState();
+  patch(ws, { phase: 'waiting', message });
+  try {
+    await save();
+  } catch (error) {
+    const failed = failure(messageOf(error));
+    patch(ws, { phase: 'failed', message: failed.message });
+    return failed;
+  }
+  await removeRoundFile(deps, ws, task);
+  patch(ws, { phase: 'done', message: '' });
+  return null;
+}

@@ -1,7 +1,7 @@
 /** From a book that the author admires to a blueprint: first its craft is taken apart, then a new book is made. */
 
 import { messageOf } from '../../common/errors';
-import { askFor, removeFile, removeRoundFile } from './ask';
+import { askFor, removeFile, removeRoundFile, saveResult } from './ask';
 import { type BlueprintFields, type BookChannel, bookLength, newBlueprint } from './blueprint';
 import { replaceBlueprint } from './blueprint-file';
 import { lengthOf } from './checks';
@@ -27,14 +27,7 @@ import {
   shortExclusives,
 } from './reference-plan';
 import { parseReferenceResult, type SourceSection } from './reference-result';
-import {
-  failure,
-  type RoundDeps,
-  type RoundFailure,
-  type RoundResult,
-  timeOf,
-  useBlueprintRound,
-} from './round';
+import { failure, type RoundDeps, type RoundFailure, type RoundResult, timeOf } from './round';
 
 const SAVING_REFERENCE = '正在保存参考处置';
 
@@ -129,19 +122,10 @@ export async function analyzeReference(deps: RoundDeps, ws: string, input: Analy
   const { summary, warning, items } = result.value;
   // The shelf allows longer titles than the plan does.
   const plan = { book: clip(refTitle, 60), range, chars: charsOf(sections), level, items };
-  const { patch } = useBlueprintRound.getState();
-  patch(ws, { phase: 'waiting', message: SAVING_REFERENCE });
-  try {
-    const draft = { plan, summary, warning, overall: OVERALL_DEFAULT, genre, channel };
-    await writeReferenceDraft(deps.invoke, ws, draft);
-  } catch (error) {
-    const message = messageOf(error);
-    patch(ws, { phase: 'failed', message });
-    return failure(message);
-  }
-  await removeRoundFile(deps, ws, task);
-  patch(ws, { phase: 'done', message: '' });
-  return { ok: true, plan, summary, warning };
+  const draft = { plan, summary, warning, overall: OVERALL_DEFAULT, genre, channel };
+  const save = () => writeReferenceDraft(deps.invoke, ws, draft);
+  const failed = await saveResult(deps, ws, { task, message: SAVING_REFERENCE, save });
+  return failed ?? { ok: true, plan, summary, warning };
 }
 
 export interface ReferenceInput {

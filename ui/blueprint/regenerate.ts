@@ -1,7 +1,6 @@
 /** Has the assistant write fields of a blueprint anew: all that are its own, or one that the author names. */
 
-import { messageOf } from '../../common/errors';
-import { askFor, removeRoundFile } from './ask';
+import { askFor, saveResult } from './ask';
 import {
   aiKeys,
   applyGenerated,
@@ -24,7 +23,7 @@ import {
   type RoundTask,
 } from './frame';
 import { mergeReferenceBanned, type ReferencePlan, SLOT_LABEL, shortExclusives } from './reference-plan';
-import { failure, type RoundDeps, type RoundResult, timeOf, useBlueprintRound } from './round';
+import { type RoundDeps, type RoundResult, timeOf } from './round';
 
 const SAVING_BLUEPRINT = '正在保存蓝图';
 
@@ -106,20 +105,16 @@ async function rewrite(
   });
   if (!result.ok) return result;
 
-  const { patch } = useBlueprintRound.getState();
-  patch(ws, { phase: 'waiting', message: SAVING_BLUEPRINT });
-  try {
-    // The author may have settled a field meanwhile, on the phone for one: it stays.
-    const latest = (await readBlueprint(invoke, ws)) ?? blueprint;
-    await writeBlueprint(invoke, ws, applyGenerated(latest, result.value, scope, timeOf(deps)));
-  } catch (error) {
-    const message = messageOf(error);
-    patch(ws, { phase: 'failed', message });
-    return failure(message);
-  }
-  await removeRoundFile(deps, ws, task);
-  patch(ws, { phase: 'done', message: '' });
-  return { ok: true, text: result.text };
+  const failed = await saveResult(deps, ws, {
+    task,
+    message: SAVING_BLUEPRINT,
+    async save() {
+      // The author may have settled a field meanwhile, on the phone for one: it stays.
+      const latest = (await readBlueprint(invoke, ws)) ?? blueprint;
+      await writeBlueprint(invoke, ws, applyGenerated(latest, result.value, scope, timeOf(deps)));
+    },
+  });
+  return failed ?? { ok: true, text: result.text };
 }
 
 export const regenerateBlueprint = (deps: RoundDeps, ws: string, blueprint: Blueprint) =>

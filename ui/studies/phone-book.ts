@@ -1,6 +1,5 @@
 /** The reference books of this computer, as the phone studies them. Every step reads the book anew. */
 
-import type { Annotation } from '../../common/records/annotation';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { openShelfBook, type ShelfBook, type ShelfSection } from '../knowledge/shelf-book';
 import type { Invoke } from '../shell/request';
@@ -60,7 +59,3 @@ export async function inspectPhoneStudyBook(
     ...(chosen.length > 0 ? { preview: chosen.map(({ idx, title, text }) => ({ idx, title, text })) } : {}),
   };
 }
-
-/** The assistant has finished with a job of the phone. */
-export const isStudyDone = ({ status, agentTaskStatus }: Annotation): boolean =>
-  status === 'resolved' || agentTaskStatus === 'succeeded';

@@ -1,9 +1,7 @@
 /** The study of a character, as the phone has it done on this computer. Each step is tied to the same evidence. */
 
-import { parseWritingJob } from '../../common/jobs/marker';
 import type { WritingJob } from '../../common/records/writing-job';
 import { phonePersonaResultPath } from '../book/phone-files';
-import { readWritingFile } from '../book/writing-file';
 import type { Invoke } from '../shell/request';
 import { parseAgentResultJson, textFingerprint } from '../shell/result-wait';
 import type { StyleOutputCheck } from './copy-check';
@@ -11,7 +9,8 @@ import { buildEvidencePack, type EvidencePack, renderEvidence, suggestCharacters
 import type { NameCandidate } from './names';
 import { checkPersona, type PersonaStudyResult, personaEntry, personaMissingKeys } from './persona';
 import { buildPersonaPrompt } from './persona-prompt';
-import { isStudyDone, phoneStudyBook } from './phone-book';
+import { phoneStudyBook } from './phone-book';
+import { finishedStudy } from './phone-result';
 import { requireOwnBase } from './study-entry';
 
 export type PersonaStudyJob = Extract<WritingJob, { readonly kind: 'persona-study' }>;
@@ -91,14 +90,13 @@ export async function reviewPhonePersonaStudy(
   workspaceId: string,
   annotationId: string,
 ): Promise<PhonePersonaReview> {
-  const annotation = await invoke('annotation:get', { id: annotationId });
-  const job = parseWritingJob(annotation.body);
-  if (annotation.workspaceId !== workspaceId || job?.kind !== 'persona-study') {
-    throw new Error('这不是当前空间的角色研究任务');
-  }
-  if (!isStudyDone(annotation)) throw new Error('角色研究尚未完成，请稍后读取。');
-  const text = await readWritingFile(invoke, workspaceId, phonePersonaResultPath(annotationId));
-  if (!text?.trim()) throw new Error('没有找到角色研究结果，请查看任务记录后重试。');
+  const { job, text } = await finishedStudy(invoke, workspaceId, annotationId, {
+    kind: 'persona-study',
+    path: phonePersonaResultPath(annotationId),
+    foreign: '这不是当前空间的角色研究任务',
+    unfinished: '角色研究尚未完成，请稍后读取。',
+    missing: '没有找到角色研究结果，请查看任务记录后重试。',
+  });
   const result = parseAgentResultJson(text);
   const refusal = '参考书或取证内容已变化，请重新研究后核对。';
   const { bookTitle, pack } = await sameEvidence(invoke, workspaceId, job, refusal);

@@ -1,13 +1,12 @@
 /** The study of a book's structure, as the phone has it done on this computer. */
 
-import { parseWritingJob } from '../../common/jobs/marker';
 import type { WritingJob } from '../../common/records/writing-job';
 import { phoneStructureResultPath } from '../book/phone-files';
-import { readWritingFile } from '../book/writing-file';
 import { parseStructureResearch, type StructureResearch } from '../chapter/structure-research';
 import type { Invoke } from '../shell/request';
 import { textFingerprint } from '../shell/result-wait';
-import { isStudyDone, phoneStudyBook, selectedSources } from './phone-book';
+import { phoneStudyBook, selectedSources } from './phone-book';
+import { finishedStudy } from './phone-result';
 import { structureEntry } from './structure';
 import { buildStructureResearchPrompt } from './structure-prompt';
 import { requireOwnBase } from './study-entry';
@@ -41,15 +40,13 @@ export async function reviewPhoneStructureStudy(
   workspaceId: string,
   annotationId: string,
 ): Promise<StructureReview> {
-  const path = phoneStructureResultPath(annotationId);
-  const annotation = await invoke('annotation:get', { id: annotationId });
-  const job = parseWritingJob(annotation.body);
-  if (annotation.workspaceId !== workspaceId || job?.kind !== 'structure-study') {
-    throw new Error('这不是当前空间的结构研究任务');
-  }
-  if (!isStudyDone(annotation)) throw new Error('研究任务尚未完成，请等助手写好后再读取');
-  const text = await readWritingFile(invoke, workspaceId, path);
-  if (!text?.trim()) throw new Error('没有找到本次研究结果，请查看任务回复并重试');
+  const { job, text } = await finishedStudy(invoke, workspaceId, annotationId, {
+    kind: 'structure-study',
+    path: phoneStructureResultPath(annotationId),
+    foreign: '这不是当前空间的结构研究任务',
+    unfinished: '研究任务尚未完成，请等助手写好后再读取',
+    missing: '没有找到本次研究结果，请查看任务回复并重试',
+  });
   const { entry, book } = await phoneStudyBook(invoke, workspaceId, job.bookId);
   const research = parseStructureResearch(text, selectedSources(book, job.from, job.to));
   if (research.referenceBook !== entry.title || research.form !== job.form) {

@@ -8,7 +8,7 @@ import { readWritingFile } from '../book/writing-file';
 import type { Invoke } from '../shell/request';
 import { parseAgentResultJson, textFingerprint } from '../shell/result-wait';
 import type { StyleOutputCheck } from './copy-check';
-import { isStudyDone } from './phone-book';
+import { finishedStudy } from './phone-result';
 import { requireOwnBase } from './study-entry';
 import {
   buildStyleDistillPrompt,
@@ -140,14 +140,13 @@ export async function reviewPhoneStyleStudy(
   workspaceId: string,
   annotationId: string,
 ): Promise<StyleReview> {
-  const annotation = await invoke('annotation:get', { id: annotationId });
-  const job = parseWritingJob(annotation.body);
-  if (annotation.workspaceId !== workspaceId || job?.kind !== 'style-study') {
-    throw new Error('这不是当前空间的文风蒸馏任务。');
-  }
-  if (!isStudyDone(annotation)) throw new Error('文风蒸馏尚未完成，请稍后读取。');
-  const text = await readWritingFile(invoke, workspaceId, phoneStyleResultPath(annotationId));
-  if (!text?.trim()) throw new Error('没有找到文风蒸馏结果，请查看任务记录后重试。');
+  const { job, text } = await finishedStudy(invoke, workspaceId, annotationId, {
+    kind: 'style-study',
+    path: phoneStyleResultPath(annotationId),
+    foreign: '这不是当前空间的文风蒸馏任务。',
+    unfinished: '文风蒸馏尚未完成，请稍后读取。',
+    missing: '没有找到文风蒸馏结果，请查看任务记录后重试。',
+  });
   return reviewPhoneStyleText(invoke, workspaceId, job, text);
 }
 
