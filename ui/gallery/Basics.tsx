@@ -5,6 +5,7 @@ import { Checkbox } from '../shell/Checkbox';
 import { IconButton } from '../shell/IconButton';
 import { IconCheck, IconCloud, IconMore, IconPlus, IconRefresh, IconSearch, IconTrash } from '../shell/icons';
 import { MiniMenu } from '../shell/MiniMenu';
+import { NumberField } from '../shell/NumberField';
 import { Seg } from '../shell/Seg';
 import { SelectPopover } from '../shell/SelectPopover';
 import { Switch } from '../shell/Switch';
@@ -77,7 +78,7 @@ export function Basics() {
         <Badge tone="warn">未结算 3</Badge>
         <Badge tone="danger">冲突</Badge>
       </Sample>
-      <Sample title="TextField" stack>
+      <Sample title="TextField、NumberField" stack>
         <TextField label="书名" value={name} onChange={setName} hint="会出现在书架和标签页上。" />
         <TextField label="作者" value="" onChange={nothing} placeholder="笔名" error="请填写笔名" />
         <TextField
@@ -88,6 +89,7 @@ export function Basics() {
           placeholder="搜索文件…"
         />
         <TextField label="服务地址" value="由管理员设定" onChange={nothing} disabled />
+        <NumberField label="从第几章" value={12} onChange={nothing} />
       </Sample>
       <Sample title="TextArea、Checkbox、Switch" stack>
         <TextArea label="修改意见" value={note} onChange={setNote} />

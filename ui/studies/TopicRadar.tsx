@@ -89,7 +89,8 @@ function RadarOfBook({ workspaceId, isHosted, active }: RadarOfBookProps) {
         <b>诚实性检查</b>，编出来的数据会被标出来。
         {days !== null && (
           <>
-            · 距上次扫描<b>{days}</b>天{days >= STALE_DAYS && '，市场变化很快，建议重扫'}
+            {' '}
+            · 距上次扫描 <b>{days}</b> 天{days >= STALE_DAYS && '，市场变化很快，建议重扫'}
           </>
         )}
       </p>
