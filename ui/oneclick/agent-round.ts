@@ -3,127 +3,153 @@
 import { codeOf, messageOf } from '../../common/errors';
 import type { ModelRef } from '../../common/records/shared';
 import { toChatModels } from '../shell/chat-models';
-import {
-  isRouteAvailable,
-  type RouteStage,
-  resolveRoute,
-  waitForServerRecommended,
-} from '../shell/model-routes';
-import type { RoundOptions, RoundResult, RunContext, Stopped } from './run-context';
+import type { Invoke } from '../shell/request';
 import {
   hashText,
-  type OneClickJob,
+  type JobOf,
+  type JobRun,
+  type Patch,
   patchJob,
   resetJob,
-  runChatTitle,
   touch,
   wasInFlight,
-} from './run-model';
+} from './job-run';
+import type { JobContext, Stopped } from './run-driver';
 import type { TurnOutcome, Turns } from './turns';
 
 const STOPPED: Stopped = { stop: true };
-const BACKGROUND = { background: true };
-const CHAT_DELETED = '这次一键成书用的对话被删掉了。点「继续」会新建一个对话接着做。';
 
-interface RoundTools {
-  readonly context: RunContext;
+export interface RoundResult {
+  readonly stop?: undefined;
+  /** Of the result file. */
+  readonly text: string;
+  readonly unchanged: boolean;
+  /** The round was begun earlier: what it changed may have been in the files before this job was taken up again. */
+  readonly resumed?: boolean;
+}
+
+export interface Round<Run extends JobRun> {
+  readonly workspaceId: string;
+  readonly job: JobOf<Run>;
+  readonly prompt: string;
+  readonly resultPath: string;
+  /** The assistant may find nothing to change. */
+  readonly allowUnchanged?: boolean;
+}
+
+export interface RoundTools<Run extends JobRun> {
+  readonly context: JobContext<Run>;
+  readonly invoke: Invoke;
   readonly turns: Turns;
   /** Whether anybody still waits for the round: the run goes on, and was not paused meanwhile. */
   isOn(): boolean;
-  readonly busyRetryMax: number;
-  readonly busyRetryMs: number;
+  /** How often the prompt is sent again while somebody else has the workspace's assistant. */
+  readonly busyRetryMax?: number;
+  readonly busyRetryMs?: number;
+  /** What the author calls a run of this kind. */
+  readonly subject: string;
+  chatTitle(run: Run): string;
+  /** None leaves the choice to the chat. */
+  pickModel(): Promise<ModelRef | null>;
 }
 
-interface Round extends RoundOptions {
-  readonly workspaceId: string;
-  readonly job: OneClickJob;
-  readonly prompt: string;
-  readonly resultPath: string;
-}
-
-/** The run's own model, else the stage's; none when neither can be used, and then the chat's serves. */
-async function pickModel({ deps, get }: RunContext, workspaceId: string, stage: RouteStage) {
-  await waitForServerRecommended();
-  const fixed = get(workspaceId)?.model;
-  const { modelRoutes } = deps.loadProfile(workspaceId);
-  const wanted = [fixed, resolveRoute(stage, modelRoutes, deps.globalRoutes?.())?.ref];
-  if (wanted.every((ref) => !ref)) return null;
-  const view = await deps.invoke('local-agent:providers', undefined, BACKGROUND).catch(() => null);
+/** The models that this computer's assistant can use now, and the one that it takes by itself. */
+export async function usableModels(invoke: Invoke) {
+  const view = await invoke('local-agent:providers', undefined, { background: true }).catch(() => null);
   const usable = toChatModels(view?.providers).map(({ ref }) => ref);
-  return wanted.find((ref) => ref && isRouteAvailable(ref, usable)) ?? null;
+  return { usable, defaultModel: view?.defaultModel ?? null };
 }
 
 /** One chat carries the whole run, so that the author can read every prompt and answer. */
-async function ensureChat(context: RunContext, workspaceId: string, model: ModelRef | null) {
-  const { deps, get, update, now } = context;
+async function ensureChat<Run extends JobRun>(
+  { context: { get, update, now }, invoke, chatTitle }: RoundTools<Run>,
+  workspaceId: string,
+  model: ModelRef | null,
+): Promise<string | null> {
   const run = get(workspaceId);
   if (!run || run.chatId) return run?.chatId ?? null;
-  const { id } = await deps.invoke('local-agent:chat-create', { workspaceId, model });
-  await deps
-    .invoke('local-agent:chat-rename', { chatId: id, title: runChatTitle(run) })
-    .catch(() => undefined);
-  update(workspaceId, (current) => touch(current, now(), { chatId: id }));
+  const { id } = await invoke('local-agent:chat-create', { workspaceId, model });
+  await invoke('local-agent:chat-rename', { chatId: id, title: chatTitle(run) }).catch(() => undefined);
+  update(workspaceId, (current) => touch(current, now(), { chatId: id } as Patch<Run>));
   return id;
 }
 
-/** Sends the prompt as soon as the book's assistant is free; null when the run was stopped meanwhile. */
-async function runTurn(
-  { context, turns, isOn, busyRetryMax, busyRetryMs }: RoundTools,
-  { prompt }: Round,
-  chatId: string,
-  model: ModelRef | null,
+const BUSY_RETRIES = 60;
+const BUSY_RETRY_MS = 3000;
+
+interface FreeTools {
+  readonly invoke: Invoke;
+  readonly turns: Turns;
+  isOn(): boolean;
+  sleep(ms: number): Promise<void>;
+  readonly busyRetryMax?: number;
+  readonly busyRetryMs?: number;
   /** Told before the assistant may write, and again when it was not let. */
-  onTurn: (begins: boolean) => void,
+  onTurn?(begins: boolean): void;
+}
+
+/** Sends the prompt as soon as the workspace's assistant is free; null when nobody waits for it any more. */
+export async function runWhenFree(
+  { invoke, turns, isOn, sleep, onTurn, ...retry }: FreeTools,
+  message: { readonly chatId: string; readonly text: string; readonly model: ModelRef | null },
 ): Promise<TurnOutcome | null> {
-  const { invoke } = context.deps;
+  const { busyRetryMax = BUSY_RETRIES, busyRetryMs = BUSY_RETRY_MS } = retry;
   for (let retries = 0; ; retries += 1) {
     if (!isOn()) return null;
-    onTurn(true);
+    onTurn?.(true);
     try {
-      return await turns.run(chatId, () =>
-        invoke('local-agent:chat-send', { chatId, text: prompt, model, fresh: true }),
+      return await turns.run(message.chatId, () =>
+        invoke('local-agent:chat-send', { ...message, fresh: true }),
       );
     } catch (error) {
-      onTurn(false);
+      onTurn?.(false);
       if (codeOf(error) !== 'AGENT_BUSY' || retries >= busyRetryMax) throw error;
     }
-    await context.sleep(busyRetryMs);
+    await sleep(busyRetryMs);
   }
 }
 
-export async function agentRound(tools: RoundTools, round: Round): Promise<RoundResult | Stopped> {
-  const { context, turns, isOn } = tools;
-  const { workspaceId, job, resultPath, stage = 'plan', allowUnchanged = false } = round;
-  const { get, update, now } = context;
+export async function agentRound<Run extends JobRun>(
+  tools: RoundTools<Run>,
+  round: Round<Run>,
+): Promise<RoundResult | Stopped> {
+  const { context, turns, isOn, subject } = tools;
+  const { workspaceId, job, prompt, resultPath, allowUnchanged = false } = round;
+  const { get, update, now, sleep } = context;
   const read = () => context.read(workspaceId, resultPath);
   const pause = (message: string, reset = false) =>
     context.pauseWith(workspaceId, 'error', message, reset ? job.id : undefined);
 
   const run = get(workspaceId);
   const known = run?.jobs.find(({ id }) => id === job.id);
-  const begun = known && wasInFlight(known) ? known : null;
+  const begun = wasInFlight(known) ? known : null;
+  // A turn can outlive the window that began it: its file is whole only when it has ended.
   if (begun && run?.chatId) await turns.idle(run.chatId);
   const before = await read();
   const beforeHash = before === null ? null : hashText(before);
   if (!isOn()) return STOPPED;
   // What the assistant, or the author, has finished since counts; nobody is asked again.
-  if (begun && before?.trim() && beforeHash !== begun.preHash) return { text: before };
+  if (begun && before?.trim() && beforeHash !== begun.preHash) {
+    return { text: before, unchanged: false, resumed: true };
+  }
 
   // Until the assistant has begun, whatever is new in the file is the author's.
   const untouched = beforeHash ?? hashText('');
+  const begin = {
+    ...{ status: 'running', preHash: beforeHash, startedAt: now(), leftHash: untouched },
+    attempts: (known?.attempts ?? job.attempts) + 1,
+  } as Patch<JobOf<Run>>;
+  update(workspaceId, (current) => patchJob(current, job.id, begin, now()));
   const left = (leftHash: string | undefined) =>
-    update(workspaceId, (current) => patchJob(current, job.id, { leftHash }, now()));
-  update(workspaceId, (current) => {
-    const attempts = (known?.attempts ?? job.attempts) + 1;
-    const patch = { status: 'running', preHash: beforeHash, startedAt: now(), attempts } as const;
-    return patchJob(current, job.id, { ...patch, leftHash: untouched }, now());
-  });
-  const model = await pickModel(context, workspaceId, stage);
+    update(workspaceId, (current) =>
+      patchJob(current, job.id, { leftHash } as Patch<JobOf<Run>>, current.updatedAt),
+    );
+  const model = await tools.pickModel();
   let chatId: string | null;
   try {
-    chatId = await ensureChat(context, workspaceId, model);
+    chatId = await ensureChat(tools, workspaceId, model);
   } catch (error) {
-    return isOn() ? pause(`没能创建这次一键成书用的对话：${messageOf(error)}`, true) : STOPPED;
+    return isOn() ? pause(`没能创建这次${subject}用的对话：${messageOf(error)}`, true) : STOPPED;
   }
   if (!isOn() || !chatId) {
     update(workspaceId, (current) => resetJob(current, job.id, now()));
@@ -132,12 +158,13 @@ export async function agentRound(tools: RoundTools, round: Round): Promise<Round
 
   let outcome: TurnOutcome | null;
   try {
-    outcome = await runTurn(tools, round, chatId, model, (begins) => left(begins ? undefined : untouched));
+    const onTurn = (begins: boolean) => void left(begins ? undefined : untouched);
+    outcome = await runWhenFree({ ...tools, sleep, onTurn }, { chatId, text: prompt, model });
   } catch (error) {
     if (!isOn()) return STOPPED;
     if (codeOf(error) !== 'NOT_FOUND') return pause(messageOf(error), true);
-    update(workspaceId, (current) => touch(current, now(), { chatId: null }));
-    return pause(CHAT_DELETED, true);
+    update(workspaceId, (current) => touch(current, now(), { chatId: null } as Patch<Run>));
+    return pause(`这次${subject}用的对话被删掉了。点「继续」会新建一个对话接着做。`, true);
   }
   if (!outcome || !isOn()) return STOPPED;
 

@@ -1,8 +1,26 @@
 /** One engine run of a book: its jobs are worked off in order. */
 
 import type { ModelRef } from '../../common/records/shared';
+import { type JobRun, patchJob, type RunJob } from './job-run';
 
 export { BATCH_DEFAULT, BATCH_SIZES, jobModelRef } from '../../common/jobs/marker';
+export {
+  hashText,
+  isActive,
+  isEditedSince,
+  isFinished,
+  JOB_STATUS,
+  type JobStatus,
+  nextJob,
+  patchJob,
+  progressOf,
+  RUN_STATES,
+  type RunState,
+  resetJob,
+  touch,
+  wasInFlight,
+  withJobSkills,
+} from './job-run';
 
 export const RUN_VERSION = 1;
 
@@ -29,14 +47,8 @@ export const JOB_KINDS = [
 ] as const;
 export type JobKind = (typeof JOB_KINDS)[number];
 
-export const JOB_STATUS = ['pending', 'running', 'done', 'skipped'] as const;
-export type JobStatus = (typeof JOB_STATUS)[number];
-
 export const RUN_MODES = ['oneclick', 'backfill', 'batch'] as const;
 export type RunMode = (typeof RUN_MODES)[number];
-
-export const RUN_STATES = ['running', 'paused', 'review', 'done'] as const;
-export type RunState = (typeof RUN_STATES)[number];
 
 export const PAUSE_REASONS = ['error', 'stopped', 'restart', 'user', 'gate'] as const;
 export type PauseReason = (typeof PAUSE_REASONS)[number];
@@ -50,14 +62,9 @@ export interface AppliedItems {
   readonly summary: boolean;
 }
 
-export interface OneClickJob {
-  /** Unique within the run. */
-  readonly id: string;
+export interface OneClickJob extends RunJob {
   readonly kind: JobKind;
   readonly title: string;
-  readonly status: JobStatus;
-  /** Agent rounds begun. */
-  readonly attempts: number;
   readonly stepKey?: string;
   /** The file that the agent is to write. */
   readonly resultPath?: string;
@@ -66,20 +73,8 @@ export interface OneClickJob {
   /** The chapter of a chapter job. */
   readonly ch?: number;
   readonly applied?: AppliedItems;
-  /** Names of the writing methods in the job's prompt. */
-  readonly skills?: readonly string[];
-  readonly startedAt?: number;
-  readonly finishedAt?: number;
-  /**
-   * The result file's fingerprint when the latest round began, null for no file. A running job that has one had a
-   * round in flight.
-   */
-  readonly preHash?: string | null;
-  readonly note?: string;
   /** Fingerprint of the chapter text that this job has put aside; only that copy may be put back. */
   readonly backupHash?: string;
-  /** The result file's fingerprint as the latest round left it; absent while nobody knows. */
-  readonly leftHash?: string;
   /** The chapter before is not settled: the job waits for that, or its author has told it not to. */
   readonly previous?: 'awaited' | 'waived';
 }
@@ -105,16 +100,13 @@ export interface BatchScope {
   readonly settleFirst?: number;
 }
 
-/** There is one for each book. Times are milliseconds. */
-export interface OneClickRun {
+/** There is one for each book. */
+export interface OneClickRun extends JobRun {
   readonly v: typeof RUN_VERSION;
-  readonly workspaceId: string;
   /** The service's plan record; empty but for a new book. */
   readonly planId: string;
   /** The book's setting collection; may be empty. */
   readonly baseId: string;
-  /** The chat that the run works in; null before the first round and after it was deleted. */
-  readonly chatId: string | null;
   readonly bookTitle: string;
   readonly synopsis: string;
   readonly presetId: string;
@@ -124,9 +116,6 @@ export interface OneClickRun {
   /** Stops for the author before the growth ladder is built upon. */
   readonly reviewGate: boolean;
   readonly startedAt: number;
-  readonly updatedAt: number;
-  readonly finishedAt?: number;
-  readonly state: RunState;
   readonly pause?: { readonly reason: PauseReason; readonly message: string };
   readonly jobs: readonly OneClickJob[];
   /** The author has confirmed the anchor card and the growth ladder. */
@@ -146,58 +135,10 @@ export interface OneClickRun {
 
 export const modeOf = ({ mode = 'oneclick' }: Pick<OneClickRun, 'mode'>): RunMode => mode;
 
-type Finishable = Pick<OneClickJob, 'status'>;
-type Jobs<Job> = { readonly jobs: readonly Job[] };
-
-export const isFinished = ({ status }: Finishable): boolean => status === 'done' || status === 'skipped';
-
-/** What the engine does next, and what every display shows as the current step. */
-export const nextJob = <Job extends Finishable>({ jobs }: Jobs<Job>): Job | null =>
-  jobs.find((job) => !isFinished(job)) ?? null;
-
-export const progressOf = <Job extends Finishable>(run: Jobs<Job>) => ({
-  done: run.jobs.filter(isFinished).length,
-  total: run.jobs.length,
-  current: nextJob(run),
-});
-
-export const isActive = <Run extends Pick<OneClickRun, 'state'>>(run: Run | null | undefined): run is Run =>
-  run !== null && run !== undefined && run.state !== 'done';
-
-/** The application ended while the agent was at work on this job. */
-export const wasInFlight = (job: OneClickJob | null): boolean =>
-  job?.status === 'running' && job.preHash !== undefined;
-
-export const touch = (run: OneClickRun, now: number, patch: Partial<OneClickRun>): OneClickRun => ({
-  ...run,
-  ...patch,
-  updatedAt: now,
-});
-
-const withJob = (run: OneClickRun, jobId: string, change: (job: OneClickJob) => OneClickJob) =>
-  run.jobs.map((job) => (job.id === jobId ? change(job) : job));
-
-export const patchJob = (
-  run: OneClickRun,
-  jobId: string,
-  patch: Partial<OneClickJob>,
-  now: number,
-): OneClickRun => touch(run, now, { jobs: withJob(run, jobId, (job) => ({ ...job, ...patch })) });
-
 /** The job as it waits for its next attempt. */
 export function pendingAgain({ preHash: _, ...job }: OneClickJob): OneClickJob {
   return { ...job, status: 'pending' };
 }
-
-export const resetJob = (run: OneClickRun, jobId: string, now: number): OneClickRun =>
-  touch(run, now, { jobs: withJob(run, jobId, pendingAgain) });
-
-export const withJobSkills = (run: OneClickRun, jobId: string, names: readonly string[]): OneClickRun => ({
-  ...run,
-  jobs: withJob(run, jobId, ({ skills: _, ...job }) =>
-    names.length > 0 ? { ...job, skills: [...names] } : job,
-  ),
-});
 
 /** A growth batch that has chosen its chapters. */
 export const patchJobWithChapters = (
@@ -211,15 +152,6 @@ export const patchJobWithChapters = (
   return patchJob(run, jobId, { chapters, resultPath, title }, now);
 };
 
-/** Tells whether a file has changed; texts of different lengths never share one. */
-export function hashText(text: string): string {
-  let hash = 2166136261;
-  for (let at = 0; at < text.length; at += 1) {
-    hash = Math.imul(hash ^ text.charCodeAt(at), 16777619) >>> 0;
-  }
-  return `${hash.toString(16)}:${text.length}`;
-}
-
 export function runChatTitle(run: Pick<OneClickRun, 'bookTitle' | 'mode' | 'batch' | 'source'>): string {
   const { bookTitle, batch, source } = run;
   const book = `《${bookTitle || '未命名'}》`;
@@ -231,7 +163,3 @@ export function runChatTitle(run: Pick<OneClickRun, 'bookTitle' | 'mode' | 'batc
 }
 
 export const lastOf = ({ from, count }: BatchScope): number => from + count - 1;
-
-/** Somebody has worked on the text that the assistant left. */
-export const isEditedSince = ({ leftHash }: OneClickJob, text: string): boolean =>
-  leftHash !== undefined && hashText(text) !== leftHash;

@@ -1,4 +1,4 @@
-/** Keeps each book's run in the window's storage, so that it outlives the application. */
+/** The run of each book as the window's storage keeps it. */
 
 import { isRecord, listOf, textOf } from '../book/values';
 import {
@@ -7,28 +7,21 @@ import {
   type BatchScope,
   JOB_KINDS,
   JOB_STATUS,
-  nextJob,
   type OneClickJob,
   type OneClickRun,
   PAUSE_REASONS,
   RUN_MODES,
   RUN_STATES,
   RUN_VERSION,
-  touch,
-  wasInFlight,
 } from './run-model';
+import { isFilled, isNumber, isText, oneOf, storedRuns } from './stored-runs';
 
 export const RUN_KEY_PREFIX = 'nimbra.oneClick.v1:';
-export const runKey = (workspaceId: string): string => RUN_KEY_PREFIX + workspaceId;
 
 const SKILLS_MAX = 6;
 
-const numberOf = (value: unknown): number =>
-  typeof value === 'number' && Number.isFinite(value) ? value : 0;
-const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
+const numberOf = (value: unknown): number => (isNumber(value) ? value : 0);
 const isInteger = (value: unknown): value is number => Number.isInteger(value);
-const oneOf = <Word extends string>(words: readonly Word[], value: unknown): Word | undefined =>
-  words.find((word) => word === value);
 
 /** Leaves out the fields that have no value. */
 const present = <Fields extends object>(fields: Fields) =>
@@ -38,8 +31,6 @@ const present = <Fields extends object>(fields: Fields) =>
 
 const optional = <Value>(is: (value: unknown) => value is Value, value: unknown): Value | undefined =>
   is(value) ? value : undefined;
-const isText = (value: unknown): value is string => typeof value === 'string';
-const isFilled = (value: unknown): value is string => isText(value) && value !== '';
 
 export function sanitizeApplied(value: unknown): AppliedItems | undefined {
   if (!isRecord(value)) return undefined;
@@ -148,54 +139,4 @@ export function sanitizeRun(value: unknown): OneClickRun | null {
   };
 }
 
-export type RunStorage = Pick<Storage, 'length' | 'key' | 'getItem' | 'setItem' | 'removeItem'>;
-
-export function loadRun(storage: RunStorage, workspaceId: string): OneClickRun | null {
-  try {
-    return sanitizeRun(JSON.parse(storage.getItem(runKey(workspaceId)) ?? 'null'));
-  } catch {
-    return null;
-  }
-}
-
-/** A storage that refuses loses only what a restart would need. */
-export function saveRun(storage: RunStorage, run: OneClickRun): void {
-  try {
-    storage.setItem(runKey(run.workspaceId), JSON.stringify(run));
-  } catch {
-    // The run goes on from what the window holds.
-  }
-}
-
-export function clearRun(storage: RunStorage, workspaceId: string): void {
-  try {
-    storage.removeItem(runKey(workspaceId));
-  } catch {
-    // It is gone from the window all the same.
-  }
-}
-
-export function loadAllRuns(storage: RunStorage): OneClickRun[] {
-  const runs: OneClickRun[] = [];
-  try {
-    for (let at = 0; at < storage.length; at += 1) {
-      const key = storage.key(at);
-      const run = key?.startsWith(RUN_KEY_PREFIX) && loadRun(storage, key.slice(RUN_KEY_PREFIX.length));
-      if (run) runs.push(run);
-    }
-  } catch {
-    // What was read so far counts.
-  }
-  return runs;
-}
-
-const ROUND_UNKNOWN =
-  '应用重新打开过，上一步是否完成无法确认。请先核对已有文件；点「继续」会采用已变化的产物，点「重新执行这一步」会再次调用助手。';
-const MAY_BE_UNFINISHED = '应用重新打开过，上一轮可能没有做完。点「继续」会接着做。';
-
-/** A run that was at work when the application ended waits for its author. */
-export function pauseRestored(run: OneClickRun, now: number): OneClickRun {
-  if (run.state !== 'running') return run;
-  const message = wasInFlight(nextJob(run)) ? ROUND_UNKNOWN : MAY_BE_UNFINISHED;
-  return touch(run, now, { state: 'paused', pause: { reason: 'restart', message } });
-}
+export const oneClickRuns = storedRuns(RUN_KEY_PREFIX, sanitizeRun);

@@ -8,7 +8,7 @@ import { createOneClickEngine } from './engine';
 import { useOneClick } from './one-click-store';
 import type { OneClickDeps, RunNotice } from './run-context';
 import type { OneClickJob, OneClickRun } from './run-model';
-import { saveRun } from './run-storage';
+import { oneClickRuns } from './run-storage';
 
 type Answers = Partial<Record<Channel, (arg: never) => unknown>>;
 
@@ -105,7 +105,7 @@ export function makeCore(answers: Answers = {}, options: Partial<OneClickDeps> =
     ...{ files, sent, notices, storage, deps, endTurn },
     /** The application starts over a run that it remembers. */
     open(run?: OneClickRun) {
-      if (run) saveRun(storage, run);
+      if (run) oneClickRuns.save(storage, run);
       useOneClick.setState({ runs: {} });
       const engine = createOneClickEngine(deps);
       engine.hydrate();

@@ -1,12 +1,13 @@
 /** The one engine of the window: made when somebody first asks for it, and kept from then on. */
 
 import { loadBookProfile } from '../book/book-profile';
+import type { RunNotice } from '../oneclick/run-driver';
 import { useApp } from '../shell/app-store';
 import { loadGlobalRoutes } from '../shell/model-routes';
 import { notifyOnce } from '../shell/notices';
 import { invoke, on } from '../shell/request';
 import { createShortEngine, type ShortEngine } from './engine';
-import type { ShortEngineDeps, ShortNotice } from './run-context';
+import type { ShortEngineDeps } from './run-context';
 import { useShortStory } from './short-store';
 
 let engine: ShortEngine | null = null;
@@ -21,7 +22,7 @@ export function startShortEngine(deps: ShortEngineDeps): ShortEngine {
   return engine;
 }
 
-const notify = ({ workspaceId, ...notice }: ShortNotice): void =>
+const notify = ({ workspaceId, ...notice }: RunNotice): void =>
   notifyOnce({
     ...notice,
     onClick() {

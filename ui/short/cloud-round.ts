@@ -8,11 +8,18 @@ import {
   isCloudWriterRunEnded,
   toCloudWriterStage,
 } from '../assistant/cloud-writer';
-import type { ShortEngineContext, Stopped, Turn, TurnOutcome, TurnTools } from './run-context';
-import { hashText, nextJob, patchJob, reopenJob, touch, wasInFlight } from './run-model';
+import type { Stopped } from '../oneclick/run-driver';
+import type { ShortEngineContext, Turn, TurnOutcome } from './run-context';
+import { hashText, nextJob, patchJob, resetJob, touch, wasInFlight } from './run-model';
 
 const STOPPED: Stopped = { stop: true };
 const POLL_MS = 1500;
+
+interface TurnTools {
+  readonly context: ShortEngineContext;
+  /** Whether anybody still waits for the turn: the run goes on, and was not paused meanwhile. */
+  isOn(): boolean;
+}
 
 type Runs = Pick<ShortEngineContext, 'update' | 'now'>;
 
@@ -28,7 +35,7 @@ export function clearCloudRun(
     if (run.cloudRunId !== runId) return run;
     const cleared = touch(run, now(), { cloudRunId: undefined });
     const job = reset && nextJob(cleared);
-    return job ? reopenJob(cleared, job.id, now()) : cleared;
+    return job ? resetJob(cleared, job.id, now()) : cleared;
   });
 }
 
@@ -59,12 +66,12 @@ async function startRun({ context, isOn }: TurnTools, turn: Turn, preHash: strin
 }
 
 /** Follows the run to its end; null when nobody waits for it any more. */
-async function follow({ context, isOn, sleep }: TurnTools, id: string): Promise<CloudWriterRun | null> {
+async function follow({ context, isOn }: TurnTools, id: string): Promise<CloudWriterRun | null> {
   for (;;) {
     const run = await context.deps.invoke('cloud-writer:get', { id });
     if (!isOn()) return null;
     if (isCloudWriterRunEnded(run.status)) return run;
-    await sleep(POLL_MS);
+    await context.sleep(POLL_MS);
     if (!isOn()) return null;
   }
 }

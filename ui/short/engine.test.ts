@@ -5,7 +5,7 @@ import { type SampleWork, sampleShort } from '../../stand-ins/service/gateway/sa
 import { makeCore, WS } from '../oneclick/testing';
 import { createShortEngine } from './engine';
 import { createRun, hashText, type ShortRun, type ShortRunInput } from './run-model';
-import { saveRun } from './run-storage';
+import { shortRuns } from './run-storage';
 import { useShortStory } from './short-store';
 
 const INPUT: ShortRunInput = {
@@ -35,7 +35,7 @@ function makeStory(...options: Parameters<typeof makeCore>) {
     run: () => useShortStory.getState().runs[WS]!,
     /** The application starts over a run that it remembers. */
     open(run?: ShortRun) {
-      if (run) saveRun(core.storage, run);
+      if (run) shortRuns.save(core.storage, run);
       useShortStory.setState({ runs: {} });
       const engine = createShortEngine(core.deps);
       engine.hydrate();

@@ -1,9 +1,10 @@
 /** What the runners of several jobs share. */
 
 import { messageOf } from '../../common/errors';
+import type { JobOutcome, Stopped } from '../oneclick/run-driver';
 import { parseShortCard, type ShortCard } from './documents';
 import { shortPaths } from './folder';
-import type { JobOutcome, ShortEngineContext, Stopped } from './run-context';
+import type { ShortEngineContext } from './run-context';
 import { autoRepair, patchJob, type ShortJob, type ShortRun, shortSectionWords } from './run-model';
 import { countShortWords, type SectionText, stripLeadingHeading } from './section-text';
 

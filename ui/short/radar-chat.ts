@@ -1,10 +1,9 @@
 /** Runs the topic radar as one turn of a chat of its own; its answer is the whole result. */
 
-import { codeOf } from '../../common/errors';
 import type { ModelRef } from '../../common/records/shared';
 import { loadBookProfile } from '../book/book-profile';
+import { runWhenFree, usableModels } from '../oneclick/agent-round';
 import { createTurns } from '../oneclick/turns';
-import { toChatModels } from '../shell/chat-models';
 import {
   isRouteAvailable,
   loadGlobalRoutes,
@@ -26,8 +25,7 @@ export async function pickModel(workspaceId: string, invoke: Invoke = invokeCore
   await waitForServerRecommended();
   const route = resolveRoute('radar', loadBookProfile(workspaceId).modelRoutes, loadGlobalRoutes());
   if (!route) return null;
-  const view = await invoke('local-agent:providers', undefined, BACKGROUND).catch(() => null);
-  const usable = toChatModels(view?.providers).map(({ ref }) => ref);
+  const { usable } = await usableModels(invoke);
   return isRouteAvailable(route.ref, usable) ? route.ref : null;
 }
 
@@ -73,8 +71,6 @@ interface RadarServices {
 
 const SERVICES: RadarServices = { invoke: invokeCore, on: onPush, sleep, now: () => new Date() };
 
-const stoppedError = () => new Error('已停止');
-
 export async function runShortRadarChat(
   { workspaceId, prompt, onChatId, onCancel, isCancelled }: RadarChat,
   services: Partial<RadarServices> = {},
@@ -95,21 +91,6 @@ export async function runShortRadarChat(
     void invoke('local-agent:chat-cancel', { chatId }).catch(() => undefined);
   });
 
-  /** Sends the prompt as soon as the workspace's assistant is free. */
-  async function send() {
-    for (let retries = 0; ; retries += 1) {
-      if (isStopped()) throw stoppedError();
-      try {
-        return await turns.run(chatId, () =>
-          invoke('local-agent:chat-send', { chatId, text: prompt, model, fresh: true }),
-        );
-      } catch (error) {
-        if (codeOf(error) !== 'AGENT_BUSY' || retries >= BUSY_RETRIES) throw error;
-      }
-      await pause(BUSY_RETRY_MS);
-    }
-  }
-
   async function readReply() {
     for (let reads = 1; ; reads += 1) {
       const messages = await invoke('local-agent:chat-messages', { chatId }, BACKGROUND).catch(() => []);
@@ -121,8 +102,13 @@ export async function runShortRadarChat(
   }
 
   try {
-    const end = await send();
-    if (isStopped() || end.cancelled) throw stoppedError();
+    const patience = { busyRetryMax: BUSY_RETRIES, busyRetryMs: BUSY_RETRY_MS };
+    const isOn = () => !isStopped();
+    const end = await runWhenFree(
+      { invoke, turns, isOn, sleep: pause, ...patience },
+      { chatId, text: prompt, model },
+    );
+    if (!end || end.cancelled || isStopped()) throw new Error('已停止');
     if (!end.ok) throw new Error(end.message || '助手执行失败');
     return { chatId, reply: await readReply() };
   } finally {

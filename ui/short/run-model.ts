@@ -1,9 +1,30 @@
 /** A short story in the making: a run is a list of jobs, done in order. */
 
 import type { ModelRef } from '../../common/records/shared';
+import {
+  type JobRun,
+  nextJob,
+  patchJob,
+  patchJobs,
+  type RunJob,
+  touch,
+  wasInFlight,
+} from '../oneclick/job-run';
 import { shortFolder, shortPaths } from './folder';
 
-export { hashText } from '../oneclick/run-model';
+export {
+  hashText,
+  isActive,
+  isFinished,
+  markDone,
+  nextJob,
+  patchJob,
+  progressOf,
+  resetJob,
+  touch,
+  wasInFlight,
+  withJobSkills,
+} from '../oneclick/job-run';
 
 export const SHORT_RUN_VERSION = 1;
 export const SHORT_TARGET_WORDS: readonly number[] = [6000, 8000, 12000, 20000];
@@ -13,35 +34,22 @@ export const MOST_KNOWLEDGE_ENTRIES = 24;
 
 const SECTIONS_OF: Readonly<Record<number, number>> = { 6000: 6, 8000: 8, 12000: 10, 20000: 12 };
 
-export const STATES = ['running', 'review', 'paused', 'done'] as const;
 export const PAUSE_REASONS = ['error', 'stopped', 'restart', 'user'] as const;
 export const JOB_KINDS = ['seed', 'card', 'write', 'audit', 'revise', 'assemble'] as const;
-export const JOB_STATES = ['pending', 'running', 'done', 'skipped'] as const;
 
-export type ShortRunState = (typeof STATES)[number];
 export type ShortPauseReason = (typeof PAUSE_REASONS)[number];
 export type ShortJobKind = (typeof JOB_KINDS)[number];
 
-export interface ShortJob {
-  /** The kind; with ":" and the number of its section for writing. */
-  readonly id: string;
+/** Its id is the kind; with ":" and the number of its section for writing. */
+export interface ShortJob extends RunJob {
   readonly kind: ShortJobKind;
   readonly title: string;
-  readonly status: (typeof JOB_STATES)[number];
-  /** How many turns of the assistant were started. */
-  readonly attempts: number;
   readonly section?: number;
   readonly resultPath?: string;
-  readonly startedAt?: number;
-  readonly finishedAt?: number;
-  /** Of the result file before the turn in flight; null when there was none. */
-  readonly preHash?: string | null;
-  readonly note?: string;
   /** Why the result before was refused: said to the assistant. */
   readonly retryNote?: string;
   /** What the author wants changed in this section. */
   readonly authorNote?: string;
-  readonly skills?: readonly string[];
 }
 
 /** The category of the platform that a story is written for. */
@@ -56,10 +64,8 @@ export interface ShortTaxonomyPick {
   readonly taxonomyVersion: string;
 }
 
-export interface ShortRun extends ShortTaxonomyPick {
+export interface ShortRun extends JobRun, ShortTaxonomyPick {
   readonly v: 1;
-  readonly workspaceId: string;
-  readonly chatId: string | null;
   /** Present: the service's cloud writer does every turn. */
   readonly cloudModel?: string;
   /** Absent: each step has the model of its stage. */
@@ -74,9 +80,6 @@ export interface ShortRun extends ShortTaxonomyPick {
   readonly sectionCount: number;
   readonly folder: string;
   readonly startedAt: number;
-  readonly updatedAt: number;
-  readonly finishedAt?: number;
-  readonly state: ShortRunState;
   readonly pause?: { readonly reason: ShortPauseReason; readonly message: string };
   /** Stop for the author after the topics and after the card. */
   readonly reviewGate: boolean;
@@ -121,30 +124,12 @@ export const presetWords = (targetWords: unknown): number =>
 
 // ── questions ───────────────────────────────────────────────────────────────────────────────────
 
-export const isFinished = ({ status }: Pick<ShortJob, 'status'>): boolean =>
-  status === 'done' || status === 'skipped';
-
-export const nextJob = ({ jobs }: Pick<ShortRun, 'jobs'>): ShortJob | undefined =>
-  jobs.find((job) => !isFinished(job));
-
 export const jobById = ({ jobs }: Pick<ShortRun, 'jobs'>, id: string): ShortJob | undefined =>
   jobs.find((job) => job.id === id);
-
-export const progressOf = (run: Pick<ShortRun, 'jobs'>) => ({
-  done: run.jobs.filter(isFinished).length,
-  total: run.jobs.length,
-  current: nextJob(run),
-});
-
-export const isActive = (run: ShortRun | null | undefined): boolean => Boolean(run && run.state !== 'done');
 
 /** The author is to pick a topic; in any other review it is the card that waits. */
 export const seedChoosing = (run: Pick<ShortRun, 'state' | 'jobs' | 'seedReviewed'>): boolean =>
   run.state === 'review' && !run.seedReviewed && jobById(run, 'seed') !== undefined;
-
-/** Whether a turn was begun for the job and nobody knows how it ended. */
-export const wasInFlight = (job: ShortJob | undefined): boolean =>
-  job?.status === 'running' && job.preHash !== undefined;
 
 /** Nobody can tell whether the next step was done when the application was closed: it may be asked for anew. */
 export const canRerun = (run: ShortRun): boolean =>
@@ -159,27 +144,6 @@ export function shortModelRef(key: string | null | undefined): ModelRef | null {
 
 // ── changes ─────────────────────────────────────────────────────────────────────────────────────
 
-type Patch<Record> = { readonly [Field in keyof Record]?: Record[Field] | undefined };
-
-/** Lays the patch over the record; a field given as undefined is removed. */
-function patched<Value extends object>(value: Value, patch: Patch<Value>): Value {
-  const entries = Object.entries({ ...value, ...patch }).filter(([, field]) => field !== undefined);
-  return Object.fromEntries(entries) as Value;
-}
-
-export const touch = (run: ShortRun, now: number, patch: Patch<ShortRun> = {}): ShortRun =>
-  patched(run, { ...patch, updatedAt: now });
-
-const changeJobs = (run: ShortRun, test: (job: ShortJob) => boolean, patch: Patch<ShortJob>) =>
-  run.jobs.map((job) => (test(job) ? patched(job, patch) : job));
-
-export const patchJob = (run: ShortRun, id: string, patch: Patch<ShortJob>, now: number): ShortRun =>
-  touch(run, now, { jobs: changeJobs(run, (job) => job.id === id, patch) });
-
-/** The job is to be done again, by a turn of its own. */
-export const reopenJob = (run: ShortRun, id: string, now: number): ShortRun =>
-  patchJob(run, id, { status: 'pending', preHash: undefined }, now);
-
 const FRESH = {
   status: 'pending',
   startedAt: undefined,
@@ -191,13 +155,7 @@ const FRESH = {
 } as const;
 
 export const resetWhere = (run: ShortRun, test: (job: ShortJob) => boolean, now: number): ShortRun =>
-  touch(run, now, { jobs: changeJobs(run, test, FRESH) });
-
-/** No change of the run's state: its time stays. */
-export const withJobSkills = (run: ShortRun, jobId: string, skills: readonly string[]): ShortRun => ({
-  ...run,
-  jobs: changeJobs(run, ({ id }) => id === jobId, { skills: skills.length > 0 ? [...skills] : undefined }),
-});
+  patchJobs(run, test, FRESH, now);
 
 const GOING = { state: 'running', pause: undefined } as const;
 
@@ -270,9 +228,6 @@ export function autoRepair(run: ShortRun, jobId: string, now: number, reason = '
   );
   return reason.trim() ? patchJob(again, jobId, { retryNote: reason.trim() }, now) : again;
 }
-
-export const markDone = (run: ShortRun, now: number): ShortRun =>
-  touch(run, now, { state: 'done', finishedAt: now, pause: undefined });
 
 // ── a new run ───────────────────────────────────────────────────────────────────────────────────
 

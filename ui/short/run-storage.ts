@@ -1,34 +1,32 @@
-/** Keeps each story's run in the window's storage, so that it outlives the application. */
+/** The run of each story as the window's storage keeps it. */
 
 import type { ModelRef } from '../../common/records/shared';
 import { fieldsOf, isRecord, listOf, textOf } from '../book/values';
+import { JOB_STATUS, RUN_STATES } from '../oneclick/job-run';
+import {
+  isFilled,
+  isNumber,
+  isText,
+  oneOf,
+  pauseRestored as pauseRunRestored,
+  storedRuns,
+} from '../oneclick/stored-runs';
 import {
   JOB_KINDS,
-  JOB_STATES,
   MOST_KNOWLEDGE_ENTRIES,
   MOST_TAGS,
-  nextJob,
   PAUSE_REASONS,
   SHORT_DEFAULT_TARGET_WORDS,
   SHORT_RUN_VERSION,
   type ShortJob,
   type ShortRun,
-  STATES,
   shortSectionCount,
-  touch,
-  wasInFlight,
 } from './run-model';
 
 export const SHORT_RUN_KEY_PREFIX = 'nimbra.short.v1:';
-export const shortRunKey = (workspaceId: string): string => SHORT_RUN_KEY_PREFIX + workspaceId;
 
 const MOST_SKILLS = 4;
 
-const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
-const isText = (value: unknown): value is string => typeof value === 'string';
-const isFilled = (value: unknown): value is string => isText(value) && value !== '';
-const oneOf = <Word extends string>(words: readonly Word[], value: unknown): Word | undefined =>
-  words.find((word) => word === value);
 const filledTexts = (value: unknown, most: number) => listOf(value).filter(isFilled).slice(0, most);
 
 /** The field with its value, when that is sound; else nothing. */
@@ -41,7 +39,7 @@ const kept = <Name extends string, Value>(
 function jobOf(value: unknown): ShortJob[] {
   const raw = fieldsOf(value);
   const kind = oneOf(JOB_KINDS, raw.kind);
-  const status = oneOf(JOB_STATES, raw.status);
+  const status = oneOf(JOB_STATUS, raw.status);
   if (!isText(raw.id) || !kind || !status) return [];
   const isSection = (section: unknown): section is number => Number.isInteger(section) && Number(section) > 0;
   const isHash = (hash: unknown): hash is string | null => hash === null || isText(hash);
@@ -57,6 +55,7 @@ function jobOf(value: unknown): ShortJob[] {
       ...kept('startedAt', raw.startedAt, isNumber),
       ...kept('finishedAt', raw.finishedAt, isNumber),
       ...kept('preHash', raw.preHash, isHash),
+      ...kept('leftHash', raw.leftHash, isText),
       ...kept('note', raw.note, isText),
       ...kept('retryNote', raw.retryNote, isText),
       ...kept('authorNote', raw.authorNote, isText),
@@ -115,7 +114,7 @@ export function sanitizeRun(value: unknown): ShortRun | null {
     updatedAt: isNumber(value.updatedAt) ? value.updatedAt : 0,
     ...kept('finishedAt', value.finishedAt, isNumber),
     // Of a state that is not known, nothing goes on by itself.
-    state: oneOf(STATES, value.state) ?? 'paused',
+    state: oneOf(RUN_STATES, value.state) ?? 'paused',
     ...(pauseReason && { pause: { reason: pauseReason, message: textOf(message) } }),
     reviewGate: value.reviewGate !== false,
     reviewed: value.reviewed === true,
@@ -129,57 +128,9 @@ export function sanitizeRun(value: unknown): ShortRun | null {
   };
 }
 
-export type RunStorage = Pick<Storage, 'length' | 'key' | 'getItem' | 'setItem' | 'removeItem'>;
-
-export function loadRun(storage: RunStorage, workspaceId: string): ShortRun | null {
-  try {
-    return sanitizeRun(JSON.parse(storage.getItem(shortRunKey(workspaceId)) ?? 'null'));
-  } catch {
-    return null;
-  }
-}
-
-/** A storage that refuses loses only what a restart would need. */
-export function saveRun(storage: RunStorage, run: ShortRun): void {
-  try {
-    storage.setItem(shortRunKey(run.workspaceId), JSON.stringify(run));
-  } catch {
-    // The run goes on from what the window holds.
-  }
-}
-
-export function clearRun(storage: RunStorage, workspaceId: string): void {
-  try {
-    storage.removeItem(shortRunKey(workspaceId));
-  } catch {
-    // It is gone from the window all the same.
-  }
-}
-
-export function loadAllRuns(storage: RunStorage): ShortRun[] {
-  const runs: ShortRun[] = [];
-  try {
-    for (let at = 0; at < storage.length; at += 1) {
-      const key = storage.key(at);
-      if (!key?.startsWith(SHORT_RUN_KEY_PREFIX)) continue;
-      const run = loadRun(storage, key.slice(SHORT_RUN_KEY_PREFIX.length));
-      if (run) runs.push(run);
-    }
-  } catch {
-    // What was read so far counts.
-  }
-  return runs;
-}
+export const shortRuns = storedRuns(SHORT_RUN_KEY_PREFIX, sanitizeRun);
 
 const CLOUD_RUN_KEPT = '应用重新打开过，点「继续」会接回已有的云端写作。';
-const TURN_UNKNOWN =
-  '应用重新打开过，上一步是否完成无法确认。请先核对已有文件；点「继续」会采用已变化的产物，点「重新执行这一步」会再次调用助手。';
-const MAY_BE_UNFINISHED = '应用重新打开过，上一轮可能没有做完。点「继续」会接着做。';
 
-/** A run that was at work when the application ended waits for its author. */
-export function pauseRestored(run: ShortRun, now: number): ShortRun {
-  if (run.state !== 'running') return run;
-  const unknown = wasInFlight(nextJob(run)) ? TURN_UNKNOWN : MAY_BE_UNFINISHED;
-  const message = run.cloudRunId ? CLOUD_RUN_KEPT : unknown;
-  return touch(run, now, { state: 'paused', pause: { reason: 'restart', message } });
-}
+export const pauseRestored = (run: ShortRun, now: number): ShortRun =>
+  pauseRunRestored(run, now, run.cloudRunId ? CLOUD_RUN_KEPT : undefined);

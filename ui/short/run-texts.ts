@@ -1,8 +1,8 @@
 /** The words for the states of a run. */
 
-import { jobById, type ShortJob, type ShortRun, type ShortRunState } from './run-model';
+import { type ShortJob, type ShortRun, seedChoosing } from './run-model';
 
-export const STATE_LABEL: Readonly<Record<ShortRunState, string>> = {
+export const STATE_LABEL: Readonly<Record<ShortRun['state'], string>> = {
   running: '写作中',
   review: '等你确认',
   paused: '已暂停',
@@ -24,7 +24,7 @@ export function actionOf(run: ShortRun | undefined): string {
     case undefined:
       return '开始写';
     case 'review':
-      return jobById(run!, 'seed') && !run!.seedReviewed ? '挑选题' : '确认创作卡';
+      return seedChoosing(run!) ? '挑选题' : '确认创作卡';
     case 'running':
       return '看进度';
     case 'paused':
