@@ -82,7 +82,7 @@ test('a chapter is written by chat, taken back, and written again', async () => 
   await page.getByRole('list', { name: '待发送附件' }).getByText('灵感.txt').waitFor();
   await say(page, `写第二章，写入 \`${WRITTEN}\``);
   await page.getByText('1 个文件已更改').waitFor(LATE);
-  await page.getByText(/^📎 .*灵感\.txt$/).waitFor();
+  await page.getByText('📎 灵感.txt', { exact: true }).waitFor();
   expect(await page.getByRole('list', { name: '待发送附件' }).count()).toBe(0);
   expect(await field(page).inputValue()).toBe('');
   expect(readFileSync(file(WRITTEN), 'utf8')).toContain('示例模型');

@@ -12,7 +12,7 @@ import { TextArea } from '../shell/TextArea';
 import { useNow } from '../shell/use-now';
 import { useAgentLive } from './agent-live';
 import styles from './ChatInput.module.css';
-import { addAttachFiles, pickAttach, removeAttach } from './chat-attachments';
+import { addAttachFiles, attachmentTitle, pickAttach, removeAttach } from './chat-attachments';
 import { answerQuestion, type BookNames, describeHandoff } from './chat-handoff';
 import { answerSendConfirm, busyText, enqueue, queueOf, steerOrEnqueue, stop, trySend } from './chat-send';
 import {
@@ -125,8 +125,13 @@ function AttachChips() {
     <ul className={styles.chips} aria-label="待发送附件">
       {attaches.map(({ path, name }) => (
         <li key={path} title={path}>
-          <span>📎 {name}</span>
-          <IconButton size="sm" label={`移除附件 ${name}`} tip="移除" onClick={() => removeAttach(path)}>
+          <span>📎 {attachmentTitle(name)}</span>
+          <IconButton
+            size="sm"
+            label={`移除附件 ${attachmentTitle(name)}`}
+            tip="移除"
+            onClick={() => removeAttach(path)}
+          >
             <IconClose size={12} />
           </IconButton>
         </li>

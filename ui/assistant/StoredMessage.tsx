@@ -6,6 +6,7 @@ import { useApp } from '../shell/app-store';
 import { invoke } from '../shell/request';
 import { AgentChangeSummary } from './AgentChangeSummary';
 import { AgentErrorCard, StoppedLine } from './AgentErrorCard';
+import { attachmentTitle } from './chat-attachments';
 import { loadMessages, newChat } from './chat-loads';
 import { retryLast } from './chat-send';
 import { useChat } from './chat-store';
@@ -76,7 +77,7 @@ function SaidMessage({ message, busy }: Omit<StoredMessageProps, 'canRetry'>) {
   const meta = parseMeta(message);
   const { attachments, reasoning, reasoningMs = 0, changes, rewind } = meta;
   const isUser = message.role === 'user';
-  const names = isUser && attachments?.map(({ name }) => name).join('、');
+  const names = isUser && attachments?.map(({ name }) => attachmentTitle(name)).join('、');
   return (
     <AgentMessageBlock
       role={isUser ? 'user' : 'assistant'}

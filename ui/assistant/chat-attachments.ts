@@ -4,6 +4,9 @@ import { useChat } from './chat-store';
 
 const nameOf = (path: string) => path.split(/[/\\]/).at(-1) || path;
 
+/** A pasted file as its author knows it: the core saves it under its name with a time and a mark in front. */
+export const attachmentTitle = (name: string): string => name.replace(/^\d{13}-[0-9a-f]{8}-(?=.)/, '');
+
 /** Adds files of this computer to the next message, each once. */
 export function addAttachPaths(paths: readonly string[]): void {
   const { attaches } = useChat.getState();
