@@ -246,5 +246,9 @@ export function isOnShelf(profile: BookProfile, isBound: boolean): boolean {
   return isBook ?? (isBound || Object.keys(settings).length > 0);
 }
 
+/** Whether a workspace was made for a short story; one that was put on the shelf since is a book like others. */
+export const holdsShortStory = ({ isBook, short }: BookProfile): boolean =>
+  isBook === false && short !== undefined;
+
 export const bookTitleOf = (profile: BookProfile, workspaceName: string, planTitle?: string | null): string =>
   profile.title?.trim() || planTitle?.trim() || workspaceName;

@@ -75,6 +75,17 @@ test.each([
   expect(resolveWriteWorkspace({ workspaces, ...from })).toEqual({ workspaceId: to, isBound });
 });
 
+test('a short story that is open in the file browser is no book to write', async () => {
+  useApp.setState({ workspaces: [{ id: 'S', name: '雨夜' }] as never, currentWorkspaceId: 'S' });
+  const books: { now?: Books } = {};
+  await draw(<Holder useIt={useBooks} arg={undefined} into={books} />);
+  expect(books.now!.workspaceId).toBe('S');
+  await act(async () => saveBookProfile('S', { isBook: false, short: '{}' }));
+  expect(books.now).toMatchObject({ workspaceId: null, workspace: null });
+  await act(async () => saveBookProfile('S', { isBook: true }));
+  expect(books.now!.workspaceId).toBe('S');
+});
+
 test('a book that shows on the shelf stays there, and one taken off gives up being written', async () => {
   useApp.setState({
     workspaces: [

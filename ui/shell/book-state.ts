@@ -4,6 +4,7 @@ import {
   type BookProfile,
   bookTitleOf,
   getWriteWorkspaceId,
+  holdsShortStory,
   isOnShelf,
   loadBookProfile,
   saveBookProfile,
@@ -99,7 +100,8 @@ export function useWriteWorkspace(): WriteWorkspace {
     boundId: getWriteWorkspaceId(),
     workspaces: scope ? workspaces.filter(({ id }) => loadBookProfile(id).isBook !== false) : workspaces,
     shelfFirstId: shelfFirst?.id,
-    currentId,
+    // A short story has no chapters to write, and no place on the shelf.
+    currentId: currentId && holdsShortStory(loadBookProfile(currentId)) ? null : currentId,
   });
 
   const tabKey = scope?.tabKey;
