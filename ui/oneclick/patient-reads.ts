@@ -9,6 +9,7 @@ const READS: ReadonlySet<Channel> = new Set<Channel>([
   'hooks:list',
   'skills:list',
   'bookprofile:list',
+  'cloud-writer:get',
   'knowledge:bases',
   'knowledge:entries',
   'knowledge:entry-get',

@@ -1,21 +1,14 @@
 /** Carries out the author's reply to a short-story run, or says why not. */
 
-import { saveBookProfile } from '../book/book-profile';
 import type { EngineCommand } from '../oneclick/run-commands';
 import { parseShortCard, parseShortSeed } from '../short/documents';
 import type { ShortEngine } from '../short/engine';
 import { shortPaths, UNTITLED } from '../short/folder';
 import { canRerun, type ShortRun, seedChoosing } from '../short/run-model';
-import { renameShortBook } from '../short/short-books';
+import { renameStory } from '../short/story-title';
 import type { ReadFile } from './run-replies';
 
 type Command<Name extends EngineCommand['cmd']> = Extract<EngineCommand, { readonly cmd: Name }>;
-
-/** Wherever a story's title stands. */
-export function renameStory(workspaceId: string, title: string): void {
-  renameShortBook(workspaceId, title);
-  saveBookProfile(workspaceId, { title });
-}
 
 /** Null when the command was carried out. */
 export async function applyShortCommand(

@@ -7,9 +7,7 @@ import { readWritingFile } from '../book/writing-file';
 import { readWorkspaceText } from '../oneclick/job-parts';
 import { latestCommand } from '../oneclick/run-commands';
 import { ensureShortEngine } from '../short/background';
-import { parseShortCard } from '../short/documents';
 import type { ShortEngine } from '../short/engine';
-import { shortPaths } from '../short/folder';
 import {
   shortNoRunReply,
   shortNotStartedReply,
@@ -19,11 +17,12 @@ import {
 import { canRerun, isActive, jobById, type ShortRun, seedChoosing, shortModelRef } from '../short/run-model';
 import { useShortStory } from '../short/short-store';
 import { saveShortMeta } from '../short/story-profile';
+import { changeCardTitle, renameStory } from '../short/story-title';
 import { answerTo, keepAnswer } from './answered';
-import { applyShortCommand, renameStory } from './apply-short-command';
+import { applyShortCommand } from './apply-short-command';
 import type { EngineRuns } from './engine-runs';
 import type { PhoneDeps } from './phone-deps';
-import { closed, type PhoneAnswer, waiting, writeJson } from './phone-job';
+import { closed, type PhoneAnswer, waiting } from './phone-job';
 import type { ReadFile } from './run-replies';
 import { type ShortStoryJob, startStory } from './short-starts';
 
@@ -91,17 +90,11 @@ function reassemble({ engine, workspaceId, run }: Story): void {
   engine.reassemble(workspaceId);
 }
 
-/** Takes another of the card's titles; the one before takes its place among them. */
 async function changeTitle({ deps, engine, workspaceId, run }: Story, number: number): Promise<void> {
   if (run.state !== 'review' || seedChoosing(run)) throw new Error('请在创作卡确认页选择书名。');
-  const path = shortPaths(run.folder).cardJson;
-  const parsed = parseShortCard((await readerOf(deps, workspaceId)(path)) ?? '', run.sectionCount);
-  if (!parsed.ok) throw new Error('创作卡暂时读不到，请刷新后重试。');
-  const { value: card } = parsed;
-  const title = card.titleCandidates[number - 1];
-  if (!title) throw new Error('这个备选书名已变化，请刷新后重试。');
-  const titleCandidates = card.titleCandidates.with(number - 1, card.title);
-  await writeJson(deps.invoke, workspaceId, path, { ...card, title, titleCandidates });
+  const { invoke } = deps;
+  const read = readerOf(deps, workspaceId);
+  const title = await changeCardTitle({ invoke, read }, run, (titles) => titles[number - 1]);
   engine.adoptTitle(workspaceId, title);
   renameStory(workspaceId, title);
 }

@@ -1,13 +1,12 @@
 /** Begins a short story that the phone asks for, in a workspace of its own. */
 
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { saveBookProfile } from '../book/book-profile';
 import type { Invoke } from '../shell/request';
 import type { ShortEngine } from '../short/engine';
 import { shortFolder, UNTITLED } from '../short/folder';
 import { shortModelRef } from '../short/run-model';
-import { saveShortBook, taxonomyPickOf } from '../short/short-books';
-import { shortMetaText } from '../short/story-profile';
+import { taxonomyPickOf } from '../short/short-books';
+import { rememberStory } from '../short/story-profile';
 import type { Job } from './phone-job';
 
 export type ShortStoryJob = Job<
@@ -48,21 +47,15 @@ export async function startStory(
   if (isOwnWorkspace) await prepareWorkspace(invoke, workspaceId, job);
   const { title, idea, targetWords, auditModel, writeModel, cloudModel, knowledgeOff } = job;
   const category = taxonomyPickOf(job);
-  const folder = shortFolder(title);
-  const models = {
+  const story = { workspaceId, title, idea, targetWords, folder: shortFolder(title), ...category };
+  rememberStory(story, {
     ...(auditModel ? { auditModel } : {}),
     ...(writeModel ? { writeModel } : {}),
     ...(cloudModel ? { cloudModel } : {}),
-  };
-  const meta = {
-    ...{ idea, targetWords, ...category, folder, titleInput: title, ...models },
     ...(knowledgeOff ? { knowledgeOff } : {}),
-  };
-  const name = title || UNTITLED;
-  saveBookProfile(workspaceId, { title: name, isBook: false, short: shortMetaText(meta) });
-  saveShortBook({ workspaceId, title: name, idea, targetWords, folder, ...category });
+  });
   engine.start({
-    ...{ workspaceId, title, idea, targetWords, ...category },
+    ...story,
     reviewGate: true,
     knowledgeOff: knowledgeOff === true,
     ...(cloudModel ? { cloudModel } : {}),

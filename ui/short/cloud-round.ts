@@ -8,6 +8,7 @@ import {
   isCloudWriterRunEnded,
   toCloudWriterStage,
 } from '../assistant/cloud-writer';
+import { patientReads } from '../oneclick/patient-reads';
 import type { Stopped } from '../oneclick/run-driver';
 import type { ShortEngineContext, Turn, TurnOutcome } from './run-context';
 import { hashText, nextJob, patchJob, resetJob, touch, wasInFlight } from './run-model';
@@ -67,8 +68,9 @@ async function startRun({ context, isOn }: TurnTools, turn: Turn, preHash: strin
 
 /** Follows the run to its end; null when nobody waits for it any more. */
 async function follow({ context, isOn }: TurnTools, id: string): Promise<CloudWriterRun | null> {
+  const invoke = patientReads(context.deps.invoke, context.sleep, isOn);
   for (;;) {
-    const run = await context.deps.invoke('cloud-writer:get', { id });
+    const run = await invoke('cloud-writer:get', { id });
     if (!isOn()) return null;
     if (isCloudWriterRunEnded(run.status)) return run;
     await context.sleep(POLL_MS);

@@ -208,6 +208,29 @@ test('only a section that was rewritten is asked for again, with what the author
   ).toEqual(['revise', 'assemble']);
 });
 
+test('a manuscript that the author has worked on is kept when the story is put together again', async () => {
+  const story = makeStory();
+  const run = beforeRevision(story);
+  const jobs = run.jobs.map((job) => (job.id === 'revise' ? { ...job, status: 'done' as const } : job));
+  const engine = story.open({ ...run, jobs });
+  const [path, copy] = [`${ROOT}/成稿.md`, `${ROOT}/成稿-上一版.md`];
+  engine.resume(WS);
+  await story.until('done');
+  story.files.set(`${ROOT}/节/01.md`, '新的第一节。'.repeat(50));
+  engine.reassemble(WS);
+  await expect.poll(() => story.files.get(path)).toContain('新的第一节。');
+  await story.until('done');
+  expect(story.files.has(copy)).toBe(false);
+
+  const polished = `${story.files.get(path)}作者添上的一句。\n`;
+  story.files.set(path, polished);
+  engine.reassemble(WS);
+  await expect.poll(() => story.files.get(path)).not.toBe(polished);
+  await story.until('done');
+  expect(story.files.get(copy)).toBe(polished);
+  expect(noteOf(story.run(), 'assemble')).toContain(copy);
+});
+
 /** The service's writer, as a test lets it end. */
 function cloudWriter(status: () => CloudWriterRun['status']) {
   const created: string[] = [];
@@ -223,11 +246,20 @@ function cloudWriter(status: () => CloudWriterRun['status']) {
 test('a cloud run outlives a pause and a restart, and is taken up again instead of a second one', async () => {
   let status: CloudWriterRun['status'] = 'running';
   const { created, answers } = cloudWriter(() => status);
-  const story = makeStory(answers);
+  let asked = 0;
+  const get = () => {
+    asked += 1;
+    // A moment without a network is no reason to stop.
+    if (asked < 3) throw new CodedError('NETWORK', '连不上');
+    return answers['cloud-writer:get']();
+  };
+  const story = makeStory({ ...answers, 'cloud-writer:get': get });
   const engine = story.open();
   engine.start({ ...INPUT, cloudModel: 'sample', reviewGate: false });
   await expect.poll(() => story.run().cloudRunId).toBe('run1');
+  await expect.poll(() => asked).toBeGreaterThan(3);
   await engine.pause(WS);
+  expect(story.run().pause?.reason).toBe('user');
   expect(story.run().cloudRunId).toBe('run1');
   expect(story.run().jobs[0]?.status).toBe('running');
   engine.dispose();

@@ -26,6 +26,8 @@ export function shortPaths(folder: string) {
     auditJson: `${root}/自检.json`,
     revisionJson: `${root}/修订.json`,
     manuscript: `${root}/成稿.md`,
+    /** What the author had made of the manuscript before it was put together again. */
+    previousManuscript: `${root}/成稿-上一版.md`,
     /** The plain text that the author exports. */
     exported: `${root}/成稿.txt`,
   };

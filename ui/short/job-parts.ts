@@ -1,6 +1,7 @@
 /** What the runners of several jobs share. */
 
 import { messageOf } from '../../common/errors';
+import { replaceFile } from '../chapter/chapter-files';
 import type { JobOutcome, Stopped } from '../oneclick/run-driver';
 import { parseShortCard, type ShortCard } from './documents';
 import { shortPaths } from './folder';
@@ -76,33 +77,26 @@ export const numbersOf = (sections: readonly { readonly n: number }[]): string =
 export const blankOnes = <Section extends SectionText>(sections: readonly Section[]): Section[] =>
   sections.filter(({ text }) => countShortWords(text) === 0);
 
-/** Writes over the file as it is now: the cloud's copy counts only once it has been read. */
-export async function writeOver(
-  { deps, get, read }: ShortEngineContext,
+/** The same document for the author to read; the JSON file is what counts. */
+export const writeCompanion = (
+  { deps }: ShortEngineContext,
   workspaceId: string,
   path: string,
   text: string,
-): Promise<void> {
-  if (get(workspaceId)?.cloudModel) await read(workspaceId, path);
-  await deps.invoke('file:write', { workspaceId, path, text });
-}
-
-/** The same document for the author to read; the JSON file is what counts. */
-export const writeCompanion = (...args: Parameters<typeof writeOver>): Promise<void> =>
-  writeOver(...args).catch(() => undefined);
+): Promise<void> => replaceFile(deps.invoke, workspaceId, path, text).catch(() => undefined);
 
 /** Writes a text that the story cannot do without; answers with the pause when it fails. */
 export async function writeOrPause(
-  context: ShortEngineContext,
+  { deps, pauseWith }: ShortEngineContext,
   workspaceId: string,
   path: string,
   text: string,
   failure: string,
 ): Promise<Stopped | null> {
   try {
-    await writeOver(context, workspaceId, path, text);
+    await replaceFile(deps.invoke, workspaceId, path, text);
     return null;
   } catch (error) {
-    return context.pauseWith(workspaceId, 'error', `${failure}${messageOf(error)}`);
+    return pauseWith(workspaceId, 'error', `${failure}${messageOf(error)}`);
   }
 }

@@ -3,7 +3,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { codeOf, reasonOf } from '../../common/errors';
 import type { ShortGenre, ShortTaxonomy } from '../../common/records/library';
-import { saveBookProfile } from '../book/book-profile';
 import { useApp } from '../shell/app-store';
 import { type ChatModel, modelKey, useChatModels } from '../shell/chat-models';
 import { invoke } from '../shell/request';
@@ -20,9 +19,8 @@ import {
   type ShortTaxonomyPick,
   shortModelRef,
 } from './run-model';
-import { saveShortBook } from './short-books';
 import { useShortStory } from './short-store';
-import { shortMetaText } from './story-profile';
+import { rememberStory } from './story-profile';
 
 /** What the setup begins with when a topic was found elsewhere. */
 export interface ShortSetupInitial extends Partial<ShortTaxonomyPick> {
@@ -119,18 +117,6 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
     return id;
   }
 
-  function remember(id: string, name: string, story: ReturnType<typeof storyOf>) {
-    const meta = {
-      ...{ idea: story.idea, targetWords, ...pick, folder: story.folder, titleInput: story.title },
-      ...(auditor && { auditModel: modelKey(auditor.ref) }),
-      ...(!isCloud && localWriter && { writeModel: localWriter }),
-      ...(!knowledge && { knowledgeOff: true }),
-      ...(isCloud && { cloudModel }),
-    };
-    saveBookProfile(id, { title: name, isBook: false, short: shortMetaText(meta) });
-    saveShortBook({ ...story, ...pick, workspaceId: id, title: name, targetWords });
-  }
-
   const storyOf = () => ({ title: title.trim(), idea: idea.trim(), folder: shortFolder(title.trim()) });
 
   /** Starts the run; one that is under way already is shown instead. */
@@ -150,9 +136,14 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
     const id = createdId ?? (await createSpace(name));
     if (isCloud || folder === null) await useApp.getState().refreshWorkspaces();
     else await bindFolder(id, folder);
-    remember(id, name, story);
+    const placed = { ...story, ...pick, workspaceId: id, targetWords };
+    rememberStory(placed, {
+      ...(auditor && { auditModel: modelKey(auditor.ref) }),
+      ...(isCloud ? { cloudModel } : localWriter && { writeModel: localWriter }),
+      ...(!knowledge && { knowledgeOff: true }),
+    });
     const isNew = start({
-      ...{ ...story, ...pick, workspaceId: id, targetWords, reviewGate: true, knowledgeOff: !knowledge },
+      ...{ ...placed, reviewGate: true, knowledgeOff: !knowledge },
       ...(isCloud ? { cloudModel } : { writeModel: shortModelRef(localWriter) }),
       ...(auditor && { auditModel: auditor.ref, auditModelLabel: auditor.name }),
     });

@@ -1,8 +1,15 @@
 /** Keeps a story's settings in the profile of its workspace, from where they reach the author's other computers. */
 
 import { loadBookProfile, saveBookProfile } from '../book/book-profile';
+import { UNTITLED } from './folder';
 import type { ShortRun } from './run-model';
-import { type ShortBook, type ShortMeta, storedShortMeta, taxonomyPickOf } from './short-books';
+import {
+  type ShortBook,
+  type ShortMeta,
+  saveShortBook,
+  storedShortMeta,
+  taxonomyPickOf,
+} from './short-books';
 
 /** A profile does not keep a longer text. */
 const MOST = 4000;
@@ -18,14 +25,27 @@ export function shortMetaText(meta: Readonly<Record<string, unknown>> | ShortMet
   return text;
 }
 
+type NewStory = Omit<ShortBook, 'createdAt' | 'updatedAt'>;
+
 /** What is known of a story whose profile says nothing yet. */
-export const metaOf = (story: ShortBook | ShortRun): ShortMeta => ({
+const metaOf = (story: NewStory | ShortRun): ShortMeta => ({
   idea: story.idea,
   targetWords: story.targetWords,
   folder: story.folder,
   titleInput: story.title,
   ...taxonomyPickOf(story),
 });
+
+type Settings = Pick<ShortMeta, 'auditModel' | 'writeModel' | 'cloudModel' | 'knowledgeOff'>;
+
+/** Puts a new story into its profile and into the list of this computer; its title may still be empty. */
+export function rememberStory(story: NewStory, settings: Settings): void {
+  const { workspaceId } = story;
+  const title = story.title || UNTITLED;
+  const short = shortMetaText({ ...metaOf(story), ...settings });
+  saveBookProfile(workspaceId, { title, isBook: false, short });
+  saveShortBook({ ...story, title });
+}
 
 /** Changes some settings; the others stay as they are stored. A setting given as undefined is removed. */
 export function saveShortMeta(

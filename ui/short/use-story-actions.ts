@@ -2,8 +2,8 @@
 
 import { useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
-import { saveBookProfile } from '../book/book-profile';
 import { readWritingFile } from '../book/writing-file';
+import { replaceFile } from '../chapter/chapter-files';
 import { useApp } from '../shell/app-store';
 import type { Ask } from '../shell/confirm';
 import { copyText } from '../shell/copy-text';
@@ -13,8 +13,8 @@ import type { ShortCandidate } from './documents';
 import { shortPaths, UNTITLED } from './folder';
 import { type ShortRun, shortModelRef } from './run-model';
 import { bodyOnly } from './section-text';
-import { renameShortBook } from './short-books';
 import { saveShortMeta } from './story-profile';
+import { changeCardTitle, renameStory } from './story-title';
 import type { StoryFiles } from './use-story-files';
 
 const toast: ReturnType<typeof useApp.getState>['showToast'] = (kind, text) =>
@@ -53,16 +53,11 @@ export function useStoryActions({ run, files, load, ask }: StoryActionsOptions) 
     }
   }
 
-  function rename(name: string): void {
-    renameShortBook(ws, name);
-    saveBookProfile(ws, { title: name.trim() });
-  }
-
   function syncTitle(next: string): void {
     const name = next.trim();
     if (!name || name === title) return;
     engine.adoptTitle(ws, name);
-    rename(name);
+    renameStory(ws, name);
   }
 
   return {
@@ -96,23 +91,15 @@ export function useStoryActions({ run, files, load, ask }: StoryActionsOptions) 
     chooseSeed: (candidate: ShortCandidate) =>
       act(() => {
         if (knowledge.current) engine.setKnowledge(ws, { entryIds: knowledge.current });
-        if (!title.trim() && candidate.title.trim()) rename(candidate.title);
+        if (!title.trim() && candidate.title.trim()) renameStory(ws, candidate.title);
         engine.pickSeed(ws, candidate);
       }),
 
-    /** Puts one of the card's other titles in the place of its title, and the old one among the others. */
     pickTitle: (next: string) =>
       act(async () => {
-        const { card } = files;
-        if (!card || next === card.title) return;
-        // The old title takes the place of the new one, unless it stands among the others already.
-        const { titleCandidates: others } = card;
-        const titleCandidates = others.includes(card.title)
-          ? others
-          : others.map((one) => (one === next ? card.title : one));
-        const text = JSON.stringify({ ...card, title: next, titleCandidates }, null, 2);
-        await invoke('file:write', { workspaceId: ws, path: paths.cardJson, text });
-        syncTitle(next);
+        const read = (path: string) => readWritingFile(invoke, ws, path);
+        const choose = (titles: readonly string[]) => titles.find((one) => one === next);
+        syncTitle(await changeCardTitle({ invoke, read }, run, choose));
         await load();
       }),
 
@@ -133,9 +120,7 @@ export function useStoryActions({ run, files, load, ask }: StoryActionsOptions) 
         const text = bodyOnly(files.sections);
         if (!text.trim()) return toast('hint', '还没有可导出的正文');
         const path = paths.exported;
-        // The cloud's copy is written over only once it has been read.
-        if (cloudModel) await readWritingFile(invoke, ws, path);
-        await invoke('file:write', { workspaceId: ws, path, text: `${text}\n` });
+        await replaceFile(invoke, ws, path, `${text}\n`);
         toast('ok', `已导出纯正文到 ${path}`);
       }),
 

@@ -1,7 +1,10 @@
 /** The jobs that make the story itself: its sections, the audit, the revision and the manuscript. */
 
+import { toLf } from '../../common/text';
+import { isSameFile, keepCopy } from '../chapter/chapter-files';
+import { isEditedSince } from '../oneclick/job-run';
 import { parseShortAudit, parseShortRevision, topIssues } from './documents';
-import { shortPaths } from './folder';
+import { type ShortPaths, shortPaths } from './folder';
 import {
   blankOnes,
   type JobRunner,
@@ -16,7 +19,7 @@ import {
 } from './job-parts';
 import { buildAuditPrompt, buildRevisePrompt, buildSectionPrompt } from './prompts';
 import type { ShortEngineContext } from './run-context';
-import { isFinished, patchJob, type ShortRun } from './run-model';
+import { hashText, isFinished, patchJob, type ShortJob, type ShortRun } from './run-model';
 import { countShortWords, renderManuscript, stripLeadingHeading } from './section-text';
 import { withSkills } from './skills';
 import { taxonomyOf } from './taxonomy';
@@ -225,8 +228,24 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
   return 'next';
 };
 
+/** Authors polish a story where they read it: what they have changed is kept; answers where, if there was anything. */
+async function keepManuscript(
+  { deps, read, now }: ShortEngineContext,
+  workspaceId: string,
+  job: ShortJob,
+  { manuscript, previousManuscript }: ShortPaths,
+  text: string,
+): Promise<string | null> {
+  const before = toLf((await read(workspaceId, manuscript)) ?? '');
+  // Of a text that nobody remembers to have put together, the author may have written every word.
+  const isOwn = job.leftHash !== undefined && !isEditedSince(job, before);
+  if (before.trim() === '' || isOwn || isSameFile(before, text)) return null;
+  await keepCopy(deps.invoke, workspaceId, previousManuscript, before, new Date(now()));
+  return previousManuscript;
+}
+
 export const runAssemble: JobRunner = async (context, workspaceId, job) => {
-  const { get, finish } = context;
+  const { get, update, finish, now } = context;
   const pause = (message: string) => stopped(context.pauseWith(workspaceId, 'error', message));
   const run = get(workspaceId);
   if (!run) return 'stop';
@@ -236,11 +255,15 @@ export const runAssemble: JobRunner = async (context, workspaceId, job) => {
   const blank = blankOnes(sections);
   if (blank.length > 0) return pause(`第 ${numbersOf(blank)} 节还是空的，不能合并成稿。`);
 
-  const { manuscript: path } = shortPaths(run.folder);
+  const paths = shortPaths(run.folder);
   const text = renderManuscript(card.title, sections, card.intro);
-  const failed = await writeOrPause(context, workspaceId, path, text, `成稿写不进 ${path}：`);
+  const kept = await keepManuscript(context, workspaceId, job, paths, text);
+  const failure = `成稿写不进 ${paths.manuscript}：`;
+  const failed = await writeOrPause(context, workspaceId, paths.manuscript, text, failure);
   if (failed) return stopped(failed);
+  update(workspaceId, (current) => patchJob(current, job.id, { leftHash: hashText(text) }, now()));
   const total = sections.reduce((sum, section) => sum + countShortWords(section.text), 0);
-  finish(workspaceId, job, `${sections.length} 节 · ${total} 字`);
+  const note = `${sections.length} 节 · ${total} 字`;
+  finish(workspaceId, job, kept ? `${note} · 你改过的成稿另存在 ${kept}` : note);
   return 'next';
 };

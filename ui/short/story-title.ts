@@ -1,0 +1,46 @@
+/** The title of a story stands in its run, on its card, in the list of this computer and in its profile. */
+
+import { saveBookProfile } from '../book/book-profile';
+import { replaceFile } from '../chapter/chapter-files';
+import type { Invoke } from '../shell/request';
+import { parseShortCard, type ShortCard } from './documents';
+import { shortPaths } from './folder';
+import type { ShortRun } from './run-model';
+import { renameShortBook } from './short-books';
+
+/** Where a story is listed. */
+export function renameStory(workspaceId: string, title: string): void {
+  renameShortBook(workspaceId, title);
+  saveBookProfile(workspaceId, { title: title.trim() });
+}
+
+/** The old title takes the place of the new one, unless it stands among the others already. */
+export const withTitle = (card: ShortCard, title: string): ShortCard => {
+  const { titleCandidates: others } = card;
+  const isListed = others.includes(card.title);
+  const titleCandidates = isListed ? others : others.map((one) => (one === title ? card.title : one));
+  return { ...card, title, titleCandidates };
+};
+
+interface StoryFile {
+  readonly invoke: Invoke;
+  readonly read: (path: string) => Promise<string | null>;
+}
+
+/**
+ * Gives the card another of its titles. The card is taken as it is now: its author may have changed it since it was
+ * shown.
+ */
+export async function changeCardTitle(
+  { invoke, read }: StoryFile,
+  { workspaceId, folder, sectionCount }: ShortRun,
+  choose: (titles: readonly string[]) => string | undefined,
+): Promise<string> {
+  const path = shortPaths(folder).cardJson;
+  const card = parseShortCard((await read(path)) ?? '', sectionCount);
+  if (!card.ok) throw new Error('创作卡暂时读不到，请刷新后重试。');
+  const title = choose(card.value.titleCandidates);
+  if (!title) throw new Error('这个备选书名已变化，请刷新后重试。');
+  await replaceFile(invoke, workspaceId, path, JSON.stringify(withTitle(card.value, title), null, 2));
+  return title;
+}
