@@ -69,6 +69,8 @@ export class AppContext {
   readonly lastStatus = new Map<string, SyncStatusSnapshot>();
   pendingBindPath: string | null = null;
   readonly userDataDir = app.getPath('userData');
+  /** Begun at once: the shell takes longer to get ready than the store to open. */
+  private readonly opening = LocalStore.open(this.userDataDir);
   private push: PushFn | null = null;
   private currentUserId: string | null = null;
   private appNapBlockerId: number | null = null;
@@ -83,7 +85,7 @@ export class AppContext {
 
   async init(push: PushFn): Promise<void> {
     this.push = push;
-    this.store = await LocalStore.open(this.userDataDir);
+    this.store = await this.opening;
     this.keychain = new Keychain(this.userDataDir, safeStorage);
     const identity = this.store.ensureDeviceId();
     this.deviceId = identity.deviceId;
