@@ -1,5 +1,6 @@
 import type { BookProfile } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
+import { isUnread } from '../book/known-stats';
 import { GenreRulesToggle } from '../library/Pickers';
 import { defaultPlanPresetFor } from '../library/plan-presets';
 import { SYNOPSIS_MAX_CHARS } from '../library/synopsis-prompts';
@@ -52,7 +53,8 @@ export function BackfillSetupBody({
     <div className={styles.form}>
       <p className={styles.intro}>
         <b>本书已有材料</b>
-        {stats ? materialsText(stats) : '：正在读取这本书的材料…'}
+        {stats && materialsText(stats)}
+        {!stats && (isUnread(workspaceId) ? '：暂时读不到，联网后再开始。' : '：正在读取这本书的材料…')}
       </p>
       <div className={styles.field}>
         <TextArea

@@ -1,5 +1,6 @@
 import type { BookProfile } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
+import { isUnread } from '../book/known-stats';
 import { GenreRulesToggle } from '../library/Pickers';
 import { AutoSkillsToggle } from '../shell/AutoSkillsToggle';
 import { Chip, ChipGroup } from '../shell/Chip';
@@ -28,7 +29,13 @@ export function BatchSetupBody({ form, profile, workspaceId, stats, error, disab
   const unsettled = stats?.unsettled.filter((chapter) => chapter !== stats.currentChapter) ?? [];
   return (
     <div className={styles.form}>
-      <ThisBatch stats={stats} plan={plan} />
+      {stats ? (
+        <ThisBatch plan={plan} />
+      ) : (
+        <p className={styles.dim}>
+          {isUnread(workspaceId) ? '这本书的章节暂时读不到，联网后再开始。' : '正在读这本书的章节……'}
+        </p>
+      )}
       <div className={styles.row}>
         <span>每批几章</span>
         <ChipGroup label="每批几章">
@@ -60,8 +67,7 @@ export function BatchSetupBody({ form, profile, workspaceId, stats, error, disab
   );
 }
 
-function ThisBatch({ stats, plan }: { stats: BookStats | null; plan: BatchPlan | null }) {
-  if (!stats) return <p className={styles.dim}>正在读这本书的章节……</p>;
+function ThisBatch({ plan }: { plan: BatchPlan | null }) {
   if (!plan) {
     return (
       <Note tone="danger">

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { messageOf } from '../../common/errors';
+import { knownStats } from '../book/known-stats';
 import { canBackfill } from '../book/next-action';
 import { useCatalogueChanges } from '../settle/use-catalogue-changes';
 import { useBookProfile, useBookStats } from '../shell/book-state';
@@ -24,7 +25,8 @@ export type RunSetup = ReturnType<typeof useRunSetup>;
 /** The forms of the three modes, and the beginning of a run with what they hold. */
 export function useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun }: RunSetupOptions) {
   const [profile] = useBookProfile(workspaceId);
-  const { stats, refresh } = useBookStats(workspaceId);
+  const { stats: read, refresh } = useBookStats(workspaceId);
+  const stats = knownStats(read) ?? null;
   useCatalogueChanges(hasRun ? null : workspaceId, refresh);
   const { genre, targetChapters } = profile;
   const oneclick = useOneClickForm(workspaceId, genre);

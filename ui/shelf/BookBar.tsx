@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useBookNav } from '../book/book-nav';
 import { bookTitleOf } from '../book/book-profile';
 import { type BookStats, invalidateBookStats } from '../book/book-stats';
+import { knownStats, readStatsOf } from '../book/known-stats';
 import { thrillAdvice } from '../book/ledger-stats';
 import { formatWords } from '../book/next-action';
 import { AnchoredPopover } from '../shell/AnchoredPopover';
@@ -21,7 +22,6 @@ import styles from './BookBar.module.css';
 import { BookSwitcher } from './BookSwitcher';
 import { Cover } from './Cover';
 import { HookLedgerPanel } from './joined';
-import { knownStats, readStatsOf } from './known-stats';
 import { revealBookFolder } from './reveal-folder';
 import { StoryStatus } from './StoryStatus';
 

@@ -1,3 +1,4 @@
+import type { ReadStats } from '../book/known-stats';
 import { useOneClick } from '../oneclick/one-click-store';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
@@ -5,7 +6,6 @@ import type { BookRow } from '../shell/book-state';
 import styles from './BookHeadline.module.css';
 import { isUnplanned, landingChapter } from './dashboard-book';
 import { wordText } from './dashboard-texts';
-import type { ReadStats } from './known-stats';
 
 interface BookHeadlineProps {
   book: BookRow;

@@ -10,7 +10,7 @@ import { BookEditDrawer } from './BookEditDrawer';
 import styles from './BookShelf.module.css';
 import { BookShelfItem } from './BookShelfItem';
 import { CurrentBookCard } from './CurrentBookCard';
-import { useKnownStats } from './known-stats';
+import { useKnownStats } from './use-known-stats';
 
 interface BookShelfProps {
   /** The next step of the current book was chosen. */

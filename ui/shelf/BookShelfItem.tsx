@@ -1,9 +1,9 @@
 import type { BookStats } from '../book/book-stats';
+import { isUnread } from '../book/known-stats';
 import { formatWords } from '../book/next-action';
 import type { BookRow } from '../shell/book-state';
 import styles from './BookShelfItem.module.css';
 import { Cover } from './Cover';
-import { isUnread } from './known-stats';
 import { useBookCover } from './use-book-cover';
 
 interface BookShelfItemProps {

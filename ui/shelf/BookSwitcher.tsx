@@ -1,4 +1,5 @@
 import type { BookStats } from '../book/book-stats';
+import { isUnread, readStatsOf } from '../book/known-stats';
 import { useApp } from '../shell/app-store';
 import { useBooks } from '../shell/book-state';
 import { hueColor } from '../shell/hue';
@@ -7,7 +8,7 @@ import { IconExternalLink, IconPlus } from '../shell/icons';
 import { Option, PopoverNote } from '../shell/PopoverParts';
 import { isPinnable } from '../shell/tabs';
 import styles from './BookSwitcher.module.css';
-import { isUnread, readStatsOf, useKnownStats } from './known-stats';
+import { useKnownStats } from './use-known-stats';
 
 interface BookSwitcherProps {
   /** Of the page around; one that can belong to a book offers a tab of its own for each. */

@@ -1,6 +1,7 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { bookTitleOf } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
+import { isUnread, readStatsOf } from '../book/known-stats';
 import { DROUGHT_WARN } from '../book/ledger-stats';
 import { formatWords, type NextActionKey } from '../book/next-action';
 import { fmtBytes } from '../shell/amounts';
@@ -17,7 +18,6 @@ import { Progress } from '../shell/Progress';
 import { bindFolder, pickFolder } from '../workspaces/bind-folder';
 import { Cover } from './Cover';
 import styles from './CurrentBookCard.module.css';
-import { isUnread, readStatsOf } from './known-stats';
 import { nextStepOf } from './next-step';
 import { useBookCover } from './use-book-cover';
 

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { readStatsOf } from '../book/known-stats';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { useBookStats, useBooks } from '../shell/book-state';
@@ -14,7 +15,6 @@ import { BookHeadline } from './BookHeadline';
 import styles from './Dashboard.module.css';
 import { DashboardBookContent } from './DashboardBookContent';
 import { todoRows } from './dashboard-book';
-import { readStatsOf } from './known-stats';
 import { StartCards } from './StartCards';
 import { TodoList } from './TodoList';
 import { UsageAndSpaces } from './UsageAndSpaces';

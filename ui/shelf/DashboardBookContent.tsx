@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { type BookModel, useBookModel } from '../book/book-model';
+import type { ReadStats } from '../book/known-stats';
 import { pad2 } from '../book/layout';
 import type { ChapterCand } from '../book/manuscript';
 import { useApp } from '../shell/app-store';
@@ -13,7 +14,6 @@ import { BookSynopsisDrawer } from '../workspaces/BookSynopsisDrawer';
 import { readBookSynopsis } from '../workspaces/book-synopsis';
 import styles from './DashboardBookContent.module.css';
 import { planProgress, settleState, withoutTextExt } from './dashboard-book';
-import type { ReadStats } from './known-stats';
 import { useOnReturn } from './use-on-return';
 
 const SHOWN_CHAPTERS = 4;

@@ -1,8 +1,8 @@
 import type { BookStats } from '../book/book-stats';
 import { type HookAttention, type HookStats, STALE_DANGER } from '../book/hook-stats';
+import { readStatsOf } from '../book/known-stats';
 import { Button } from '../shell/Button';
 import { IconCheck } from '../shell/icons';
-import { readStatsOf } from './known-stats';
 import { Dim, Row, StatusCard } from './StatusCard';
 import styles from './StoryStatus.module.css';
 import { chap, noOpenHooks } from './story-texts';

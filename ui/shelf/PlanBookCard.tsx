@@ -1,12 +1,12 @@
 import { bookTitleOf } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
+import { isUnread } from '../book/known-stats';
 import { formatWords } from '../book/next-action';
 import { Badge } from '../shell/Badge';
 import type { BookRow } from '../shell/book-state';
 import { IconCheck } from '../shell/icons';
 import { Progress } from '../shell/Progress';
 import { Cover } from './Cover';
-import { isUnread } from './known-stats';
 import { nextStepOf } from './next-step';
 import styles from './PlanBookCard.module.css';
 

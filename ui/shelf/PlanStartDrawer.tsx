@@ -5,9 +5,9 @@ import { Drawer } from '../shell/Drawer';
 import { IconPlus, IconSparkles } from '../shell/icons';
 import { NewBookBody, NewBookFooter, NewBookTabs } from '../workspaces/NewBook';
 import { useNewBookForm } from '../workspaces/new-book';
-import { useKnownStats } from './known-stats';
 import { PlanBookCard } from './PlanBookCard';
 import styles from './PlanBookCard.module.css';
+import { useKnownStats } from './use-known-stats';
 
 /** "oneclick": the whole plan in one run from a synopsis; "wizard": step by step. */
 export type PlanMode = 'oneclick' | 'wizard';

@@ -1,12 +1,13 @@
 import { useState } from 'react';
+import { isUnread } from '../book/known-stats';
 import { type BookTodo, todosOf } from '../phone/todos';
 import { Button } from '../shell/Button';
 import { useBooks } from '../shell/book-state';
 import { hostStateOf } from '../shell/host-state';
 import { hueColor } from '../shell/hue';
-import { isUnread, useKnownStats } from './known-stats';
 import { openWork } from './open-work';
 import styles from './TodoHub.module.css';
+import { useKnownStats } from './use-known-stats';
 
 const SHOWN = 6;
 

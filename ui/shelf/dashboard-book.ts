@@ -1,9 +1,9 @@
 /** What the dashboard tells of the current book. */
 
 import type { BookStats } from '../book/book-stats';
+import type { ReadStats } from '../book/known-stats';
 import { pickLandingChapter, readLastChapter } from '../chapter/chapter-memory';
 import { pendingDraftChapters } from '../chapter/draft-buffer';
-import type { ReadStats } from './known-stats';
 
 /** The chapter to go on with: the one that was open last, while it is still one to write. */
 export function landingChapter(workspaceId: string, { currentChapter }: BookStats): number {

@@ -3,10 +3,10 @@ import { beforeEach, expect, test } from 'vitest';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { BLANK_STATS } from '../book/blank-stats';
 import type { BookStats } from '../book/book-stats';
+import { readStatsOf } from '../book/known-stats';
 import { failedSources, type StatsSource } from '../book/stats-failures';
 import { landingChapter, planProgress, settleState, todoRows } from './dashboard-book';
 import { annotationPlace, hostState, shortPath, timeAgo, trafficPercent, wordText } from './dashboard-texts';
-import { readStatsOf } from './known-stats';
 import { nextStepOf } from './next-step';
 
 beforeEach(() => localStorage.clear());

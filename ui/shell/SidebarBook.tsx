@@ -1,7 +1,7 @@
 import { lazy, type Ref, Suspense, useState } from 'react';
 import { type BookStats, peekBookStats } from '../book/book-stats';
+import { knownStats } from '../book/known-stats';
 import { BookSwitcher } from '../shelf/BookSwitcher';
-import { knownStats } from '../shelf/known-stats';
 import { AnchoredPopover } from './AnchoredPopover';
 import { useApp } from './app-store';
 import { useBooks } from './book-state';

@@ -6,8 +6,7 @@ import {
   hasBookStatsFailure,
   peekBookStats,
   type StatsSource,
-} from '../book/book-stats';
-import { type BookRow, filesLocalOf, useShelfStats } from '../shell/book-state';
+} from './book-stats';
 
 /** Statistics, and none in place of those whose source could not be read. */
 export interface ReadStats {
@@ -38,15 +37,4 @@ export const knownStats = (stats: BookStats | null | undefined): BookStats | und
 export function isUnread(workspaceId: string): boolean {
   const stats = peekBookStats(workspaceId);
   return hasBookStatsFailure(workspaceId) || (stats !== null && !knownStats(stats));
-}
-
-/** What is known of the books of the shelf, loaded one after another. */
-export function useKnownStats(books: readonly BookRow[]): {
-  readonly byId: ReadonlyMap<string, BookStats>;
-  readonly loading: boolean;
-} {
-  const { byId, loading } = useShelfStats(
-    books.map(({ id, workspace }) => ({ id, filesLocal: filesLocalOf(workspace) })),
-  );
-  return { byId: new Map([...byId].filter(([, stats]) => knownStats(stats))), loading };
 }
