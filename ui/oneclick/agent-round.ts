@@ -37,7 +37,7 @@ export interface Round<Run extends JobRun> {
   readonly allowUnchanged?: boolean;
 }
 
-export interface RoundTools<Run extends JobRun> {
+interface RoundTools<Run extends JobRun> {
   readonly context: JobContext<Run>;
   readonly invoke: Invoke;
   readonly turns: Turns;

@@ -44,7 +44,8 @@ export function patientReads(
       } catch (error) {
         if (!isUnreachable(error) || !isWanted()) throw error;
       }
-      await sleep(seconds * 1000);
+      // In small steps: an author who pauses and goes on must not wait for the old question.
+      for (let waited = 0; waited < seconds && isWanted(); waited += 1) await sleep(1000);
     }
     return attempt();
   };

@@ -83,8 +83,6 @@ interface DriverParts<Run extends JobRun> {
 
 const sleepFor = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
-export type RunDriver<Run extends JobRun> = ReturnType<typeof createRunDriver<Run>>;
-
 export function createRunDriver<Run extends JobRun>(parts: DriverParts<Run>) {
   const { deps, store, stored, work } = parts;
   const { invoke, storage, now = Date.now, sleep = sleepFor } = deps;

@@ -24,9 +24,6 @@ export function storedRuns<Run extends JobRun>(prefix: string, sanitize: (value:
   }
 
   return {
-    keyOf,
-    load,
-
     /** A storage that refuses loses only what a restart would need. */
     save(storage: RunStorage, run: Run): void {
       try {

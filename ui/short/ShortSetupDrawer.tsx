@@ -138,7 +138,7 @@ function Advanced({ setup }: { setup: ShortSetup }) {
       <Disclosure summary="进阶：参考知识与交叉审核">
         <Labelled
           label="参考知识（doc/72 · 默认挂）"
-          hint="挂载时：选题、创作卡两步会把知识库里相关的创作方法与市场观察带给助手（每步按内容自动召回），选题确认页还能逐条挑、可以全关。助手自己的联网调研和内置写作方法不受影响。"
+          hint="挂载时：选题、创作卡两步会把知识库里相关的创作方法与市场观察带给助手（每步按内容自动召回）， 选题确认页还能逐条挑、可以全关。助手自己的联网调研和内置写作方法不受影响。"
         >
           <ChipGroup label="参考知识">
             <Chip pressed={knowledge} disabled={busy} onClick={() => setKnowledge(true)}>
