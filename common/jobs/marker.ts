@@ -1,3 +1,4 @@
+import { modelRefOf } from '../model-ref';
 import type { ModelRef } from '../records/shared';
 import type { WritingJob, WritingJobKind } from '../records/writing-job';
 
@@ -64,12 +65,8 @@ export const BATCH_SIZES: readonly number[] = [3, 4, 5];
 export const BATCH_DEFAULT = 3;
 
 /** The model that a job names, or null. */
-export function jobModelRef(job: WritingJob): ModelRef | null {
-  const model = 'model' in job ? job.model : undefined;
-  if (!model) return null;
-  const slash = model.indexOf('/');
-  return { providerId: model.slice(0, slash), modelId: model.slice(slash + 1) };
-}
+export const jobModelRef = (job: WritingJob): ModelRef | null =>
+  modelRefOf('model' in job ? job.model : undefined);
 
 const OPENING = '<!--nimbra-job {';
 const CLOSING = '}-->';
@@ -150,8 +147,7 @@ const id = (value: unknown) => {
 /** "providerId/modelId". */
 const modelOf = (value: unknown) => {
   const trimmed = typeof value === 'string' ? value.trim() : '';
-  const slash = trimmed.indexOf('/');
-  return slash > 0 && slash < trimmed.length - 1 && trimmed.length <= 200 ? trimmed : null;
+  return modelRefOf(trimmed) && trimmed.length <= 200 ? trimmed : null;
 };
 const optionalModel = <K extends string>(name: K, value: unknown) => {
   const model = modelOf(value);

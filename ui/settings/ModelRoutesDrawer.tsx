@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { modelRefOf } from '../../common/model-ref';
 import { loadBookProfile, saveBookProfile } from '../book/book-profile';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
@@ -20,7 +21,6 @@ import { invoke } from '../shell/request';
 import { Seg } from '../shell/Seg';
 import { SelectPopover } from '../shell/SelectPopover';
 import styles from './ModelRoutesDrawer.module.css';
-import { refOfKey } from './providers/labels';
 import { type RouteScope, type StageChoice, stageChoice } from './route-options';
 
 interface ModelRoutesDrawerProps {
@@ -57,7 +57,7 @@ export function ModelRoutesDrawer({ workspaceId, onClose }: ModelRoutesDrawerPro
   }));
   const setScopeRoutes = (next: ModelRoutes) => setRoutes({ ...routes, [scope]: next });
   const route = (stage: RouteStage, key: string) =>
-    setScopeRoutes(withStageRoute(routes[scope], stage, refOfKey(key)) ?? {});
+    setScopeRoutes(withStageRoute(routes[scope], stage, modelRefOf(key)) ?? {});
 
   const save = () => {
     if (workspaceId) {

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useReducer, useSyncExternalStore } from 'react';
+import { modelRefOf } from '../../common/model-ref';
 import { useOneClick } from '../oneclick/one-click-store';
 import { useApp } from './app-store';
 import { useBookProfile } from './book-state';
@@ -67,10 +68,8 @@ export function StageModelPicker({
       : undefined;
 
   const pick = (key: string) => {
-    const slash = key.indexOf('/');
-    if (slash < 1) return;
-    const ref = { providerId: key.slice(0, slash), modelId: key.slice(slash + 1) };
-    saveProfile({ modelRoutes: withStageRoute(modelRoutes, stage, ref) });
+    const ref = modelRefOf(key);
+    if (ref) saveProfile({ modelRoutes: withStageRoute(modelRoutes, stage, ref) });
   };
 
   return (

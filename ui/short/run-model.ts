@@ -12,6 +12,7 @@ import {
 } from '../oneclick/job-run';
 import { shortFolder, shortPaths } from './folder';
 
+export { modelRefOf as shortModelRef } from '../../common/model-ref';
 export {
   hashText,
   isActive,
@@ -134,13 +135,6 @@ export const seedChoosing = (run: Pick<ShortRun, 'state' | 'jobs' | 'seedReviewe
 /** Nobody can tell whether the next step was done when the application was closed: it may be asked for anew. */
 export const canRerun = (run: ShortRun): boolean =>
   run.state === 'paused' && run.pause?.reason === 'restart' && !run.cloudRunId && wasInFlight(nextJob(run));
-
-/** From "provider/model"; a model's own name may hold further slashes. */
-export function shortModelRef(key: string | null | undefined): ModelRef | null {
-  const slash = key?.indexOf('/') ?? -1;
-  if (!key || slash < 1 || slash === key.length - 1) return null;
-  return { providerId: key.slice(0, slash), modelId: key.slice(slash + 1) };
-}
 
 // ── changes ─────────────────────────────────────────────────────────────────────────────────────
 

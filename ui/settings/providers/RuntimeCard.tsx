@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { modelRefOf } from '../../../common/model-ref';
 import type { AgentProvidersView, RuntimeStatus } from '../../../common/records/provider';
 import { AgentModelDrawer } from '../../assistant/AgentModelDrawer';
 import { Badge } from '../../shell/Badge';
@@ -12,7 +13,7 @@ import { Switch } from '../../shell/Switch';
 import { assistantDisplayText } from '../../shell/wording';
 import { SettingRow } from '../SettingRow';
 import { useLoad } from '../use-load';
-import { isUsable, nameOf, refOfKey } from './labels';
+import { isUsable, nameOf } from './labels';
 
 interface RuntimeCardProps {
   view: AgentProvidersView | null;
@@ -121,7 +122,7 @@ function DefaultAssistant({ view, acting, act }: Pick<RuntimeCardProps, 'view' |
         defaultModel={choices.find((choice) => routeKey(choice) === defaultKey) ?? null}
         selected={defaultKey}
         onSelect={(key) =>
-          act('default-model', () => invoke('local-agent:default-model', { model: refOfKey(key) }))
+          act('default-model', () => invoke('local-agent:default-model', { model: modelRefOf(key) }))
         }
         onClose={() => setPicking(false)}
       />

@@ -1,5 +1,4 @@
 import type { AgentProviderView, ApiType, ProviderModel } from '../../../common/records/provider';
-import type { ModelRef } from '../../../common/records/shared';
 
 export const API_TYPES: readonly { readonly value: ApiType; readonly label: string }[] = [
   { value: 'openai-chat-completions', label: 'OpenAI 兼容（Chat Completions）' },
@@ -8,12 +7,6 @@ export const API_TYPES: readonly { readonly value: ApiType; readonly label: stri
 ];
 
 export const IMAGE_API_LABEL = 'OpenAI 兼容图片生成接口';
-
-/** The model behind a key: a provider's id never holds a slash, a model's id may. */
-export function refOfKey(key: string): ModelRef | null {
-  const slash = key.indexOf('/');
-  return slash > 0 ? { providerId: key.slice(0, slash), modelId: key.slice(slash + 1) } : null;
-}
 
 export const nameOf = ({ name, id }: ProviderModel): string => name || id;
 
