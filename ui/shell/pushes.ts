@@ -52,6 +52,8 @@ const HANDLERS: Handlers = {
   'ws:state': ({ state }) => {
     useApp.setState({ wsState: state });
     takeUpSignIn();
+    // A start without the service knows the account, but not its name.
+    if (state === 'online' && app().authenticated && !app().profile) void app().refreshProfile();
   },
   'ws:event': onServerEvent,
   'auth:expired': () => {
