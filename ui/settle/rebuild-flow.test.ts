@@ -114,6 +114,31 @@ test('a batch outlives the window, also when its chapters cannot be read at once
   expect([third.state().phase, first.stored.size]).toEqual(['idle', 0]);
 });
 
+test('a chapter that was changed after the hand-over is left to the next batch', async () => {
+  const first = open(['甲', '乙', '丙']);
+  await first.flow.start();
+  first.files.set(RESULT, settled(1, 2, 3));
+  first.files.set('正文/第002章.md', '乙，改过');
+  const { flow, state, files, pending, said } = open([], first.book);
+  await expect.poll(() => state().phase).toBe('awaiting');
+  await flow.check('poll');
+  expect(state().note).toBe('第 2 章交给助手之后改过：不写入，下一批会再处理');
+  files.set('正文/第003章.md', '丙，改过');
+  await flow.apply();
+  expect([said.at(-1), state().review?.length]).toEqual([
+    '第 2、3 章交给助手之后改过：不写入，下一批会再处理',
+    1,
+  ]);
+  await flow.apply();
+  expect([state().phase, pending()]).toEqual(['applied', [2, 3]]);
+
+  await flow.start();
+  files.set('导入重建/第002至003章.json', settled(2, 3));
+  for (const chapter of ['正文/第002章.md', '正文/第003章.md']) files.set(chapter, '又改了');
+  await flow.check('poll');
+  expect(state()).toMatchObject({ phase: 'awaiting', note: expect.stringMatching(/结果不再算数/) });
+});
+
 test('the range follows the book until the author sets it', async () => {
   const { flow, state, files, pending } = open(['甲', '乙', '丙']);
   expect([state().from, state().to]).toEqual([1, 3]);

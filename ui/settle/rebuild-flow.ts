@@ -19,7 +19,7 @@ import type { AppState } from '../shell/app-store';
 import type { Ask } from '../shell/confirm';
 import { copyText } from '../shell/copy-text';
 import type { Invoke } from '../shell/request';
-import type { ProbeMode } from '../shell/result-wait';
+import { type ProbeMode, textFingerprint } from '../shell/result-wait';
 import {
   type BatchBudget,
   cleanChapter,
@@ -39,6 +39,8 @@ import { readSource } from './settle-sources';
 
 export interface CurrentRebuildBatch {
   readonly batch: readonly RebuildBatchChapter[];
+  /** Fingerprints of the chapters as they were handed over. */
+  readonly prints: readonly number[];
   readonly resultPath: string;
   /** Unknown after a restart. */
   readonly prompt: string;
@@ -77,7 +79,13 @@ export interface RebuildDeps {
 export const isHostedHere = (workspace: WorkspaceListItem | null): boolean =>
   Boolean(workspace?.hostIsMe && workspace.localPath);
 
+const printOf = (text: string): number => textFingerprint(cleanChapter(text));
+
 const listed = (chapters: Iterable<number>) => [...chapters].join('、');
+
+const changedText = (chapters: Iterable<number>) =>
+  `第 ${listed(chapters)} 章交给助手之后改过：不写入，下一批会再处理`;
+const ALL_CHANGED = '这一批的章交给助手之后都改过，结果不再算数：请放弃这一批，再重新开始';
 
 export type RebuildFlow = ReturnType<typeof createRebuildFlow>;
 
@@ -152,7 +160,7 @@ export function createRebuildFlow(deps: RebuildDeps) {
     });
     const stub = JSON.stringify({ pending: true, chapters: batch.map(({ ch }) => ch) }, null, 2);
     await replaceFile(invoke, workspaceId, resultPath, stub);
-    const cur = { batch, resultPath, prompt, stub };
+    const cur = { batch, prints: batch.map(({ text }) => printOf(text)), resultPath, prompt, stub };
     set({ cur, phase: 'awaiting' });
     memory.keep(cur);
     handOver();
@@ -184,6 +192,15 @@ export function createRebuildFlow(deps: RebuildDeps) {
 
   // The result.
 
+  /** Chapters that were changed after the hand-over: the result speaks of another text. */
+  async function changedIn({ batch, prints }: CurrentRebuildBatch): Promise<ReadonlySet<number>> {
+    const changed = new Set<number>();
+    for (const [at, { ch, path }] of batch.entries()) {
+      if (printOf((await readFile(workspaceId, path)) ?? '') !== prints[at]) changed.add(ch);
+    }
+    return changed;
+  }
+
   /** Takes a result up for review; answers what keeps it from that. */
   async function takeIn(text: string, cur: CurrentRebuildBatch): Promise<string | null> {
     const expected = cur.batch.map(({ ch }) => ch);
@@ -198,16 +215,21 @@ export function createRebuildFlow(deps: RebuildDeps) {
       return `结果里的章（第 ${listed(parsed.byChapter.keys())} 章）不在本批（第 ${listed(expected)} 章）里：可能读到了别的批次的结果文件`;
     }
     let review: readonly RebuildReviewRow[];
+    let changed: ReadonlySet<number>;
     try {
+      changed = await changedIn(cur);
       const { hooks } = await loadContext();
-      review = buildReview(cur.batch, parsed, hooks, await loadLadder());
+      const batch = cur.batch.filter(({ ch }) => !changed.has(ch));
+      review = buildReview(batch, parsed, hooks, await loadLadder());
     } catch (error) {
       return messageOf(error);
     }
+    if (review.length === 0) return ALL_CHANGED;
     // Another look has taken it up meanwhile, or the author gave the batch up.
     if (state().cur !== cur || state().phase !== 'awaiting') return null;
     const { missing, extra } = parsed;
     const warnings = [
+      ...(changed.size > 0 ? [changedText(changed)] : []),
       ...(missing.length > 0 ? [`缺少第 ${listed(missing)} 章：这几章不会算重建完成，下一批会再处理`] : []),
       ...(extra.length > 0 ? [`多出本批之外的第 ${listed(extra)} 章：已忽略`] : []),
     ];
@@ -313,6 +335,14 @@ export function createRebuildFlow(deps: RebuildDeps) {
     if (busy || !review || !cur) return;
     set({ busy: true });
     try {
+      const changed = await changedIn(cur);
+      const rest = review.filter(({ ch }) => !changed.has(ch));
+      if (rest.length < review.length) {
+        const isOver = rest.length === 0;
+        const note = isOver ? ALL_CHANGED : changedText(changed);
+        set(isOver ? { phase: 'awaiting', review: null, note } : { review: rest, note });
+        return app().showToast('err', note);
+      }
       await writeBack(review, cur);
       await loadContext();
     } catch (error) {
@@ -347,8 +377,8 @@ export function createRebuildFlow(deps: RebuildDeps) {
         batch.push({ ch, path, name, text, sent: text, truncated: false });
       }
       if (state().phase !== 'idle' || state().busy) return;
-      const { resultPath, stub } = stored;
-      set({ cur: { batch, resultPath, stub, prompt: '' }, phase: 'awaiting' });
+      const { resultPath, stub, prints = batch.map(({ text }) => printOf(text)) } = stored;
+      set({ cur: { batch, prints, resultPath, stub, prompt: '' }, phase: 'awaiting' });
     } catch (error) {
       // The result may be there already: it is worth another try with the next reading of the book.
       isRestored = false;

@@ -3,6 +3,8 @@ import type { RebuildBatchChapter } from './rebuild-batch';
 /** The batch that the assistant works on, as it outlives the window. */
 export interface RebuildPendingBatch {
   readonly chapters: readonly number[];
+  /** Fingerprints of the chapters as they were handed over. */
+  readonly prints?: readonly number[];
   readonly resultPath: string;
   readonly stub: string;
 }
@@ -13,9 +15,10 @@ interface Kept extends Omit<RebuildPendingBatch, 'chapters'> {
 
 function parse(json: string): RebuildPendingBatch | null {
   try {
-    const { chapters, resultPath, stub } = JSON.parse(json);
+    const { chapters, prints, resultPath, stub } = JSON.parse(json);
     const isBatch = Array.isArray(chapters) && typeof resultPath === 'string' && typeof stub === 'string';
-    return isBatch ? { chapters, resultPath, stub } : null;
+    if (!isBatch) return null;
+    return { chapters, resultPath, stub, ...(Array.isArray(prints) ? { prints } : {}) };
   } catch {
     return null;
   }
@@ -36,10 +39,10 @@ export function batchMemory(
   };
   return {
     forget,
-    keep({ batch, resultPath, stub }: Kept): void {
+    keep({ batch, prints, resultPath, stub }: Kept): void {
       try {
         const chapters = batch.map(({ ch }) => ch);
-        storage.setItem(key, JSON.stringify({ chapters, resultPath, stub }));
+        storage.setItem(key, JSON.stringify({ chapters, prints, resultPath, stub }));
       } catch {
         // The wait goes on for as long as the window is open.
       }

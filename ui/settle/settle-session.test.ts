@@ -78,6 +78,19 @@ test('the wait for a chapter goes on after another was looked at, and after a re
   expect([state().wait, stored.size]).toEqual([null, 0]);
 });
 
+test('a result about another text than the chapter now has is not waited for', async () => {
+  const { session, state, files, stored, said } = await open();
+  await session.pick(ONE);
+  await session.handToAssistant();
+  await session.pick(TWO);
+  files.set(ONE.path, '雨停了，又下了起来。');
+  files.set(PENDING, resultOf('雨下了一夜'));
+  await session.pick(ONE);
+  await session.checkWait('poll');
+  expect(said.at(-1)).toBe('第 1 章交给助手之后改过，不再等那次的结果：请重新结算');
+  expect([state().wait, state().review, stored.size]).toEqual([null, null, 0]);
+});
+
 test('only the chapter picked last is shown, whichever answer comes first', async () => {
   const { session, state } = await open();
   const first = session.pick(ONE);

@@ -16,6 +16,7 @@ import {
   type PlanWaitRecord,
   type ProbeMode,
   recordHandOver,
+  textFingerprint,
 } from '../shell/result-wait';
 import { createSettleApply } from './settle-apply';
 import { settleHandoff, settlePromptFromSources } from './settle-prompt';
@@ -183,13 +184,14 @@ export function createSettleSession(deps: SettleDeps) {
 
   async function handToAssistant(): Promise<void> {
     const prompt = showPrompt();
-    const { picked, rawJson: product } = state();
+    const { picked, rawJson: product, fullBody } = state();
     if (prompt === null || !picked) return;
     const own = pickVersion;
     const path = settlePendingPath(picked.ch);
     let record: PlanWaitRecord;
     try {
-      record = await recordHandOver({ workspaceId, path, product }, readFile, deps.now());
+      const handed = await recordHandOver({ workspaceId, path, product }, readFile, deps.now());
+      record = { ...handed, about: textFingerprint(fullBody) };
     } catch (error) {
       return app().handleError(error);
     }
@@ -208,8 +210,15 @@ export function createSettleSession(deps: SettleDeps) {
 
   function resumeWait(chapter: number): void {
     const record = waits.read(workspaceId, settleWaitId(chapter), deps.now());
-    if (record?.path === settlePendingPath(chapter)) set({ wait: { ...record, productAtSend: '' } });
-    else if (record) waits.clear(workspaceId, settleWaitId(chapter));
+    if (!record) return;
+    const isOurs = record.path === settlePendingPath(chapter);
+    const isChanged = record.about !== undefined && record.about !== textFingerprint(state().fullBody);
+    if (isOurs && !isChanged) {
+      set({ wait: { ...record, productAtSend: '' } });
+      return;
+    }
+    waits.clear(workspaceId, settleWaitId(chapter));
+    if (isOurs) app().showToast('hint', `第 ${chapter} 章交给助手之后改过，不再等那次的结果：请重新结算`);
   }
 
   function fill(text: string, parsed: ParsedSettle): void {

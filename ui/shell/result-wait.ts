@@ -10,6 +10,8 @@ export interface PlanWaitRecord {
   /** What the screen's editing box held. */
   readonly productAtSend: string;
   readonly at: number;
+  /** Fingerprint of the text that the work is about, where a result says nothing of any other. */
+  readonly about?: number;
 }
 
 export const PLAN_WAIT_MAX_AGE = 6 * 60 * 60 * 1000;
@@ -51,13 +53,14 @@ export const isWaitOver = (record: PlanWaitRecord, now = Date.now()): boolean =>
 
 function parseRecord(json: string): PlanWaitRecord | null {
   try {
-    const { path, baseHash, productAtSend, at } = JSON.parse(json) as Record<string, unknown>;
+    const { path, baseHash, productAtSend, at, about } = JSON.parse(json) as Record<string, unknown>;
     const isRecord =
       typeof path === 'string' &&
       typeof baseHash === 'number' &&
       typeof productAtSend === 'string' &&
       typeof at === 'number';
-    return isRecord ? { path, baseHash, productAtSend, at } : null;
+    if (!isRecord) return null;
+    return { path, baseHash, productAtSend, at, ...(typeof about === 'number' ? { about } : {}) };
   } catch {
     return null;
   }
