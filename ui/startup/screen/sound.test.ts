@@ -103,6 +103,26 @@ test('a line that never reports its end is over all the same, and a silent scree
   expect(done).toHaveBeenCalledOnce();
 });
 
+test('a line that is cut short leaves the meter to the one that speaks now', async () => {
+  const spoken: { onstart(): void; onerror(): void }[] = [];
+  const speak = (utterance: (typeof spoken)[number]) => spoken.push(utterance);
+  vi.stubGlobal('speechSynthesis', { speak, getVoices: () => [], cancel() {} });
+  vi.stubGlobal('SpeechSynthesisUtterance', class {});
+  const used = config({ voice: true, voiceCue: false });
+  const voice = new Voice(used, new Timeline(1), new StageAudio(used), music());
+  const meter = document.createElement('div');
+  voice.attach(meter);
+  for (const text of ['正在连接', '正在获取']) {
+    void voice.say('', text);
+    await vi.advanceTimersByTimeAsync(200);
+    spoken.at(-1)!.onstart();
+  }
+  spoken[0]!.onerror();
+  expect(meter.className).toBe('kru-on');
+  spoken[1]!.onerror();
+  expect(meter.className).toBe('');
+});
+
 test('a recording is fetched once, whether it comes or not', async () => {
   const fetched = vi.fn(async () => ({ ok: false }));
   vi.stubGlobal('fetch', fetched);
