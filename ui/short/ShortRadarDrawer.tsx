@@ -4,6 +4,7 @@ import { Checkbox } from '../shell/Checkbox';
 import { Chip, ChipGroup } from '../shell/Chip';
 import { Disclosure } from '../shell/Disclosure';
 import { Drawer } from '../shell/Drawer';
+import { Note } from '../shell/Note';
 import { Spinner } from '../shell/Spinner';
 import { TextArea } from '../shell/TextArea';
 import { TextField } from '../shell/TextField';
@@ -80,11 +81,7 @@ function RadarForm({ radar }: { radar: RadarState }) {
   const disabled = phase === 'running';
   return (
     <div className={parts.stack}>
-      {!workspaceId && (
-        <p className={parts.warn} role="alert">
-          {NO_SPACE}：雷达需要一个对话来跑，不会往空间里写文件。
-        </p>
-      )}
+      {!workspaceId && <Note isUrgent>{NO_SPACE}：雷达需要一个对话来跑，不会往空间里写文件。</Note>}
       <CategoryChoice
         taxonomy={taxonomy}
         channelId={pick.channelId}
@@ -166,11 +163,7 @@ function RadarForm({ radar }: { radar: RadarState }) {
           <span>正在分析{chatId && `（对话 ${chatId}）`}… 可以点「停止」；不会往空间里写任何文件。</span>
         </p>
       )}
-      {error && (
-        <p className={parts.failed} role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Note tone="danger">{error}</Note>}
     </div>
   );
 }
@@ -193,7 +186,7 @@ function RadarResult({ radar: { result, trend, taxonomy }, onAdopt }: RadarResul
         {signals.length > 0 ? ` · ${signals.length} 条趋势依据` : ' · 没有趋势依据'}
         {trend && ` · 参考 ${trend.day} 趋势摘要`}
       </p>
-      {overall.length > 0 && <p className={parts.warn}>{overall.join('；')}</p>}
+      {overall.length > 0 && <Note>{overall.join('；')}</Note>}
       <ul className={styles.cards}>
         {candidates.map((candidate, at) => (
           <li key={candidate.title} className={styles.card}>
@@ -259,7 +252,7 @@ function Candidate({ candidate, tags, warnings }: CandidateProps) {
         需求 {demand} · 竞争 {competition}（越低越好）· 差异 {differentiation} · 匹配 {fit} · 点击 {click}
         {inferred.length > 0 && ` · 缺项按 5 分：${inferred.join('、')}`}
       </p>
-      {warnings && <p className={parts.warn}>{warnings.join('；')}</p>}
+      {warnings && <Note>{warnings.join('；')}</Note>}
     </>
   );
 }

@@ -6,8 +6,9 @@ import { Button } from '../shell/Button';
 import { useDrawerConfirmState } from '../shell/confirm';
 import { Drawer } from '../shell/Drawer';
 import { IconButton } from '../shell/IconButton';
-import { IconAlert, IconBook, IconCheck, IconCopy, IconRefresh } from '../shell/icons';
+import { IconBook, IconCheck, IconCopy, IconRefresh } from '../shell/icons';
 import { routeKey } from '../shell/model-routes';
+import { Note } from '../shell/Note';
 import { Progress } from '../shell/Progress';
 import { TextArea } from '../shell/TextArea';
 import { useCloudModels } from './cloud-models';
@@ -108,12 +109,7 @@ export function ShortStoryDrawer({ run, onClose }: ShortStoryDrawerProps) {
           }}
         />
         {category.length > 0 && <p className={parts.note}>{category.join(' · ')}</p>}
-        {state === 'paused' && pause && (
-          <p className={`${parts.warn} ${styles.pause}`} role="alert">
-            <IconAlert />
-            <span>{pause.message}</span>
-          </p>
-        )}
+        {state === 'paused' && pause && <Note isUrgent>{pause.message}</Note>}
         {isChoosing && <SeedGate run={run} files={files} loading={loading} actions={actions} />}
         {state === 'review' && !isChoosing && (
           <CardGate
@@ -147,10 +143,10 @@ function SeedGate({ run, files: { seed }, loading, actions }: GateProps) {
   useEffect(() => chooseKnowledge(null), [offered]);
   return (
     <>
-      <p className={parts.ok}>
+      <Note tone="ok">
         选题候选出好了：挑一个就开始写创作卡；创作卡确认页还能换书名、提意见。
         {!title.trim() && '（你创建时没起书名，这里选中的暂定书名会先用上，之后随时能换。）'}
-      </p>
+      </Note>
       {seed && (
         <ShortSeedReview
           seed={seed}
@@ -162,15 +158,17 @@ function SeedGate({ run, files: { seed }, loading, actions }: GateProps) {
         />
       )}
       {!seed && !loading && (
-        <div className={parts.failed} role="alert">
-          <p>
-            选题文件读不出来：点「换一批」让助手重新出一批，或检查{' '}
-            <code className={parts.path}>{shortPaths(run.folder).seedJson}</code>。
-          </p>
-          <Button size="sm" disabled={actions.busy} onClick={actions.reseed}>
-            换一批
-          </Button>
-        </div>
+        <Note
+          tone="danger"
+          action={
+            <Button size="sm" disabled={actions.busy} onClick={actions.reseed}>
+              换一批
+            </Button>
+          }
+        >
+          选题文件读不出来：点「换一批」让助手重新出一批，或检查{' '}
+          <code className={parts.path}>{shortPaths(run.folder).seedJson}</code>。
+        </Note>
       )}
     </>
   );
@@ -185,17 +183,17 @@ function CardGate({ run, files: { card }, loading, actions, note, onNote }: Card
   if (!card) {
     if (loading) return null;
     return (
-      <p className={parts.failed} role="alert">
+      <Note tone="danger">
         创作卡文件读不出来：可以让助手重做，或检查{' '}
         <code className={parts.path}>{shortPaths(run.folder).cardJson}</code>。
-      </p>
+      </Note>
     );
   }
   return (
     <>
-      <p className={parts.ok}>
+      <Note tone="ok">
         创作卡写好了。确认后开始逐节写正文；之后不会再停，直到自检、修订、合并成稿全部完成。
-      </p>
+      </Note>
       <ShortCardReview card={card} onPickTitle={actions.pickTitle} busy={actions.busy} />
       <TextArea
         label="要改哪里？（点「按意见重做」时带给助手，会重写整张卡）"

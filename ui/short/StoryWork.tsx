@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Disclosure } from '../shell/Disclosure';
+import { Note } from '../shell/Note';
 import type { ShortAudit } from './documents';
 import { pad2, shortPaths } from './folder';
 import parts from './parts.module.css';
@@ -31,11 +32,11 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
   return (
     <>
       {isDone && (
-        <p className={parts.ok}>
+        <Note tone="ok">
           写完了：{sectionCount} 节 · {words} 字。成稿在{' '}
           <code className={parts.path}>{paths.manuscript}</code>。
           可以复制正文去发布，也可以单独重写某一节再拼稿。
-        </p>
+        </Note>
       )}
       <ol className={styles.jobs} aria-label="短篇进度" data-going={isWriting}>
         {jobs.map((job) => (
@@ -50,7 +51,7 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
       {hasText && (
         <div className={parts.part}>
           <b className={parts.label}>正文（单节可重写）</b>
-          <ul className={styles.sections} style={{ width: '100%' }}>
+          <ul className={styles.sections}>
             {sections.map(({ n, title, text }) => {
               const job = jobById(run, `write:${n}`);
               return (

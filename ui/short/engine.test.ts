@@ -228,7 +228,7 @@ test('a manuscript that the author has worked on is kept when the story is put t
   await expect.poll(() => story.files.get(path)).not.toBe(polished);
   await story.until('done');
   expect(story.files.get(copy)).toBe(polished);
-  expect(noteOf(story.run(), 'assemble')).toContain(copy);
+  expect(noteOf(story.run(), 'assemble')).toContain('你改过的存为 成稿-上一版.md');
 });
 
 /** The service's writer, as a test lets it end. */

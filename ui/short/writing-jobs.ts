@@ -264,6 +264,6 @@ export const runAssemble: JobRunner = async (context, workspaceId, job) => {
   update(workspaceId, (current) => patchJob(current, job.id, { leftHash: hashText(text) }, now()));
   const total = sections.reduce((sum, section) => sum + countShortWords(section.text), 0);
   const note = `${sections.length} 节 · ${total} 字`;
-  finish(workspaceId, job, kept ? `${note} · 你改过的成稿另存在 ${kept}` : note);
+  finish(workspaceId, job, kept ? `${note} · 你改过的存为 ${kept.slice(paths.root.length + 1)}` : note);
   return 'next';
 };
