@@ -14,7 +14,7 @@ import {
 import { trimRecap } from '../book/summary';
 import { clip, type Recap } from '../chapter/prompt-blocks';
 import type { RebuildBatchChapter } from './rebuild-batch';
-import { omittedNote } from './settle-prompt';
+import { CLAIM, omittedNote, orElse } from './settle-prompt';
 
 export const HOOK_POOL_CAP = 100;
 export const REBUILD_PLANNED_LIMIT = 12;
@@ -114,8 +114,6 @@ const CLOSING_RULES = `
 17. chapters 数组里必须**每一章都有一项**（即使这一章什么都没变，也要给出 summary、空的 hookOps 和空的 thrills）。
 18. 只输出 JSON，不要任何额外文字。`.trim();
 
-const CLAIM = ', "plannedHookId": "仅当它就是下面「计划中的伏笔」里的某一条时填那条的 id，否则省略"';
-
 /** The result as the assistant is to write it; the bare words in it say which number belongs there. */
 function template(first: number, withPlanned: boolean, withGrowth: boolean): string {
   const members = [
@@ -141,8 +139,6 @@ const hookLine = ({ id, title, plantedChapter, dueChapter, detail }: RebuildHook
     dueChapter === null ? '' : `｜计划第 ${dueChapter} 章回收`,
     detail && `\n    已知：${clip(detail, DETAIL_CHARS)}`,
   ].join('');
-
-const orElse = (lines: readonly string[], none: string) => (lines.length > 0 ? lines : [none]);
 
 export function buildRebuildPrompt(input: RebuildPromptInput): string {
   const { chapters, hooks, plannedHooks = [], canon, recaps, resultPath } = input;

@@ -110,7 +110,8 @@ const RULES = `
 6. summary 不超过 120 字，只写"这一章发生了什么、主角处境怎么变了"。
 7. canonUpdates 只填本章**新确定下来**的硬事实（人物关系变化、地点/规则确立、物品易主等）；matchTitle 尽量用下面已有的设定条目标题，没有就 action=create。`.trim();
 
-const CLAIM = ', "plannedHookId": "仅当它就是下面「计划中的伏笔」里的某一条时填那条的 id，否则省略"';
+/** Lets a hook of the result say which planned one it is. */
+export const CLAIM = ', "plannedHookId": "仅当它就是下面「计划中的伏笔」里的某一条时填那条的 id，否则省略"';
 
 /** The result as the assistant is to write it; the bare words in it say which number belongs there. */
 const template = (chapterNo: number, withPlanned: boolean, withGrowth: boolean): string =>
@@ -137,7 +138,8 @@ function poolLine({ id, title, plantedChapter, dueChapter, detail }: HookDto, cu
   ].join('');
 }
 
-const orElse = (lines: readonly string[], none: string) => (lines.length > 0 ? lines : [none]);
+/** A list of a prompt; what stands there when it is empty. */
+export const orElse = (lines: readonly string[], none: string) => (lines.length > 0 ? lines : [none]);
 
 export function buildChapterSettlePrompt(input: ChapterSettlePromptInput): string {
   const { chapterNo, currentChapter, pool, canonEntries, canonBaseName, growthLadder, methodBodies } = input;
