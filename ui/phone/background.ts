@@ -1,7 +1,7 @@
 /** What the main window does for the phone while somebody is signed in. */
 
 import { bookTitleOf, loadBookProfile, setWriteWorkspaceId } from '../book/book-profile';
-import { fetchBookStats, peekBookStats } from '../book/book-stats';
+import { type BookStats, fetchBookStats, isBookStatsLoading, peekBookStats } from '../book/book-stats';
 import { syncBookProfileNow } from '../book/profile-sync';
 import { probeFile } from '../book/writing-file';
 import { getOneClickEngine } from '../oneclick/background';
@@ -19,15 +19,20 @@ function bookTitle(workspaceId: string): string {
   return bookTitleOf(loadBookProfile(workspaceId), name, planTitle) || '未命名';
 }
 
+/** Read after the phone has asked: what was read before may lack what an earlier job has written. */
+async function readBookStats(workspaceId: string): Promise<BookStats> {
+  const files = { invoke, readFile: probeFile, filesLocal: true };
+  const read = () => fetchBookStats(workspaceId, loadBookProfile(workspaceId), files, true);
+  if (isBookStatsLoading(workspaceId)) await read().catch(() => null);
+  return read();
+}
+
 export function startPhoneLink(): { dispose(): void } {
   const parts = [
     startPhoneJobs({
       ...{ invoke, on, bookTitle, loadProfile: loadBookProfile, engine: getOneClickEngine },
       syncProfile: (workspaceId) => syncBookProfileNow({ invoke, workspaceIds: [workspaceId] }, true),
-      bookStats: (workspaceId) =>
-        fetchBookStats(workspaceId, loadBookProfile(workspaceId), {
-          ...{ invoke, readFile: probeFile, filesLocal: true },
-        }),
+      bookStats: readBookStats,
       notify: (notice) => notifyOnce({ route: 'write', ...notice }),
       openSettle: (target) => useApp.getState().openSettleFor(target),
       openChapter: (bookId) => useApp.getState().openTab('chapter', { bookId }),

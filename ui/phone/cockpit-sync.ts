@@ -215,8 +215,9 @@ export function startCockpitSync(deps: CockpitDeps): { dispose(): void } {
       publish(workspaceId);
     }),
     useOneClick.subscribe(({ runs }, { runs: before }) => {
-      for (const [workspaceId, run] of Object.entries(runs)) {
-        if (run !== before[workspaceId]) publish(workspaceId);
+      // A run that was given up is gone from the snapshot as well.
+      for (const workspaceId of Object.keys({ ...before, ...runs })) {
+        if (runs[workspaceId] !== before[workspaceId]) publish(workspaceId);
       }
     }),
     subscribeBookProfile(publishAll),

@@ -20,6 +20,7 @@ import { STUDY_COMMANDS } from './shelf-studies';
 
 const TITLE_MAX = 80;
 const QUERY_MAX = 120;
+const SAVED = '已保存：';
 
 async function visibleBooks(invoke: Invoke, workspaceId: string): Promise<ShelfEntry[]> {
   const { items } = await invoke('shelf:list', undefined);
@@ -153,7 +154,9 @@ async function carryOut(desk: Desk, command: Fields): Promise<Done> {
       const study = typeof action === 'string' && Object.hasOwn(STUDY_COMMANDS, action);
       if (!study) throw new Error('无法识别参考书架操作');
       await STUDY_COMMANDS[action]!(desk, command);
-      return {};
+      // A character saved before stays in the state, and is not what was saved now.
+      const isStyle = action === 'style-save' || action === 'style-save-text';
+      return isStyle ? { said: `${SAVED}${desk.state.styleSavedAs}` } : {};
     }
   }
 }
@@ -195,5 +198,5 @@ async function replyOf({ invoke, workspaceId, state }: Desk, { said, leftover }:
     }
   }
   const saved = state.savedAs || state.personaSavedAs || state.styleSavedAs;
-  return said ?? (saved ? `已保存：${saved}` : '参考书架已更新，可在手机继续操作。');
+  return said ?? (saved ? `${SAVED}${saved}` : '参考书架已更新，可在手机继续操作。');
 }
