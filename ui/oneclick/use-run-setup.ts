@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { messageOf } from '../../common/errors';
 import { knownStats } from '../book/known-stats';
 import { canBackfill } from '../book/next-action';
-import { useCatalogueChanges } from '../settle/use-catalogue-changes';
+import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { useBookProfile, useBookStats } from '../shell/book-state';
 import { getOneClickEngine } from './background';
 import { batchPreview, useBatchForm, useLatestSettled } from './batch-form';

@@ -2,6 +2,7 @@ import { type ReactNode, useCallback } from 'react';
 import { useBookModel } from '../book/book-model';
 import { useBookNav } from '../book/book-nav';
 import { invalidateBookStats } from '../book/book-stats';
+import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
 import { BookBar } from '../shelf/BookBar';
 import { Button } from '../shell/Button';
@@ -14,7 +15,6 @@ import styles from './ChapterSettlePage.module.css';
 import { ImportPanel } from './ImportPanel';
 import { RebuildPanel } from './RebuildPanel';
 import { isHostedHere } from './rebuild-flow';
-import { useCatalogueChanges } from './use-catalogue-changes';
 
 /** Takes in a book that was written elsewhere: its chapters first, then what the ledgers should know of them. */
 export function ImportRebuild({ tabs }: { tabs: ReactNode }) {

@@ -2,6 +2,7 @@ import { lazy, type ReactNode, Suspense, useCallback, useEffect, useState } from
 import { useStore } from 'zustand';
 import { canTakeSettleTarget } from '../book/book-nav';
 import { invalidateBookStats } from '../book/book-stats';
+import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
 import { BookBar } from '../shelf/BookBar';
 import { useApp } from '../shell/app-store';
@@ -24,7 +25,6 @@ import { PromptPanel } from './PromptPanel';
 import { SettleReviewPanel } from './SettleReviewPanel';
 import { createSettleSession, type SettleSession } from './settle-session';
 import { type SettleState, STAGES, shownChapters } from './settle-state';
-import { useCatalogueChanges } from './use-catalogue-changes';
 
 const HookLedgerPanel = lazy(() => import('../planning/HookLedgerPanel'));
 

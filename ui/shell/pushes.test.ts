@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Pushes } from '../../common/channels';
+import { subscribeBookStats } from '../book/book-stats';
 import { useApp } from './app-store';
 import { listenToCore } from './pushes';
 
@@ -54,6 +55,16 @@ test('states of workspaces outside the list are dropped, once there is a list', 
   useApp.setState({ statusByWs: {}, workspaces: [{ id: 'A' }] as never });
   push('sync:status-changed', report);
   expect(useApp.getState().statusByWs).toEqual({});
+});
+
+test('a book is counted anew once after a burst of changes to its files', () => {
+  const counted: string[] = [];
+  const unsubscribe = subscribeBookStats((id) => counted.push(id));
+  for (const id of ['A', 'A', 'B', 'A']) push('ws:event', { t: 'sync.changed', workspaceId: id });
+  expect(counted).toEqual([]);
+  vi.runAllTimers();
+  unsubscribe();
+  expect(counted).toEqual(['B', 'A']);
 });
 
 test('an annotation asks again only in the next window of time', () => {

@@ -80,11 +80,29 @@ export function listenToCore(): () => void {
   );
   return () => {
     for (const end of ends) end();
+    for (const timer of changedBooks.values()) clearTimeout(timer);
+    changedBooks.clear();
   };
+}
+
+/** Many files of a book change at once, as when a manuscript is brought in. */
+const BURST_MS = 600;
+const changedBooks = new Map<string, ReturnType<typeof setTimeout>>();
+
+function countAnewSoon(workspaceId: string): void {
+  const count = () => {
+    changedBooks.delete(workspaceId);
+    invalidateBookStats(workspaceId);
+  };
+  clearTimeout(changedBooks.get(workspaceId));
+  changedBooks.set(workspaceId, setTimeout(count, BURST_MS));
 }
 
 function onServerEvent(event: ServerEvent): void {
   switch (event.t) {
+    case 'sync.changed':
+      countAnewSoon(event.workspaceId);
+      return;
     case 'annotation.updated':
       void app().refreshAnnotations({ silent: true });
       if (event.status === 'waiting_user') tellWaiting(event);
