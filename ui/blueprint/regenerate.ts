@@ -12,7 +12,7 @@ import {
   type FieldKey,
   ORIGIN_LABEL,
 } from './blueprint';
-import { readBlueprint, writeBlueprint } from './blueprint-file';
+import { readBlueprint, replaceBlueprint, writeBlueprint } from './blueprint-file';
 import {
   blocks,
   FIELD_RULES,
@@ -111,7 +111,9 @@ async function rewrite(
     async save() {
       // The author may have settled a field meanwhile, on the phone for one: it stays.
       const latest = (await readBlueprint(invoke, ws)) ?? blueprint;
-      await writeBlueprint(invoke, ws, applyGenerated(latest, result.value, scope, timeOf(deps)));
+      const isAuthors = scope !== 'all' && latest.fields[scope].origin === 'confirmed';
+      const write = isAuthors ? replaceBlueprint : writeBlueprint;
+      await write(invoke, ws, applyGenerated(latest, result.value, scope, timeOf(deps)));
     },
   });
   return failed ?? { ok: true, text: result.text };

@@ -223,6 +223,12 @@ export function resolveOpTarget(
   return named.length === 1 ? named[0]!.id : null;
 }
 
+/** What the hook of an operation is called; empty when nothing names it. */
+export function opTitle(op: Pick<HookOp, 'hookId' | 'hookTitle'>, hooks: HookNames['hooks']): string {
+  const id = resolveOpTarget(op, { hooks });
+  return hooks.find((hook) => hook.id === id)?.title || op.hookTitle || op.hookId;
+}
+
 /** A hook without a title and a fact without a text cannot be applied: they are passed over. */
 export const canPlant = ({ title }: NewHookCandidate): boolean => title.trim() !== '';
 export const canRecord = ({ summary }: CanonUpdate): boolean => summary.trim() !== '';

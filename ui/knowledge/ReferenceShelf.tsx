@@ -10,7 +10,7 @@ import { askText } from '../shell/prompt';
 import { invoke } from '../shell/request';
 import styles from './ReferenceShelf.module.css';
 import { WorkspaceBookPicker } from './WorkspaceBookPicker';
-import { fmtSize, KIND_LABEL, type WorkspaceBookChoice } from './workspace-books';
+import { fmtSize, isOnShelfOf, KIND_LABEL, type WorkspaceBookChoice } from './workspace-books';
 
 interface ReferenceShelfProps {
   /** The working book: where books of a workspace are picked from. */
@@ -30,9 +30,7 @@ export function ReferenceShelf({ workspaceId, active = true, selectedId, onPick 
   const workspaceName = useApp(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.name);
   const removal = useInlineConfirmAt();
   const { handleError, showToast } = useApp.getState();
-  const shown = (items ?? []).filter(
-    (entry) => entry.kind === 'local-file' || entry.workspaceId === workspaceId,
-  );
+  const shown = (items ?? []).filter((entry) => isOnShelfOf(entry, workspaceId));
 
   const asked = useRef(0);
   const load = useCallback(async () => {

@@ -10,6 +10,10 @@ export const KIND_LABEL: Readonly<Record<ShelfEntry['kind'], string>> = {
   'workspace-dir': '空间目录',
 };
 
+/** Books of this computer are there for every workspace, those of a workspace only for itself. */
+export const isOnShelfOf = (entry: ShelfEntry, workspaceId: string | null): boolean =>
+  entry.kind === 'local-file' || entry.workspaceId === workspaceId;
+
 /** Names of the files that can be a reference book, or a chapter of one. */
 export const TEXT_FILE = /\.(md|markdown|txt)$/i;
 

@@ -5,6 +5,7 @@
 
 import type { JobContext } from '../../common/records/writing-job';
 import { fieldsOf, listOf } from '../book/values';
+import { latestCommand } from '../oneclick/run-commands';
 import { readStored, writeStored } from '../shell/storage';
 import type { PhoneAnswer } from './phone-job';
 
@@ -45,15 +46,18 @@ export function keepAnswer(question: Question, answer: PhoneAnswer | null): void
 }
 
 /** Questions that are being answered, also by a page that has signed out and in again meanwhile. */
-const inFlight = new Map<string, Promise<PhoneAnswer>>();
+const inFlight = new Map<string, Promise<PhoneAnswer | null>>();
 
 /** Answers a question at most once; one that could not be answered may be tried again. */
-export function answerOnce(question: Question, work: () => Promise<PhoneAnswer>): Promise<PhoneAnswer> {
+export function answerOnce<Answer extends PhoneAnswer | null>(
+  question: Question,
+  work: () => Promise<Answer>,
+): Promise<Answer> {
   const known = answerTo(question);
-  if (known) return Promise.resolve(known);
+  if (known) return Promise.resolve(known as Answer);
   const name = nameOf(question);
   const running = inFlight.get(name);
-  if (running) return running;
+  if (running) return running as Promise<Answer>;
   const answering = work()
     .then((answer) => {
       keepAnswer(question, answer);
@@ -62,4 +66,18 @@ export function answerOnce(question: Question, work: () => Promise<PhoneAnswer>)
     .finally(() => inFlight.delete(name));
   inFlight.set(name, answering);
   return answering;
+}
+
+/**
+ * Begins or steers a run at most once; null when the run is to be followed. Of a question that was taken up before, a
+ * run that is there goes on, and nothing is begun or commanded twice.
+ */
+export async function steerOnce(
+  question: Question,
+  isRunThere: boolean,
+  steer: () => Promise<PhoneAnswer | null>,
+): Promise<PhoneAnswer | null> {
+  const isTakenUp = answerTo(question) === null;
+  if (isTakenUp && !(latestCommand(question.replies).first && isRunThere)) return null;
+  return answerOnce(question, steer);
 }

@@ -33,7 +33,7 @@ import { type Fields, fieldsOf, listOf } from '../book/values';
 import { localDay } from '../shell/time';
 import { inspectPhoneStudyBook, phoneStudyBook } from '../studies/phone-book';
 import { type BlueprintDesk, readReferenceDraft } from './blueprint-state';
-import { need } from './phone-job';
+import { ensureSeen, need } from './phone-job';
 
 const GENRE_MAX = 20;
 const EXTRA_MAX = 800;
@@ -113,7 +113,9 @@ async function edit(desk: BlueprintDesk, command: Fields): Promise<string> {
   const blueprint = openBlueprint(desk);
   const key = need(keyOf(command.key), '蓝图字段无效。');
   const value = validateField(key, command.value);
-  const { deps, workspaceId } = desk;
+  const { deps, workspaceId, state } = desk;
+  const own = blueprint.fields[key];
+  if (own.origin === 'confirmed') ensureSeen(own.value, state.blueprint?.fields[key].value, value);
   await writeBlueprint(deps.invoke, workspaceId, editField(blueprint, key, value, timeOf(deps)));
   return `「${FIELD_LABEL[key]}」已保存。`;
 }

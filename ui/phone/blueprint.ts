@@ -4,6 +4,7 @@ import { readBlueprint } from '../blueprint/blueprint-file';
 import { type Applicability, checkApplicable, landingPreview } from '../blueprint/landing';
 import { appRoundDeps, type RoundDeps } from '../blueprint/round';
 import { phoneBlueprintPath } from '../book/phone-files';
+import { isOnShelfOf } from '../knowledge/workspace-books';
 import { latestCommand } from '../oneclick/run-commands';
 import { localDay } from '../shell/time';
 import { carryOut } from './blueprint-commands';
@@ -54,7 +55,7 @@ export async function runPhoneBlueprint(
     blueprint,
     referenceDraft: await readReferenceDraft(deps, workspaceId),
     references: items
-      .filter((entry) => entry.kind === 'local-file' || entry.workspaceId === workspaceId)
+      .filter((entry) => isOnShelfOf(entry, workspaceId))
       .map(({ id, title }) => ({ id, title })),
     applicable,
     preview:

@@ -6,17 +6,20 @@ import {
   type ChapterPlan,
   loadChapterPlan,
   normalizeChapterPlan,
+  type PlanTexts,
   parsePlanningDocument,
   planBudgetError,
   saveChapterPlan,
 } from '../book/scene-plan';
 import { type Fields, fieldsOf, isRecord } from '../book/values';
 import { readWritingFile } from '../book/writing-file';
+import { backUpPlan } from '../chapter/chapter-files';
 import type { GeneEntry } from '../chapter/pack';
-import { writeChapterField } from '../chapter/stage-inputs';
+import { readChapterField, writeChapterField } from '../chapter/stage-inputs';
 import { loadGlobalRoutes, ROUTE_STAGE_KEYS, saveGlobalRoutes, withStageRoute } from '../shell/model-routes';
 import type { Invoke } from '../shell/request';
 import { readPhoneChapterExclusions, writePhoneChapterExclusions } from './exclusions';
+import { ensureSeen } from './phone-job';
 
 const TITLE_MAX = 120;
 const TEXT_MAX = 6000;
@@ -31,9 +34,11 @@ export interface ChapterDesk {
   readonly profile: BookProfile;
   readonly genes: readonly GeneEntry[];
   readonly skills: readonly { readonly id: string }[];
+  /** The chapter as the phone has it on its screen. */
+  readonly shown: Fields;
 }
 
-function saveIntent({ workspaceId, chapter }: ChapterDesk, command: Fields): void {
+function saveIntent({ workspaceId, chapter, shown }: ChapterDesk, command: Fields): void {
   const { targetWords } = command;
   if (targetWords !== undefined && !(Number.isInteger(targetWords) && (targetWords as number) >= 1)) {
     throw new Error('请填写有效的目标字数');
@@ -41,7 +46,10 @@ function saveIntent({ workspaceId, chapter }: ChapterDesk, command: Fields): voi
   const texts = (['title', 'intent', 'must', 'mustNot'] as const).map((field) => {
     const text = command[field];
     if (typeof text !== 'string') throw new Error('本章意图内容不完整');
-    return [field, head(text, field === 'title' ? TITLE_MAX : TEXT_MAX)] as const;
+    const kept = head(text, field === 'title' ? TITLE_MAX : TEXT_MAX);
+    const own = readChapterField(workspaceId, chapter, field);
+    if (own.trim()) ensureSeen(own, shown[field], kept);
+    return [field, kept] as const;
   });
   for (const [field, text] of texts) writeChapterField(workspaceId, chapter, field, text);
   if (targetWords !== undefined) saveBookProfile(workspaceId, { targetWords: targetWords as number });
@@ -55,6 +63,8 @@ function exclude({ workspaceId, chapter }: ChapterDesk, { id }: Fields): void {
 
 // The scene plan.
 
+const PLAN_PARTS = ['scenes', 'expectations', 'knowledge'] as const;
+
 function savePlan(
   { workspaceId, chapter }: ChapterDesk,
   change: (plan: ChapterPlan) => ChapterPlan,
@@ -64,11 +74,19 @@ function savePlan(
   if (!saveChapterPlan(workspaceId, chapter, plan)) throw new Error(refusal);
 }
 
+function ensurePlanSeen({ shown }: ChapterDesk, plan: PlanTexts, sent: PlanTexts): void {
+  const seen = fieldsOf(shown.plan);
+  for (const part of PLAN_PARTS) if (plan[part].trim()) ensureSeen(plan[part], seen[part], sent[part]);
+}
+
 async function readPlan(desk: ChapterDesk): Promise<void> {
   const { invoke, workspaceId, chapter } = desk;
   const text = await readWritingFile(invoke, workspaceId, chapterPlanningPath(chapter));
   if (!text?.trim()) throw new Error('还没有场景规划结果，请先发起本章场景规划');
   const texts = parsePlanningDocument(text);
+  const own = loadChapterPlan(workspaceId, chapter);
+  const isNew = PLAN_PARTS.some((part) => own[part] !== texts[part]);
+  if (isNew) await backUpPlan(invoke, workspaceId, chapter, own);
   savePlan(desk, (plan) => ({ ...plan, ...texts, adopted: false }));
 }
 
@@ -78,6 +96,7 @@ function writePlan(desk: ChapterDesk, { scenes, expectations, knowledge, adopted
   }
   const texts = { scenes, expectations, knowledge };
   savePlan(desk, (plan) => {
+    ensurePlanSeen(desk, plan, texts);
     const problem = planBudgetError({ ...plan, ...texts });
     if (problem) throw new Error(problem);
     const isAdopted = adopted === true;
@@ -99,7 +118,12 @@ function saveOptions(desk: ChapterDesk, { options }: Fields): void {
   if (!isSound) throw new Error('规划选项不完整');
   savePlan(
     desk,
-    (plan) => normalizeChapterPlan({ ...plan, ...chosen, version: 1 }),
+    (plan) => {
+      const next = normalizeChapterPlan({ ...plan, ...chosen, version: 1 });
+      // The phone may send its whole plan along.
+      ensurePlanSeen(desk, plan, next);
+      return next;
+    },
     '保存规划选项失败，请重试',
   );
 }

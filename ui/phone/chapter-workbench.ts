@@ -2,13 +2,23 @@
 
 import type { BookProfile } from '../book/book-profile';
 import { phoneChapterPath } from '../book/phone-files';
+import { fieldsOf } from '../book/values';
 import { listMyGenes } from '../chapter/pack';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../shell/request';
 import { carryOut } from './chapter-commands';
 import { chapterSnapshot } from './chapter-snapshot';
 import { readPhoneChapterExclusions } from './exclusions';
-import { closed, commandOf, type PhoneAnswer, type Replies, waiting, writeJson, written } from './phone-job';
+import {
+  closed,
+  commandOf,
+  type PhoneAnswer,
+  type Replies,
+  readJson,
+  waiting,
+  writeJson,
+  written,
+} from './phone-job';
 
 export async function runPhoneChapterWorkbench(
   invoke: Invoke,
@@ -27,7 +37,11 @@ export async function runPhoneChapterWorkbench(
     invoke('skills:list', undefined, { background: true }),
   ]);
   const skills = library.items.filter(({ enabled }) => enabled);
-  if (command) await carryOut({ invoke, workspaceId, chapter, profile, genes, skills }, command);
+  if (command) {
+    // Without it the phone has shown nothing yet.
+    const shown = fieldsOf(await readJson(invoke, workspaceId, path).catch(() => null));
+    await carryOut({ invoke, workspaceId, chapter, profile, genes, skills, shown }, command);
+  }
 
   const snapshot = await chapterSnapshot({
     ...{ invoke, workspaceId, chapter, genes, skills },

@@ -4,6 +4,7 @@ import {
   assistantDraftPath,
   chapterPlanningPath,
   chapterSummaryPath,
+  pad3,
   settlePendingPath,
 } from '../book/layout';
 import { deriveManuscript, settledChapters } from '../book/manuscript';
@@ -15,6 +16,7 @@ import {
   segmentPath,
 } from '../book/segment-plans';
 import { readWritingFile } from '../book/writing-file';
+import { keepCopy } from '../chapter/chapter-files';
 import {
   buildPreferencePrompt,
   countEditRecords,
@@ -23,14 +25,17 @@ import {
   PREFERENCE_PATH,
 } from '../chapter/edit-log';
 import { buildChapterPlanningPrompt } from '../chapter/prompts';
-import { writeChapterField } from '../chapter/stage-inputs';
+import { readChapterField, writeChapterField } from '../chapter/stage-inputs';
 import { chapterMaterials } from '../settle/chapter-materials';
 import { settleHandoff, settlePromptFromSources } from '../settle/settle-prompt';
 import { loadSettleSources } from '../settle/settle-sources';
+import type { Invoke } from '../shell/request';
 import { localDay } from '../shell/time';
 import { type ComposeDeps, type ComposedPrompt, skillNames } from './compose';
 import { readPhoneChapterExclusions } from './exclusions';
 import { JobRejected } from './job-rejected';
+
+const previousIntentPath = (chapter: number) => `写作任务/第${pad3(chapter)}章-本章意图-上一版.md`;
 
 const TREE_DEPTH = 6;
 const RECENT_SUMMARIES = 5;
@@ -45,6 +50,14 @@ export async function composeSettle(
   return { prompt: settleHandoff(settlePromptFromSources(sources), resultPath), resultPath };
 }
 
+/** The one from the phone counts. What was written at the computer may be newer: a copy stays. */
+async function replaceIntent(invoke: Invoke, workspaceId: string, chapter: number, intent: string) {
+  const own = readChapterField(workspaceId, chapter, 'intent');
+  if (own.trim() === intent) return;
+  await keepCopy(invoke, workspaceId, previousIntentPath(chapter), own, new Date());
+  writeChapterField(workspaceId, chapter, 'intent', intent);
+}
+
 export async function composeScenePlan(
   chapter: number,
   intent: string,
@@ -52,7 +65,7 @@ export async function composeScenePlan(
   { invoke, loadProfile }: ComposeDeps,
 ): Promise<ComposedPrompt> {
   const wanted = intent.trim();
-  if (wanted) writeChapterField(workspaceId, chapter, 'intent', wanted);
+  if (wanted) await replaceIntent(invoke, workspaceId, chapter, wanted);
   const excluded = readPhoneChapterExclusions(workspaceId, chapter);
   const profile = loadProfile(workspaceId);
   const { pack, input, plan } = await chapterMaterials(

@@ -10,7 +10,7 @@ import { useOneClick } from '../oneclick/one-click-store';
 import { latestCommand } from '../oneclick/run-commands';
 import type { RunOrigin } from '../oneclick/run-context';
 import { isActive, modeOf, type OneClickRun, type RunMode } from '../oneclick/run-model';
-import { answerTo, keepAnswer } from './answered';
+import { answerTo, steerOnce } from './answered';
 import { applyCommand } from './apply-command';
 import type { Follower } from './follow-run';
 import type { PhoneDeps } from './phone-deps';
@@ -138,7 +138,7 @@ async function steer(
 
 export async function runEngineJob(runs: EngineRuns, context: JobContext, job: EngineJob): Promise<void> {
   const { deps, finish } = runs;
-  const { taskId, workspaceId, replies } = context;
+  const { taskId, workspaceId } = context;
   const mode = modeOfJob(job);
   const engine = deps.engine();
   if (!engine) {
@@ -146,7 +146,8 @@ export async function runEngineJob(runs: EngineRuns, context: JobContext, job: E
     finish(taskId, { ok: false, retryable: true, annotationStatus: 'waiting_user', replyBody: '', error });
     return;
   }
-  if (job.kind === 'oneclick-attach') {
+  // An author who gave the run up hears that, and not that it is gone.
+  if (job.kind === 'oneclick-attach' && !answerTo(context)) {
     const run = currentRun(workspaceId);
     if (run?.startedAt !== job.startedAt || modeOf(run) !== job.mode) {
       const why = '电脑上的这次运行已不存在或已经更换。请刷新作品资料后重新连接。';
@@ -154,26 +155,12 @@ export async function runEngineJob(runs: EngineRuns, context: JobContext, job: E
       return;
     }
   }
-  const known = answerTo(context);
-  if (known) {
-    finish(taskId, { ok: true, ...known });
-    return;
-  }
-  // Taken up again: a run that is there goes on, and nothing is begun or commanded twice.
-  const isOpen = known === undefined || (latestCommand(replies).first && isActive(currentRun(workspaceId)));
-  try {
-    const answer = isOpen ? await steer(deps, engine, context, job) : null;
-    if (known === undefined) keepAnswer(context, answer);
-    if (answer) {
-      finish(taskId, { ok: true, ...answer });
-      return;
-    }
-  } catch (error) {
-    const reply = notStartedReply(mode, messageOf(error), currentRun(workspaceId));
-    finish(taskId, { ok: true, ...waiting(reply) });
-    return;
-  }
+  const isRunThere = isActive(currentRun(workspaceId));
+  const answer = await steerOnce(context, isRunThere, () => steer(deps, engine, context, job)).catch(
+    (error) => waiting(notStartedReply(mode, messageOf(error), currentRun(workspaceId))),
+  );
+  if (answer) finish(taskId, { ok: true, ...answer });
   // Stopped while the run was being started: only now is there something to pause.
-  if (runs.isStopped(taskId)) await engine.pause(workspaceId);
+  else if (runs.isStopped(taskId)) await engine.pause(workspaceId);
   else followRun(runs, taskId, workspaceId, mode);
 }

@@ -31,6 +31,7 @@ interface Reports {
 
 export function createFollower({ progress, finish }: Reports) {
   const followed = new Map<string, Following>();
+  let isDisposed = false;
 
   function detach(taskId: string): void {
     followed.get(taskId)?.stop();
@@ -40,6 +41,8 @@ export function createFollower({ progress, finish }: Reports) {
   function attach<Run extends { readonly state: string }>(run: FollowedRun<Run>): void {
     const { taskId, workspaceId, kind, heartbeatMs } = run;
     detach(taskId);
+    // The run may have been begun while the writer signed out.
+    if (isDisposed) return;
     let isEnding = false;
 
     async function conclude(current: Run): Promise<void> {
@@ -97,6 +100,7 @@ export function createFollower({ progress, finish }: Reports) {
     detach,
     get: (taskId: string): Pick<Following, 'workspaceId' | 'kind'> | undefined => followed.get(taskId),
     dispose(): void {
+      isDisposed = true;
       for (const taskId of [...followed.keys()]) detach(taskId);
     },
   };

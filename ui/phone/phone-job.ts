@@ -43,6 +43,14 @@ export function need<Value>(value: Value | null | undefined, refusal: string): V
   return value;
 }
 
+/** Fails for what the author has changed at the computer since the phone has shown it: it would be lost. */
+export function ensureSeen(stored: unknown, shown: unknown, sent: unknown): void {
+  const now = JSON.stringify(stored);
+  // The same words may arrive twice.
+  const isKnown = [shown, sent].some((value) => JSON.stringify(value) === now);
+  if (!isKnown) throw new Error('这项内容已在电脑上修改，请刷新后重试');
+}
+
 /** Writes a file that the phone reads. */
 export const writeJson = (invoke: Invoke, workspaceId: string, path: string, value: object): Promise<void> =>
   replaceFile(invoke, workspaceId, path, JSON.stringify(value, null, 2));

@@ -2,7 +2,7 @@
 
 import { phoneRebuildSnapshotPath } from '../book/phone-files';
 import type { HookNames, SettleDone } from '../book/settlement';
-import { resolveOpTarget } from '../book/settlement';
+import { opTitle } from '../book/settlement';
 import type { Fields } from '../book/values';
 import { fieldsOf } from '../book/values';
 import { GROWTH_PARTS, type GrowthPart } from '../settle/evidence';
@@ -89,15 +89,12 @@ export function serializeReview(
   rows: readonly RebuildReviewRow[],
   hooks: HookNames['hooks'],
 ): readonly StoredRow[] {
-  const titleOf = (id: string | null) => hooks.find((hook) => hook.id === id)?.title;
   return rows.map((row) => ({
     ...row,
     sel: { ...listsOf(row.sel, ITEM_LISTS), ...(row.sel.growth ? { growth: row.sel.growth } : {}) },
     done: listsOf(row.done, LEDGER_LISTS),
     growthRows: growthReviewRows(row),
-    hookTitles: row.result.upsert.map(
-      (op) => titleOf(resolveOpTarget(op, { hooks })) ?? (op.hookTitle || op.hookId),
-    ),
+    hookTitles: row.result.upsert.map((op) => opTitle(op, hooks)),
   }));
 }
 

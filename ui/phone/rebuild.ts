@@ -303,18 +303,13 @@ async function applyRow(
   book: Book,
   row: RebuildReviewRow,
   chapter: BatchChapter,
-  context: SettleContext & { readonly createdByTitle: Map<string, string> },
+  context: SettleContext,
   save: () => Promise<void>,
 ): Promise<number> {
   const { ch, result, sel } = row;
   const summaryPath = chapterSummaryPath(ch);
   if (hashOf(await read(book, summaryPath)) !== chapter.summaryHash) {
     throw new Error(`第 ${ch} 章摘要已变化，请重新准备本批。`);
-  }
-  for (const index of row.done.newIdx) {
-    const { title = '', plannedHookId } = result.newHookCandidates[index] ?? {};
-    const hook = context.hooks.find((each) => each.id === plannedHookId || each.title === title);
-    if (hook) context.createdByTitle.set(title.trim(), hook.id);
   }
 
   let failed = 0;

@@ -3,6 +3,7 @@
 import type { ShelfEntry } from '../../common/records/shelf';
 import { isPhoneJobId, phoneBookPartsDir, phoneShelfPath } from '../book/phone-files';
 import type { Fields } from '../book/values';
+import { isOnShelfOf, workspaceBookChoice } from '../knowledge/workspace-books';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../shell/request';
 import {
@@ -24,7 +25,7 @@ const SAVED = '已保存：';
 
 async function visibleBooks(invoke: Invoke, workspaceId: string): Promise<ShelfEntry[]> {
   const { items } = await invoke('shelf:list', undefined);
-  return items.filter((entry) => entry.kind === 'local-file' || entry.workspaceId === workspaceId);
+  return items.filter((entry) => isOnShelfOf(entry, workspaceId));
 }
 
 /** The phone may only change the books that it can see. */
@@ -80,22 +81,16 @@ async function addFromFolder({ invoke, state }: Desk, { path }: Fields): Promise
 // Books of the workspace, and those that the phone sends.
 
 async function addFromWorkspace({ invoke, workspaceId }: Desk, { nodeId, kind }: Fields): Promise<void> {
-  const isDir = kind === 'workspace-dir';
-  if (typeof nodeId !== 'string' || nodeId === '' || !(isDir || kind === 'workspace-file')) {
+  const isKind = kind === 'workspace-dir' || kind === 'workspace-file';
+  if (typeof nodeId !== 'string' || nodeId === '' || !isKind) {
     throw new Error('请选择空间里的文件或文件夹');
   }
   const node = await invoke('node:get', { id: nodeId }).catch(() => null);
-  const isFit = isDir
-    ? node?.type === 'dir'
-    : node?.type === 'file' && /\.(?:md|markdown|txt)$/i.test(node.name);
-  if (!node || node.workspaceId !== workspaceId || !isFit) {
+  const choice = node?.workspaceId === workspaceId ? workspaceBookChoice(node) : null;
+  if (choice?.kind !== kind) {
     throw new Error('所选参考书不存在或格式不支持，请刷新目录');
   }
-  await invoke('shelf:add-workspace', {
-    ...{ kind: isDir ? 'workspace-dir' : 'workspace-file', workspaceId, path: node.path, nodeId },
-    title: isDir ? node.name : node.name.replace(/\.[^.]+$/, ''),
-    ...(node.size === null ? {} : { size: node.size }),
-  });
+  await invoke('shelf:add-workspace', { workspaceId, ...choice });
 }
 
 async function importBook(

@@ -2,24 +2,22 @@
 
 import { applySettle, type SettleContext, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
-import { assistantDraftPath, EDIT_LOG_PATH, settlePendingPath } from '../book/layout';
+import { settlePendingPath } from '../book/layout';
 import { phoneSettleReviewPath } from '../book/phone-files';
 import { invalidateBookResources } from '../book/resources';
 import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';
 import {
   emptyDone,
-  resolveHookId,
-  resolveOpTarget,
+  opTitle,
   type SettleDone,
   type SettleResult,
   type SettleSelection,
 } from '../book/settlement';
 import { fieldsOf } from '../book/values';
 import { readWritingFile } from '../book/writing-file';
-import { replaceFile } from '../chapter/chapter-files';
-import { appendEditLog, EDIT_MIN_CHANGE, editLogLine, editSignals } from '../chapter/edit-log';
 import { latestCommand } from '../oneclick/run-commands';
 import type { GrowthPart } from '../settle/evidence';
+import { logEdits } from '../settle/log-edits';
 import { tallyText } from '../settle/settle-apply';
 import { parseSettleRaw, settleResultHasContent } from '../settle/settle-result';
 import { reviewItemError } from '../settle/settle-review';
@@ -109,7 +107,6 @@ async function prepare(
   if (!settleResultHasContent(result)) throw new Error('结算结果没有可确认的内容，请重新生成');
   const body = await readWritingFile(invoke, workspaceId, chapterPath);
   if (body === null) throw new Error('无法读取本章正文');
-  const titleOf = (id: string | null) => hooks.find((hook) => hook.id === id)?.title;
   return {
     ...{ chapter, chapterPath, result },
     bodyHash: textFingerprint(body),
@@ -118,9 +115,7 @@ async function prepare(
     reviewErrors: result.planningReview.map((_, index) =>
       reviewItemError(result, index, sources, chapter, plan.adopted),
     ),
-    hookTitles: result.upsert.map(
-      (op) => titleOf(resolveOpTarget(op, { hooks })) ?? (op.hookTitle || op.hookId),
-    ),
+    hookTitles: result.upsert.map((op) => opTitle(op, hooks)),
     done: { newIdx: [], opIdx: [], canonIdx: [] },
     summarySignature: null,
     reviewSignature: null,
@@ -143,7 +138,11 @@ interface Applying {
 }
 
 /** Fails while the chapter or its result is not what the author has looked at. */
-async function currentSources({ invoke, workspaceId, state }: Applying): Promise<SettleSources> {
+async function currentSources({
+  invoke,
+  workspaceId,
+  state,
+}: Applying): Promise<SettleSources & { readonly fullBody: string }> {
   const { chapter, chapterPath } = state;
   const sources = await loadSettleSources(invoke, workspaceId, chapter);
   const pending = await readWritingFile(invoke, workspaceId, settlePendingPath(chapter));
@@ -155,7 +154,7 @@ async function currentSources({ invoke, workspaceId, state }: Applying): Promise
   if (!isSame || textFingerprint(body) !== state.bodyHash) {
     throw new Error('本章正文已变化，请重新生成结算结果');
   }
-  return sources;
+  return { ...sources, fullBody: body };
 }
 
 /** Keeps the comparisons with the plan that the author confirmed. */
@@ -195,31 +194,6 @@ async function canonBaseFor(
   });
 }
 
-/** The hooks that this settlement has planted already, by the titles under which others may name them. */
-function plantedBefore(
-  { result, done }: PhoneSettleConfirmFile,
-  ids: readonly string[],
-): Map<string, string> {
-  const planted = new Map<string, string>();
-  for (const index of done.newIdx) {
-    const { title = '', plannedHookId } = result.newHookCandidates[index] ?? {};
-    const id = plannedHookId && resolveHookId(plannedHookId, ids);
-    if (id) planted.set(title.trim(), id);
-  }
-  return planted;
-}
-
-/** Keeps a line on what the author changed of the assistant's draft. That is worth a try, never a failure. */
-async function logEdits({ invoke, workspaceId, state }: Applying, text: string): Promise<void> {
-  const draft = await readWritingFile(invoke, workspaceId, assistantDraftPath(state.chapter));
-  if (draft === null) return;
-  const signals = editSignals(draft, text);
-  if (signals.changeRatio < EDIT_MIN_CHANGE) return;
-  const log = await readWritingFile(invoke, workspaceId, EDIT_LOG_PATH);
-  const next = appendEditLog(log, editLogLine(state.chapter, signals));
-  await replaceFile(invoke, workspaceId, EDIT_LOG_PATH, next);
-}
-
 async function apply(applying: Applying): Promise<SettleTally> {
   const { invoke, workspaceId, state, selection, save } = applying;
   const { chapter, result } = state;
@@ -235,10 +209,7 @@ async function apply(applying: Applying): Promise<SettleTally> {
     canonBase: await canonBaseFor(applying, sources),
     hooks: hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status })),
     canonEntries: canonEntries.map(({ id, title }) => ({ id, title })),
-    createdByTitle: plantedBefore(
-      state,
-      hooks.map(({ id }) => id),
-    ),
+    createdByTitle: new Map(),
   };
 
   const tally = { created: 0, resolved: 0, advanced: 0, canon: 0, failed: 0 };
@@ -255,13 +226,13 @@ async function apply(applying: Applying): Promise<SettleTally> {
       await save();
     }
   }
-  if (!(await saveSummary(applying, context))) tally.failed += 1;
+  if (!(await saveSummary(applying, context, sources.fullBody))) tally.failed += 1;
   return tally;
 }
 
 /** Writes the chapter's summary when it would say something new; false when it could not be written. */
-async function saveSummary(applying: Applying, context: SettleContext): Promise<boolean> {
-  const { state, selection, save } = applying;
+async function saveSummary(applying: Applying, context: SettleContext, fullBody: string): Promise<boolean> {
+  const { invoke, workspaceId, state, selection, save } = applying;
   const { result } = state;
   const { newIdx, opIdx, thrillIdx, growth } = selection;
   const planningIdx = selection.savePlanningInSummary ? selection.planningIdx : [];
@@ -277,10 +248,24 @@ async function saveSummary(applying: Applying, context: SettleContext): Promise<
   // What the summary lists counts as done, so that no hook is written again.
   const { summaryWritten } = await applySettle(context, result, wanted, listed);
   if (!summaryWritten) return false;
-  await logEdits(applying, context.chapterBody ?? '').catch(() => {});
+  // Worth a try, never a failure.
+  await logEdits(invoke, workspaceId, state.chapter, fullBody).catch(() => {});
   state.summarySignature = signature;
   await save();
   return true;
+}
+
+/** The result is written. One that the assistant has made since waits for the author like any other. */
+async function clearPending(
+  invoke: Invoke,
+  workspaceId: string,
+  { chapter, pendingHash }: PhoneSettleConfirmFile,
+): Promise<void> {
+  const path = settlePendingPath(chapter);
+  const pending = await readWritingFile(invoke, workspaceId, path);
+  if (pending !== null && textFingerprint(pending) === pendingHash) {
+    await invoke('node:delete', { workspaceId, path });
+  }
 }
 
 export async function runPhoneSettleReview(
@@ -318,6 +303,6 @@ export async function runPhoneSettleReview(
   if (tally.failed > 0) {
     return written(waiting(`${said}；${tally.failed} 项失败，可在手机重试，已写入的不会重复。`));
   }
-  await invoke('node:delete', { workspaceId, path: settlePendingPath(chapter) }).catch(() => undefined);
+  await clearPending(invoke, workspaceId, state).catch(() => undefined);
   return written(closed(`${said}。`));
 }

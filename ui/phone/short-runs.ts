@@ -18,7 +18,7 @@ import { canRerun, isActive, jobById, type ShortRun, seedChoosing, shortModelRef
 import { useShortStory } from '../short/short-store';
 import { saveShortMeta } from '../short/story-profile';
 import { changeCardTitle, renameStory } from '../short/story-title';
-import { answerTo, keepAnswer } from './answered';
+import { steerOnce } from './answered';
 import { applyShortCommand } from './apply-short-command';
 import type { EngineRuns } from './engine-runs';
 import type { PhoneDeps } from './phone-deps';
@@ -173,7 +173,7 @@ async function steer(
 
 export async function runShortJob(runs: EngineRuns, context: JobContext, job: ShortStoryJob): Promise<void> {
   const { deps, finish, isStopped } = runs;
-  const { taskId, replies } = context;
+  const { taskId } = context;
   const workspaceId = job.shortWorkspaceId || context.workspaceId;
   let engine: ShortEngine;
   try {
@@ -183,26 +183,13 @@ export async function runShortJob(runs: EngineRuns, context: JobContext, job: Sh
     finish(taskId, { ok: false, retryable: true, annotationStatus: 'waiting_user', replyBody: '', error });
     return;
   }
-  const known = answerTo(context);
-  if (known) {
-    finish(taskId, { ok: true, ...known });
-    return;
-  }
-  // Taken up again: a run that is there goes on, and nothing is begun or commanded twice.
-  const isOpen = known === undefined || (latestCommand(replies).first && isActive(currentRun(workspaceId)));
-  try {
-    const answer = isOpen ? await steer(deps, engine, workspaceId, context, job) : null;
-    if (known === undefined) keepAnswer(context, answer);
-    if (answer) {
-      finish(taskId, { ok: true, ...answer });
-      return;
-    }
-  } catch (error) {
-    const reply = shortNotStartedReply(messageOf(error), currentRun(workspaceId));
-    finish(taskId, { ok: true, ...waiting(reply) });
-    return;
-  }
-  if (isStopped(taskId)) await engine.pause(workspaceId);
+  const isRunThere = isActive(currentRun(workspaceId));
+  const work = () => steer(deps, engine, workspaceId, context, job);
+  const answer = await steerOnce(context, isRunThere, work).catch((error) =>
+    waiting(shortNotStartedReply(messageOf(error), currentRun(workspaceId))),
+  );
+  if (answer) finish(taskId, { ok: true, ...answer });
+  else if (isStopped(taskId)) await engine.pause(workspaceId);
   else followShort(runs, taskId, workspaceId);
 }
 

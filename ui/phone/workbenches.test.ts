@@ -7,7 +7,7 @@ import type { Invoke } from '../shell/request';
 import { carryOut as changeChapter } from './chapter-commands';
 import { readPhoneChapterExclusions } from './exclusions';
 import { runPhoneHookPlanReview } from './hook-plan-review';
-import { parseSelection } from './settle-review';
+import { parseSelection, runPhoneSettleReview } from './settle-review';
 import { runPhoneSync } from './sync-management';
 import { agent, human, ID, WS } from './testing';
 
@@ -38,7 +38,9 @@ const chapterDesk = () => {
     ...{ id, title: id, category: 'style', baseName: '', tags: [], bytes: 0 },
   }));
   const desk = { invoke, workspaceId: WS, chapter: 3, profile: {}, genes, skills: [{ id: 's' }] };
-  return { files, change: (command: object) => changeChapter(desk as never, command as never) };
+  const change = (command: object, shown: object = {}) =>
+    changeChapter({ ...desk, shown } as never, command as never);
+  return { files, change };
 };
 
 test('a command of the chapter page that is not sound changes nothing', async () => {
@@ -87,6 +89,29 @@ test('the chapter page changes the plan, the materials and the assistants of the
   });
 });
 
+test('what the author wrote of a chapter at the computer is not lost to the phone', async () => {
+  const { change, files } = chapterDesk();
+  const plan = { action: 'save-plan', expectations: '', knowledge: '' };
+  const intent = { action: 'save-intent', title: '', must: '', mustNot: '' };
+  await change({ ...plan, scenes: '渡口' });
+  await change({ ...intent, intent: '雨夜' });
+  const unseen = '这项内容已在电脑上修改，请刷新后重试';
+  await expect(change({ ...plan, scenes: '客栈' }, { plan: { scenes: '旧' } })).rejects.toThrow(unseen);
+  await expect(change({ ...intent, intent: '晴' }, { intent: '旧' })).rejects.toThrow(unseen);
+  const options = { form: 'long', problems: [], researchIds: [], selections: {} };
+  await change({ action: 'save-options', options });
+  const whole = { ...options, scenes: '旧' };
+  await expect(change({ action: 'save-options', options: whole }, { plan: whole })).rejects.toThrow(unseen);
+  // Handed out a second time, the same words are no conflict.
+  await change({ ...plan, scenes: '渡口' }, { plan: { scenes: '旧' } });
+  await change({ ...intent, intent: '晴' }, { intent: '雨夜' });
+
+  files.set('写作任务/第003章-场景规划.md', '## 场景\n长街\n\n## 期待\n灯\n\n## 知情\n无\n');
+  for (let turn = 0; turn < 2; turn += 1) await change({ action: 'read-plan' });
+  expect(loadChapterPlan(WS, 3).scenes).toBe('长街');
+  expect(files.get('写作任务/第003章-场景规划-上一版.md')).toContain('渡口');
+});
+
 // A settlement.
 
 test('a settlement is ticked by places that it has', () => {
@@ -102,6 +127,50 @@ test('a settlement is ticked by places that it has', () => {
   for (const opIdx of [[0], [-1], ['0'], undefined]) {
     expect(() => read({ opIdx })).toThrow('勾选内容无效，请刷新后重试');
   }
+});
+
+test('a settlement that broke off is taken up where it stopped, and a newer result stays', async () => {
+  globalThis.localStorage = new MemoryStorage();
+  const pending = '章节结算/第003章-待确认.json';
+  const result = {
+    ...{ chapter: 3, summary: '林风找到了灯' },
+    hookOps: {
+      newHookCandidates: [{ title: '残卷' }],
+      upsert: [{ action: 'advance', hookTitle: '残卷', note: '又见残卷' }],
+    },
+  };
+  const { invoke, files, hooks } = memoryBook({
+    '正文/第003章.md': '灯亮着。',
+    [pending]: JSON.stringify(result),
+  });
+  const newer = JSON.stringify({ ...result, summary: '林风吹灭了灯' });
+  let saves = Number.POSITIVE_INFINITY;
+  const fragile = (async (channel: string, arg: { path?: string }) => {
+    if (channel === 'file:write' && arg.path?.includes('手机确认')) {
+      if (saves === 0) throw new Error('断电');
+      saves -= 1;
+    }
+    // The assistant is asked for the settlement anew while this one is being written.
+    if (channel === 'file:write' && arg.path?.endsWith('-摘要.md')) files.set(pending, newer);
+    return (invoke as (name: string, arg: object) => unknown)(channel, arg);
+  }) as Invoke;
+  const lists = { newIdx: [0], opIdx: [0], canonIdx: [], thrillIdx: [], planningIdx: [] };
+  const said = human(`【章节结算】${JSON.stringify({ ...lists, saveSummary: true })}`);
+  const turn = (replies: Parameters<typeof runPhoneSettleReview>[4]) =>
+    runPhoneSettleReview(fragile, WS, 3, ID, replies, '夜雨');
+
+  await turn([]);
+  // The choice is kept; the hook that follows is planted, but not marked so.
+  saves = 1;
+  await expect(turn([agent('好'), said])).rejects.toThrow('断电');
+  expect(hooks).toHaveLength(1);
+  saves = Number.POSITIVE_INFINITY;
+  expect(await turn([agent('好'), said])).toMatchObject({
+    ...{ annotationStatus: 'resolved', replyBody: '已写入：新伏笔 1 · 回收 0 · 推进 1 · 设定 0。' },
+  });
+  expect(hooks).toHaveLength(1);
+  expect(files.get('章节结算/第003章-摘要.md')).toContain('林风找到了灯');
+  expect(files.get(pending)).toBe(newer);
 });
 
 // A plan of hooks and thrills.

@@ -1,6 +1,6 @@
 import type { HookDto } from '../../common/records/hooks';
 import { THRILL_LEVEL_LABEL } from '../book/ledgers';
-import { resolveOpTarget } from '../book/settlement';
+import { opTitle } from '../book/settlement';
 import { Badge } from '../shell/Badge';
 import { Disclosure } from '../shell/Disclosure';
 import { IconAlert, IconCheck } from '../shell/icons';
@@ -110,8 +110,7 @@ function ChapterClaims({
           </ReviewItem>
         ))}
         {upsert.map((op, index) => {
-          const id = resolveOpTarget(op, { hooks });
-          const name = hooks.find((hook) => hook.id === id)?.title || op.hookTitle || op.hookId;
+          const name = opTitle(op, hooks);
           return (
             <ReviewItem
               // biome-ignore lint/suspicious/noArrayIndexKey: a result is never reordered.

@@ -2,12 +2,12 @@
 
 import { applySettle, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
-import { assistantDraftPath, EDIT_LOG_PATH, settlePendingPath } from '../book/layout';
+import { settlePendingPath } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
 import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';
 import { readWritingFile } from '../book/writing-file';
-import { appendEditLog, EDIT_MIN_CHANGE, editLogLine, editSignals } from '../chapter/edit-log';
 import { textFingerprint } from '../shell/result-wait';
+import { logEdits } from './log-edits';
 import { dueOf, type SettleReview } from './settle-review';
 import { bodyOf, type PickedChapter, type SettleDeps, type SettleState } from './settle-state';
 
@@ -32,17 +32,6 @@ interface ApplyScreen {
 export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
   const { invoke, workspaceId, storage, app, ask } = deps;
   const { state, set } = screen;
-
-  /** Keeps a line on what the author changed of the assistant's draft. */
-  async function logEdits(chapter: number, text: string): Promise<void> {
-    const draft = await readWritingFile(invoke, workspaceId, assistantDraftPath(chapter));
-    if (draft === null) return;
-    const signals = editSignals(draft, text);
-    if (signals.changeRatio < EDIT_MIN_CHANGE) return;
-    const log = await readWritingFile(invoke, workspaceId, EDIT_LOG_PATH);
-    const next = appendEditLog(log, editLogLine(chapter, signals));
-    await invoke('file:write', { workspaceId, path: EDIT_LOG_PATH, text: next });
-  }
 
   async function isUnchanged({ path }: PickedChapter): Promise<boolean> {
     const text = await readWritingFile(invoke, workspaceId, path);
@@ -115,7 +104,7 @@ export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
     showToast(failed > 0 ? 'err' : 'ok', appliedText('结算', applied));
 
     // What the author's edits say of their taste is worth a try, never a failure.
-    if (summaryWritten) await logEdits(chapterNo, fullBody).catch(() => {});
+    if (summaryWritten) await logEdits(invoke, workspaceId, chapterNo, fullBody).catch(() => {});
     if (failed === 0 && !screen.hasNewer()) {
       const path = settlePendingPath(chapterNo);
       await invoke('node:delete', { workspaceId, path }, { background: true }).catch(() => {});

@@ -2,6 +2,7 @@
 
 import type { ShelfEntry } from '../../common/records/shelf';
 import { openShelfBook, type ShelfBook, type ShelfSection } from '../knowledge/shelf-book';
+import { isOnShelfOf } from '../knowledge/workspace-books';
 import type { Invoke } from '../shell/request';
 import { isOverBudget, MOST_SOURCE_CHARS, MOST_SOURCES } from './structure-prompt';
 
@@ -16,9 +17,7 @@ export async function phoneStudyBook(
   bookId: string,
 ): Promise<StudyBook> {
   const { items } = await invoke('shelf:list', undefined);
-  const entry = items.find(
-    (one) => one.id === bookId && (one.kind === 'local-file' || one.workspaceId === workspaceId),
-  );
+  const entry = items.find((one) => one.id === bookId && isOnShelfOf(one, workspaceId));
   if (!entry) throw new Error('参考书不在这台电脑的书架中，请重新选择');
   return { entry, book: await openShelfBook(entry) };
 }
