@@ -11,6 +11,7 @@ import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { filesLocalOf } from '../shell/book-state';
 import { Note } from '../shell/Note';
+import { timeOfDay } from '../shell/time';
 import { useNow } from '../shell/use-now';
 import { lacksSummaries } from './digest-cards';
 import { Dim } from './parts';
@@ -64,13 +65,9 @@ function RunConsole({ workspaceId, title, res, run }: RunConsoleProps) {
 
   const open = () => useOneClick.getState().open(workspaceId, modeOf(run));
   if (run.state === 'done' && run.finishedAt && now - run.finishedAt > SHRINKS_AFTER_MS) {
-    const finished = new Date(run.finishedAt).toLocaleTimeString('zh-CN', {
-      hour: '2-digit',
-      minute: '2-digit',
-    });
     return (
       <p className={parts.row}>
-        最近一次：{status.modeLabel} 已完成（{finished}）
+        最近一次：{status.modeLabel} 已完成（{timeOfDay(run.finishedAt)}）
         <Button size="sm" variant="ghost" onClick={open}>
           打开记录
         </Button>

@@ -4,6 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import { toLf } from '../../common/text';
 import type { Ask } from '../shell/confirm';
 import type { Invoke } from '../shell/request';
+import { timeOfDay } from '../shell/time';
 import { isSameFile } from './chapter-files';
 import {
   type ChapterText,
@@ -70,9 +71,6 @@ export interface DraftState {
   /** The file's text, which is neither what was loaded nor what was typed. */
   readonly conflict: { readonly latest: string | null } | null;
 }
-
-export const clock = (at = new Date()): string =>
-  at.toLocaleTimeString('zh-CN', { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
 
 const headLengthOf = (text: string) => splitChapterText(text).head.length;
 
@@ -254,7 +252,7 @@ export function createDraftSession(
         stored,
         conflict: null,
         autoFailed: null,
-        savedAt: (deps.clock ?? clock)(),
+        savedAt: deps.clock?.() ?? timeOfDay(Date.now()),
         saving: false,
       });
       const { auditNeedsReview, summaryNeedsReview, structural, marked, hadPending } = outcome;

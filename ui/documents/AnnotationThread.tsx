@@ -4,6 +4,7 @@ import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { ClampText } from '../shell/ClampText';
 import { MarkdownView } from '../shell/MarkdownView';
+import { timeOfDay } from '../shell/time';
 import styles from './AnnotationThread.module.css';
 import type { ClampProps } from './ModernAnnCard';
 
@@ -41,9 +42,7 @@ export function AnnotationThread({ a, replies, loading, clamp }: AnnotationThrea
 function Reply({ reply, clamp }: { reply: AnnotationReplyEntry; clamp: ClampProps }) {
   const { id, authorKind, body, createdAt } = reply;
   const byAgent = authorKind === 'agent';
-  const time = createdAt
-    ? new Date(createdAt).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
-    : '';
+  const time = createdAt ? timeOfDay(createdAt) : '';
   return (
     <div className={styles.reply} data-agent={byAgent || undefined}>
       <p className={styles.head}>

@@ -3,6 +3,7 @@ import { codeOf } from '../../common/errors';
 import { errorText } from '../shell/app-store-session';
 import { Button } from '../shell/Button';
 import { IconAlert } from '../shell/icons';
+import { timeOfDay } from '../shell/time';
 import styles from './DocumentBanners.module.css';
 import type { DocumentSession, DocumentState } from './document-state';
 import type { LeaseState } from './edit-lease';
@@ -99,6 +100,6 @@ function nextStep(error: unknown): string {
 
 function leaseText({ holderKind, expiresAt }: NonNullable<LeaseState['conflict']>): string {
   const who = holderKind === 'agent' ? ' 云端助手 ' : '其他会话';
-  const until = expiresAt ? `（锁将于 ${new Date(expiresAt).toLocaleTimeString()} 过期）` : '';
+  const until = expiresAt ? `（锁将于 ${timeOfDay(expiresAt)} 过期）` : '';
   return `该文件正被${who}编辑中${until}，此时保存可能与对方的修改冲突`;
 }

@@ -21,12 +21,12 @@ export const StepBar = ({ label, steps, current, onPick }: StepBarProps) => (
             className={styles.step}
             data-done={at < current || undefined}
             aria-current={at === current ? 'step' : undefined}
-            title={step.title}
+            title={step.title ?? step.label}
             disabled={step.disabled}
             onClick={() => onPick(at)}
           >
             <span className={styles.number}>{at < current ? <IconCheck size={12} /> : at + 1}</span>
-            {step.label}
+            <span className={styles.label}>{step.label}</span>
           </button>
         </li>
       ))}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { relativeTime } from './time';
+import { relativeTime, timeOfDay } from './time';
 
 const at = (text: string) => new Date(text).getTime();
 
@@ -19,4 +19,11 @@ test.each([
 
 test.each([0, -5, Number.NaN, null, undefined])('says nothing about the time %s', (missing) => {
   expect(relativeTime(missing)).toBe('');
+});
+
+test('the time of day is the same on every system', () => {
+  expect([timeOfDay('2026-03-10T00:05:00'), timeOfDay(at('2026-03-10T19:51:30'))]).toEqual([
+    '00:05',
+    '19:51',
+  ]);
 });

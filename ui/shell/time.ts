@@ -9,6 +9,10 @@ export function localDay(date = new Date()): string {
   return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 }
 
+/** "08:05", on whatever clock the system shows its own. */
+export const timeOfDay = (time: number | string | Date): string =>
+  new Date(time).toLocaleTimeString('zh-CN', { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
+
 /** How long ago something happened, in a few words; nothing for a time that is missing. */
 export function relativeTime(ts: number | null | undefined, now = Date.now()): string {
   if (!ts || !Number.isFinite(ts) || ts < 0) return '';
