@@ -22,7 +22,7 @@ interface Entry {
 }
 
 /** Another reply on the annotation, the desktop's own included, makes another question. */
-const nameOf = ({ annotationId, replies }: Question) =>
+export const questionName = ({ annotationId, replies }: Question) =>
   [annotationId, replies.length, replies.at(-1)?.createdAt ?? ''].join('|');
 
 function load(): readonly Entry[] {
@@ -37,10 +37,10 @@ function load(): readonly Entry[] {
 
 /** Undefined for a question that is still to be answered. */
 export const answerTo = (question: Question): PhoneAnswer | null | undefined =>
-  load().find((entry) => entry.question === nameOf(question))?.answer;
+  load().find((entry) => entry.question === questionName(question))?.answer;
 
 export function keepAnswer(question: Question, answer: PhoneAnswer | null): void {
-  const name = nameOf(question);
+  const name = questionName(question);
   const others = load().filter((entry) => entry.question !== name);
   writeStored(KEY, JSON.stringify([{ question: name, answer }, ...others].slice(0, MOST)));
 }
@@ -55,7 +55,7 @@ export function answerOnce<Answer extends PhoneAnswer | null>(
 ): Promise<Answer> {
   const known = answerTo(question);
   if (known) return Promise.resolve(known as Answer);
-  const name = nameOf(question);
+  const name = questionName(question);
   const running = inFlight.get(name);
   if (running) return running as Promise<Answer>;
   const answering = work()

@@ -21,6 +21,8 @@ export interface PhoneBlueprintState {
   };
   /** Another try writes the same date, or its files would differ from those of the first. */
   landingDay?: string;
+  /** The question that this state answers. */
+  turn?: string;
   blueprint?: Blueprint | null;
   referenceDraft?: ReferenceDraft | null;
   references?: readonly Pick<ShelfEntry, 'id' | 'title'>[];

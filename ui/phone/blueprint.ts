@@ -7,6 +7,7 @@ import { phoneBlueprintPath } from '../book/phone-files';
 import { isOnShelfOf } from '../knowledge/workspace-books';
 import { latestCommand } from '../oneclick/run-commands';
 import { localDay } from '../shell/time';
+import { questionName } from './answered';
 import { carryOut } from './blueprint-commands';
 import { type PhoneBlueprintState, readReferenceDraft } from './blueprint-state';
 import {
@@ -36,7 +37,9 @@ export async function runPhoneBlueprint(
   if (said?.cmd === 'discard') return closed('已关闭蓝图规划，已有蓝图保留。');
 
   const save = () => writeJson(invoke, workspaceId, path, state);
-  if (!first) {
+  const turn = questionName({ annotationId, replies });
+  // After a power cut the file knows what is done, whatever the window has forgotten.
+  if (!first && state.turn !== turn) {
     const command = commandOf(text, '【蓝图规划】', '请在手机蓝图规划页操作。');
     const blueprint = await readBlueprint(invoke, workspaceId);
     const desk = { deps, workspaceId, workspace, bookTitle, state, blueprint, save };
@@ -52,7 +55,7 @@ export async function runPhoneBlueprint(
     : await checkApplicable(invoke, workspaceId, workspace);
   const { items } = await invoke('shelf:list', undefined);
   Object.assign(state, {
-    blueprint,
+    ...{ turn, blueprint },
     referenceDraft: await readReferenceDraft(deps, workspaceId),
     references: items
       .filter((entry) => isOnShelfOf(entry, workspaceId))

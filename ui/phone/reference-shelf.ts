@@ -6,6 +6,7 @@ import type { Fields } from '../book/values';
 import { isOnShelfOf, workspaceBookChoice } from '../knowledge/workspace-books';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../shell/request';
+import { questionName } from './answered';
 import {
   closed,
   commandOf,
@@ -165,14 +166,18 @@ export async function runPhoneReferenceShelf(
   const path = phoneShelfPath(annotationId);
   const { first, command: said, text } = latestCommand(replies);
   const before = await readJson<ShelfState>(invoke, workspaceId, path);
-  const state: ShelfState = { ...before, items: [] };
-  delete state.savedAs;
+  const turn = questionName({ annotationId, replies });
+  // The computer went down after it had done this: the file knows, whatever the window has forgotten.
+  const isDone = before?.turn === turn;
+  const state: ShelfState = { ...before, items: [], turn };
+  if (!isDone) delete state.savedAs;
   const desk: Desk = { invoke, workspaceId, annotationId, state };
   if (said?.cmd === 'discard') {
     await closeGrant(desk).catch(() => undefined);
     return closed('已结束参考书架操作，书架保留。');
   }
-  const done = first ? {} : await carryOut(desk, commandOf(text, '【参考书架】', '请在手机参考书架中操作'));
+  const command = first ? null : commandOf(text, '【参考书架】', '请在手机参考书架中操作');
+  const done = command && !isDone ? await carryOut(desk, command) : {};
 
   state.items = await visibleBooks(invoke, workspaceId);
   if (state.selection && !state.items.some(({ id }) => id === state.selection?.id)) {

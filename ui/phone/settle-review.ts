@@ -24,6 +24,7 @@ import { reviewItemError } from '../settle/settle-review';
 import { loadSettleSources, type SettleSources } from '../settle/settle-sources';
 import type { Invoke } from '../shell/request';
 import { textFingerprint } from '../shell/result-wait';
+import { questionName } from './answered';
 import {
   closed,
   commandOf,
@@ -65,6 +66,8 @@ interface PhoneSettleConfirmFile {
   summarySignature: string | null;
   reviewSignature: string | null;
   selection?: Selection;
+  /** Once all is written: the answer, and the question that it answers. */
+  ending?: { readonly turn: string; readonly replyBody: string };
 }
 
 export function parseSelection(text: string, result: SettleResult): Selection {
@@ -268,6 +271,16 @@ async function clearPending(
   }
 }
 
+async function end(
+  invoke: Invoke,
+  workspaceId: string,
+  state: PhoneSettleConfirmFile,
+  replyBody: string,
+): Promise<PhoneAnswer> {
+  await clearPending(invoke, workspaceId, state).catch(() => undefined);
+  return written(closed(replyBody));
+}
+
 export async function runPhoneSettleReview(
   invoke: Invoke,
   workspaceId: string,
@@ -286,6 +299,9 @@ export async function runPhoneSettleReview(
   }
   if (command?.cmd === 'discard') return closed('已放弃这次确认，待确认的结算结果仍然保留。');
   if (!state) throw new Error('找不到手机确认记录，请重新发起确认');
+  const turn = questionName({ annotationId, replies });
+  // The computer went down before anybody heard the answer: there is no result left to compare with.
+  if (state.ending?.turn === turn) return end(invoke, workspaceId, state, state.ending.replyBody);
   const selection = parseSelection(text, state.result);
   const chosen = [...LEDGER_LISTS, 'planningIdx' as const].some((list) => selection[list].length > 0);
   if (!chosen && !selection.saveSummary) throw new Error('请先勾选要写入的内容');
@@ -303,6 +319,8 @@ export async function runPhoneSettleReview(
   if (tally.failed > 0) {
     return written(waiting(`${said}；${tally.failed} 项失败，可在手机重试，已写入的不会重复。`));
   }
-  await clearPending(invoke, workspaceId, state).catch(() => undefined);
-  return written(closed(`${said}。`));
+  const replyBody = `${said}。`;
+  state.ending = { turn, replyBody };
+  await save();
+  return end(invoke, workspaceId, state, replyBody);
 }

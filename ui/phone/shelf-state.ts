@@ -44,6 +44,8 @@ export interface ShelfState {
   styleSavedAs?: string;
   styleManual?: StyleText;
   stylePrompt?: StylePrompt;
+  /** The question that this state answers. */
+  turn?: string;
 }
 
 /** In the order in which the file has them. */
@@ -66,6 +68,7 @@ export const SHELF_FIELDS = [
   'styleSavedAs',
   'styleManual',
   'stylePrompt',
+  'turn',
 ] as const satisfies readonly (keyof ShelfState)[];
 
 /** What hangs on the chosen book. */

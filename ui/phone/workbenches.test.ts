@@ -7,6 +7,7 @@ import type { Invoke } from '../shell/request';
 import { carryOut as changeChapter } from './chapter-commands';
 import { readPhoneChapterExclusions } from './exclusions';
 import { runPhoneHookPlanReview } from './hook-plan-review';
+import { runPhoneReferenceShelf } from './reference-shelf';
 import { parseSelection, runPhoneSettleReview } from './settle-review';
 import { runPhoneSync } from './sync-management';
 import { agent, human, ID, WS } from './testing';
@@ -27,6 +28,32 @@ test('a page past the end is the last one, and no path breaks the marker', async
   await expect(runPhoneSync(invoke, WS, [agent('好'), human('暂停')])).rejects.toThrow(
     '请在手机目录管理页面',
   );
+});
+
+// The reference shelf.
+
+test('a command of the shelf is carried out once, also when the window has forgotten it', async () => {
+  const { invoke, files } = memoryBook({});
+  let picked = 0;
+  const ask = (...replies: Parameters<typeof runPhoneReferenceShelf>[3]) => {
+    const answers: Readonly<Record<string, () => unknown>> = {
+      'shelf:list': () => ({ items: [] }),
+      'shelf:pick-local': () => {
+        picked += 1;
+        return { canceled: false, added: [{}], skipped: [] };
+      },
+    };
+    const desk = (async (channel: string, arg: never) =>
+      answers[channel]?.() ?? (invoke as (name: string, arg: never) => unknown)(channel, arg)) as Invoke;
+    return runPhoneReferenceShelf(desk, WS, ID, replies);
+  };
+  const pick = (at: string) => human('【参考书架】{"action":"pick-local"}', at);
+  expect((await ask(agent('好'), pick('2'))).replyBody).toBe('已加入 1 本参考书。');
+  await ask(agent('好'), pick('2'));
+  expect(picked).toBe(1);
+  await ask(agent('好'), pick('2'), agent('已加入', '3'), pick('4'));
+  expect(picked).toBe(2);
+  expect([...files.keys()]).toEqual([`写作任务/参考书架-手机-${ID}.json`]);
 });
 
 // A chapter.
@@ -165,9 +192,12 @@ test('a settlement that broke off is taken up where it stopped, and a newer resu
   await expect(turn([agent('好'), said])).rejects.toThrow('断电');
   expect(hooks).toHaveLength(1);
   saves = Number.POSITIVE_INFINITY;
-  expect(await turn([agent('好'), said])).toMatchObject({
+  const whole = {
     ...{ annotationStatus: 'resolved', replyBody: '已写入：新伏笔 1 · 回收 0 · 推进 1 · 设定 0。' },
-  });
+  };
+  expect(await turn([agent('好'), said])).toMatchObject(whole);
+  // Nobody heard that, and the question comes again.
+  expect(await turn([agent('好'), said])).toMatchObject(whole);
   expect(hooks).toHaveLength(1);
   expect(files.get('章节结算/第003章-摘要.md')).toContain('林风找到了灯');
   expect(files.get(pending)).toBe(newer);
