@@ -41,6 +41,22 @@ test('as plain text', () => {
   );
 });
 
+test.each([
+  ['第4章 归途\r\n\r\n　　清晨。', '第4章 归途', ['清晨。']],
+  ['　　第四章归途\n清晨。', '第四章归途', ['清晨。']],
+  ['第4章\n清晨。', '第4章', ['清晨。']],
+  ['第四章他写了三天，没有写完。\n清晨。', null, ['第四章他写了三天，没有写完。', '清晨。']],
+])('a chapter of a plain text names itself once: %j', (text, head, lines) => {
+  const chapter = chapterLines(text);
+  expect([chapter.head, chapter.lines.map((line) => line.text)]).toEqual([head, lines]);
+  const exported = buildExport([{ ch: 4, fileName: '第4章 归途.txt', text }], {
+    title: '残卷',
+    format: 'md',
+  });
+  expect(exported.match(/^## /gm)).toHaveLength(1);
+  expect(exported.match(/^第4章/gm)).toBeNull();
+});
+
 test('fenced lines stay as they are', () => {
   expect(chapterLines('正文\n~~~\n  **碑文**  \n# 不是标题\n~~~\n# 是标题').lines).toEqual([
     { text: '正文', indent: true },

@@ -27,11 +27,16 @@ export const HAS_HEADING = /^\s*#{1,6}\s/;
 
 export const exportExt = (format: string): 'md' | 'txt' => (format === 'txt' ? 'txt' : 'md');
 
+/** The start of a chapter's name that stands in a plain text without the marks of a heading. */
+const BARE_HEADING =
+  /^[ \t\u3000]*(?=第[ \t]*[0-9０-９零〇一二两三四五六七八九十百千]+[ \t]*章(?:[ \t\u3000:：·、_—-][^\n。]{0,40}|[^\n，。！？…“”]{0,20})(?:\n|$))/;
+
 /** Without the blank lines around it; the first paragraph keeps its indent, like the others. */
 export const cleanText = (text: string | null | undefined): string =>
   toLf(text ?? '')
     .replace(/^\uFEFF/, '')
     .replace(/^\s*\n/, '')
+    .replace(BARE_HEADING, '# ')
     .trimEnd();
 
 const headingOf = ({ ch, fileName }: ExportChapter): string =>
