@@ -41,7 +41,7 @@ function Rhythm({ stats: { thrills, thrillPlan } }: { stats: BookStats }) {
         </div>
         <p className={styles.ends}>
           <span>{chap(trend[0]?.ch)}</span>
-          <span>{chap(trend.at(-1)?.ch)}</span>
+          {trend.length > 1 && <span>{chap(trend.at(-1)?.ch)}</span>}
         </p>
       </div>
       <Dim>
