@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { useWriteWorkspace } from '../shell/book-state';
@@ -71,11 +72,10 @@ function RadarOfBook({ workspaceId, isHosted, active }: RadarOfBookProps) {
     if (!active) return;
     void session.loadHistory();
     return on('agent:local-task', (push) => {
-      if (push.workspaceId !== workspaceId || !('done' in push && push.done)) return;
-      void load();
-      void session.loadHistory();
+      if (push.workspaceId === workspaceId && 'done' in push && push.done) void load();
     });
   }, [active, session, workspaceId, load]);
+  useCatalogueChanges(active ? workspaceId : null, session.loadHistory);
   const days = useMemo(() => daysSinceLast(history.map(({ name }) => name)), [history]);
 
   const form = <RadarForm input={input} onChange={session.setInput} />;
