@@ -8,6 +8,7 @@ const BURST_MS = 600;
 export function useCatalogueChanges(workspaceId: string | null, refresh: () => void): void {
   useEffect(() => {
     let burst: ReturnType<typeof setTimeout> | undefined;
+    let lastPhase: string | undefined;
     const soon = (changed: string | undefined) => {
       if (!workspaceId || changed !== workspaceId) return;
       clearTimeout(burst);
@@ -15,7 +16,12 @@ export function useCatalogueChanges(workspaceId: string | null, refresh: () => v
     };
     const silence = [
       on('ws:event', (event) => event.t === 'sync.changed' && soon(event.workspaceId)),
-      on('sync:status-changed', ({ workspaceId: id, phase }) => phase === 'idle' && soon(id)),
+      on('sync:status-changed', ({ workspaceId: id, phase }) => {
+        if (id !== workspaceId) return;
+        // An engine at rest says so again and again.
+        if (phase === 'idle' && lastPhase !== 'idle') soon(id);
+        lastPhase = phase;
+      }),
     ];
     return () => {
       clearTimeout(burst);

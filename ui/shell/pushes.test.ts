@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Pushes } from '../../common/channels';
+import type { SyncStatusSnapshot } from '../../common/records/sync';
 import { subscribeBookStats } from '../book/book-stats';
 import { useApp } from './app-store';
 import { listenToCore } from './pushes';
@@ -55,6 +56,23 @@ test('states of workspaces outside the list are dropped, once there is a list', 
   useApp.setState({ statusByWs: {}, workspaces: [{ id: 'A' }] as never });
   push('sync:status-changed', report);
   expect(useApp.getState().statusByWs).toEqual({});
+});
+
+test('an engine that says the same again and again makes nobody look anew', () => {
+  const refreshCurrentView = vi.fn(async () => {});
+  useApp.setState({ refreshCurrentView, wsState: 'offline' });
+  const say = (phase: 'idle' | 'indexing', message: string) =>
+    push('sync:status-changed', { workspaceId: 'A', phase, message } as SyncStatusSnapshot);
+  for (let times = 0; times < 3; times++) say('idle', '目录已是最新');
+  expect(refreshCurrentView).toHaveBeenCalledTimes(1);
+  say('indexing', '正在更新目录');
+  say('idle', '目录已是最新');
+  expect(refreshCurrentView).toHaveBeenCalledTimes(2);
+
+  // What could not be read without the service is read once it is back.
+  push('ws:state', { state: 'online' });
+  push('ws:state', { state: 'online' });
+  expect(refreshCurrentView).toHaveBeenCalledTimes(3);
 });
 
 test('a book is counted anew once after a burst of changes to its files', () => {

@@ -46,12 +46,16 @@ const HANDLERS: Handlers = {
   'sync:status-changed': (report) => {
     const { workspaces, statusByWs, refreshCurrentView } = app();
     if (workspaces.length > 0 && !workspaces.some(({ id }) => id === report.workspaceId)) return;
+    // Every engine says every few seconds where it stands.
+    if (JSON.stringify(statusByWs[report.workspaceId]) === JSON.stringify(report)) return;
     useApp.setState({ statusByWs: { ...statusByWs, [report.workspaceId]: report } });
     if (report.phase === 'idle' && report.message === '目录已是最新') void refreshCurrentView();
   },
   'ws:state': ({ state }) => {
+    const isBack = state === 'online' && app().wsState !== 'online';
     useApp.setState({ wsState: state });
     takeUpSignIn();
+    if (isBack) void app().refreshCurrentView();
     // A start without the service knows the account, but not its name.
     if (state === 'online' && app().authenticated && !app().profile) void app().refreshProfile();
   },
