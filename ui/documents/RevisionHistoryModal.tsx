@@ -7,6 +7,7 @@ import { Button } from '../shell/Button';
 import { Dialog } from '../shell/Dialog';
 import { EmptyState } from '../shell/EmptyState';
 import { invoke } from '../shell/request';
+import { dayAndTime } from '../shell/time';
 import styles from './RevisionHistoryModal.module.css';
 
 interface RevisionHistoryModalProps {
@@ -50,7 +51,7 @@ export function RevisionHistoryModal({ nodeId, currentRevNo, onClose }: Revision
               <span>
                 {[
                   revision.authorKind === 'agent' ? '🤖 云端助手' : '🧑 人工',
-                  new Date(revision.createdAt).toLocaleString(),
+                  dayAndTime(revision.createdAt),
                   fmtBytes(revision.size),
                 ].join(' · ')}
               </span>

@@ -7,6 +7,7 @@ import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
 import { useInlineConfirmAt } from '../shell/InlineConfirm';
 import { invoke, on } from '../shell/request';
+import { localDay } from '../shell/time';
 import { SettingRow } from './SettingRow';
 import { useLoad } from './use-load';
 import { useStep } from './use-step';
@@ -141,7 +142,7 @@ function Trusted({ device, confirm, onRemoved }: TrustedProps) {
       title={label}
       hint={
         <>
-          <Print>{fingerprint}</Print> · {new Date(trustedAt).toLocaleDateString()} 信任
+          <Print>{fingerprint}</Print> · {localDay(new Date(trustedAt))} 信任
         </>
       }
       below={confirm.barAt(deviceId)}

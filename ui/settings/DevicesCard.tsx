@@ -7,6 +7,7 @@ import { Card } from '../shell/Card';
 import { useInlineConfirmAt } from '../shell/InlineConfirm';
 import { IconRefresh } from '../shell/icons';
 import { invoke } from '../shell/request';
+import { dayAndTime } from '../shell/time';
 import { devicePlatformLabel } from './devices';
 import { SettingRow } from './SettingRow';
 import { useLoad } from './use-load';
@@ -86,7 +87,7 @@ const factsOf = ({ platform, appVersion, lastSeenAt }: SignedInDevice) =>
   [
     devicePlatformLabel(platform),
     appVersion && `v${appVersion}`,
-    lastSeenAt ? `最近 ${new Date(lastSeenAt).toLocaleString()}` : '从未上线',
+    lastSeenAt ? `最近 ${dayAndTime(lastSeenAt)}` : '从未上线',
   ]
     .filter(Boolean)
     .join(' · ');

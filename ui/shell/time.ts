@@ -13,6 +13,10 @@ export function localDay(date = new Date()): string {
 export const timeOfDay = (time: number | string | Date): string =>
   new Date(time).toLocaleTimeString('zh-CN', { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
 
+/** "2026-03-10 08:05". */
+export const dayAndTime = (time: number | string | Date): string =>
+  `${localDay(new Date(time))} ${timeOfDay(time)}`;
+
 /** How long ago something happened, in a few words; nothing for a time that is missing. */
 export function relativeTime(ts: number | null | undefined, now = Date.now()): string {
   if (!ts || !Number.isFinite(ts) || ts < 0) return '';

@@ -6,6 +6,7 @@ import { Button } from '../../shell/Button';
 import { Card } from '../../shell/Card';
 import { useInlineConfirmAt } from '../../shell/InlineConfirm';
 import { invoke, on } from '../../shell/request';
+import { dayAndTime } from '../../shell/time';
 import { assistantDisplayText } from '../../shell/wording';
 import { SettingRow } from '../SettingRow';
 import { fmtTrafficBytes } from '../usage-texts';
@@ -13,7 +14,6 @@ import { useLoad } from '../use-load';
 import { useStep } from '../use-step';
 
 const BACKGROUND = { background: true };
-const localTime = (time: string) => new Date(time).toLocaleString();
 
 /** This account's keys for the service's models, and what was used of them today. */
 export function GatewayCard() {
@@ -85,7 +85,7 @@ export function GatewayCard() {
               {key.name} <code>{key.keyPrefix}…</code>
             </>
           }
-          hint={`创建于 ${localTime(key.createdAt)} · ${key.lastUsedAt ? `最近使用 ${localTime(key.lastUsedAt)}` : '尚未使用'}`}
+          hint={`创建于 ${dayAndTime(key.createdAt)} · ${key.lastUsedAt ? `最近使用 ${dayAndTime(key.lastUsedAt)}` : '尚未使用'}`}
           below={barAt(key.id)}
         >
           <Button
