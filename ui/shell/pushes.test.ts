@@ -61,9 +61,9 @@ test('states of workspaces outside the list are dropped, once there is a list', 
 test('an engine that says the same again and again makes nobody look anew', () => {
   const refreshCurrentView = vi.fn(async () => {});
   useApp.setState({ refreshCurrentView, wsState: 'offline' });
-  const say = (phase: 'idle' | 'indexing', message: string) =>
-    push('sync:status-changed', { workspaceId: 'A', phase, message } as SyncStatusSnapshot);
-  for (let times = 0; times < 3; times++) say('idle', '目录已是最新');
+  const say = (phase: 'idle' | 'indexing', message: string, queueLength = 0) =>
+    push('sync:status-changed', { workspaceId: 'A', phase, message, queueLength } as SyncStatusSnapshot);
+  for (const waiting of [0, 0, 1]) say('idle', '目录已是最新', waiting);
   expect(refreshCurrentView).toHaveBeenCalledTimes(1);
   say('indexing', '正在更新目录');
   say('idle', '目录已是最新');

@@ -47,8 +47,10 @@ const HANDLERS: Handlers = {
     const { workspaces, statusByWs, refreshCurrentView } = app();
     if (workspaces.length > 0 && !workspaces.some(({ id }) => id === report.workspaceId)) return;
     // Every engine says every few seconds where it stands.
-    if (JSON.stringify(statusByWs[report.workspaceId]) === JSON.stringify(report)) return;
+    const before = statusByWs[report.workspaceId];
+    if (JSON.stringify(before) === JSON.stringify(report)) return;
     useApp.setState({ statusByWs: { ...statusByWs, [report.workspaceId]: report } });
+    if (report.message === before?.message) return;
     if (report.phase === 'idle' && report.message === '目录已是最新') void refreshCurrentView();
   },
   'ws:state': ({ state }) => {
