@@ -1,1 +1,0 @@
-export { HostError } from '../../common/errors';
