@@ -14,16 +14,16 @@ export interface ChapterCand {
 export const MANUSCRIPT_EXT = /\.(md|markdown|txt)$/i;
 
 /** Words of paths that hold notes about the book, not its text. */
-export const NON_MANUSCRIPT =
+const NON_MANUSCRIPT =
   /拆解|大纲|细纲|模板|说明|过稿|落笔卡|存档|返工|报告|审校|索引|清单|_archive|readme|预告|设定/;
-export const CHAPTER_SKIP =
+const CHAPTER_SKIP =
   /知识|栏目|技能|主控|素材|资料|干货|模板|拆解|分析|报告|审校|索引|清单|归档|archive|readme|prompt|skill|reference|空白|画本|章节结算|写作任务|完稿|待确认|导入重建|选题雷达|立项规划/i;
 
 /** The name that the application itself gives a chapter: its title may hold any word. */
 const OWN_CHAPTER_NAME = /^第\d{3,5}章_.*\.md$/;
 
 /** What numbered planning documents are called. */
-export const PLANNING_LABELS: readonly string[] = (
+const PLANNING_LABELS: readonly string[] = (
   '人物关系图 人物关系 人物小传 人物设定 人物卡 人物表 人物 角色设定 角色卡 角色表 角色 人设 势力与关系 势力分布 势力 关系图 ' +
   '关系网 分卷分章 分卷规划 分卷大纲 卷纲 章纲 世界观设定 世界设定 世界观 世界地图 时间线 大事记 题材定位 定位 核心创意 创意 ' +
   '金手指设定 金手指 力量体系 境界体系 功法体系 体系 简介与包装 作品简介 书名简介 简介 包装 书名 卖点 文案 锚点卡 锚点 成长阶梯 ' +
@@ -44,7 +44,7 @@ export const numberedTitle = (name: string): string =>
     .replace(/^\d{1,5}\s*[-_.、 ]\s*/, '')
     .trim();
 
-export function isPlanningDocTitle(title: string): boolean {
+function isPlanningDocTitle(title: string): boolean {
   const trimmed = title.trim();
   return PLANNING_TITLE.test(trimmed) || PLANNING_ENTRY_POINT.test(trimmed);
 }

@@ -1,8 +1,8 @@
 /** Characters that no name inside a workspace may hold: some system refuses each of them. */
-export const ILLEGAL_CHARS = ['\\', ':', '*', '?', '"', '<', '>', '|'] as const;
-export const MAX_SEGMENT_BYTES = 255;
-export const MAX_PATH_BYTES = 1024;
-export const MAX_DEPTH = 32;
+const ILLEGAL_CHARS = ['\\', ':', '*', '?', '"', '<', '>', '|'] as const;
+const MAX_SEGMENT_BYTES = 255;
+const MAX_PATH_BYTES = 1024;
+const MAX_DEPTH = 32;
 
 export type PathCheck =
   { readonly ok: true; readonly value: string } | { readonly ok: false; readonly reason: string };
@@ -12,7 +12,7 @@ const refuse = (reason: string): PathCheck => ({ ok: false, reason });
 export const toNfc = (text: string): string => text.normalize('NFC');
 
 /** Length in UTF-8 bytes; half a surrogate pair counts as the replacement character that stands in for it. */
-export function utf8Length(text: string): number {
+function utf8Length(text: string): number {
   let bytes = 0;
   for (const char of text) {
     const code = char.codePointAt(0)!;

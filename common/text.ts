@@ -27,7 +27,7 @@ export interface DiffResult {
 }
 
 /** Only these files are decoded for the catalogue, edited across devices or given proposals. */
-export const TEXT_EXTS: readonly string[] = [
+const TEXT_EXTS: readonly string[] = [
   'txt',
   'md',
   'markdown',

@@ -1,4 +1,4 @@
-export const TODO_STATUSES = ['pending', 'in_progress', 'completed'] as const;
+const TODO_STATUSES = ['pending', 'in_progress', 'completed'] as const;
 
 export type TodoStatus = (typeof TODO_STATUSES)[number];
 
@@ -61,7 +61,7 @@ export function countChangeLines(text: unknown): number {
 }
 
 /** The text of the hunks that the runtime reports for a write; null when there is none. */
-export function diffFromPatch(patch: unknown, limit = DIFF_KEEP_CHARS): string | null {
+function diffFromPatch(patch: unknown, limit = DIFF_KEEP_CHARS): string | null {
   if (!Array.isArray(patch)) return null;
   const lines = patch.map(fieldsOf).flatMap((hunk) => {
     if (!Array.isArray(hunk.lines)) return [];

@@ -1,4 +1,4 @@
-export const FAILURE_KINDS = [
+const FAILURE_KINDS = [
   'auth',
   'rate_limit',
   'quota',
@@ -52,7 +52,7 @@ export interface AgentFailure {
 type FailureCopy = Pick<AgentFailure, 'title' | 'hint' | 'retryable' | 'actions'>;
 
 /** What the user reads and is offered for each kind of failure. */
-export const COPY: Readonly<Record<FailureKind, FailureCopy>> = {
+const COPY: Readonly<Record<FailureKind, FailureCopy>> = {
   auth: {
     title: 'API Key 无效或没有权限',
     hint: '到「设置 → 云端助手」检查这个供应商的 API Key；用栖墨云端助手的话，重新登录后会自动同步密钥。',

@@ -49,14 +49,7 @@ export interface AgentNetState {
 }
 
 /** Events that prove normal progress: they end a spell of trouble. */
-export const RECOVERY_EVENTS: readonly string[] = [
-  'text',
-  'reasoning',
-  'tool_start',
-  'tool_end',
-  'usage',
-  'done',
-];
+const RECOVERY_EVENTS: readonly string[] = ['text', 'reasoning', 'tool_start', 'tool_end', 'usage', 'done'];
 
 /**
  * The network state after one more event of the turn. An event that says nothing about it answers `before` itself, by
@@ -87,7 +80,7 @@ export function reduceNet(
   };
 }
 
-export function fmtSecs(ms: number): string {
+function fmtSecs(ms: number): string {
   const seconds = Math.max(1, Math.round(ms / 1000));
   return seconds >= 90 ? `${Math.round(seconds / 60)} 分钟` : `${seconds} 秒`;
 }
@@ -115,7 +108,7 @@ export function reasonText({
 }
 
 /** Whole seconds until the next retry; null when none is scheduled. */
-export function retryCountdown({ phase, delayMs, at }: AgentNetState, now: number): number | null {
+function retryCountdown({ phase, delayMs, at }: AgentNetState, now: number): number | null {
   if (phase !== 'retry' || delayMs <= 0) return null;
   return Math.max(0, Math.ceil((at + delayMs - now) / 1000));
 }

@@ -2,7 +2,7 @@ import type { AgentEvent, ToolInput } from './events';
 import { describeToolLine, type LiveActivity, type TaskLiveBuffer } from './live';
 import { netEventText } from './net-state';
 
-export const LIVE_ACTIVITY_MAX = 80;
+const LIVE_ACTIVITY_MAX = 80;
 
 const TEXT_KEPT = 20_000;
 const TROUBLE = /error|错误|失败|failed|refused|denied|timeout|超时/i;

@@ -19,7 +19,7 @@ import type { SyncRequests } from './sync';
 import type { BindingRequests, WorkspaceRequests } from './workspace';
 import type { WritingJobRequests } from './writing-job';
 
-export { EXTRA_PUSH, Ipc, Push } from './names';
+export { Ipc } from './names';
 export type { Pushes } from './pushes';
 
 /** Every request channel with what a window sends and what the core answers. */

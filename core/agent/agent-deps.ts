@@ -7,7 +7,7 @@ import type { SystemChange } from './rewind';
 import type { OrvikRuntime } from './runtime';
 
 /** The bound folder of a workspace whose sync engine runs on this computer. */
-export interface HostedRoot {
+interface HostedRoot {
   readonly workspaceId: string;
   readonly root: string;
 }

@@ -6,9 +6,9 @@ import { join } from 'node:path';
 import { CodedError, codeOf, messageOf } from '../../common/errors';
 import type { BridgeStatus } from '../../common/records/task';
 
-export const DEFAULT_PORT = 18650;
-export const MAX_WAIT_SECONDS = 30;
-export const SSE_HEARTBEAT_MS = 15_000;
+const DEFAULT_PORT = 18650;
+const MAX_WAIT_SECONDS = 30;
+const SSE_HEARTBEAT_MS = 15_000;
 const MAX_BODY_BYTES = 8 * 1024 * 1024;
 const MIN_TOKEN_LENGTH = 32;
 const PREFIX = '/bridge/v1/';

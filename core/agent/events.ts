@@ -29,7 +29,7 @@ const present = <T extends object>(fields: T): T =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as T;
 
 /** The events that one record of the runtime's output stands for. */
-export function translateLine(record: Fields, state: TranslationState): RawEvent[] {
+function translateLine(record: Fields, state: TranslationState): RawEvent[] {
   const payload = fieldsOf(record.payload);
   switch (record.type) {
     case 'turn.started':
@@ -159,7 +159,7 @@ function failureOf(error: Fields, record: Fields): FailureInput {
 }
 
 /** The last record of a run that came to its end. */
-export interface FinalRecord {
+interface FinalRecord {
   readonly response?: unknown;
   readonly usage?: { readonly inputTokens?: unknown; readonly outputTokens?: unknown };
 }

@@ -8,7 +8,7 @@ const GIVE_UP_AT = 2;
 export const isQuotaExhausted = (text: string): boolean => QUOTA_EXHAUSTED_RE.test(text);
 
 /** The gateway's word that it takes no more runs, or none today; null for any other event. */
-export function gatewayLimitMessage(event: AgentEvent): string | null {
+function gatewayLimitMessage(event: AgentEvent): string | null {
   if (event.type !== 'net' || event.phase !== 'retry') return null;
   const { message = '' } = event;
   return SESSION_LIMIT_RE.test(message) || QUOTA_EXHAUSTED_RE.test(message) ? message : null;

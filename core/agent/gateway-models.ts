@@ -2,12 +2,12 @@ import type { GatewayApiFormat, GatewayCatalogue, GatewayModel } from '../../com
 import type { AgentProvider, AgentProviderSettings, ModelPricing } from '../../common/records/provider';
 import type { ModelRef } from '../../common/records/shared';
 
-export const GATEWAY_PATH = '/api/gateway/v1';
+const GATEWAY_PATH = '/api/gateway/v1';
 
 type ManagedIdentity = Pick<AgentProvider, 'id' | 'name' | 'apiType' | 'imageOnly'>;
 
 /** The provider that stands for each request form of the gateway, in the order in which they are listed. */
-export const CLOUD_IDS: Readonly<Record<GatewayApiFormat, ManagedIdentity>> = {
+const CLOUD_IDS: Readonly<Record<GatewayApiFormat, ManagedIdentity>> = {
   chat: { id: 'nimbra-cloud', name: '栖墨云端', apiType: 'openai-chat-completions' },
   anthropic: { id: 'nimbra-cloud-anthropic', name: '栖墨云端', apiType: 'anthropic-messages' },
   responses: { id: 'nimbra-cloud-responses', name: '栖墨云端（兼容模式）', apiType: 'openai-responses' },

@@ -4,7 +4,7 @@ import { foldTaskLive, newTaskLive } from '../../common/agent/task-live';
 
 /** The live records of the latest desktop tasks, oldest first. They last as long as the process. */
 export const LIVE_BUFFERS = new Map<string, TaskLiveBuffer>();
-export const LIVE_BUFFER_MAX = 12;
+const LIVE_BUFFER_MAX = 12;
 
 function keep(buffer: TaskLiveBuffer): void {
   LIVE_BUFFERS.set(buffer.taskId, buffer);

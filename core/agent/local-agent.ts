@@ -13,7 +13,7 @@ import { SendQueue } from './send-queue';
 import { TaskPoll } from './task-poll';
 import { runTask } from './task-run';
 
-export type { HostedRoot, LocalAgentDeps } from './agent-deps';
+export type { LocalAgentDeps } from './agent-deps';
 export type { SendOptions } from './local-chats';
 
 const POLL_MS = 10_000;

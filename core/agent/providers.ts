@@ -44,7 +44,7 @@ export interface UsableModel {
   readonly source: ModelSource;
 }
 
-export class ProviderValidationError extends CodedError {
+class ProviderValidationError extends CodedError {
   constructor(message: string) {
     super('INVALID_ARGUMENT', message);
   }
@@ -319,7 +319,7 @@ function modelOf(draft: ProviderDraft['models'][number] | null): ProviderModel {
 }
 
 /** Capabilities entered by hand, when they are complete; else the runtime finds out by itself. */
-export function sanitizeModelManual(value: unknown): ModelManual | undefined {
+function sanitizeModelManual(value: unknown): ModelManual | undefined {
   const given = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
   const isCount = (count: unknown): count is number => Number.isInteger(count) && (count as number) > 0;
   const { contextWindow, maxOutputTokens } = given;

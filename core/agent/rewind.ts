@@ -21,7 +21,7 @@ import { toRel } from './book-paths';
 
 /** Of larger files no copy is kept, so that a turn that touches one cannot be undone. */
 export const REWIND_MAX_BYTES = 5 * 1024 * 1024;
-export const REWIND_KEEP_PER_CHAT = 30;
+const REWIND_KEEP_PER_CHAT = 30;
 
 const ID_RE = /^[A-Za-z0-9_-]{1,64}$/;
 const RECORD = 'record.json';
@@ -152,16 +152,16 @@ async function stateAfter(path: string): Promise<{ hash: string | null; bytes: B
 
 // ── undo and redo ───────────────────────────────────────────────────────────────────────────────
 
-export interface PlannedEntry extends Pick<RewindEntry, 'rel' | 'existed' | 'beforeHash' | 'afterHash'> {
+interface PlannedEntry extends Pick<RewindEntry, 'rel' | 'existed' | 'beforeHash' | 'afterHash'> {
   /** A copy of the state that the direction leads to is at hand. */
   readonly hasBackup: boolean;
 }
 
 /** A file's hash, null when there is none, "error" when that can't be told. */
-export type CurrentState = string | null;
+type CurrentState = string | null;
 
 /** Decides for each file whether the turn's change can be taken back, or made again, without harm to later changes. */
-export function planRewind(
+function planRewind(
   entries: readonly PlannedEntry[],
   direction: RewindDirection,
   current: ReadonlyMap<string, CurrentState>,

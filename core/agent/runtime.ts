@@ -39,7 +39,7 @@ export interface RuntimeOptions {
   readonly runAsNode?: boolean;
 }
 
-export interface RunSandbox {
+interface RunSandbox {
   readonly root: string;
   readonly restrictReads?: boolean;
   readonly allowWeb?: boolean;
@@ -405,7 +405,7 @@ function readToEnd(
 }
 
 /** The texts of the steering messages that no tool call picked up, oldest first. */
-export async function readLeftoverSteers(dir: string): Promise<string[]> {
+async function readLeftoverSteers(dir: string): Promise<string[]> {
   const names = await readdir(dir).catch(() => [] as string[]);
   const texts: string[] = [];
   for (const name of names.filter((name) => name.endsWith('.json')).sort()) {
@@ -480,5 +480,5 @@ const MODEL_ERRORS: readonly (readonly [RegExp, string])[] = [
 ];
 
 /** Advice for an error text of the model service, or null. */
-export const classifyModelError = (raw: string): string | null =>
+const classifyModelError = (raw: string): string | null =>
   MODEL_ERRORS.find(([pattern]) => pattern.test(raw))?.[1] ?? null;

@@ -30,7 +30,7 @@ export function describeProgress(event: AgentEvent, root: string): string | null
 }
 
 /** Sends a text at once, then whenever it has changed, and often enough to show that somebody works. */
-export function reportProgress(read: () => string, send: (text: string) => void): () => void {
+function reportProgress(read: () => string, send: (text: string) => void): () => void {
   let sent = read();
   let silentMs = 0;
   send(sent);

@@ -32,7 +32,7 @@ export function signatureOf(modelLabel: string, at: Date, usage: TaskUsage | nul
 }
 
 /** The answer that the annotation gets. */
-export function completionOf(
+function completionOf(
   response: string,
   signature: string,
   changedFiles: readonly string[],

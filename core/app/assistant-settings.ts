@@ -21,7 +21,7 @@ export interface AssistantSettingsView extends AgentProvidersView {
 }
 
 /** What the writer's phone may see of this computer's assistants: never a key. */
-export async function phoneAssistantSettingsView(ctx: AppContext): Promise<AssistantSettingsView> {
+async function phoneAssistantSettingsView(ctx: AppContext): Promise<AssistantSettingsView> {
   return {
     ...(await ctx.providers.views(false)),
     desktopVersion: app.getVersion(),

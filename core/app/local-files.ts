@@ -18,7 +18,7 @@ import { isThere, requireRoot } from '../sync/presence';
 import { readExisting } from '../sync/save-text';
 
 /** Largest file that an editor loads whole. */
-export const EDITOR_MAX_BYTES = 8 * 1024 * 1024;
+const EDITOR_MAX_BYTES = 8 * 1024 * 1024;
 const HIGHLIGHTS_MAX = 3;
 
 // Hidden entries

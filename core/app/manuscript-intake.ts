@@ -5,10 +5,10 @@ import { codeOf, messageOf } from '../../common/errors';
 import type { ImportedFile, PickedManuscripts } from '../../common/records/shelf';
 import { decodeText } from '../store/text-file';
 
-export const IMPORT_MAX_FILES = 500;
-export const IMPORT_MAX_FILE_BYTES = 64 * 1024 * 1024;
+const IMPORT_MAX_FILES = 500;
+const IMPORT_MAX_FILE_BYTES = 64 * 1024 * 1024;
 /** As stored on disk, before decoding. */
-export const IMPORT_MAX_TOTAL_BYTES = 192 * 1024 * 1024;
+const IMPORT_MAX_TOTAL_BYTES = 192 * 1024 * 1024;
 
 /** Reads the manuscript files that the user picked, each in its own encoding. A bad file is skipped with its reason. */
 export async function readImportFiles(

@@ -62,7 +62,7 @@ function blockAfter(lines: readonly string[]): string {
 }
 
 /** Every text of the folder that fits, in the order of names; the others are only counted. */
-export async function readReferences(folder: string): Promise<{ refs: References; skipped: number }> {
+async function readReferences(folder: string): Promise<{ refs: References; skipped: number }> {
   const refs: References[number][] = [];
   let room = SKILL_REFS_MAX;
   let skipped = 0;

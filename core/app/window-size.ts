@@ -14,7 +14,7 @@ export interface SavedBounds extends Size {
   readonly maximized: boolean;
 }
 
-export const MAIN_MINIMUM: Size = { width: 1100, height: 720 };
+const MAIN_MINIMUM: Size = { width: 1100, height: 720 };
 
 /** Reads the stored record; what is missing or no number counts as never saved. */
 export function readBounds(text: string): SavedBounds {

@@ -19,7 +19,7 @@ import type { HostedWorkspace } from './host-service';
 import { resolveSafe } from './resolve-safe';
 
 /** What tells a book's chapters from its other files. */
-export interface ManuscriptContext {
+interface ManuscriptContext {
   readonly tree: readonly TreeNode[];
   /** Missing: the folder with most of the chapters. Empty: the whole book. */
   readonly manuscriptDir?: string;

@@ -2,7 +2,7 @@ import { HostError } from '../../common/errors';
 import { sha256Of } from '../store/digest';
 
 /** Content bytes of one hub message. */
-export const CHUNK = 65_536;
+const CHUNK = 65_536;
 
 /** What the relay uses of the hub connection. */
 export interface HubCalls {

@@ -30,7 +30,7 @@ const CHANGED = '文件已在托管电脑上被修改，请重新打开后再保
 const REMOVED = '文件已在托管电脑上被删除或改名';
 
 /** The answer to a relayed save. */
-export interface SaveTextResult {
+interface SaveTextResult {
   readonly nodeId: string | null;
   readonly revisionId: string | null;
   readonly revNo: number | null;

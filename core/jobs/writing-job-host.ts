@@ -8,10 +8,10 @@ import type {
   WritingJobMessage,
 } from '../../common/records/writing-job';
 
-export const COMPOSE_TIMEOUT_MS = 30_000;
-export const ENSURE_UI_TIMEOUT_MS = 40_000;
-export const RUN_SILENCE_MS = 5 * 60_000;
-export const WRITING_JOB_PUSH = 'writing-job';
+const COMPOSE_TIMEOUT_MS = 30_000;
+const ENSURE_UI_TIMEOUT_MS = 40_000;
+const RUN_SILENCE_MS = 5 * 60_000;
+const WRITING_JOB_PUSH = 'writing-job';
 export const COCKPIT_MAX_CHARS = 64_000;
 const ENSURE_UI_STEP_MS = 250;
 

@@ -132,7 +132,7 @@ import type {
 import { at, joinPages, ofThisPlatform, toEntry, wholeList, withPrefix } from './api-replies';
 import { ApiSession, noAnswer, type Query } from './api-session';
 
-export { ApiError, isOutOfReach, type SessionDeps as ApiDeps } from './api-session';
+export { ApiError, isOutOfReach } from './api-session';
 
 /** ASCII: a header takes nothing else. */
 const RUNNER_NAME = 'Vellicor Desktop Assistant (Orvik)';
@@ -898,7 +898,7 @@ export class ApiClient extends ApiSession {
 }
 
 /** The release that fits this computer. */
-export function defaultPlatformKey(): string {
+function defaultPlatformKey(): string {
   if (process.platform === 'darwin') return process.arch === 'arm64' ? 'mac-arm64' : 'mac-x64';
   return process.platform === 'win32' ? 'win-x64' : 'linux-x64';
 }

@@ -5,9 +5,9 @@ import type { ServiceReply } from '../../common/records/shared';
 import type { AuthTokens } from '../store/keychain';
 
 /** Time-out of interactive sign-in calls and of the refresh. */
-export const AUTH_TIMEOUT_MS = 20_000;
+const AUTH_TIMEOUT_MS = 20_000;
 /** A restored sign-in is refreshed first when less than this is left of it. */
-export const REFRESH_SKEW_MS = 60_000;
+const REFRESH_SKEW_MS = 60_000;
 const DEFAULT_LIFETIME_S = 7200;
 
 /** A failed call: the service's refusal, or code TIMEOUT (status 408) or NETWORK (status 0) when it gave no answer. */

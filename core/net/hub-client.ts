@@ -265,7 +265,7 @@ function bearerOf(token: string): string {
 /** For calls whose failure the next connection makes good. */
 const quietly = (work: Promise<unknown>): Promise<unknown> => work.catch(() => {});
 
-export const safeSignalRLogger: ILogger = {
+const safeSignalRLogger: ILogger = {
   log(level, message) {
     try {
       if (level === LogLevel.Warning) console.warn(`[SignalR] ${message}`);

@@ -9,7 +9,7 @@ const DATABASE_FILE = 'nimbra-index.sqlite3';
 
 export type SqlParams = readonly (string | number | null)[];
 
-export class LocalStoreUnavailableError extends Error {
+class LocalStoreUnavailableError extends Error {
   constructor(message: string, cause: unknown) {
     super(message, { cause });
     this.name = 'LocalStoreUnavailableError';

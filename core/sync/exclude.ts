@@ -11,7 +11,7 @@ interface ExcludeRule {
 const LITERAL = /[\\^$.|+()[\]{}]/;
 
 /** A small glob language: "**" crosses folders (with the slash after it), "*" and "?" don't. */
-export function toRegex(pattern: string): RegExp {
+function toRegex(pattern: string): RegExp {
   let source = '';
   for (let i = 0; i < pattern.length; i++) {
     const char = pattern[i]!;
@@ -80,7 +80,7 @@ export interface GateInput {
   readonly isDirectory: boolean;
 }
 
-export type SkipReason = 'case_conflict' | 'excluded';
+type SkipReason = 'case_conflict' | 'excluded';
 
 export type GateResult =
   | { readonly ok: true; readonly relPath: string }

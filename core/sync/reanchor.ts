@@ -67,7 +67,7 @@ export function extractQuote(lines: readonly string[], startLine: number, endLin
   return lines.slice(startLine - 1, endLine).join('\n');
 }
 
-export function getContextLines(lines: readonly string[], startLine: number, count: number): string {
+function getContextLines(lines: readonly string[], startLine: number, count: number): string {
   return extractQuote(lines, startLine, startLine + count - 1);
 }
 
@@ -81,7 +81,7 @@ function contextMatches(anchor: Anchor, lines: readonly string[], line: number):
 }
 
 /** Every start line from which `span` + 1 lines read like the quote, white space aside. */
-export function findAll(lines: readonly string[], quote: string, span: number): number[] {
+function findAll(lines: readonly string[], quote: string, span: number): number[] {
   const wanted = normalize(quote);
   if (wanted === '' || span < 0) return [];
   const text = new NormalizedLines(lines);

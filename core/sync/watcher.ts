@@ -4,7 +4,7 @@ import { join, relative, sep } from 'node:path';
 import { type FSWatcher, watch } from 'chokidar';
 import { messageOf } from '../../common/errors';
 
-export type WatchEventKind = 'add' | 'change' | 'unlink' | 'addDir' | 'unlinkDir';
+type WatchEventKind = 'add' | 'change' | 'unlink' | 'addDir' | 'unlinkDir';
 
 export interface WatchEvent {
   readonly kind: WatchEventKind;

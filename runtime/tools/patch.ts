@@ -21,7 +21,7 @@ type FileChange =
 // The guard finds the paths of a patch by the same words; what is not written exactly so is no path here either.
 const FILE_LINE = /^\*\*\* (Add File|Update File|Delete File|Move to): (.+)$/;
 
-export function parsePatch(patch: string): FileChange[] {
+function parsePatch(patch: string): FileChange[] {
   const changes: FileChange[] = [];
   const fail = (line: string): never => {
     throw new Error(`补丁里有看不懂的一行：${line.slice(0, 80)}`);

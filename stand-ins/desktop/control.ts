@@ -9,7 +9,7 @@ import { click, describe, Menu, type MenuEntry } from './menu';
 import { outside } from './system';
 import { Tray } from './tray';
 
-export interface WindowState {
+interface WindowState {
   id: number;
   url: string;
   title: string;
@@ -29,7 +29,7 @@ const windowOf = (id: number) => {
 const plain = ({ id, kind, options }: OpenQuestion) => ({ id, kind, options });
 
 /** What a test may do in place of the user, and read in place of a screen. */
-export const controls = {
+const controls = {
   endpoint: () => chromium().endpoint(),
   windows: (): WindowState[] =>
     BrowserWindow.getAllWindows().map((window) => ({

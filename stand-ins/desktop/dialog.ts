@@ -13,7 +13,7 @@ import { showDialog } from './dialog-window';
 import { isReady } from './screen';
 import { switches } from './switches';
 
-export type Question =
+type Question =
   | { kind: 'message'; options: MessageBoxOptions }
   | { kind: 'open'; options: OpenDialogOptions }
   | { kind: 'save'; options: SaveDialogOptions }

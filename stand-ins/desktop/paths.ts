@@ -20,7 +20,7 @@ export const manifest: Manifest = existsSync(join(appDir, 'package.json'))
   ? JSON.parse(readFileSync(join(appDir, 'package.json'), 'utf8'))
   : {};
 
-export const appName = manifest.productName ?? manifest.name ?? 'Electron';
+const appName = manifest.productName ?? manifest.name ?? 'Electron';
 
 function appData(): string {
   if (process.platform === 'win32') return process.env.APPDATA ?? join(homedir(), 'AppData/Roaming');

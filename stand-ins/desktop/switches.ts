@@ -14,7 +14,7 @@ export interface Switches {
 const switchValue = (args: readonly string[], name: string) =>
   args.find((arg) => arg.startsWith(`--${name}=`))?.slice(name.length + 3) || null;
 
-export function readSwitches(argv: readonly string[], env: NodeJS.ProcessEnv): Switches {
+function readSwitches(argv: readonly string[], env: NodeJS.ProcessEnv): Switches {
   const args = argv.slice(2);
   const display = process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
   const userDataDir = switchValue(args, 'user-data-dir');

@@ -323,7 +323,7 @@ export function digest(value: string): string {
   return createHash('sha256').update(value).digest('hex');
 }
 
-export function sameText(one: string, other: string): boolean {
+function sameText(one: string, other: string): boolean {
   return one.length === other.length && timingSafeEqual(Buffer.from(digest(one)), Buffer.from(digest(other)));
 }
 

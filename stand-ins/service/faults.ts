@@ -2,7 +2,7 @@ import type { FastifyReply, FastifyRequest } from 'fastify';
 import { fail } from './refusals';
 
 /** What a test can do to the answers of the service. */
-export type Fault =
+type Fault =
   /** the connection breaks without an answer */
   | { readonly kind: 'offline' }
   | { readonly kind: 'slow'; readonly ms: number }

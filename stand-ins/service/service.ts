@@ -28,9 +28,6 @@ import { Tasks } from './tasks';
 import { Traffic } from './traffic';
 import { Workspaces } from './workspaces';
 
-export type { Account } from './accounts';
-export type { FaultRule } from './faults';
-
 export interface ServiceOptions {
   /** where the service keeps everything; a second start on the same folder goes on where the first one ended */
   readonly dataDir: string;

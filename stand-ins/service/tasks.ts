@@ -56,7 +56,7 @@ const MAX_ATTEMPTS = 3;
 const LEASE_MS = 10 * 60_000;
 const DISPATCHABLE = ['pending', 'resolved', 'waiting_user'];
 
-export const isActive = (task: TaskRow): boolean => ACTIVE.includes(task.status);
+const isActive = (task: TaskRow): boolean => ACTIVE.includes(task.status);
 
 /** Hands annotations to assistants: the hosting computer's own, or an agent outside the application. */
 export class Tasks {

@@ -16,7 +16,7 @@ function kindOf(line: string): DiffLine['kind'] {
   return line.startsWith('-') ? 'd-del' : 'd-ctx';
 }
 
-export const DiffText = ({ text }: { text: string }) => (
+const DiffText = ({ text }: { text: string }) => (
   <DiffLines
     className={styles.diff}
     lines={text.split('\n').map((line) => ({ kind: kindOf(line), text: line }))}

@@ -328,7 +328,7 @@ function RunView({ run, events, pollFailed }: FollowedRun) {
   );
 }
 
-export const EventRow = ({ event }: { event: CloudWriterEvent }) => {
+const EventRow = ({ event }: { event: CloudWriterEvent }) => {
   const text = eventText(event);
   return (
     <li data-kind={event.kind} title={text}>
@@ -337,7 +337,7 @@ export const EventRow = ({ event }: { event: CloudWriterEvent }) => {
   );
 };
 
-export const RevertSummary = ({ result }: { result: CloudWriterRevertResult }) => (
+const RevertSummary = ({ result }: { result: CloudWriterRevertResult }) => (
   <div role="status" className={styles.reverted}>
     {revertLines(result).map((line) => (
       <p key={line}>{line}</p>

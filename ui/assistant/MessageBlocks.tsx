@@ -48,7 +48,7 @@ const TOOL_MARK = {
   failed: <IconClose size={12} />,
 };
 
-export const ToolRows = ({ tools }: { tools: readonly LiveTool[] }) => (
+const ToolRows = ({ tools }: { tools: readonly LiveTool[] }) => (
   <ul className={styles.tools} aria-label="工具">
     {tools.map(({ id, name, target, ok }) => (
       <li key={id} data-state={toolState(ok)} title={target ? `${name} · ${target}` : name}>
@@ -60,7 +60,7 @@ export const ToolRows = ({ tools }: { tools: readonly LiveTool[] }) => (
   </ul>
 );
 
-export function MetaLine({ meta: { model, usage, changedFiles = [], changes } }: { meta: ChatMessageMeta }) {
+function MetaLine({ meta: { model, usage, changedFiles = [], changes } }: { meta: ChatMessageMeta }) {
   if (!usage && changedFiles.length === 0) return null;
   const parts = [
     model && assistantDisplayText(model),
@@ -70,7 +70,7 @@ export function MetaLine({ meta: { model, usage, changedFiles = [], changes } }:
   return parts.length > 0 && <p className={styles.meta}>{parts.join(' · ')}</p>;
 }
 
-export const SteerLines = ({ steers }: { steers: readonly LiveSteer[] }) =>
+const SteerLines = ({ steers }: { steers: readonly LiveSteer[] }) =>
   steers.map(({ id, text, delivered }) => (
     <div key={id} className={styles.steer} data-delivered={delivered}>
       📌 {text}

@@ -18,7 +18,7 @@ export interface ModelChoiceProps {
   onSelect: (key: string) => void;
 }
 
-export const ModelPickerCards = ({ models, defaultModel, selected, onSelect }: ModelChoiceProps) =>
+const ModelPickerCards = ({ models, defaultModel, selected, onSelect }: ModelChoiceProps) =>
   groupDesktopModels(models).map(({ prefix, items }) => (
     <section key={desktopModelKey(items[0]?.model)} className={styles.group}>
       {prefix && <h3>{prefix}</h3>}
@@ -64,7 +64,7 @@ export function ModelPickerBody(props: ModelChoiceProps) {
 const amount = (points: number) => points.toFixed(2);
 
 /** How much of today's allowance is used, in percent. */
-export const usedPercent = ({ limitCny, remainingCny }: Pick<UsageToday, 'limitCny' | 'remainingCny'>) =>
+const usedPercent = ({ limitCny, remainingCny }: Pick<UsageToday, 'limitCny' | 'remainingCny'>) =>
   limitCny > 0 ? Math.min(100, Math.round(((limitCny - remainingCny) / limitCny) * 100)) : 0;
 
 function TodayUsage() {

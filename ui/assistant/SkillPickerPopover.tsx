@@ -19,7 +19,7 @@ interface SkillPickerPopoverProps {
 
 type Imported = Exclude<Result<'skills:import-file'>, { readonly canceled: true }>;
 
-export function importNote({ name, updated, references, skippedRefs }: Imported): string {
+function importNote({ name, updated, references, skippedRefs }: Imported): string {
   const withFiles = references > 0 ? `（含 ${references} 个参考文件）` : '';
   const without = skippedRefs > 0 ? `；跳过 ${skippedRefs} 个非文本 / 过大的参考文件` : '';
   return `${updated ? '已更新' : '已导入'}「${name}」${withFiles}${without}`;

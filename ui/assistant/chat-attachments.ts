@@ -8,7 +8,7 @@ const nameOf = (path: string) => path.split(/[/\\]/).at(-1) || path;
 export const attachmentTitle = (name: string): string => name.replace(/^\d{13}-[0-9a-f]{8}-(?=.)/, '');
 
 /** Adds files of this computer to the next message, each once. */
-export function addAttachPaths(paths: readonly string[]): void {
+function addAttachPaths(paths: readonly string[]): void {
   const { attaches } = useChat.getState();
   const known = new Set(attaches.map(({ path }) => path));
   const added = [...new Set(paths)].filter((path) => path && !known.has(path));

@@ -30,7 +30,7 @@ const SETTLE_MS = 60;
 const get = () => useChat.getState();
 const toast = (kind: 'ok' | 'err' | 'hint', text: string) => useApp.getState().showToast(kind, text);
 
-export const needsHandoffConfirmation = (current: string, incoming: string): boolean =>
+const needsHandoffConfirmation = (current: string, incoming: string): boolean =>
   current.trim() !== '' && current !== incoming;
 
 export function describeHandoff({ workspaceId, stage }: HandoffSource, books: BookNames): string {

@@ -11,7 +11,7 @@ import { assistantDisplayText } from '../shell/wording';
 /** The provider under which the assistants of the cloud writer stand in a choice of models. */
 export const GATEWAY_PROVIDER_ID = 'nimbra-cloud-writer';
 
-export const CLOUD_WRITER_ERROR_TEXT: Readonly<Record<string, string>> = {
+const CLOUD_WRITER_ERROR_TEXT: Readonly<Record<string, string>> = {
   CLOUD_WRITER_DISABLED: '云端写作暂未开放',
   CLOUD_WRITER_NOT_CLOUD: '只有云空间的书支持交给云端写作',
   CLOUD_SPACE_READONLY: '当前云空间为只读，可继续阅读和导出',

@@ -64,7 +64,7 @@ export function coalesce(list: readonly ChatLiveEvent[]): ChatLiveEvent[] {
   return joined;
 }
 
-export function ingest(book: LiveBook, message: ChatLiveEvent, appliedAt: number): LiveBook {
+function ingest(book: LiveBook, message: ChatLiveEvent, appliedAt: number): LiveBook {
   if (isApplied(book, message)) return book;
   const { chatId, event, seq, at: now = appliedAt } = message;
   const seqs = seq === undefined ? book.seqs : { ...book.seqs, [chatId]: seq };

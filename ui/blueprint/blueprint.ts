@@ -5,7 +5,6 @@ import type { Choice } from './checks';
 import type { ReferencePlan } from './reference-plan';
 
 export { BLUEPRINT_DRAFT_DIR, BLUEPRINT_PATH } from '../book/layout';
-export type { Choice } from './checks';
 
 export const BLUEPRINT_SCHEMA = 'blueprint.v1';
 
@@ -13,7 +12,7 @@ export const BLUEPRINT_SCHEMA = 'blueprint.v1';
 export const LENGTH_PRESETS: readonly number[] = [30, 50, 100, 200];
 export const MAX_WAN_CHARS = 1000;
 export const CHAPTER_CHARS = 2000;
-export const CHAPTERS_PER_VOLUME = 50;
+const CHAPTERS_PER_VOLUME = 50;
 
 export const START_KINDS = ['inspire', 'notes', 'reference'] as const;
 /** What the blueprint was made from. */
@@ -111,7 +110,7 @@ export const aiKeys = ({ fields }: Blueprint): FieldKey[] =>
   FIELD_KEYS.filter((key) => fields[key].origin === 'ai');
 
 /** Whether two JSON values say the same, whatever the order of their keys. */
-export function equal(a: unknown, b: unknown): boolean {
+function equal(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   const areAlike = (Array.isArray(a) && Array.isArray(b)) || (isRecord(a) && isRecord(b));
   if (!areAlike) return false;

@@ -39,7 +39,7 @@ function parsePlace(json: string | null): BlueprintPlace | null {
 type Reader = Pick<Storage, 'getItem'>;
 type Writer = Pick<Storage, 'setItem'>;
 
-export function loadPlace(storage: Reader, workspaceId: string, defaultWanChars: number): BlueprintPlace {
+function loadPlace(storage: Reader, workspaceId: string, defaultWanChars: number): BlueprintPlace {
   let json: string | null = null;
   try {
     json = storage.getItem(PLACE_KEY(workspaceId));
@@ -49,7 +49,7 @@ export function loadPlace(storage: Reader, workspaceId: string, defaultWanChars:
   return parsePlace(json) ?? launch(defaultWanChars);
 }
 
-export function savePlace(storage: Writer, workspaceId: string, place: BlueprintPlace): void {
+function savePlace(storage: Writer, workspaceId: string, place: BlueprintPlace): void {
   try {
     storage.setItem(PLACE_KEY(workspaceId), JSON.stringify(place));
   } catch {
@@ -63,7 +63,7 @@ function defaultWanChars(targetChapters: number | undefined): number {
   return Math.min(MAX_WAN_CHARS, Math.max(1, Math.round((targetChapters * CHAPTER_CHARS) / 10_000)));
 }
 
-export const placeFor = (workspaceId: string): BlueprintPlace =>
+const placeFor = (workspaceId: string): BlueprintPlace =>
   loadPlace(localStorage, workspaceId, defaultWanChars(loadBookProfile(workspaceId).targetChapters));
 
 interface BlueprintDrawerState {

@@ -93,7 +93,7 @@ interface StoryInput extends InspireInput {
   readonly story: string;
 }
 
-export const inspireBody = (input: StoryInput): string =>
+const inspireBody = (input: StoryInput): string =>
   [
     '## 起点',
     `- ${trackText(input)}、${lengthText(bookLength(input.wanChars))}`,

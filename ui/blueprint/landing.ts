@@ -61,7 +61,7 @@ const ownFiles = (blueprint: Blueprint, day: string): readonly [LandingFile, Lan
   ];
 };
 
-export const filesFor = (blueprint: Blueprint, steps: readonly PlanStep[], day: string): LandingFile[] => [
+const filesFor = (blueprint: Blueprint, steps: readonly PlanStep[], day: string): LandingFile[] => [
   ...ownFiles(blueprint, day),
   ...stepProducts(blueprint, steps, day).map(({ path, text }) => ({ label: path, path, text })),
 ];

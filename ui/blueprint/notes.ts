@@ -102,7 +102,7 @@ export function parseNotesResult(raw: string): NotesResult {
   return { track: { genre, channel, tags: [] }, fields, fromAuthor: [...new Set<FieldKey>(fromAuthor)] };
 }
 
-export async function saveNotesResult(
+async function saveNotesResult(
   deps: RoundDeps,
   ws: string,
   { genre, channel, wanChars }: NotesInput,

@@ -86,7 +86,7 @@ const REFERENCE_SCHEMA = JSON.stringify(
   2,
 );
 
-export function referenceBody(input: AnalysisInput): string {
+function referenceBody(input: AnalysisInput): string {
   const { bookTitle, refTitle, range, genre, level, sections } = input;
   return blocks(
     '## 参考书',

@@ -28,7 +28,7 @@ import { type RoundDeps, type RoundResult, timeOf } from './round';
 const SAVING_BLUEPRINT = '正在保存蓝图';
 
 /** All fields with their origins. */
-export const blueprintListing = (blueprint: Blueprint): string =>
+const blueprintListing = (blueprint: Blueprint): string =>
   FIELD_KEYS.map((key) => {
     const origin = ORIGIN_LABEL[blueprint.fields[key].origin];
     return `### ${FIELD_LABEL[key]}（${origin}）\n${fieldText(blueprint, key)}`;
@@ -49,7 +49,7 @@ function referenceRules(plan: ReferencePlan, banned: readonly string[]): string[
   ];
 }
 
-export function blueprintBody(blueprint: Blueprint): string {
+function blueprintBody(blueprint: Blueprint): string {
   const { track, length, reference, fields } = blueprint;
   const { wanChars, chapters, volumes } = length;
   return blocks(

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 
-export type RoundPhase = 'sending' | 'busy' | 'waiting' | 'done' | 'failed' | 'cancelled';
+type RoundPhase = 'sending' | 'busy' | 'waiting' | 'done' | 'failed' | 'cancelled';
 
 /** The latest piece of work that the assistant was given for one book's blueprint. */
 export interface BlueprintRound {

@@ -4,7 +4,7 @@ import { useNow } from '../shell/use-now';
 import { type BlueprintRound, isInRound, useBlueprintRound } from './round';
 
 /** What the assistant is doing, for how long, and with which writing methods. */
-export function progressText(round: BlueprintRound | undefined, now: number, saving: string): string {
+function progressText(round: BlueprintRound | undefined, now: number, saving: string): string {
   if (!round) return '正在交给助手';
   const { phase, message, startedAt, skills } = round;
   const waited = startedAt ? ` · 已等 ${fmtDuration(now - startedAt)}` : '';

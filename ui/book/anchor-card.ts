@@ -9,7 +9,7 @@ export { buildAnchorCardPrompt } from './anchor-card-prompt';
 export { ANCHOR_PATH } from './layout';
 
 /** The most that the card may take of another prompt. */
-export const ANCHOR_BUDGET = 1500;
+const ANCHOR_BUDGET = 1500;
 
 /** A milestone of the main line. */
 export interface AnchorNode {
@@ -117,7 +117,7 @@ export const nextNode = (card: AnchorCard): AnchorNode | null => openNodes(card)
 
 export const nodeRange = ({ from, to }: AnchorNode): string =>
   from === null || to === null ? '待定' : `第${pad3(from)}-${pad3(to)}章`;
-export const nodeLine = (node: AnchorNode): string => `${node.id} · ${nodeRange(node)} · ${node.text}`;
+const nodeLine = (node: AnchorNode): string => `${node.id} · ${nodeRange(node)} · ${node.text}`;
 
 const list = (title: string, items: readonly string[]): string[] =>
   items.length > 0 ? [title, ...items.map((item) => `- ${item}`)] : [];

@@ -18,7 +18,7 @@ import {
 import { oneLine, renderSummaryFile, type SettleHook, type SummaryContext } from './summary-file';
 import { readWritingFile } from './writing-file';
 
-export { renderSummaryFile, type SettleHook } from './summary-file';
+export type { SettleHook } from './summary-file';
 
 export interface SettleContext extends SummaryContext {
   readonly invoke: Invoke;
@@ -48,9 +48,9 @@ export interface SettleApplied {
   readonly summaryWritten: boolean;
 }
 
-export const summaryRelPath = chapterSummaryPath;
+const summaryRelPath = chapterSummaryPath;
 
-export const HOOK_NOTES_MAX = 2000;
+const HOOK_NOTES_MAX = 2000;
 
 /** The notes of a hook with one more event; the oldest ones make room. */
 export function appendNote(notes: string | null | undefined, line: string, limit = HOOK_NOTES_MAX): string {

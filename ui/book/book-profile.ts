@@ -4,7 +4,7 @@ import type {
   BookProfileSettings,
 } from '../../common/records/book-profile';
 import { type ModelRoutes, sanitizeRoutes } from '../shell/model-routes';
-import { readStored, storedKeys, writeStored } from '../shell/storage';
+import { readStored, writeStored } from '../shell/storage';
 import { head } from './layout';
 import { fieldsOf } from './values';
 
@@ -119,15 +119,6 @@ const parse = (json: string | null): unknown => {
 export const loadBookProfile = (workspaceId: string): BookProfile =>
   sanitizeBookProfile(parse(readStored(PROFILE_PREFIX + workspaceId)));
 
-/** Every stored profile by its workspace. */
-export const listBookProfiles = (): Map<string, BookProfile> =>
-  new Map(
-    storedKeys(PROFILE_PREFIX)
-      .map((key) => key.slice(PROFILE_PREFIX.length))
-      .filter(Boolean)
-      .map((workspaceId) => [workspaceId, loadBookProfile(workspaceId)]),
-  );
-
 const listeners = new Set<() => void>();
 const localListeners = new Set<() => void>();
 
@@ -187,7 +178,7 @@ export function clearDirtyProfile(workspaceId: string): void {
 }
 
 /** The service's copy as fields of a profile: what it lacks is there as undefined, so that saving removes it. */
-export function dtoToProfile(dto: BookProfileDto): Partial<BookProfile> {
+function dtoToProfile(dto: BookProfileDto): Partial<BookProfile> {
   const { settings, title, genre, targetChapters, isBook, updatedAt } = dto;
   const promptVariants = parse(settings?.promptVariants ?? null);
   const profile = sanitizeBookProfile({

@@ -5,7 +5,7 @@ import { splitLines } from '../../common/text';
 /** The tag of a card that stands for a group of people. */
 export const GROUP_TAG = '群像';
 
-export const CHARACTER_SECTIONS: readonly string[] = [
+const CHARACTER_SECTIONS: readonly string[] = [
   '身份',
   '想要什么',
   '最怕失去什么',
@@ -19,7 +19,7 @@ export const CHARACTER_SECTIONS: readonly string[] = [
 
 const SPLIT_OPINION = '分歧（至少三种不同反应）';
 
-export const GROUP_SECTIONS: readonly string[] = [
+const GROUP_SECTIONS: readonly string[] = [
   '群体',
   '利益与立场',
   SPLIT_OPINION,
@@ -41,10 +41,6 @@ const isIn = (content: string) => {
 };
 
 const sectionSet = (group: boolean) => (group ? GROUP_SECTIONS : CHARACTER_SECTIONS);
-
-/** The sections that a card has. */
-export const sections = (content: string, group: boolean): string[] =>
-  sectionSet(group).filter(isIn(content));
 
 export function missingSections(content: string, group: boolean): string[] {
   const has = isIn(content);

@@ -98,7 +98,7 @@ export function cardName(heading: string): string {
   return GENERIC_NAMES.includes(name) ? '' : name;
 }
 
-export const roleTextOf = (heading: string): string => headingParts(heading).role;
+const roleTextOf = (heading: string): string => headingParts(heading).role;
 
 export function tierOf(text: string): Tier {
   if (text.includes('群像')) return 'group';
@@ -147,18 +147,18 @@ export function cardFields(body: string, wholeEntry: boolean): CardField[] {
 }
 
 /** The first line of the section that says who the character is. */
-export function identityText(content: string): string {
+function identityText(content: string): string {
   const identity = sectionsOf(content).find(({ heading }) => heading === '身份');
   return shortLine(splitLines(identity?.text ?? '')[0]!, ROLE_MAX);
 }
 
 type Named = Pick<CharacterCard, 'name' | 'aliases'>;
 
-export const samePerson = (a: Named, b: Named): boolean =>
+const samePerson = (a: Named, b: Named): boolean =>
   a.name === b.name || a.aliases.includes(b.name) || b.aliases.includes(a.name);
 
 /** One card of two for the same character; the second fills what the first leaves open. */
-export function mergeCard(existing: CharacterCard, incoming: CharacterCard): CharacterCard {
+function mergeCard(existing: CharacterCard, incoming: CharacterCard): CharacterCard {
   // The other card's own name too: summaries may know the character by it.
   const names = new Set([...existing.aliases, incoming.name, ...incoming.aliases]);
   names.delete(existing.name);

@@ -4,21 +4,21 @@ import { AXIS_NAME, type AxisLadder, type GrowthLadder, type LadderRecord, label
 import { pad3 } from './layout';
 import { cleanField } from './ledgers';
 
-export const LADDER_BLOCK_BUDGET = 2400;
-export const LADDER_KB_BUDGET = 1100;
+const LADDER_BLOCK_BUDGET = 2400;
+const LADDER_KB_BUDGET = 1100;
 /** The knowledge entry that holds the ladder's summary. */
 export const LADDER_KB_TITLE = '成长阶梯（摘要）';
 
 const ROW_AXES = ['力量', '财富', '地位', '身份', '技术'] as const;
 const RESOURCES_MAX = 14;
 
-export function ladderLine({ axis, title, stages, note }: AxisLadder): string {
+function ladderLine({ axis, title, stages, note }: AxisLadder): string {
   const steps = stages.map(({ id, name }) => `${id} ${name || '?'}`).join(' → ');
   const about = note ? `（${cleanField(note, 60)}）` : '';
   return `${AXIS_NAME[axis]}${title && `·${title}`}：${steps}${about}`;
 }
 
-export function timelineLine({ id, name, from, to, fields }: LadderRecord): string {
+function timelineLine({ id, name, from, to, fields }: LadderRecord): string {
   const range = from === null || to === null ? '待定' : `第${pad3(from)}-${pad3(to)}章`;
   const positions = ROW_AXES.flatMap((axis) => (fields[axis] ? [`${axis} ${fields[axis]}`] : [])).join(' / ');
   return [

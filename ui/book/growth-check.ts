@@ -14,7 +14,7 @@ import {
 } from './growth-ladder';
 
 /** A longer file crowds out what other prompts need. */
-export const LADDER_FILE_WARN_CHARS = 24_000;
+const LADDER_FILE_WARN_CHARS = 24_000;
 
 export interface LadderFinding {
   readonly level: 'error' | 'warn';
@@ -58,9 +58,6 @@ export function validateLadder(ladder: GrowthLadder, options: LadderCheckOptions
     ...checkLength(ladder.rawLength),
   ];
 }
-
-export const hasErrors = (findings: readonly LadderFinding[]): boolean =>
-  findings.some(({ level }) => level === 'error');
 
 function checkAxis(ladder: AxisLadder): LadderFinding[] {
   const { axis, title, stages } = ladder;

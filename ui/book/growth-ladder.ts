@@ -48,7 +48,7 @@ export interface GrowthLadder {
   readonly rawLength: number;
 }
 
-export const ID_RE = /^([A-Za-z]{1,2})(\d{1,3})$/;
+const ID_RE = /^([A-Za-z]{1,2})(\d{1,3})$/;
 
 export const prefixOf = (id: string): string => ID_RE.exec(id)?.[1] ?? '';
 export const numberOf = (id: string): number => Number(ID_RE.exec(id)?.[2] ?? 0);

@@ -4,7 +4,7 @@ import { ANCHOR_PATH, LADDER_PATH } from './layout';
 
 const DONE = `写完只回复一句「已更新 ${LADDER_PATH}」。`;
 
-export interface LadderDetailTask {
+interface LadderDetailTask {
   /** The book's title. */
   readonly title: string;
   /** The local date, YYYY-MM-DD. */
@@ -16,7 +16,7 @@ export interface LadderDetailTask {
   readonly currentChapter?: number | null;
 }
 
-export function buildLadderDetailPrompt(task: LadderDetailTask): string {
+function buildLadderDetailPrompt(task: LadderDetailTask): string {
   const { title, today, stageIds, anchor, targetChapters, currentChapter } = task;
   const limit = targetChapters ? `（全书计划 ${targetChapters} 章）` : '';
   return [
@@ -33,7 +33,7 @@ export function buildLadderDetailPrompt(task: LadderDetailTask): string {
   ].join('\n');
 }
 
-export interface LadderReviewTask {
+interface LadderReviewTask {
   readonly title: string;
   /** What the anchor card's version is, in words. */
   readonly anchor: string;
@@ -41,7 +41,7 @@ export interface LadderReviewTask {
   readonly ladder: string;
 }
 
-export const buildLadderReviewPrompt = ({ title, anchor, ladder }: LadderReviewTask): string =>
+const buildLadderReviewPrompt = ({ title, anchor, ladder }: LadderReviewTask): string =>
   [
     `# 任务：复核《${title}》成长阶梯与简介锚点`,
     '',

@@ -17,8 +17,8 @@ import {
 } from './growth-ladder';
 import { GROWTH_LOOKBACK, type GrowthFacts } from './ledgers';
 
-export const STAGE_BUDGET = 900;
-export const STAGE_RESOURCES_MAX = 6;
+const STAGE_BUDGET = 900;
+const STAGE_RESOURCES_MAX = 6;
 
 /** From the letters of a ladder to the stage held on it. */
 export type StagePositions = Readonly<Record<string, string>>;

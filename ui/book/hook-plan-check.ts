@@ -4,9 +4,9 @@ import { head } from './layout';
 import type { HookPlan, PlanHook, PlanThrill } from './plan-rows';
 
 /** Chapters between two thrills after which readers tire. */
-export const THRILL_GAP_WARN = 25;
+const THRILL_GAP_WARN = 25;
 /** By this chapter readers decide whether they follow a book. */
-export const OPENING_THRILL_BY = 10;
+const OPENING_THRILL_BY = 10;
 /** Chapters after which readers have forgotten a hook. */
 const HOOK_GAP_MAX = 150;
 

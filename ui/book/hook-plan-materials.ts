@@ -29,7 +29,7 @@ export async function readText(d: PlanDeps, workspaceId: string, path: string): 
   }
 }
 
-export const treeOf = (d: PlanDeps, workspaceId: string): Promise<readonly TreeNode[]> =>
+const treeOf = (d: PlanDeps, workspaceId: string): Promise<readonly TreeNode[]> =>
   d.invoke('node:tree', { workspaceId, depth: TREE_DEPTH }, BACKGROUND);
 
 export interface PlanMaterials {
@@ -105,7 +105,7 @@ interface WrittenBook {
 const manuscriptOf = (tree: readonly TreeNode[], workspaceId: string) =>
   deriveManuscript(tree, loadBookProfile(workspaceId).manuscriptDir);
 
-export function settledOf(tree: readonly TreeNode[], workspaceId: string): WrittenBook {
+function settledOf(tree: readonly TreeNode[], workspaceId: string): WrittenBook {
   const { chapters, currentChapter } = manuscriptOf(tree, workspaceId);
   const settled = settledFiles(tree);
   const written = new Set(chapters.map(({ ch }) => ch));
@@ -128,7 +128,7 @@ export interface InferMaterials extends InferInfo {
   readonly finished: readonly FinishedHook[];
 }
 
-export const INFER_RECAP_TAKE = 12;
+const INFER_RECAP_TAKE = 12;
 const FINISHED_MAX = 40;
 
 /** `take`: how many of the newest chapters are recapped. */

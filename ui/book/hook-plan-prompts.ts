@@ -9,16 +9,15 @@ import { HOOK_KINDS, type HookPlan, PLAN_EXPLAIN, PLAN_LEVEL_LABEL } from './pla
 export * from './hook-plan-materials';
 export * from './hook-plan-results';
 export * from './hook-plan-store';
-export { HOOK_PLAN_CHECK_PATH, HOOK_PLAN_DRAFT_PATH, THRILL_PLAN_PATH } from './layout';
 
-export const MATERIAL_CAP = 4000;
-export const MATERIAL_BUDGET = 26_000;
+const MATERIAL_CAP = 4000;
+const MATERIAL_BUDGET = 26_000;
 const INFER_MATERIAL_BUDGET = 22_000;
 const CHECK_MATERIAL_BUDGET = 10_000;
 /** What is left below this is no use to a further section. */
 const SECTION_MIN = 200;
-export const RECAP_BUDGET = 8000;
-export const RECAP_CAP = 700;
+const RECAP_BUDGET = 8000;
+const RECAP_CAP = 700;
 const HOOKS_LISTED = 40;
 
 /** A labelled piece of a book's planning. */
@@ -108,7 +107,7 @@ export function recapBlock(recaps: readonly ChapterRecap[], budget = RECAP_BUDGE
 }
 
 /** Tells the assistant where its result goes. */
-export const handoff = (path: string): string =>
+const handoff = (path: string): string =>
   [
     '## 再补一件事（重要）',
     `请把上面那份 JSON **原样写入这个工作区的文件**：\`${path}\``,
@@ -147,11 +146,11 @@ function jsonTemplate(lists: readonly (readonly [string, string])[]): string {
   return ['```json', '{', bodies.join(',\n'), '}', '```'].join('\n');
 }
 
-export const FORMAT = jsonTemplate([
+const FORMAT = jsonTemplate([
   ['hooks', HOOK_ITEM],
   ['thrills', THRILL_ITEM],
 ]);
-export const FORMAT_INFER = jsonTemplate([
+const FORMAT_INFER = jsonTemplate([
   ['hooks', HOOK_ITEM],
   ['thrills', THRILL_ITEM],
   ['dueSuggestions', DUE_ITEM],

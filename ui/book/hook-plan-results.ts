@@ -6,12 +6,10 @@ import { head } from './layout';
 import type { HookPlan } from './plan-rows';
 import { fieldsOf, isRecord, listOf, textOf } from './values';
 
-export { isPending } from './agent-json';
-
 /** What a result file holds while the assistant works. */
 export const PENDING_STUB = JSON.stringify({ pending: true }, null, 2);
 
-export interface PlanCheckIssue {
+interface PlanCheckIssue {
   readonly level: 'warn' | 'info';
   /** The row that it is about, in the assistant's words. */
   readonly where: string;

@@ -182,7 +182,7 @@ export interface DueSuggestion {
   readonly checked: boolean;
 }
 
-export const MAX_DUE_SUGGESTIONS = 20;
+const MAX_DUE_SUGGESTIONS = 20;
 export function normalizeDueSuggestions(
   raw: unknown,
   planted: readonly PlantedHook[],
@@ -211,10 +211,10 @@ export function normalizeDueSuggestions(
 }
 
 /** How many chapters after a missed planting a chapter still hears of it. */
-export const PLAN_MISS_WINDOW = 5;
+const PLAN_MISS_WINDOW = 5;
 
 /** What the plan holds around one chapter. */
-export interface ChapterPlanView {
+interface ChapterPlanView {
   readonly plant: readonly PlanHook[];
   readonly pay: readonly PlanHook[];
   readonly thrills: readonly PlanThrill[];
@@ -234,7 +234,7 @@ function rowsWithin<Row>(
   return placed.sort((a, b) => a.chapter - b.chapter).map(({ row }) => row);
 }
 
-export const planForChapter = (plan: HookPlan, chapter: number, window = 3): ChapterPlanView => ({
+const planForChapter = (plan: HookPlan, chapter: number, window = 3): ChapterPlanView => ({
   plant: rowsWithin(plan.hooks, ({ plant }) => plant, chapter, chapter + window),
   pay: rowsWithin(plan.hooks, ({ due }) => due, chapter - window, chapter + window),
   thrills: rowsWithin(plan.thrills, (thrill) => thrill.chapter, chapter - 1, chapter + window),

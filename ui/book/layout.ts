@@ -4,14 +4,11 @@ import { fold, safeFileName } from '../../common/book-files';
 import { pad3 } from '../../common/chapter-review';
 import type { BookProfile } from './book-profile';
 
-export { BOOK_COVER_DIR, BOOK_COVER_PATH, COCKPIT_PATH, safeFileName } from '../../common/book-files';
+export { COCKPIT_PATH, safeFileName } from '../../common/book-files';
 export {
   AUDIT_REVIEW_NOTICE,
   auditReviewPath,
-  type ChapterReviewChange,
-  type ChapterReviewSnapshot,
   chapterAuditPath,
-  chapterReviewChanges,
   chapterSummaryPath,
   isOutdatedPending,
   isOutdatedSummary,
@@ -20,7 +17,6 @@ export {
   OUTDATED_PENDING_MESSAGE,
   OUTDATED_SUMMARY_NOTICE,
   pad3,
-  SETTLEMENT_REVIEW_NOTICE,
   settlementReviewPath,
   settlePendingPath,
 } from '../../common/chapter-review';
@@ -32,7 +28,7 @@ export const pad2 = (number: number): string => String(Math.max(0, Math.trunc(nu
 /** The same for the results of studies, where a line break is a space. */
 const studyName = (title: string, length: number) => fold(title.replace(/[\\/:*?"<>|]/g, '_'), length);
 
-export function join(dir: string, name: string): string {
+function join(dir: string, name: string): string {
   const folder = dir.replace(/\/+$/, '');
   return folder === '' ? name : `${folder}/${name}`;
 }
@@ -150,7 +146,7 @@ export const radarResultPath = (at = new Date()): string =>
 /** Whether a path names a radar result: no other file is taken for one. */
 export const isRadarResultPath = (path: string): boolean => /^选题雷达\/\d{8}-\d{9}-雷达\.json$/.test(path);
 
-export const AI_AUDIT_DIR = 'AI味检测';
+const AI_AUDIT_DIR = 'AI味检测';
 export const aiAuditReportPath = (title: string, from: number, to: number, at = new Date()): string => {
   const book = safeFileName(title) || '未命名';
   return `${AI_AUDIT_DIR}/${book}-第${pad3(from)}至${pad3(to)}章-${day(at)}-${minute(at)}.md`;

@@ -14,9 +14,9 @@ import {
 /** Settled chapters without any thrill. */
 export const DROUGHT_WARN = 4;
 /** Settled chapters since the last big thrill. */
-export const BIG_GAP_WARN = 12;
+const BIG_GAP_WARN = 12;
 /** A planned thrill may come so many chapters early or late. */
-export const PLAN_MATCH_WINDOW = 2;
+const PLAN_MATCH_WINDOW = 2;
 /** Chapters in a row that did not advance the main line. */
 export const DRIFT_WARN = 5;
 /** Newest chapters of one mood. */

@@ -32,9 +32,9 @@ export const THRILL_KINDS: readonly string[] = [
   '认可',
   '情感',
 ];
-export const MAX_THRILLS_PER_CHAPTER = 6;
-export const MAX_KIND = 6;
-export const MAX_NOTE = 80;
+const MAX_THRILLS_PER_CHAPTER = 6;
+const MAX_KIND = 6;
+const MAX_NOTE = 80;
 
 export type Advance = 'main' | 'side' | 'none';
 
@@ -56,11 +56,11 @@ export interface CharacterState {
   readonly relation: string;
 }
 
-export const MAX_CHARACTER_STATES = 12;
-export const MAX_OPEN_LOOPS = 8;
+const MAX_CHARACTER_STATES = 12;
+const MAX_OPEN_LOOPS = 8;
 
 export type MoodTone = '压' | '扬' | '紧' | '缓' | '转';
-export const MOOD_TONES: readonly MoodTone[] = ['压', '扬', '紧', '缓', '转'];
+const MOOD_TONES: readonly MoodTone[] = ['压', '扬', '紧', '缓', '转'];
 
 export interface ChapterMood {
   readonly tone: MoodTone;

@@ -9,7 +9,7 @@ export interface ExportChapter {
   readonly text?: string | null;
 }
 
-export interface PlainTextOptions {
+interface PlainTextOptions {
   /** Two ideographic spaces before each paragraph. */
   readonly indent?: boolean;
   /** An empty line between paragraphs. */
@@ -21,18 +21,18 @@ export interface ExportOptions extends PlainTextOptions {
   readonly format: 'md' | 'txt';
 }
 
-export const SCENE_BREAK = '* * *';
-export const INDENT = '\u3000\u3000';
-export const HAS_HEADING = /^\s*#{1,6}\s/;
+const SCENE_BREAK = '* * *';
+const INDENT = '\u3000\u3000';
+const HAS_HEADING = /^\s*#{1,6}\s/;
 
-export const exportExt = (format: string): 'md' | 'txt' => (format === 'txt' ? 'txt' : 'md');
+const exportExt = (format: string): 'md' | 'txt' => (format === 'txt' ? 'txt' : 'md');
 
 /** The start of a chapter's name that stands in a plain text without the marks of a heading. */
 const BARE_HEADING =
   /^[ \t\u3000]*(?=第[ \t]*[0-9０-９零〇一二两三四五六七八九十百千]+[ \t]*章(?:[ \t\u3000:：·、_—-][^\n。]{0,40}|[^\n，。！？…“”]{0,20})(?:\n|$))/;
 
 /** Without the blank lines around it; the first paragraph keeps its indent, like the others. */
-export const cleanText = (text: string | null | undefined): string =>
+const cleanText = (text: string | null | undefined): string =>
   toLf(text ?? '')
     .replace(/^\uFEFF/, '')
     .replace(/^\s*\n/, '')
@@ -42,7 +42,7 @@ export const cleanText = (text: string | null | undefined): string =>
 const headingOf = ({ ch, fileName }: ExportChapter): string =>
   `第${ch}章 ${chapterHeadName(fileName)}`.trim();
 
-export function buildMarkdown(title: string, chapters: readonly ExportChapter[]): string {
+function buildMarkdown(title: string, chapters: readonly ExportChapter[]): string {
   const texts = chapters.map((chapter) => {
     const text = cleanText(chapter.text);
     return HAS_HEADING.test(text) ? text.replace(HAS_HEADING, '## ') : `## ${headingOf(chapter)}\n\n${text}`;
@@ -63,7 +63,7 @@ export const stripInline = (line: string): string =>
     .replace(/\\([\\`*_{}[\]()#+\-.!~>|])/g, '$1')
     .trimEnd();
 
-export interface PlainLine {
+interface PlainLine {
   readonly text: string;
   readonly indent: boolean;
 }
@@ -97,7 +97,7 @@ export function chapterLines(text: string | null | undefined): PlainChapter {
   return { head, lines };
 }
 
-export function buildPlainText(
+function buildPlainText(
   title: string,
   chapters: readonly ExportChapter[],
   { indent = true, blankBetween = false }: PlainTextOptions = {},

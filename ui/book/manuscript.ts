@@ -10,17 +10,10 @@ import {
 } from '../../common/chapters';
 import type { TreeNode } from '../../common/records/node';
 import type { Invoke } from '../shell/request';
-import { auditReviewPath, chapterSummaryPath, isOutdatedSummary } from './layout';
+import { auditReviewPath, isOutdatedSummary } from './layout';
 import { readWritingFile } from './writing-file';
 
-export {
-  type ChapterCand,
-  chapterOfPath,
-  isPlanningDocTitle,
-  numberedTitle,
-  pickManuscriptDir,
-  scanChapterCands,
-} from '../../common/chapters';
+export { type ChapterCand, chapterOfPath, pickManuscriptDir, scanChapterCands } from '../../common/chapters';
 
 type Tree = readonly TreeNode[] | null | undefined;
 
@@ -82,14 +75,13 @@ function chapterFiles(tree: Tree, folder: string, suffix: string) {
 }
 
 /** The chapters that have a file with this ending in a folder. */
-export const collect = (tree: Tree, folder: string, suffix: string): Set<number> =>
+const collect = (tree: Tree, folder: string, suffix: string): Set<number> =>
   new Set(chapterFiles(tree, folder, suffix).map(({ chapter }) => chapter));
 
 const without = (chapters: Set<number>, others: Set<number>) =>
   new Set([...chapters].filter((chapter) => !others.has(chapter)));
 
 export const SUMMARY_SUFFIX = '-摘要.md';
-export const summaryPath = chapterSummaryPath;
 
 export const taskedChapters = (tree: Tree): Set<number> => collect(tree, '写作任务', '-任务.json');
 

@@ -78,7 +78,7 @@ function tableVolume([first = '', name, range, ...about]: readonly string[]): Ou
 }
 
 /** A line such as "- 第5章：入宗 / 少年拜师"; nothing for any other. */
-export function parseChapterLine(line: string): ChapterOutline | null {
+function parseChapterLine(line: string): ChapterOutline | null {
   const [, chapter, rest = ''] = /^第\s*(\d+)\s*章[：:、.。\s]*(.*)$/.exec(listText(line)) ?? [];
   if (!chapter) return null;
   const [, title = '', text = ''] = /^([^/｜：:]*)[/｜：:]?(.*)$/.exec(rest) ?? [];

@@ -79,8 +79,7 @@ export const emptyPlan = (): HookPlan => ({ hooks: [], thrills: [] });
 
 let rows = 0;
 
-export const newPlanKey = (prefix: string): string =>
-  `${prefix}${Date.now().toString(36)}${(rows++).toString(36)}`;
+const newPlanKey = (prefix: string): string => `${prefix}${Date.now().toString(36)}${(rows++).toString(36)}`;
 
 export const blankHook = (overrides: Partial<PlanHook> = {}): PlanHook => ({
   key: newPlanKey('h'),

@@ -8,7 +8,7 @@ export const REVIEW_STATUS_LABELS = {
   pending: '仍待兑现',
   changed: '与规划不同',
 } as const;
-export type ReviewStatus = keyof typeof REVIEW_STATUS_LABELS;
+type ReviewStatus = keyof typeof REVIEW_STATUS_LABELS;
 
 /** What became of one expectation. */
 export interface PlanningReviewItem {

@@ -6,8 +6,8 @@ import { type RelationEdge, tierByName } from './relations';
 export { layoutEdgeLabels } from './edge-labels';
 export * from './relations';
 
-export const GRAPH_W = 640;
-export const GRAPH_H = 560;
+const GRAPH_W = 640;
+const GRAPH_H = 560;
 export const MAX_NODES = 30;
 
 export interface Point {

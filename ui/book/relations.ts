@@ -28,7 +28,7 @@ const inOrder = (a: string, b: string) => [a, b].sort(compareNames) as [string, 
 const pairKey = ({ a, b }: RelationEdge) => inOrder(a, b).join('|');
 
 /** From every name of a character to the one on its card. */
-export function nameIndex(cards: Cards): Map<string, string> {
+function nameIndex(cards: Cards): Map<string, string> {
   const index = new Map<string, string>();
   for (const { name, aliases } of cards) {
     for (const each of [name, ...aliases.filter((alias) => alias.length >= 2)]) {
@@ -39,7 +39,7 @@ export function nameIndex(cards: Cards): Map<string, string> {
 }
 
 /** The names in "林风 ↔ 苏雪"; null when the text does not name two. */
-export function splitPair(text: string): [string, string] | null {
+function splitPair(text: string): [string, string] | null {
   const separator = /\s*(?:↔|⇄|<->|<—>|——|—|－|-)\s*/.exec(text);
   if (!separator) return null;
   const a = cardName(text.slice(0, separator.index));

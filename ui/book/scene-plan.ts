@@ -10,8 +10,6 @@ import {
 } from './planning-review';
 import { fieldsOf, listOf, textOf, uniqueTexts } from './values';
 
-export { chapterPlanningPath } from './layout';
-
 export type WritingForm = 'long' | 'short' | 'drama';
 
 export const PROBLEMS = [
@@ -25,7 +23,7 @@ export const PROBLEMS = [
 ] as const;
 export type ChapterProblem = (typeof PROBLEMS)[number];
 
-export const PLAN_STAGES = ['plan', 'write', 'audit', 'revise', 'settle', 'research'] as const;
+const PLAN_STAGES = ['plan', 'write', 'audit', 'revise', 'settle', 'research'] as const;
 export type PlanStage = (typeof PLAN_STAGES)[number];
 
 export interface PlanTexts {
@@ -90,7 +88,7 @@ export function normalizeChapterPlan(value: unknown): ChapterPlan {
 
 export type PlanStorage = Pick<Storage, 'getItem' | 'setItem'>;
 
-export const chapterPlanKey = (workspaceId: string, chapter: number): string =>
+const chapterPlanKey = (workspaceId: string, chapter: number): string =>
   `nimbra.chapterPlanning.v1.${encodeURIComponent(workspaceId)}.${chapter}`;
 
 /** The window's storage; reading the property alone fails where storage is closed off. */

@@ -76,7 +76,7 @@ export function parseSegmentPlan(segment: SegmentRef, text: string): SegmentPlan
 }
 
 /** The highest chapter that a text names; 0 when it names none. */
-export const maxChapterIn = (text: string | null): number =>
+const maxChapterIn = (text: string | null): number =>
   [...(text ?? '').matchAll(/第\s*(\d+)\s*章/g)].reduce(
     (most, [, chapter]) => Math.max(most, Number(chapter)),
     0,

@@ -8,7 +8,7 @@ import { byChapter, type Digests } from './storyline';
 type Cards = readonly Pick<CharacterCard, 'name' | 'aliases'>[];
 
 /** The name on a character's card, whichever of the names was recorded. */
-export const normalizedName = (name: string, cards: Cards): string =>
+const normalizedName = (name: string, cards: Cards): string =>
   cards.find((card) => card.name === name || card.aliases.includes(name))?.name ?? name;
 
 /** The states of all chapters in order, under the names of the cards. */

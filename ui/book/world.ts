@@ -6,7 +6,7 @@ import { shortLine } from './ledgers';
 import { sectionsOf } from './markdown-parts';
 
 const WORLD_CATEGORIES = ['world', 'faction', 'glossary'] as const;
-export type WorldCategory = (typeof WORLD_CATEGORIES)[number];
+type WorldCategory = (typeof WORLD_CATEGORIES)[number];
 
 export interface WorldSection extends EntryRef {
   readonly key: string;
@@ -24,7 +24,7 @@ export interface CanonUpdate extends EntryRef {
 const UPDATE_LINE = /^\*\*第\s*(\d+)\s*章\*\*[：:]\s*(\S.*)$/;
 const isDivider = (line: string) => ['', '---'].includes(line.trim());
 
-export function parseWorldEntry(entry: CanonEntry): {
+function parseWorldEntry(entry: CanonEntry): {
   readonly sections: readonly WorldSection[];
   readonly updates: readonly CanonUpdate[];
 } {

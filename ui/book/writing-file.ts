@@ -34,7 +34,7 @@ export async function readWritingFile(
 }
 
 /** Reads through the service's catalogue what this computer does not host. */
-export async function readUnhostedFile(
+async function readUnhostedFile(
   invoke: Invoke,
   workspaceId: string,
   path: string,

@@ -10,7 +10,7 @@ export interface HookItem extends Omit<HookDto, 'status' | 'kind' | 'detail' | '
   readonly entryIds: readonly string[];
 }
 
-export const HOOK_STATUS: Readonly<Record<HookStatus, string>> = {
+const HOOK_STATUS: Readonly<Record<HookStatus, string>> = {
   planned: '计划中',
   planted: '悬置中',
   resolved: '已回收',

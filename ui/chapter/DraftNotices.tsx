@@ -7,14 +7,14 @@ import styles from './ChapterDraftEditor.module.css';
 import type { DraftSource, DraftState } from './draft-session';
 import type { AwaitedStage } from './flow-state';
 
-export const AWAITING_LABEL: Readonly<Record<AwaitedStage, string>> = {
+const AWAITING_LABEL: Readonly<Record<AwaitedStage, string>> = {
   write: '写这一章',
   audit: '审稿',
   revise: '修订',
 };
 
 /** Where the page shows the progress of a stage. */
-export const AWAITING_SECTION: Readonly<Record<AwaitedStage, string>> = {
+const AWAITING_SECTION: Readonly<Record<AwaitedStage, string>> = {
   write: 'cw-sec-3',
   audit: 'cw-sec-4',
   revise: 'cw-sec-4',

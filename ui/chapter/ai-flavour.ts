@@ -14,7 +14,7 @@ import {
 import { PROSE_RULES } from './prose-rules';
 import { countWords } from './text-units';
 
-export { AI_AUDIT_DIR, aiAuditReportPath } from '../book/layout';
+export { aiAuditReportPath } from '../book/layout';
 
 export interface AiAuditInput {
   readonly ch: number;
@@ -22,7 +22,7 @@ export interface AiAuditInput {
   readonly text: string;
 }
 
-export type SeverityCounts = Readonly<Record<Severity, number>>;
+type SeverityCounts = Readonly<Record<Severity, number>>;
 
 export interface AiAuditChapter {
   readonly ch: number;
@@ -45,7 +45,7 @@ export interface AiAuditReport {
   readonly worst: readonly { readonly ch: number; readonly fileName: string; readonly n: number }[];
 }
 
-export function countBySeverity(findings: readonly Pick<LocalFinding, 'severity'>[]): SeverityCounts {
+function countBySeverity(findings: readonly Pick<LocalFinding, 'severity'>[]): SeverityCounts {
   const count = (severity: Severity) => findings.filter((finding) => finding.severity === severity).length;
   return { bad: count('bad'), warn: count('warn'), info: count('info') };
 }
@@ -56,7 +56,7 @@ const totalOf = ({ bad, warn, info }: SeverityCounts) => bad + warn + info;
 const sorted = (findings: readonly LocalFinding[]) =>
   findings.toSorted((one, other) => bySeverity(one, other) || one.title.localeCompare(other.title, 'zh-CN'));
 
-export function auditOneChapter({ ch, fileName, text }: AiAuditInput): AiAuditChapter {
+function auditOneChapter({ ch, fileName, text }: AiAuditInput): AiAuditChapter {
   const flavor = sorted(auditChapter(text).findings);
   const prose = sorted(proseFindings(text));
   const counts = countBySeverity([...flavor, ...prose]);

@@ -24,8 +24,6 @@ import {
   splitHooks,
 } from './prompt-blocks';
 
-export { SEV } from './local-audit';
-
 export interface AuditObservation {
   readonly severity: Severity;
   readonly dimension: string;

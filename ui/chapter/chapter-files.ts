@@ -132,8 +132,7 @@ export const backUpDraft = (
   at = new Date(),
 ): Promise<void> => keepCopy(invoke, workspaceId, previousDraftPath(chapter), text, at);
 
-export const previousPlanPath = (chapter: number): string =>
-  `写作任务/第${pad3(chapter)}章-场景规划-上一版.md`;
+const previousPlanPath = (chapter: number): string => `写作任务/第${pad3(chapter)}章-场景规划-上一版.md`;
 
 /** Keeps the author's plan of a chapter before the assistant's takes its place, in a form that can be read back. */
 export const backUpPlan = (

@@ -15,13 +15,12 @@ import {
   targetWordsOf,
 } from './flow-state';
 
-export { readAuditWait, restoreAuditWait } from './audit-wait';
 export * from './flow-state';
 
 export type ChapterFlow = ReturnType<typeof useChapterFlow>;
 
 /** Puts a copy of a choice in which one value has changed sides. */
-export function togglePicked<Value>(
+function togglePicked<Value>(
   picked: ReadonlySet<Value>,
   value: Value,
   put: (picked: ReadonlySet<Value>) => void,

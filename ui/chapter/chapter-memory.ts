@@ -1,6 +1,6 @@
 /** Which chapter the workbench opens. */
 
-export const lastChapterKey = (workspaceId: string): string => `nimbra.cw.lastChapter.${workspaceId}`;
+const lastChapterKey = (workspaceId: string): string => `nimbra.cw.lastChapter.${workspaceId}`;
 
 export function readLastChapter(storage: Pick<Storage, 'getItem'>, workspaceId: string): number | null {
   try {

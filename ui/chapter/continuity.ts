@@ -16,7 +16,7 @@ import type { LocalFinding } from './local-audit';
 import type { ChapterContract, PackHook, StoryContext } from './story-context';
 import { evidenceOf, keyTokens, splitSentences } from './text-units';
 
-export interface GrowthContext {
+interface GrowthContext {
   readonly ladder: GrowthLadder;
   readonly stage: StageInfo;
   /** Of the newest settled chapter. */
@@ -118,7 +118,7 @@ export function checkContinuity(draft: string, context: ContinuityContext): Loca
 const BREAKS_THROUGH = /突破|晋升|踏入|迈入|成就|结成|凝成|晋级/;
 
 /** Finds powers and resources for which the protagonist is not ready. */
-export function checkGrowth(draft: string, context: GrowthContext): LocalFinding[] {
+function checkGrowth(draft: string, context: GrowthContext): LocalFinding[] {
   const { ladder, stage, lastFacts, contract } = context;
   const current = stage.power?.cur;
   const stages = mainPowerLadder(ladder)?.stages;

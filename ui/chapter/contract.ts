@@ -8,7 +8,7 @@ import type { StageInfo } from '../book/growth-stage';
 import type { WritingForm } from '../book/scene-plan';
 import type { StoryContext } from './story-context';
 
-export const CONTRACT_MAX = { must: 5, mustNot: 10, carry: 5, hooksDue: 6 } as const;
+const CONTRACT_MAX = { must: 5, mustNot: 10, carry: 5, hooksDue: 6 } as const;
 
 /** A planted hook of the foreshadowing ledger. */
 export interface PackHook {

@@ -5,9 +5,9 @@ import { PREFERENCE_PATH } from '../book/layout';
 import { average, countOf, countWords, dialogueChars, splitParagraphs, splitSentences } from './text-units';
 import { SOFT_ADVERBS, STOCK_PHRASES } from './vocabulary';
 
-export { assistantDraftPath, EDIT_LOG_PATH, PREFERENCE_PATH } from '../book/layout';
+export { EDIT_LOG_PATH, PREFERENCE_PATH } from '../book/layout';
 
-export const EDIT_LOG_MAX_LINES = 50;
+const EDIT_LOG_MAX_LINES = 50;
 /** A smaller change says nothing of the author. */
 export const EDIT_MIN_CHANGE = 0.05;
 export const PREFERENCE_MIN_RECORDS = 3;

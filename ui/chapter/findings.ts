@@ -20,7 +20,7 @@ export * from './edit-log';
 export * from './prose-rules';
 
 /** Offsets into a text, the end not included. */
-export interface Span {
+interface Span {
   readonly start: number;
   readonly end: number;
 }
@@ -40,13 +40,13 @@ const NOT_PROSE: readonly RegExp[] = [
   /<[^>\n]*>/g,
 ];
 
-export const maskNonProse = (text: string): string =>
+const maskNonProse = (text: string): string =>
   NOT_PROSE.reduce((masked, pattern) => masked.replace(pattern, blank), text);
 
 const QUOTED: readonly RegExp[] = [/“[^”\n]*”/g, /「[^」\n]*」/g, /『[^』\n]*』/g, /"[^"\n]*"/g];
 
 /** Blanks what characters say; they may speak as they like. */
-export const maskDialogue = (text: string): string =>
+const maskDialogue = (text: string): string =>
   QUOTED.reduce(
     (masked, quoted) =>
       masked.replace(quoted, (speech) => speech[0] + blank(speech.slice(1, -1)) + speech.at(-1)),
@@ -54,7 +54,7 @@ export const maskDialogue = (text: string): string =>
   );
 
 /** Where the terms stand; of two that overlap, the longer one. */
-export function nonOverlappingTerms(text: string, terms: readonly string[]): Span[] {
+function nonOverlappingTerms(text: string, terms: readonly string[]): Span[] {
   const taken: Span[] = [];
   for (const term of terms.toSorted((one, other) => other.length - one.length)) {
     for (let start = text.indexOf(term); start >= 0; start = text.indexOf(term, start + 1)) {
@@ -65,14 +65,14 @@ export function nonOverlappingTerms(text: string, terms: readonly string[]): Spa
   return taken.sort(byStart);
 }
 
-export const allMatches = (text: string, patterns: readonly RegExp[]): Span[] =>
+const allMatches = (text: string, patterns: readonly RegExp[]): Span[] =>
   patterns
     .flatMap((pattern) => [...text.matchAll(pattern)])
     .map((match) => ({ start: match.index, end: match.index + match[0].length }))
     .sort(byStart);
 
 /** Sentences that hold two and more different phrases of the template. */
-export function emoteTemplateSpans(text: string): Span[] {
+function emoteTemplateSpans(text: string): Span[] {
   const hits = EMOTE_TEMPLATE_TERMS.flatMap((term) =>
     [...text.matchAll(new RegExp(term, 'g'))].map(({ index }) => ({
       term,

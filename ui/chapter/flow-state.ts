@@ -40,7 +40,7 @@ export interface PendingOriginal {
   readonly savedLocally: boolean;
 }
 
-export interface StageSkills {
+interface StageSkills {
   readonly stage: 'plan' | 'audit' | 'revise';
   readonly bound: BoundSkills;
 }

@@ -38,7 +38,7 @@ export interface LocalFinding {
   readonly evidence?: readonly string[];
 }
 
-export interface LocalAuditStats {
+interface LocalAuditStats {
   readonly words: number;
   readonly paragraphs: number;
   readonly longestParagraph: number;
@@ -72,7 +72,7 @@ const rounded = (value: number, digits: number) => Math.round(value * 10 ** digi
 export const bySeverity = (one: Pick<LocalFinding, 'severity'>, other: Pick<LocalFinding, 'severity'>) =>
   SEV.indexOf(one.severity) - SEV.indexOf(other.severity);
 
-export const PARALLEL_RUN = 3;
+const PARALLEL_RUN = 3;
 
 const lengthRange: Check = ({ words, targetWords = 0 }) => {
   const [low, high] = wordRange(targetWords);

@@ -48,7 +48,6 @@ import {
   structureResearchFits,
 } from './structure-research';
 
-export { toPackHook } from './contract';
 export * from './digests';
 
 export type ChapterStage = 'plan' | 'write' | 'audit' | 'revise';
@@ -146,7 +145,7 @@ export async function gatherRecaps(
 }
 
 /** The built-in skills that the pack itself brings along for a stage. */
-export const bindTargetOfStage = (stage: ChapterStage): 'scene' | null => (stage === 'plan' ? 'scene' : null);
+const bindTargetOfStage = (stage: ChapterStage): 'scene' | null => (stage === 'plan' ? 'scene' : null);
 
 /** The entries that the book takes along as references, as the account knows them. */
 async function chosenReferences(invoke: Invoke, workspaceId: string): Promise<ReadonlySet<string>> {

@@ -9,7 +9,6 @@ import { parseThrills, trimRecap } from '../book/summary';
 import type { MethodItem } from '../library/method-cards';
 import { type PackHook, priorityOf } from './contract';
 
-export { HOOK_KIND_LABEL, HOOK_PRIORITY_LABEL } from '../book/plan-rows';
 export { proseBlock } from '../library/prose-skill';
 
 /** The summary of a settled chapter as its file holds it. */

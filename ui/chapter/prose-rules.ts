@@ -3,8 +3,6 @@
 /** The id under which a prose skill asks for these rules. */
 export const PROSE_RULES = 'human-writing@1.1.0';
 
-export const FORBIDDEN_PUNCTUATION: readonly string[] = ['：', ':', '—', '–'];
-
 /** After a colon, these begin what somebody says. */
 export const QUOTE_TAIL: readonly string[] = ['「', '『', '“', '‘', '"'];
 
@@ -61,7 +59,7 @@ export const NOMINALIZATION_PATTERNS: readonly RegExp[] = [
 ];
 
 /** Promise the reader an insight before it comes. */
-export const ROAD_SIGNS: readonly string[] = [
+const ROAD_SIGNS: readonly string[] = [
   ...['更微妙的是', '还有一层', '只说对了一半', '值得注意的是', '需要指出的是', '从某种意义上说'],
 ];
 

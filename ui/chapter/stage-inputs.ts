@@ -28,7 +28,7 @@ export type ChapterField =
   | 'pendingAssistantDraft'
   | 'phoneExcluded';
 
-export const lsKey = (workspaceId: string, chapter: number, field: ChapterField): string =>
+const lsKey = (workspaceId: string, chapter: number, field: ChapterField): string =>
   `nimbra.cw.${field}.${workspaceId}.${chapter}`;
 
 export const readChapterField = (workspaceId: string, chapter: number, field: ChapterField): string =>

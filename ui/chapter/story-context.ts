@@ -11,11 +11,11 @@ import { parseGrowthFacts, parseSummaryFacts } from '../book/summary';
 
 export * from './contract';
 
-export const STATE_LOOKBACK = 30;
-export const STATE_MAX_CHARACTERS = 8;
-export const STATE_BUDGET = 1500;
-export const PREV_ENDING_CHARS = 600;
-export const PREFERENCE_BUDGET = 800;
+const STATE_LOOKBACK = 30;
+const STATE_MAX_CHARACTERS = 8;
+const STATE_BUDGET = 1500;
+const PREV_ENDING_CHARS = 600;
+const PREFERENCE_BUDGET = 800;
 
 /** A character as the newest settled chapter left it. */
 export interface CharacterNow extends CharacterState {

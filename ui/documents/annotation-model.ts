@@ -27,7 +27,7 @@ export const PRIORITIES: readonly { readonly value: Priority; readonly label: st
   { value: 'urgent', label: '紧急' },
 ];
 
-export const AGENT_ACTIVE: readonly string[] = ['queued', 'claimed', 'running'];
+const AGENT_ACTIVE: readonly string[] = ['queued', 'claimed', 'running'];
 
 export const isAgentActive = ({ agentTaskStatus }: Pick<Annotation, 'agentTaskStatus'>): boolean =>
   AGENT_ACTIVE.includes(agentTaskStatus ?? '');
@@ -36,7 +36,7 @@ export const isAgentActive = ({ agentTaskStatus }: Pick<Annotation, 'agentTaskSt
 export const needsRelocation = ({ anchorStatus, status }: Annotation): boolean =>
   anchorStatus === 'orphaned' && status !== 'resolved' && status !== 'rejected';
 
-export type StepState = 'done' | 'active' | 'waiting' | 'stopped' | 'pending';
+type StepState = 'done' | 'active' | 'waiting' | 'stopped' | 'pending';
 
 export interface AnnotationStep {
   readonly label: string;

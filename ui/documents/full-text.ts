@@ -3,7 +3,7 @@ import type { TextLine, TextPage } from '../../common/records/node';
 import { extOfPath, isTextExt } from '../../common/text';
 import type { Invoke } from '../shell/request';
 
-export const IMAGE_EXTS: readonly string[] = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp'];
+const IMAGE_EXTS: readonly string[] = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp'];
 
 /** How a file is shown: as text to edit, as a picture, or by its name alone. */
 export type FileView = 'text' | 'image' | 'other';

@@ -18,7 +18,7 @@ export function diffStat(text: string | null | undefined): { readonly add: numbe
   return { add: count('+', '+++'), del: count('-', '---') };
 }
 
-export const ERROR_TEXT: Readonly<Record<string, string>> = {
+const ERROR_TEXT: Readonly<Record<string, string>> = {
   HOST_OFFLINE: '托管电脑离线，上线后再批准',
   APPROVAL_UNTRUSTED_DEVICE: '托管电脑还没有信任本设备：请在托管电脑上确认信任后，再点一次批准',
   VERSION_CONFLICT: '文件在提案生成后被改过，提案已失效，可让云端助手重新处理',

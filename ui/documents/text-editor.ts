@@ -36,7 +36,7 @@ function selectLines(view: EditorView, one: number, other: number) {
 }
 
 /** Line numbers that select whole lines: pressed, dragged over, or with Shift from the selection's first line on. */
-export const gutterLineSelect = (): Extension =>
+const gutterLineSelect = (): Extension =>
   lineNumbers({
     domEventHandlers: {
       mousedown(view, block, event) {

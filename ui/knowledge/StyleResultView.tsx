@@ -4,7 +4,7 @@ import { IconSparkles } from '../shell/icons';
 import { MarkdownView } from '../shell/MarkdownView';
 import styles from './StyleResultView.module.css';
 
-export const DEFAULT_PINNED: readonly string[] = ['调用提示词', '句式种子库', '必须避免'];
+const DEFAULT_PINNED: readonly string[] = ['调用提示词', '句式种子库', '必须避免'];
 /** So deep the tree stands open at first. */
 const OPEN_DEPTH = 2;
 
@@ -16,7 +16,7 @@ interface JsonLeafProps {
   v: unknown;
 }
 
-export const JsonLeaf = ({ k, v }: JsonLeafProps) => (
+const JsonLeaf = ({ k, v }: JsonLeafProps) => (
   <p className={styles.leaf}>
     <b>{k}</b> {String(v)}
   </p>
@@ -27,7 +27,7 @@ interface JsonNodeProps extends JsonLeafProps {
 }
 
 /** One value of a study's result: a branch that opens and closes, or a line. */
-export function JsonNode({ k, v, depth }: JsonNodeProps) {
+function JsonNode({ k, v, depth }: JsonNodeProps) {
   if (typeof v !== 'object' || v === null) return <JsonLeaf k={k} v={v} />;
   const children = Array.isArray(v)
     ? v.map((item, index) => [`#${index + 1}`, item] as const)

@@ -27,7 +27,7 @@ function headingsOf(text: string): Heading[] {
 }
 
 /** Cuts a text at its chapter headings, or at its volumes when it has no chapters; else gives nothing. */
-export function splitWholeBook(text: string): ShelfSection[] {
+function splitWholeBook(text: string): ShelfSection[] {
   const headings = headingsOf(text);
   const volumes = headings.filter(({ kind }) => kind === 'volume');
   const chapters = headings.filter(({ kind }) => kind === 'chapter');
@@ -44,7 +44,7 @@ export function splitWholeBook(text: string): ShelfSection[] {
 }
 
 /** Cuts a text into pieces of the same length. */
-export function chunkText(text: string, size = PIECE_CHARS): ShelfSection[] {
+function chunkText(text: string, size = PIECE_CHARS): ShelfSection[] {
   return Array.from({ length: Math.ceil(text.length / size) }, (_, index) => {
     const start = index * size;
     return {

@@ -35,8 +35,8 @@ const valuesOf = <Value>(pick: (category: Category) => Value | undefined): Reado
     }),
   );
 
-export const CATEGORY_LABELS = valuesOf(({ label }) => label);
-export const CATEGORY_COLORS = valuesOf(({ color }) => color);
+const CATEGORY_LABELS = valuesOf(({ label }) => label);
+const CATEGORY_COLORS = valuesOf(({ color }) => color);
 
 /** What a new entry may be; web-fiction tropes come from official bases only. */
 export const ALL_CATS: readonly string[] = Object.keys(CATEGORIES).filter((key) => key !== 'trope');

@@ -13,8 +13,6 @@ interface ChangeDeps extends CenterDeps {
   readonly askText: (question: PromptQuestion) => Promise<string | null>;
 }
 
-export type CenterChanges = ReturnType<typeof centerChanges>;
-
 /** The steps of the knowledge page that change knowledge, one at a time. */
 export function centerChanges(center: Center, { invoke, app, askText }: ChangeDeps) {
   const { getState: get, setState: set } = center.store;

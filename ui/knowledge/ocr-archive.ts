@@ -30,7 +30,7 @@ export const textFilesOf = (tree: readonly TreeNode[]): TreeNode[] =>
   });
 
 /** A file's text with a recognised text after it. */
-export const withAppended = (text: string, recognised: string): string =>
+const withAppended = (text: string, recognised: string): string =>
   `${text}${text.trim() ? '\n\n' : ''}${recognised.trim()}\n`;
 
 interface Append {

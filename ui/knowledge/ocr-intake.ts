@@ -5,8 +5,8 @@ import type { Invoke } from '../shell/request';
 import { catLabel } from './categories';
 
 export const MAX_ENTRY_BYTES = 480 * 1024;
-export const MAX_BATCH_BYTES = 3 * 1024 * 1024;
-export const MAX_BATCH_ITEMS = 50;
+const MAX_BATCH_BYTES = 3 * 1024 * 1024;
+const MAX_BATCH_ITEMS = 50;
 
 const MAX_TITLE = 256;
 const BACKGROUND = { background: true };
@@ -47,7 +47,7 @@ export function importItems(text: OcrText, category: string): KnowledgeImportIte
 }
 
 /** The entries of parts that the texts do not have any more. */
-export function staleEntries(
+function staleEntries(
   entries: readonly KnowledgeEntryRow[],
   textIds: readonly string[],
   items: readonly KnowledgeImportItem[],

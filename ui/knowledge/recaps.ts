@@ -3,7 +3,7 @@ import { isOutdatedSummary } from '../book/layout';
 import { SUMMARY_SUFFIX } from '../book/manuscript';
 import type { Invoke } from '../shell/request';
 
-export const RECAP_TAKE = 3;
+const RECAP_TAKE = 3;
 export const RECAP_COLOR = '#7C3AED';
 
 /** The summary of a settled chapter. */
@@ -20,13 +20,13 @@ export interface Recaps {
   readonly outdated: readonly number[];
 }
 
-export function recapChapterOf(name: string): number | null {
+function recapChapterOf(name: string): number | null {
   const digits = /第\s*0*(\d{1,5})\s*章/.exec(name)?.[1];
   return digits ? Number(digits) : null;
 }
 
 /** The newest summary files, the latest chapter first. */
-export function latestSummaries(tree: readonly TreeNode[]): { chapter: number; path: string }[] {
+function latestSummaries(tree: readonly TreeNode[]): { chapter: number; path: string }[] {
   const files = (nodes: readonly TreeNode[]): { chapter: number; path: string }[] =>
     nodes.flatMap(({ type, path, name, children }) => {
       if (type === 'dir') return files(children ?? []);
@@ -67,7 +67,7 @@ const tale = (text: string): string =>
     .trim();
 
 /** The recaps as they stand before the injected knowledge: in the order of the story. */
-export function recapBlock(recaps: readonly Recap[]): string {
+function recapBlock(recaps: readonly Recap[]): string {
   if (recaps.length === 0) return '';
   const parts = recaps
     .toSorted((a, b) => a.chapter - b.chapter)

@@ -6,7 +6,7 @@ import { invoke } from '../shell/request';
 import { type ShelfSection, sectionsOf } from './book-sections';
 import { comparePaths, TEXT_FILE } from './workspace-books';
 
-export { chunkText, type ShelfSection, sectionsOf, splitWholeBook } from './book-sections';
+export { type ShelfSection, sectionsOf } from './book-sections';
 
 /** A reference book in memory. */
 export interface ShelfBook {
@@ -104,7 +104,7 @@ async function loadFolderBook(
 }
 
 /** Reads a text file of a workspace page by page, with single line feeds. */
-export async function readWholeNode(nodeId: string): Promise<string> {
+async function readWholeNode(nodeId: string): Promise<string> {
   const pages: string[] = [];
   let fromLine = 1;
   let chars = 0;
@@ -120,7 +120,7 @@ export async function readWholeNode(nodeId: string): Promise<string> {
 }
 
 /** The folders and text files below a folder of a workspace. */
-export async function loadWorkspaceBookDirectory(workspaceId: string, path: string): Promise<TreeNode[]> {
+async function loadWorkspaceBookDirectory(workspaceId: string, path: string): Promise<TreeNode[]> {
   const seen = new Set<string>();
   const list = async (folder: string): Promise<TreeNode[]> => {
     if (seen.has(folder)) throw new CodedError('INVALID_ARGUMENT', '空间目录结构重复，请刷新后重试');
@@ -155,7 +155,7 @@ const filesOf = (tree: Tree): TreeNode[] =>
   });
 
 /** The text files of a folder in reading order: by chapter number, then those without one by their paths. */
-export function collectTextFiles(tree: Tree): TreeNode[] {
+function collectTextFiles(tree: Tree): TreeNode[] {
   const numbered = filesOf(tree).map((node) => ({ node, chapter: chapterOfPath(node.path) }));
   numbered.sort(
     (a, b) =>

@@ -6,7 +6,7 @@ import type { PageLoader } from '../shell/LazyPage';
 export const ActiveContext = createContext(false);
 
 /** A screen of the workshop; it reads its lists when `active` turns true, and keeps its state while it is not. */
-export type StudyScreen = ComponentType<{ active: boolean }>;
+type StudyScreen = ComponentType<{ active: boolean }>;
 
 function screen(load: () => Promise<{ readonly default: StudyScreen }>): PageLoader {
   return async () => {

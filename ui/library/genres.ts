@@ -35,7 +35,7 @@ export interface GenreProfile {
   readonly track: readonly string[];
 }
 
-export const GENRE_FIELD_LABEL = {
+const GENRE_FIELD_LABEL = {
   promise: '阅读承诺',
   engine: '冲突引擎',
   growth: '成长 / 力量体系',
@@ -87,7 +87,7 @@ export const GENRE_TARGET_FIELDS = {
 /** What a genre block is for; the keys of the nine plan steps are among them. */
 export type GenreTarget = keyof typeof GENRE_TARGET_FIELDS;
 
-export const GENRE_TARGET_LABEL: Readonly<Record<GenreTarget, string>> = {
+const GENRE_TARGET_LABEL: Readonly<Record<GenreTarget, string>> = {
   anchor: '锚点卡',
   ...PLAN_STEP_TITLE,
   opening: '开篇第一章',

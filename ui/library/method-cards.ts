@@ -15,8 +15,6 @@ export {
   WRITING_FORM_LABELS,
   type WritingForm,
 } from '../book/scene-plan';
-export { WRITE_NOTES } from './texts/method-cards';
-export { METHOD_SOURCES, type MethodSource } from './texts/method-sources';
 
 export const FORM_NOTES: Readonly<Record<WritingForm, string>> = {
   long: '长篇尺度：允许跨章铺垫与单元兑现，核对连续性、人物成长和长期因果。',
@@ -43,10 +41,10 @@ export const METHOD_PROBLEM_LABELS: Readonly<Record<ChapterProblem, string>> = {
   expression: '对白与表达',
 };
 
-export const METHOD_VERSION = '1.0.0';
+const METHOD_VERSION = '1.0.0';
 /** The most characters of all cards together, and of one. */
-export const METHOD_BUDGET = 3000;
-export const METHOD_ITEM_BUDGET = 1200;
+const METHOD_BUDGET = 3000;
+const METHOD_ITEM_BUDGET = 1200;
 
 export interface MethodTexts {
   readonly prerequisites: string;

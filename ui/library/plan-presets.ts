@@ -15,11 +15,9 @@ export {
   ideasFor,
   type PlanPreset,
   type PlanPresetLibrary,
-  type PresetExtra,
   type PresetHook,
   type PresetSeed,
   parsePayload,
-  synopsesFor,
 } from './preset-library';
 export { PLAN_PRESET_SOURCES, PLAN_PRESETS } from './texts/plan-presets';
 

@@ -24,11 +24,11 @@ export type ProseSkillState =
   | { readonly kind: 'off'; readonly reason: string; readonly skillKey: string }
   | { readonly kind: 'unavailable' };
 
-export const PROSE_CACHE_MS = 10 * 60_000;
-export const PROSE_RETRY_MS = 60_000;
+const PROSE_CACHE_MS = 10 * 60_000;
+const PROSE_RETRY_MS = 60_000;
 
 /** The rule sets that the local audit knows. */
-export const KNOWN_CHECKERS: readonly string[] = ['human-writing@1.1.0'];
+const KNOWN_CHECKERS: readonly string[] = ['human-writing@1.1.0'];
 
 interface Answer {
   readonly at: number;

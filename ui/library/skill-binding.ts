@@ -12,7 +12,7 @@ export { BUILTIN_SKILL } from './texts/skill-usage';
 
 const { persona, positioning, hook, pacing, ensemble, audit, foreshadowing } = BUILTIN_SKILL;
 
-export const SKILL_BINDINGS = {
+const SKILL_BINDINGS = {
   anchor: [positioning],
   position: [positioning],
   idea: [positioning, hook],
@@ -34,11 +34,11 @@ export const SKILL_BINDINGS = {
 export type BindingTarget = keyof typeof SKILL_BINDINGS;
 
 /** The methods against the tone of a machine, for books whose author asked for them. */
-export const DESLOP_KEYS = ['novel-ai-scrub', 'novel-humanizer-zh'] as const;
+const DESLOP_KEYS = ['novel-ai-scrub', 'novel-humanizer-zh'] as const;
 
-export const SKILL_ITEM_BUDGET = 3000;
-export const SKILL_BUDGET = 6000;
-export const DESLOP_BUDGET = 4500;
+const SKILL_ITEM_BUDGET = 3000;
+const SKILL_BUDGET = 6000;
+const DESLOP_BUDGET = 4500;
 
 const CUT_MARK = '\n…（篇幅所限，后面的内容省略）';
 const READ_FAILED = 'Skill 库读取失败';
@@ -52,7 +52,7 @@ export interface BoundSkill {
   readonly truncated: boolean;
 }
 
-export interface MissingSkill {
+interface MissingSkill {
   readonly key: string;
   readonly reason: string;
 }
@@ -78,7 +78,7 @@ export function boundSkillKeys(
   return isOpening ? [...keys, hook] : keys;
 }
 
-export const skillUsage = (key: string, target: string): string => USAGE[key]?.[target] ?? DEFAULT_USAGE;
+const skillUsage = (key: string, target: string): string => USAGE[key]?.[target] ?? DEFAULT_USAGE;
 
 /** What the binding reads of a skill of the library. */
 export type SkillLibraryItem = Pick<SkillItem, 'id' | 'skillKey' | 'name' | 'enabled' | 'body'>;
@@ -98,7 +98,7 @@ function whyNot(item: SkillLibraryItem | undefined, body: string, room: number):
 }
 
 /** Takes the methods of a step from the library, as many as fit. */
-export function pickBoundSkills(
+function pickBoundSkills(
   items: readonly SkillLibraryItem[],
   keys: readonly string[],
   target: string,

@@ -5,8 +5,6 @@ import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from '../book/layout';
 import { applyTemplate } from './prompt-units';
 import { STEP_HINT } from './texts/step-hints';
 
-export { AUTHOR_SYNOPSIS_PATH } from '../book/layout';
-
 export const SYNOPSIS_MIN_CHARS = 30;
 export const SYNOPSIS_MAX_CHARS = 1000;
 /** The longest synopsis that the anchor card takes word for word. */

@@ -12,7 +12,7 @@ interface GrowthRowsProps {
   onSkipChange: (chapters: readonly number[]) => void;
 }
 
-export function resourceText({ gain, spend, hold }: GrowthFacts['resources']): string {
+function resourceText({ gain, spend, hold }: GrowthFacts['resources']): string {
   const parts = [
     ...gain.map((item) => `得 ${item}`),
     ...spend.map((item) => `失 ${item}`),

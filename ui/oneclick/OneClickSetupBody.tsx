@@ -239,7 +239,7 @@ function PromptVariants({ workspaceId, disabled }: { workspaceId: string; disabl
 }
 
 /** About how many rounds the assistant will take. */
-export function roundsOf(
+function roundsOf(
   planStep: number,
   planTotal: number,
   { hookPlan, restartPlan }: { readonly hookPlan: boolean; readonly restartPlan: boolean },

@@ -7,9 +7,9 @@ import { readStored, writeStored } from '../shell/storage';
 import { type BatchPlan, planBatch } from './run-jobs';
 import { BATCH_DEFAULT, BATCH_SIZES } from './run-model';
 
-export const countKey = (workspaceId: string): string => `nimbra.batchCount.v1:${workspaceId}`;
+const countKey = (workspaceId: string): string => `nimbra.batchCount.v1:${workspaceId}`;
 
-export function loadCount(workspaceId: string): number {
+function loadCount(workspaceId: string): number {
   const stored = Number(readStored(countKey(workspaceId)));
   return BATCH_SIZES.includes(stored) ? stored : BATCH_DEFAULT;
 }

@@ -59,7 +59,7 @@ export async function runBatchJob(
 
 const isSceneLine = (line: string) => /^\s*[-*|\d]/.test(line);
 
-export async function runPlan(
+async function runPlan(
   context: RunContext,
   workspaceId: string,
   job: OneClickJob,
@@ -116,7 +116,7 @@ export async function runPlan(
 const writesInto = ({ update, now }: RunContext, workspaceId: string, { id }: OneClickJob, path: string) =>
   update(workspaceId, (run) => patchJob(run, id, { resultPath: path }, now()));
 
-export async function runWrite(
+async function runWrite(
   context: RunContext,
   workspaceId: string,
   job: OneClickJob,
@@ -155,7 +155,7 @@ function auditNote(count: number, severe: number): string {
 }
 
 /** `again`: after the revision, where nothing severe may be left. */
-export async function runAudit(
+async function runAudit(
   context: RunContext,
   workspaceId: string,
   job: OneClickJob,
@@ -198,7 +198,7 @@ export async function runAudit(
   return done(auditNote(audit.observations.length, severe.length));
 }
 
-export async function runCheck(
+async function runCheck(
   context: RunContext,
   workspaceId: string,
   job: OneClickJob,

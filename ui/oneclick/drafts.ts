@@ -31,7 +31,7 @@ export const draftKey = (workspaceId: string): string => `nimbra.oneClickDraft.v
 export const backfillDraftKey = (workspaceId: string): string => `nimbra.backfillDraft.v1:${workspaceId}`;
 
 /** The direction that suits the book's genre; empty when there is none. */
-export const genreDefault = (workspaceId: string): string =>
+const genreDefault = (workspaceId: string): string =>
   defaultPlanPresetFor(loadBookProfile(workspaceId).genre);
 
 /** The stored fields: null where nothing is stored, none where it cannot be read. */

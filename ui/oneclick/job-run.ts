@@ -4,7 +4,7 @@ export const RUN_STATES = ['running', 'paused', 'review', 'done'] as const;
 export type RunState = (typeof RUN_STATES)[number];
 
 export const JOB_STATUS = ['pending', 'running', 'done', 'skipped'] as const;
-export type JobStatus = (typeof JOB_STATUS)[number];
+type JobStatus = (typeof JOB_STATUS)[number];
 
 export interface RunJob {
   /** Unique within the run. */

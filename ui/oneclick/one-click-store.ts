@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import type { OneClickRun, RunMode } from './run-model';
 
-export { isActive, modeOf, nextJob, type OneClickRun, progressOf } from './run-model';
+export { isActive, modeOf, type OneClickRun, progressOf } from './run-model';
 
 interface OneClick {
   /** By workspace. */

@@ -6,10 +6,10 @@ export type EngineCommand =
   | { readonly cmd: 'redo'; readonly note: string }
   | { readonly cmd: 'pick'; readonly index: number; readonly knowledge?: KnowledgeChoice };
 
-export type KnowledgeChoice = { readonly off: true } | { readonly entryIds: readonly string[] };
+type KnowledgeChoice = { readonly off: true } | { readonly entryIds: readonly string[] };
 
 /** The words of the drawer's buttons. */
-export const CMD_WORDS = {
+const CMD_WORDS = {
   确认: 'confirm',
   确认继续: 'confirm',
   继续: 'resume',

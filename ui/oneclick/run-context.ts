@@ -7,7 +7,7 @@ import type { RoundResult } from './agent-round';
 import type { DriverDeps, JobContext, Stopped } from './run-driver';
 import type { OneClickJob, OneClickRun } from './run-model';
 
-export type { JobOutcome, RunNotice, Stopped } from './run-driver';
+export type { JobOutcome, RunNotice } from './run-driver';
 
 export interface OneClickDeps extends DriverDeps {
   readonly loadProfile: (workspaceId: string) => BookProfile;
@@ -19,7 +19,7 @@ export interface OneClickDeps extends DriverDeps {
   readonly busyRetryMs?: number;
 }
 
-export interface RoundOptions {
+interface RoundOptions {
   /** Whose model does the work; planning when absent. */
   readonly stage?: RouteStage;
   /** The assistant may find nothing to change. */

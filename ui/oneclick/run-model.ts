@@ -3,14 +3,13 @@
 import type { ModelRef } from '../../common/records/shared';
 import { type JobRun, patchJob, type RunJob } from './job-run';
 
-export { BATCH_DEFAULT, BATCH_SIZES, jobModelRef } from '../../common/jobs/marker';
+export { BATCH_DEFAULT, BATCH_SIZES } from '../../common/jobs/marker';
 export {
   hashText,
   isActive,
   isEditedSince,
   isFinished,
   JOB_STATUS,
-  type JobStatus,
   nextJob,
   patchJob,
   progressOf,

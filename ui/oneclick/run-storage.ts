@@ -16,7 +16,7 @@ import {
 } from './run-model';
 import { isFilled, isNumber, isText, oneOf, storedRuns } from './stored-runs';
 
-export const RUN_KEY_PREFIX = 'nimbra.oneClick.v1:';
+const RUN_KEY_PREFIX = 'nimbra.oneClick.v1:';
 
 const SKILLS_MAX = 6;
 
@@ -32,7 +32,7 @@ const present = <Fields extends object>(fields: Fields) =>
 const optional = <Value>(is: (value: unknown) => value is Value, value: unknown): Value | undefined =>
   is(value) ? value : undefined;
 
-export function sanitizeApplied(value: unknown): AppliedItems | undefined {
+function sanitizeApplied(value: unknown): AppliedItems | undefined {
   if (!isRecord(value)) return undefined;
   const indexes = (list: unknown) => listOf(list).filter((one): one is number => isInteger(one) && one >= 0);
   return {

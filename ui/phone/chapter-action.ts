@@ -45,7 +45,7 @@ const DOING: Readonly<Record<ActionJob['action'], string>> = {
 };
 
 /** Runs one turn in a chat of its own; answers which files it changed. */
-export async function runAssistant(
+async function runAssistant(
   { invoke, on, progress }: Services,
   workspaceId: string,
   job: ActionJob,

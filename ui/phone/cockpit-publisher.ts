@@ -23,8 +23,7 @@ interface Pending {
 }
 
 /** Equal for two snapshots that differ only in the time at which they were made. */
-export const cockpitKey = (snapshot: CockpitSnapshot): string =>
-  JSON.stringify({ ...snapshot, generatedAt: '' });
+const cockpitKey = (snapshot: CockpitSnapshot): string => JSON.stringify({ ...snapshot, generatedAt: '' });
 
 export function createCockpitPublisher({
   write,

@@ -126,7 +126,7 @@ function alertsOf({ hooks, progress, mood, thrills, thrillsKnown, growth }: Book
 }
 
 /** What the assistant can do for the book's growth ladder now. */
-export function growthActionsOf(stats: BookStats, title: string, now: number): GrowthAction[] {
+function growthActionsOf(stats: BookStats, title: string, now: number): GrowthAction[] {
   if (!stats.growth.has) return [];
   const { review, detail } = growthPromptsOf(stats, title, localDay(new Date(now)));
   return [
@@ -168,7 +168,7 @@ function withoutJobs(base: CockpitSnapshot): CockpitSnapshot {
 }
 
 /** The snapshot with as much of the digest as there is room for. */
-export function withResources(
+function withResources(
   base: CockpitSnapshot,
   block: ResourceBlock | null,
   max = COCKPIT_TOTAL_MAX - 1,

@@ -6,8 +6,6 @@ import type { WritingJob } from '../../common/records/writing-job';
 import { JobRejected } from './job-rejected';
 import type { PhoneDeps } from './phone-deps';
 
-export { JobRejected } from './job-rejected';
-
 export interface ComposedPrompt {
   readonly prompt: string;
   /** The one file that the assistant writes; empty when its answer is the result. */

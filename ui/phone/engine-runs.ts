@@ -34,10 +34,10 @@ export interface EngineRuns {
 const currentRun = (workspaceId: string): OneClickRun | null =>
   useOneClick.getState().runs[workspaceId] ?? null;
 
-export const modeOfJob = (job: EngineJob): RunMode => (job.kind === 'oneclick-attach' ? job.mode : job.kind);
+const modeOfJob = (job: EngineJob): RunMode => (job.kind === 'oneclick-attach' ? job.mode : job.kind);
 
 /** What the phone shows while a run works: its step, and what the assistant is doing for it. */
-export function progressText(run: OneClickRun): string {
+function progressText(run: OneClickRun): string {
   const live = run.chatId ? useAgentLive.getState().lives[run.chatId] : undefined;
   const tool = live?.tools.findLast(({ ok }) => ok === undefined);
   const output = live?.text.replace(/\s+/g, ' ').trim() ?? '';
@@ -50,12 +50,7 @@ export function progressText(run: OneClickRun): string {
     .join('\n');
 }
 
-export function followRun(
-  { deps, follower }: EngineRuns,
-  taskId: string,
-  workspaceId: string,
-  mode: RunMode,
-) {
+function followRun({ deps, follower }: EngineRuns, taskId: string, workspaceId: string, mode: RunMode) {
   follower.attach<OneClickRun>({
     ...{ taskId, workspaceId, kind: 'long', progressOf: progressText },
     get: () => currentRun(workspaceId),

@@ -62,7 +62,7 @@ async function stateFromDraft(
 type Save = (state: PhoneHookPlanReviewState) => Promise<void>;
 
 /** Writes what was chosen, each row for itself; answers what went wrong. The state always names what is written. */
-export async function applyPhoneHookPlan(
+async function applyPhoneHookPlan(
   invoke: Invoke,
   workspaceId: string,
   state: PhoneHookPlanReviewState,

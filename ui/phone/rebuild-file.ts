@@ -98,7 +98,7 @@ export function serializeReview(
   }));
 }
 
-export const rowOf = ({ growthRows: _, hookTitles: __, sel, done, ...row }: StoredRow): RebuildReviewRow => ({
+const rowOf = ({ growthRows: _, hookTitles: __, sel, done, ...row }: StoredRow): RebuildReviewRow => ({
   ...row,
   sel: { ...setsOf(sel, ITEM_LISTS), ...(sel.growth ? { growth: sel.growth } : {}) },
   done: setsOf(done, LEDGER_LISTS),

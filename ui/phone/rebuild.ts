@@ -84,7 +84,7 @@ async function isUnsettled(book: Book, chapter: number): Promise<boolean> {
   return (await read(book, settlementReviewPath(chapter))) !== null;
 }
 
-export async function prepareBatch(
+async function prepareBatch(
   book: Book,
   { from, to, budget }: WorkbenchJob,
   { manuscriptDir }: BookProfile,

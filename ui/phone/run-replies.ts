@@ -26,7 +26,7 @@ const MODE_LABEL: Readonly<Record<RunMode, string>> = {
   batch: '按批连写',
 };
 
-export const modeLabel = (mode: RunMode = 'oneclick'): string => MODE_LABEL[mode];
+const modeLabel = (mode: RunMode = 'oneclick'): string => MODE_LABEL[mode];
 
 /** The run stands where the application was closed during a round of the assistant. */
 export const isInterrupted = (run: OneClickRun): boolean =>
@@ -58,7 +58,7 @@ export function runActions(run: OneClickRun): PhoneAction[] {
   ];
 }
 
-export function runMarkerOf(run: OneClickRun): RunMarker {
+function runMarkerOf(run: OneClickRun): RunMarker {
   const { done, total } = progressOf(run);
   return { state: run.state, done, total, actions: runActions(run) };
 }

@@ -7,7 +7,7 @@ import type { Invoke } from '../shell/request';
 import { closed, commandOf, type PhoneAnswer, type Replies, waiting } from './phone-job';
 import { markerText } from './run-marker';
 
-export const PAGE_SIZE = 30;
+const PAGE_SIZE = 30;
 const LABEL = '【目录管理】';
 const UPDATED = '目录状态已更新。';
 

@@ -16,7 +16,7 @@ const PRIORITY = {
   host: 9,
 } as const;
 
-export type BookTodoKind = keyof typeof PRIORITY;
+type BookTodoKind = keyof typeof PRIORITY;
 
 /** Where a to-do is done. */
 export interface TodoTarget {

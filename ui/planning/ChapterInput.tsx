@@ -3,7 +3,7 @@ import { TextField } from '../shell/TextField';
 import styles from './ChapterInput.module.css';
 
 /** The chapter that was typed: whole, within what a book can have, or none. */
-export function typedChapter(text: string): number | null {
+function typedChapter(text: string): number | null {
   const number = Math.trunc(Number(text));
   return number >= 1 ? Math.min(number, MAX_CHAPTER) : null;
 }

@@ -12,7 +12,7 @@ export interface HookPlanJob {
   readonly mode?: 'infer';
 }
 
-export const JOB_MAX_AGE = 6 * 60 * 60 * 1000;
+const JOB_MAX_AGE = 6 * 60 * 60 * 1000;
 
 export const RESULT_PATH: Readonly<Record<HookPlanJob['kind'], string>> = {
   generate: HOOK_PLAN_DRAFT_PATH,

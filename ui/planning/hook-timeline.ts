@@ -11,10 +11,10 @@ const MARGIN = 1.06;
 /** The line of a hook that has just begun is still seen. */
 const MIN_LINE = 0.008;
 
-export type LaneLook = 'done' | 'off' | StaleLevel;
+type LaneLook = 'done' | 'off' | StaleLevel;
 
 /** Places are shares of the axis. */
-export interface Lane {
+interface Lane {
   readonly id: string;
   readonly title: string;
   readonly start: number;

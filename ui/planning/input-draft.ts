@@ -10,7 +10,7 @@ export interface PlanInputDraft {
   readonly hint: string;
 }
 
-export const inputDraftKey = (workspaceId: string, planId: string): string =>
+const inputDraftKey = (workspaceId: string, planId: string): string =>
   `nimbra.plan-input.${workspaceId}.${planId}`;
 
 export function readInputDraft(workspaceId: string, planId: string): PlanInputDraft | null {

@@ -13,7 +13,7 @@ export type Selection =
   { readonly kind: 'step'; readonly key: string } | { readonly kind: 'file'; readonly path: string };
 
 /** The texts of the planning folder, in the tree's order. */
-export const planningFiles = (tree: readonly TreeNode[]): string[] =>
+const planningFiles = (tree: readonly TreeNode[]): string[] =>
   tree.flatMap(({ type, path, children = [] }) => {
     if (type === 'dir')
       return PLANNING_DIR.startsWith(`${path}/`) || path.startsWith(PLANNING_DIR)

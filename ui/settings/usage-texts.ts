@@ -12,8 +12,7 @@ export function fmtTrafficBytes(bytes: number): string {
 const twoDigits = (part: number) => String(part).padStart(2, '0');
 
 /** A minute of the day as hours and minutes. */
-export const hhmm = (minute: number): string =>
-  `${twoDigits(Math.floor(minute / 60))}:${twoDigits(minute % 60)}`;
+const hhmm = (minute: number): string => `${twoDigits(Math.floor(minute / 60))}:${twoDigits(minute % 60)}`;
 
 const times = (multiplierX100: number) => (multiplierX100 / 100).toFixed(1);
 

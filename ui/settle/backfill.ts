@@ -64,13 +64,13 @@ export function parseGrowthBackfill(raw: string, expected: readonly number[]): G
 }
 
 /** The growth of a chapter as far as its text proves it. */
-export interface BackfillRow {
+interface BackfillRow {
   readonly ch: number;
   readonly facts: GrowthFacts;
   readonly ev: Readonly<Record<GrowthPart, EvidenceState>>;
 }
 
-export interface BackfillDrop {
+interface BackfillDrop {
   readonly ch: number;
   readonly part: BackfillPart;
   readonly reason: '结果里没有这章' | '没给依据' | '依据对不上' | '阶段编号不在阶梯里';

@@ -10,7 +10,7 @@ export type EvidenceState =
   | 'unverified'
   | 'none';
 
-export const MIN_EVIDENCE = 4;
+const MIN_EVIDENCE = 4;
 /** Growth lasts longer than one chapter, so its quotes must say more. */
 const MIN_GROWTH_EVIDENCE = 8;
 

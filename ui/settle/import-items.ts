@@ -43,8 +43,8 @@ export interface ImportWrite {
   readonly text: string;
 }
 
-export const SHORT_WORDS = 300;
-export const LONG_WORDS = 30_000;
+const SHORT_WORDS = 300;
+const LONG_WORDS = 30_000;
 /** A shorter text before the first chapter is not worth a warning. */
 const PREFACE_WORDS = 200;
 
@@ -58,13 +58,13 @@ export const FLAG_LABEL: Readonly<Record<ImportFlag, string>> = {
 const digits = new RegExp(`[${CN_NUM}]+`, 'g');
 
 /** A file name whose numerals sort by what they mean. */
-export const sortKey = (name: string): string =>
+const sortKey = (name: string): string =>
   name.replace(digits, (numeral) => String(cnToInt(numeral) ?? numeral));
 
 const collator = new Intl.Collator('zh', { numeric: true });
 export const natural = (one: string, other: string): number => collator.compare(sortKey(one), sortKey(other));
 
-export const baseName = (name: string): string => name.replace(/\.(?:txt|md|markdown)$/i, '');
+const baseName = (name: string): string => name.replace(/\.(?:txt|md|markdown)$/i, '');
 
 const LABEL = `第[ \\t]*(${NUM_CLASS})[ \\t]*[章回节话]`;
 const LABEL_ANYWHERE = new RegExp(LABEL);
@@ -241,7 +241,7 @@ export const isImportable = ({ flags }: Pick<ImportItem, 'flags'>): boolean =>
 export const defaultPicked = (items: readonly ImportItem[]): Set<string> =>
   new Set(items.filter(isImportable).map(({ key }) => key));
 
-export const chapterFileText = (ch: number, title: string, text: string): string =>
+const chapterFileText = (ch: number, title: string, text: string): string =>
   `# 第${ch}章${title && ` ${title}`}\n\n${text.trim()}\n`;
 
 export const planImportWrites = (

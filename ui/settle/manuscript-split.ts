@@ -46,7 +46,7 @@ export function cnToInt(text: string): number | null {
 }
 
 /** Whether what follows a number can be a title and not a sentence of the text. */
-export const plausibleTitle = (title: string): boolean =>
+const plausibleTitle = (title: string): boolean =>
   title.length <= 40 && !title.includes('。') && !(title.includes('，') && title.length > 24);
 
 interface Heading {
@@ -64,7 +64,7 @@ function readHeading(line: string, pattern: RegExp): Heading | null {
   return { num: cnToInt(numeral), title, isClear: separator !== '' || title === '' };
 }
 
-export interface SplitChapter {
+interface SplitChapter {
   readonly num: number | null;
   readonly title: string;
   /** The volume that it stands in, as its heading says; empty for none. */

@@ -5,18 +5,18 @@ import { head } from '../book/layout';
 import type { ChapterCand } from '../book/manuscript';
 import { grouped } from '../shell/amounts';
 
-export { REBUILD_DIR, rebuildResultPath } from '../book/layout';
+export { rebuildResultPath } from '../book/layout';
 
 /** Characters of chapter text in one batch. */
 export const BATCH_BUDGETS = [12_000, 20_000, 32_000, 48_000] as const;
 export type BatchBudget = (typeof BATCH_BUDGETS)[number];
 export const DEFAULT_BATCH_BUDGET: BatchBudget = 20_000;
-export const MAX_BATCH_CHAPTERS = 10;
+const MAX_BATCH_CHAPTERS = 10;
 /** A longer chapter loses its middle in the prompt. */
-export const PER_CHAPTER_CAP = 16_000;
+const PER_CHAPTER_CAP = 16_000;
 const UNKNOWN_SIZE = 4000;
 
-export const estimateChars = (bytes: number | null | undefined): number => Math.round((bytes ?? 0) / 3);
+const estimateChars = (bytes: number | null | undefined): number => Math.round((bytes ?? 0) / 3);
 
 export type PendingChapter = Omit<ChapterCand, 'dir'>;
 

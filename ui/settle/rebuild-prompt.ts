@@ -16,8 +16,8 @@ import { clip, type Recap } from '../chapter/prompt-blocks';
 import type { RebuildBatchChapter } from './rebuild-batch';
 import { CLAIM, omittedNote, orElse } from './settle-prompt';
 
-export const HOOK_POOL_CAP = 100;
-export const REBUILD_PLANNED_LIMIT = 12;
+const HOOK_POOL_CAP = 100;
+const REBUILD_PLANNED_LIMIT = 12;
 const PLANNED_AHEAD = 3;
 const CANON_TITLES = 60;
 const DETAIL_CHARS = 100;
@@ -77,7 +77,7 @@ export function plannedForRebuild(
   return { shown, omitted: planned.length - shown.length };
 }
 
-export const plannedRebuildSection = (
+const plannedRebuildSection = (
   shown: readonly RebuildHook[],
   omitted: number,
   first: number,

@@ -29,7 +29,7 @@ type PerGrowthPart<Value> = Readonly<Record<GrowthPart, Value>>;
 /** The lists of a settlement whose items are ticked one by one. */
 export type ItemList = 'newIdx' | 'opIdx' | 'canonIdx' | 'thrillIdx';
 
-export interface RebuildSelection extends Readonly<Record<ItemList, ReadonlySet<number>>> {
+interface RebuildSelection extends Readonly<Record<ItemList, ReadonlySet<number>>> {
   /** Only for growth that was checked. */
   readonly growth?: PerGrowthPart<boolean>;
 }
@@ -61,7 +61,7 @@ const perPart = <Value>(of: (part: GrowthPart) => Value): PerGrowthPart<Value> =
 });
 
 /** Growth is recorded only where its quote proves it. */
-export const defaultGrowthSel = (checks: GrowthChecks): PerGrowthPart<boolean> =>
+const defaultGrowthSel = (checks: GrowthChecks): PerGrowthPart<boolean> =>
   perPart((part) => checks[part].state === 'verified' && !checks[part].badId);
 
 const indicesOf = <Item>(items: readonly Item[], isWanted: (item: Item, index: number) => boolean) =>

@@ -19,9 +19,9 @@ import { resolveMethods } from '../library/method-cards';
 import { SETTLE_BODY_LIMIT, type SettleSources } from './settle-sources';
 
 /** The planned hooks listed at most. */
-export const SETTLE_PLANNED_LIMIT = 12;
+const SETTLE_PLANNED_LIMIT = 12;
 /** A planned hook is near when it is to be planted at most so many chapters later. */
-export const SETTLE_PLANNED_AHEAD = 3;
+const SETTLE_PLANNED_AHEAD = 3;
 const CANON_TITLES = 60;
 
 /** A hook of the opening plan that the text does not hold yet. */
@@ -34,7 +34,7 @@ export interface PlannedHook {
   readonly detail: string;
 }
 
-export interface ChapterSettlePromptInput {
+interface ChapterSettlePromptInput {
   readonly formLabel: string;
   readonly chapterNo: number;
   readonly currentChapter: number;
@@ -82,7 +82,7 @@ export function plannedForSettle(
 export const omittedNote = (omitted: number): string =>
   omitted > 0 ? `，另有 ${omitted} 条没有列出（计划在更后面的章节，或超出了这里列的条数）` : '';
 
-export function plannedSection(shown: readonly PlannedHook[], omitted: number, chapterNo: number): string {
+function plannedSection(shown: readonly PlannedHook[], omitted: number, chapterNo: number): string {
   const lines = shown.map(({ id, title, plantedChapter, dueChapter, readerQuestion, detail }) =>
     [
       `- [plannedHookId=${id}] ${title}｜计划第 ${plantedChapter ?? '?'} 章埋`,
@@ -99,7 +99,7 @@ export function plannedSection(shown: readonly PlannedHook[], omitted: number, c
 }
 
 /** The lines of the template for the story state and the protagonist's growth. */
-export const withGrowthRows = (): string => `${storyStatePromptJson(false)},\n${growthPromptJson()}`;
+const withGrowthRows = (): string => `${storyStatePromptJson(false)},\n${growthPromptJson()}`;
 
 const RULES = `
 1. 换说法 ≠ 新伏笔：同一件事换个措辞再提一次，不算新伏笔，只算对既有伏笔的 advance 或 mention。
@@ -141,7 +141,7 @@ function poolLine({ id, title, plantedChapter, dueChapter, detail }: HookDto, cu
 /** A list of a prompt; what stands there when it is empty. */
 export const orElse = (lines: readonly string[], none: string) => (lines.length > 0 ? lines : [none]);
 
-export function buildChapterSettlePrompt(input: ChapterSettlePromptInput): string {
+function buildChapterSettlePrompt(input: ChapterSettlePromptInput): string {
   const { chapterNo, currentChapter, pool, canonEntries, canonBaseName, growthLadder, methodBodies } = input;
   const growth = growthLadder && findProtagonist(growthLadder) ? growthLadder : null;
   const { shown, omitted } = plannedForSettle(input.planned, chapterNo);

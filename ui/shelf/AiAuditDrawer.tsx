@@ -167,7 +167,7 @@ function Chapter({ chapter, isWorst }: { chapter: AiAuditChapter; isWorst: boole
 }
 
 /** One finding of the local checks. */
-export const FindingLine = ({ f: { severity, title, detail, evidence } }: { f: LocalFinding }) => (
+const FindingLine = ({ f: { severity, title, detail, evidence } }: { f: LocalFinding }) => (
   <div className={styles.finding} data-severity={severity}>
     <b>
       {SEVERITY_LABEL[severity]} {title}

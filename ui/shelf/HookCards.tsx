@@ -77,7 +77,7 @@ function Due({ attention }: Pick<HookStats, 'attention'>) {
 }
 
 /** A hook that should be resolved by now. */
-export const AttentionRow = ({ hook, reason, chapters }: HookAttention) => (
+const AttentionRow = ({ hook, reason, chapters }: HookAttention) => (
   <Row name={hook.title}>
     {chap(hook.plantedChapter)}埋{hook.dueChapter != null && ` · 计划${chap(hook.dueChapter)}收`}
     {' · '}

@@ -10,7 +10,7 @@ export interface ChapterRange {
   readonly to: number;
 }
 
-export const wholeRange = (chapters: readonly ChapterCand[]): ChapterRange => ({
+const wholeRange = (chapters: readonly ChapterCand[]): ChapterRange => ({
   from: chapters[0]?.ch ?? 1,
   to: chapters.at(-1)?.ch ?? 1,
 });

@@ -49,7 +49,7 @@ export function fitTitle(
 }
 
 /** Sets the largest font in which the author's name fits. */
-export function fitAuthor(surface: Surface, author: string): void {
+function fitAuthor(surface: Surface, author: string): void {
   let size = AUTHOR.largest;
   surface.font = `${size}px serif`;
   while (size > AUTHOR.smallest && surface.measureText(author).width > AUTHOR.width) {

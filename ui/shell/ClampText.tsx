@@ -17,7 +17,7 @@ interface ClampTextProps {
 
 const CHARS_PER_LINE = 48;
 
-export const isLongText = (text: string, maxLines: number): boolean =>
+const isLongText = (text: string, maxLines: number): boolean =>
   text.length > maxLines * CHARS_PER_LINE || text.split('\n').length > maxLines;
 
 /** A text cut to so many lines, with a way to the rest. */

@@ -12,7 +12,7 @@ const WHERE = {
 };
 
 /** What the control asks of the genre library. */
-export interface GenreLibrary {
+interface GenreLibrary {
   /** The genres to choose from, in their order. */
   readonly genreNames: readonly string[];
   /** The writing rules of a genre; none when the library has none. */

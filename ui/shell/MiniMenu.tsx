@@ -2,7 +2,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import { Menu, type MenuItem } from './Menu';
 import styles from './MiniMenu.module.css';
 
-export type MiniMenuItem = MenuItem;
+type MiniMenuItem = MenuItem;
 
 interface MiniMenuProps {
   /** What the button shows: text or icons. */

@@ -15,7 +15,7 @@ export const BUILTIN_SKILL_NAMES: Readonly<Record<string, string>> = {
 };
 
 /** What the control asks of the writing-method library. */
-export interface StepSkillLibrary {
+interface StepSkillLibrary {
   /** The methods that a plan step brings along; none for a step without any. */
   boundSkillKeys(stepKey: string): readonly string[];
   /** The methods that the author removed from one plan, for all its steps. */

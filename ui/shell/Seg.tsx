@@ -1,7 +1,7 @@
 import { moveFocus } from './focus';
 import styles from './Seg.module.css';
 
-export interface SegOption<V extends string | number> {
+interface SegOption<V extends string | number> {
   readonly value: V;
   readonly label: string;
   /** Tooltip. */

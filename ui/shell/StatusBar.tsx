@@ -125,7 +125,7 @@ function HealthDetails({ entries, agent, version }: HealthDetailsProps) {
 const RUN_LABEL = { oneclick: '一键成书', backfill: '补成长阶梯', batch: '按批连写' };
 
 /** The word for where a run stands, and how it is coloured. */
-export function runState(run: OneClickRun): { word: string; tone: 'ok' | 'warn' | 'review' } {
+function runState(run: OneClickRun): { word: string; tone: 'ok' | 'warn' | 'review' } {
   if (run.state === 'review') return { word: '等你确认', tone: 'review' };
   if (run.state === 'paused') {
     return { word: run.pause?.reason === 'gate' ? '停下来等你' : '已暂停', tone: 'warn' };

@@ -42,7 +42,7 @@ export const UsageCard = () => (
   </section>
 );
 
-export function TrafficMeter() {
+function TrafficMeter() {
   // A sync run that ends has moved bytes: the reading follows it.
   const phases = useApp(({ statusByWs }) =>
     Object.values(statusByWs)
@@ -83,7 +83,7 @@ export function fmtTraffic(bytes: number): string {
   return `${Math.round(bytes / 1e3)} KB`;
 }
 
-export function UsageMeter() {
+function UsageMeter() {
   const today = useReading<UsageToday>(() => invoke('agent:usage-today', {}, { background: true }));
   const left = today && (today.unlimited ? '不限' : fmtPoints(today.remainingCny));
   return (

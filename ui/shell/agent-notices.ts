@@ -5,7 +5,7 @@ import { type AgentNetState, describeNet } from '../../common/agent/net-state';
 import type { AgentStatusEntry } from '../../common/agent/pushes';
 
 /** An outage this long deserves a word to a user who looks elsewhere. */
-export const PROLONGED_NET_MS = 90_000;
+const PROLONGED_NET_MS = 90_000;
 
 /** Silence this long is worth a remark; a running tool may take longer. */
 const STALL_MS = 45_000;

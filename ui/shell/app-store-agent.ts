@@ -11,7 +11,7 @@ export interface CloudWriterDraft {
   readonly stage: string | null;
 }
 
-export interface AgentFocus {
+interface AgentFocus {
   readonly workspaceId: string;
   readonly chatId: string;
 }

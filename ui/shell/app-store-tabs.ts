@@ -18,13 +18,13 @@ export interface RouteHint {
   readonly bookId?: string;
 }
 
-export interface KnowledgeTarget {
+interface KnowledgeTarget {
   readonly workspaceId: string;
   readonly entryId?: string;
 }
 
 /** A topic for the novel plan wizard: a title of at most 40 characters and a hint of at most 600. */
-export interface WizardSeed {
+interface WizardSeed {
   readonly title: string;
   readonly hint: string;
 }

@@ -89,7 +89,7 @@ let lastView: AgentProvidersView | null = null;
 let inFlight: Promise<AgentProvidersView | null> | null = null;
 
 /** The providers of this computer; while they cannot be read, the last that were. */
-export function fetchProviders(): Promise<AgentProvidersView | null> {
+function fetchProviders(): Promise<AgentProvidersView | null> {
   inFlight ??= invoke('local-agent:providers', undefined, { background: true })
     .then((view) => {
       lastView = view ?? lastView;

@@ -11,7 +11,7 @@ const FOCUSABLE = [
 ].join(',');
 
 /** What Tab can reach inside `root`, in document order. */
-export const focusablesIn = (root: HTMLElement): HTMLElement[] =>
+const focusablesIn = (root: HTMLElement): HTMLElement[] =>
   [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (element) =>
       element.tabIndex >= 0 &&

@@ -124,7 +124,7 @@ interface ProbeView {
   readonly check: (text: string) => string | null;
 }
 
-export const JSON_RESULT_PENDING = '助手仍在生成结果，请稍候';
+const JSON_RESULT_PENDING = '助手仍在生成结果，请稍候';
 
 /** What a screen does with the result file as a probe found it. */
 export function agentWaitAction(file: string | null, record: PlanWaitRecord, view: ProbeView): WaitAction {

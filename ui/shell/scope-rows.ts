@@ -24,7 +24,7 @@ export const isLocallyHosted = (space: Partial<WorkspaceListItem>): boolean =>
   space.hostIsMe === true && Boolean(space.localPath);
 
 /** Why the local assistant cannot change the files of a space. */
-export function whyNotHosted(space: Partial<WorkspaceListItem>): string {
+function whyNotHosted(space: Partial<WorkspaceListItem>): string {
   const host = hostStateOf(space);
   switch (host.kind) {
     case 'cloud':

@@ -1,7 +1,7 @@
 export const DAY = 86_400_000;
 
 /** The local midnight that begins the day of `time`. */
-export const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
+const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
 
 /** The local calendar date, as year-month-day. */
 export function localDay(date = new Date()): string {

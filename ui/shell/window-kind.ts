@@ -1,5 +1,5 @@
 /** The address hashes, as prefixes, of the windows beside the main one. */
-export const AUX_WINDOW_HASHES = ['#agent-live', '#doc', '#compose', '#agent-center'] as const;
+const AUX_WINDOW_HASHES = ['#agent-live', '#doc', '#compose', '#agent-center'] as const;
 
 const hash = (globalThis as { location?: Location }).location?.hash ?? '';
 

@@ -12,10 +12,8 @@ import { useShortStory } from './short-store';
 
 let engine: ShortEngine | null = null;
 
-export const getShortEngine = (): ShortEngine | null => engine;
-
 /** Takes the place of the engine before, and brings back the runs that the window remembers. */
-export function startShortEngine(deps: ShortEngineDeps): ShortEngine {
+function startShortEngine(deps: ShortEngineDeps): ShortEngine {
   engine?.dispose();
   engine = createShortEngine(deps);
   engine.hydrate();

@@ -5,7 +5,7 @@ import type { ShortTaxonomy } from '../../common/records/library';
 import { MOST_TAGS, type ShortTaxonomyPick } from './run-model';
 import { genresForChannel, useShortTaxonomy } from './taxonomy';
 
-export const DEFAULT_CHANNEL = 'general';
+const DEFAULT_CHANNEL = 'general';
 
 interface Chosen {
   readonly channelId: string;

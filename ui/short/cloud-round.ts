@@ -25,12 +25,7 @@ interface TurnTools {
 type Runs = Pick<ShortEngineContext, 'update' | 'now'>;
 
 /** Forgets the cloud run that has ended; with `reset` its job is done anew. */
-export function clearCloudRun(
-  { update, now }: Runs,
-  workspaceId: string,
-  runId: string,
-  reset = false,
-): void {
+function clearCloudRun({ update, now }: Runs, workspaceId: string, runId: string, reset = false): void {
   update(workspaceId, (run) => {
     // Another one may have been started since.
     if (run.cloudRunId !== runId) return run;

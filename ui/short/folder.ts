@@ -4,11 +4,11 @@ import { pad2, safeFileName } from '../book/layout';
 
 export { pad2 } from '../book/layout';
 
-export const SHORT_ROOT = '短篇';
+const SHORT_ROOT = '短篇';
 export const UNTITLED = '未命名短篇';
 
 /** A title as a folder may be called on every system; dots alone would lead out of it. */
-export const safeShortName = (title: string): string => safeFileName(title).replace(/^\.+$/, '');
+const safeShortName = (title: string): string => safeFileName(title).replace(/^\.+$/, '');
 
 export const shortFolder = (title: string): string => `${SHORT_ROOT}/${safeShortName(title) || UNTITLED}`;
 

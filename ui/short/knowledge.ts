@@ -4,7 +4,7 @@ import { partitionKnowledge } from '../chapter/digests';
 import type { Invoke } from '../shell/request';
 import { MOST_KNOWLEDGE_ENTRIES, type ShortRun } from './run-model';
 
-export const SHORT_KNOWLEDGE_BUDGET = 6000;
+const SHORT_KNOWLEDGE_BUDGET = 6000;
 
 const ENTRY_LENGTH = 4000;
 const CHOSEN_LENGTH = 9000;

@@ -12,8 +12,6 @@ import {
 import { shortPaths } from './folder';
 import { canRerun, nextJob, progressOf, type ShortRun, seedChoosing } from './run-model';
 
-export { seedChoosing };
-
 type Read = (path: string) => Promise<string | null>;
 
 const storyOf = ({ title }: ShortRun) => `《${title || '未命名'}》`;

@@ -18,10 +18,10 @@ const READS = 4;
 const READ_AGAIN_MS = 250;
 const BACKGROUND = { background: true };
 
-export const sleep = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
+const sleep = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
 
 /** The model that is set for the radar; none leaves the choice to the computer's assistant. */
-export async function pickModel(workspaceId: string, invoke: Invoke = invokeCore): Promise<ModelRef | null> {
+async function pickModel(workspaceId: string, invoke: Invoke = invokeCore): Promise<ModelRef | null> {
   await waitForServerRecommended();
   const route = resolveRoute('radar', loadBookProfile(workspaceId).modelRoutes, loadGlobalRoutes());
   if (!route) return null;

@@ -3,7 +3,7 @@
 import { isRecord, listOf, textOf } from '../book/values';
 import { extractJson, textsOf } from './documents';
 
-export const SCORE_KEYS = ['demand', 'competition', 'differentiation', 'fit', 'click'] as const;
+const SCORE_KEYS = ['demand', 'competition', 'differentiation', 'fit', 'click'] as const;
 type ScoreKey = (typeof SCORE_KEYS)[number];
 
 /** From 0 to 10; of competition, less is better. */
@@ -13,7 +13,7 @@ export interface ShortRadarScores extends Readonly<Record<ScoreKey, number>> {
   readonly inferred: readonly ScoreKey[];
 }
 
-export interface ShortRadarSignal {
+interface ShortRadarSignal {
   readonly trend: string;
   readonly evidence: string;
   readonly source: string;
@@ -70,10 +70,10 @@ export function scoresOf(score: unknown): ShortRadarScores {
   };
 }
 
-export const normalizeText = (text: string): string =>
+const normalizeText = (text: string): string =>
   text.toLowerCase().replace(/[\s，。！？、；：《》【】（）…·—"'()\-.,!?;:]/g, '');
 
-export function trigrams(text: string): Set<string> {
+function trigrams(text: string): Set<string> {
   const plain = normalizeText(text);
   return new Set(Array.from({ length: Math.max(0, plain.length - 2) }, (_, at) => plain.slice(at, at + 3)));
 }

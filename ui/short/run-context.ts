@@ -17,7 +17,7 @@ export interface ShortEngineDeps extends DriverDeps {
 
 export type TurnOutcome = RoundResult | Stopped;
 
-export interface TurnOptions {
+interface TurnOptions {
   /** Whose model does the work. */
   readonly stage?: RouteStage;
   /** Goes before every other choice of a model. */

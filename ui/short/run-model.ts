@@ -17,7 +17,6 @@ export {
   hashText,
   isActive,
   isFinished,
-  markDone,
   nextJob,
   patchJob,
   progressOf,
@@ -38,7 +37,7 @@ const SECTIONS_OF: Readonly<Record<number, number>> = { 6000: 6, 8000: 8, 12000:
 export const PAUSE_REASONS = ['error', 'stopped', 'restart', 'user'] as const;
 export const JOB_KINDS = ['seed', 'card', 'write', 'audit', 'revise', 'assemble'] as const;
 
-export type ShortPauseReason = (typeof PAUSE_REASONS)[number];
+type ShortPauseReason = (typeof PAUSE_REASONS)[number];
 export type ShortJobKind = (typeof JOB_KINDS)[number];
 
 /** Its id is the kind; with ":" and the number of its section for writing. */
@@ -148,7 +147,7 @@ const FRESH = {
   authorNote: undefined,
 } as const;
 
-export const resetWhere = (run: ShortRun, test: (job: ShortJob) => boolean, now: number): ShortRun =>
+const resetWhere = (run: ShortRun, test: (job: ShortJob) => boolean, now: number): ShortRun =>
   patchJobs(run, test, FRESH, now);
 
 const GOING = { state: 'running', pause: undefined } as const;
@@ -225,7 +224,7 @@ export function autoRepair(run: ShortRun, jobId: string, now: number, reason = '
 
 // ── a new run ───────────────────────────────────────────────────────────────────────────────────
 
-export function buildShortJobs(
+function buildShortJobs(
   paths: ReturnType<typeof shortPaths>,
   sectionCount: number,
   { seed = false }: { readonly seed?: boolean } = {},

@@ -23,7 +23,7 @@ import {
   shortSectionCount,
 } from './run-model';
 
-export const SHORT_RUN_KEY_PREFIX = 'nimbra.short.v1:';
+const SHORT_RUN_KEY_PREFIX = 'nimbra.short.v1:';
 
 const MOST_SKILLS = 4;
 

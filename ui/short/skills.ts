@@ -5,7 +5,7 @@ import { skillLines } from '../library/skill-binding';
 import type { Invoke } from '../shell/request';
 import { type ShortJob, type ShortJobKind, type ShortRun, withJobSkills } from './run-model';
 
-export const SHORT_BUILTIN_SKILL = {
+const SHORT_BUILTIN_SKILL = {
   craft: 'novel-short-story',
   revise: 'novel-short-revision',
 } as const;
@@ -14,7 +14,7 @@ export type SkilledStep = Exclude<ShortJobKind, 'assemble'>;
 
 const { craft, revise } = SHORT_BUILTIN_SKILL;
 
-export const SHORT_SKILL_BINDINGS: Readonly<Record<SkilledStep, readonly string[]>> = {
+const SHORT_SKILL_BINDINGS: Readonly<Record<SkilledStep, readonly string[]>> = {
   seed: [craft],
   card: [craft],
   write: [craft],
@@ -31,8 +31,8 @@ const USAGE: Readonly<Record<SkilledStep, string>> = {
   revise: '按这份方法只做最小改动：只处理勾选的问题，不改文风、不顺手重写无关段落。',
 };
 
-export const SHORT_SKILL_ITEM_BUDGET = 3000;
-export const SHORT_SKILL_BUDGET = 6000;
+const SHORT_SKILL_ITEM_BUDGET = 3000;
+const SHORT_SKILL_BUDGET = 6000;
 const CUT = '\n…（篇幅所限，后面的内容省略）';
 
 export interface AttachedSkill {
@@ -58,12 +58,12 @@ export function pickShortSkills(items: readonly LibrarySkill[], step: SkilledSte
   return picked;
 }
 
-export async function resolveShortSkills(invoke: Invoke, step: SkilledStep): Promise<AttachedSkill[]> {
+async function resolveShortSkills(invoke: Invoke, step: SkilledStep): Promise<AttachedSkill[]> {
   const library = await invoke('skills:list', undefined, { background: true }).catch(() => null);
   return pickShortSkills(library?.items ?? [], step);
 }
 
-export function shortSkillBlock(skills: readonly AttachedSkill[]): string {
+function shortSkillBlock(skills: readonly AttachedSkill[]): string {
   if (skills.length === 0) return '';
   return [
     `## 本步自动带上的写作方法（栖墨短篇 Skill：${skills.map(({ name }) => name).join('、')}）`,

@@ -15,7 +15,7 @@ export function renameStory(workspaceId: string, title: string): void {
 }
 
 /** The old title takes the place of the new one, unless it stands among the others already. */
-export const withTitle = (card: ShortCard, title: string): ShortCard => {
+const withTitle = (card: ShortCard, title: string): ShortCard => {
   const { titleCandidates: others } = card;
   const isListed = others.includes(card.title);
   const titleCandidates = isListed ? others : others.map((one) => (one === title ? card.title : one));

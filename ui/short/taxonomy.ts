@@ -18,8 +18,8 @@ import { FALLBACK_SHORT_TAXONOMY } from './taxonomy-data';
 
 export { FALLBACK_SHORT_TAXONOMY };
 
-export const SHORT_TAXONOMY_PLATFORM = 'tomato-short';
-export const SHORT_TAXONOMY_CACHE_KEY = 'nimbra.short.taxonomy.v1';
+const SHORT_TAXONOMY_PLATFORM = 'tomato-short';
+const SHORT_TAXONOMY_CACHE_KEY = 'nimbra.short.taxonomy.v1';
 
 /** What a prompt says of a run's category. */
 export interface ShortTaxonomyChoice {
@@ -84,7 +84,7 @@ export function loadCachedShortTaxonomy(): ShortTaxonomy | null {
   }
 }
 
-export const cacheShortTaxonomy = (taxonomy: ShortTaxonomy): void =>
+const cacheShortTaxonomy = (taxonomy: ShortTaxonomy): void =>
   writeStored(SHORT_TAXONOMY_CACHE_KEY, JSON.stringify(taxonomy));
 
 const PLATFORM = { platform: SHORT_TAXONOMY_PLATFORM };

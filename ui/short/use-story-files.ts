@@ -25,12 +25,12 @@ export interface StoryFiles {
   readonly manuscript: string | null;
 }
 
-export const EMPTY: StoryFiles = { card: null, seed: null, audit: null, sections: [], manuscript: null };
+const EMPTY: StoryFiles = { card: null, seed: null, audit: null, sections: [], manuscript: null };
 
 const soundOf = <Value>(parsed: Parsed<Value> | null): Value | null => (parsed?.ok ? parsed.value : null);
 
 /** What is missing or broken counts as not there; a file that cannot be read fails the whole. */
-export async function readStoryFiles(
+async function readStoryFiles(
   read: (path: string) => Promise<string | null>,
   { folder, sectionCount }: Pick<ShortRun, 'folder' | 'sectionCount'>,
 ): Promise<StoryFiles> {

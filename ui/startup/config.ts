@@ -60,7 +60,7 @@ export interface StartupConfig {
 
 const markPath = /<path[\s\S]*?\/>/.exec(brandMark)?.[0] ?? '';
 
-export const baseConfig = (): StartupConfig => ({
+const baseConfig = (): StartupConfig => ({
   enabled: true,
   theme: 'dark',
   requireInteraction: false,

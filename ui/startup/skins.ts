@@ -37,7 +37,7 @@ export const SPLASH_SKINS: Readonly<Record<SplashSkin, SkinColours>> = {
   [SKIN_KRO_ORIGINAL]: colours(SKIN_KRO_ORIGINAL, '#ff7500', '#ff3b30', '#2971b8'),
 };
 
-export const SKIN_STORAGE_KEY = 'nimbra:splash-skin';
+const SKIN_STORAGE_KEY = 'nimbra:splash-skin';
 /** Sent to this window after each choice, with the skin as its detail. */
 export const SKIN_CHANGE_EVENT = 'nimbra:splash-skin-change';
 

@@ -1,7 +1,7 @@
 import { readStored, writeStored } from '../shell/storage';
 
-export const WIDTH = 190;
-export const HEIGHT = 214;
+const WIDTH = 190;
+const HEIGHT = 214;
 const MARGIN = 10;
 const POSITION_KEY = 'nimbra:kro-whale-position';
 
@@ -38,7 +38,7 @@ export function readDock(): Dock {
 export const storeDock = (dock: Dock): void => writeStored(POSITION_KEY, JSON.stringify(dock));
 
 /** The furthest that its upper left corner can go. */
-export const limits = (window: Size): Point => ({
+const limits = (window: Size): Point => ({
   x: Math.max(0, window.width - WIDTH - MARGIN),
   y: Math.max(0, window.height - HEIGHT - MARGIN),
 });

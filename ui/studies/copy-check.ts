@@ -15,7 +15,7 @@ export interface StyleCheckOptions {
   readonly extraNames?: readonly string[];
 }
 
-export interface CopiedRun {
+interface CopiedRun {
   readonly gram: string;
   readonly count: number;
 }
@@ -39,7 +39,7 @@ export const hasProblem = ({ grams, names }: StyleOutputCheck): boolean =>
   grams.length > 0 || names.length > 0;
 
 /** Adds the texts in a JSON value to the list. */
-export function collectStrings(value: unknown, out: string[], depth = 0): void {
+function collectStrings(value: unknown, out: string[], depth = 0): void {
   if (depth > MAX_DEPTH) return;
   if (typeof value === 'string') {
     if (value.trim()) out.push(value);
@@ -49,7 +49,7 @@ export function collectStrings(value: unknown, out: string[], depth = 0): void {
 }
 
 /** Copying with other punctuation is copying too. */
-export const normalizeForGram = (text: string): string => text.replace(/[^\u4e00-\u9fa5A-Za-z0-9]/g, '');
+const normalizeForGram = (text: string): string => text.replace(/[^\u4e00-\u9fa5A-Za-z0-9]/g, '');
 
 const stringsOf = (...values: readonly unknown[]): string[] => {
   const strings: string[] = [];
@@ -93,7 +93,7 @@ export interface SourceIndex {
   readonly names: readonly NameCandidate[];
 }
 
-export function indexSource(source: string, gramLength = 8): SourceIndex {
+function indexSource(source: string, gramLength = 8): SourceIndex {
   const chars = normalizeForGram(source);
   return { chars, gramLength, places: placesOf(chars, gramLength), names: extractNames(source) };
 }

@@ -36,7 +36,7 @@ export interface EvidenceSection {
   readonly text: string;
 }
 
-export interface EvidenceItem {
+interface EvidenceItem {
   readonly channel: EvidenceChannel;
   readonly chapter: string;
   readonly text: string;
@@ -242,7 +242,7 @@ const WINDOW = 50_000;
 const WINDOWS = 6;
 
 /** In how many surroundings a word stands: part of a longer phrase always stands in the same. */
-export function accessorVariety(text: string, word: string): number {
+function accessorVariety(text: string, word: string): number {
   const before = new Set<string>();
   const after = new Set<string>();
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + word.length)) {

@@ -36,7 +36,7 @@ const RESULT_FORM = {
 };
 
 /** How a character is studied. */
-export const PERSONA_SKILL_BODY = `# 小说角色人格研究
+const PERSONA_SKILL_BODY = `# 小说角色人格研究
 
 目标：读一个角色的取证片段，回答「这个角色为什么立得住」，再把答案变成可以用在自己角色身上的方法。研究的是人格机制和写法，不复述剧情，也不续写原书。
 

@@ -45,7 +45,7 @@ export interface PersonaResult {
   readonly check: StyleOutputCheck | null;
 }
 
-export const aliasesOf = (typed: string): string[] => typed.split(/[,，、\s]+/).filter(Boolean);
+const aliasesOf = (typed: string): string[] => typed.split(/[,，、\s]+/).filter(Boolean);
 
 export type PersonaSession = ReturnType<typeof createPersonaSession>;
 

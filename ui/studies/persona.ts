@@ -11,7 +11,7 @@ export { PERSONA_PINNED } from '../chapter/digests';
 
 export type PersonaStudyResult = Readonly<Record<string, unknown>>;
 
-export const PERSONA_REQUIRED_KEYS: readonly string[] = [
+const PERSONA_REQUIRED_KEYS: readonly string[] = [
   '研究对象',
   '一句话画像',
   '心智模型',
@@ -24,7 +24,7 @@ export const PERSONA_REQUIRED_KEYS: readonly string[] = [
 ];
 
 /** What goes over into other books, and so has to be free of the source's names. */
-export const PERSONA_TRANSFER_KEYS: readonly string[] = ['原创角色卡模板', '可迁移写法'];
+const PERSONA_TRANSFER_KEYS: readonly string[] = ['原创角色卡模板', '可迁移写法'];
 
 function isBlank(value: unknown): boolean {
   if (value === null || value === undefined) return true;
@@ -70,7 +70,7 @@ export function personaEntry(study: PersonaStudy, entries: readonly KnowledgeEnt
   };
 }
 
-export const PERSONA_SKILL_KEY = 'novel-character-persona';
+const PERSONA_SKILL_KEY = 'novel-character-persona';
 
 export const findBuiltinPersona = (skills: readonly SkillItem[]): SkillItem | undefined =>
   skills.find(

@@ -4,7 +4,7 @@ import { RADAR_DIR } from '../book/layout';
 import { DAY, localDay } from '../shell/time';
 import type { RadarCandidate } from './radar-result';
 
-export { RADAR_DIR, radarResultPath } from '../book/layout';
+export { radarResultPath } from '../book/layout';
 
 export interface RadarInput {
   readonly platform: string;

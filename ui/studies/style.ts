@@ -54,7 +54,7 @@ export async function styleSample(
   return { entry, picked, sampleHash: textFingerprint(JSON.stringify(picked)) };
 }
 
-export const sampleText = (parts: readonly StyleSamplePart[]): string =>
+const sampleText = (parts: readonly StyleSamplePart[]): string =>
   parts
     .map(({ text }) => text)
     .filter(Boolean)

@@ -30,7 +30,7 @@ import styles from './ChapterPlanningPanel.module.css';
 import { MethodCardPicker } from './MethodCardPicker';
 import { togglePick } from './picks';
 
-export interface ReviewedChapter {
+interface ReviewedChapter {
   readonly chapter: number;
   readonly review: { readonly items: readonly PlanningReviewItem[] };
 }

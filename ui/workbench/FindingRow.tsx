@@ -5,7 +5,7 @@ import { hasEvidence } from '../chapter/stage-inputs';
 import { Badge } from '../shell/Badge';
 import styles from './FindingRow.module.css';
 
-export const SEV_LABEL: Readonly<Record<Severity, string>> = { bad: '严重', warn: '留意', info: '提示' };
+const SEV_LABEL: Readonly<Record<Severity, string>> = { bad: '严重', warn: '留意', info: '提示' };
 const SEV_TONE = { bad: 'danger', warn: 'warn', info: undefined } as const;
 
 interface Picked {

@@ -10,7 +10,7 @@ import { sectionAt } from './sections';
 import type { Workbench } from './use-workbench';
 import { WriteSection } from './WriteSection';
 
-export const FLOW_SECTIONS = ['本章意图', '写作包', '交给云端助手写', '自检 / 审稿', '修订 · 结算'] as const;
+const FLOW_SECTIONS = ['本章意图', '写作包', '交给云端助手写', '自检 / 审稿', '修订 · 结算'] as const;
 
 const STEPS = FLOW_SECTIONS.map((label) => ({ label }));
 

@@ -6,7 +6,7 @@ import { isAgentActive } from '../documents/annotation-model';
 import { useApp } from '../shell/app-store';
 import { fetchPages, invoke, on } from '../shell/request';
 
-export const PAGE_SIZE = 30;
+const PAGE_SIZE = 30;
 const BURST_MS = 350;
 const LIVE_MS = 3_000;
 
@@ -17,7 +17,7 @@ const CHANGES: readonly ServerEvent['t'][] = [
 ];
 
 /** Whether an event tells of a file's annotations. One that names no file may. */
-export const concerns = (event: ServerEvent, nodeId: string): boolean =>
+const concerns = (event: ServerEvent, nodeId: string): boolean =>
   CHANGES.includes(event.t) && (('nodeId' in event && event.nodeId) || nodeId) === nodeId;
 
 interface List {

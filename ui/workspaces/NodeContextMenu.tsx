@@ -33,11 +33,11 @@ const MARGIN = 8;
 const ITEM = '[role="menuitem"]:not(:disabled)';
 
 /** Where a menu of this size stays inside the window. */
-export const placeInside = (at: number, size: number, room: number): number =>
+const placeInside = (at: number, size: number, room: number): number =>
   Math.max(MARGIN, Math.min(at, room - size - MARGIN));
 
 /** The selected part of a name that is about to be changed: without its extension. */
-export const stemLength = (name: string): number => {
+const stemLength = (name: string): number => {
   const dot = name.lastIndexOf('.');
   return dot > 0 ? dot : name.length;
 };

@@ -53,7 +53,7 @@ export const KIND_ICON: Readonly<Record<FileKind, Icon>> = {
 };
 
 /** The extensions of a category; what a file's icon shows is a matter of its kind. */
-export const CAT_EXTS: Readonly<Record<string, readonly string[]>> = {
+const CAT_EXTS: Readonly<Record<string, readonly string[]>> = {
   doc: ['md', 'markdown', 'txt', 'doc', 'docx', 'pdf', 'log'],
   image: ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg'],
   sheet: ['xlsx', 'xls', 'csv'],
@@ -102,7 +102,7 @@ export function isInCategory(file: Sortable, category: string): boolean {
 }
 
 /** ok: as it should be. wait: under way. warn: for the user to mend. cloud: elsewhere. err: failed. */
-export type StateTone = 'ok' | 'wait' | 'warn' | 'cloud' | 'err';
+type StateTone = 'ok' | 'wait' | 'warn' | 'cloud' | 'err';
 
 interface SyncLabel {
   readonly label: string;

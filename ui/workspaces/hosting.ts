@@ -9,7 +9,7 @@ type Hosted = Partial<
   >
 >;
 
-export type HostingKind =
+type HostingKind =
   | 'cloud'
   | 'here'
   /** Hosted here, but the engine does not run. */
@@ -30,7 +30,7 @@ export interface Hosting {
   readonly banner: HostingBanner | null;
 }
 
-export type HostingBanner =
+type HostingBanner =
   | { readonly kind: 'notice'; readonly text: string }
   /** The folder bound here could take the place of the host's. */
   | { readonly kind: 'takeover'; readonly text: string };

@@ -9,7 +9,7 @@ import { invoke } from '../shell/request';
 import { bindFolder, pickFolder } from './bind-folder';
 import { type CloudStorageState, useCloudStorageChoice } from './cloud-choice';
 
-export const DEFAULT_TARGET_CHAPTERS = 300;
+const DEFAULT_TARGET_CHAPTERS = 300;
 
 export type NewBookTab = 'new' | 'existing';
 
@@ -49,7 +49,7 @@ export interface NewBookForm {
 }
 
 /** Whole chapters; 0 for what is no number. */
-export const targetChaptersOf = (typed: string): number => Math.max(0, Math.round(Number(typed)) || 0);
+const targetChaptersOf = (typed: string): number => Math.max(0, Math.round(Number(typed)) || 0);
 
 /** What the shelf keeps of a new book. */
 export function shelfPatch(title: string, genre: string, chapters: string): Partial<BookProfile> {

@@ -9,7 +9,7 @@ interface PhaseText {
   readonly tone: PhaseTone;
 }
 
-export const PHASE_CONFIG: Readonly<Record<SyncPhase | 'offline', PhaseText>> = {
+const PHASE_CONFIG: Readonly<Record<SyncPhase | 'offline', PhaseText>> = {
   idle: { text: '目录已是最新', tone: 'ok' },
   scanning: { text: '正在扫描本地变更…', tone: 'warn' },
   indexing: { text: '正在更新目录…', tone: 'active' },

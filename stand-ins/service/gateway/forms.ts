@@ -8,7 +8,7 @@ export interface Tokens {
 }
 
 /** An event of a stream: its name, where the form has names, and its data. */
-export type StreamEvent = readonly [name: string | null, data: object | string];
+type StreamEvent = readonly [name: string | null, data: object | string];
 
 /** One of the request forms that model endpoints speak. */
 export interface Form {

@@ -18,7 +18,7 @@ export interface Step {
   readonly result: string;
 }
 
-export interface ToolCall {
+interface ToolCall {
   readonly name: string;
   readonly input: Readonly<Record<string, unknown>>;
 }

@@ -16,7 +16,7 @@ const isWide = (char: string) =>
   /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe6f\uff00-\uff60\uffe0-\uffe6]/.test(char);
 
 /** A decoy as wide as the character that it stands for, so that a centred line keeps still. */
-export function glyphFor(char: string): string {
+function glyphFor(char: string): string {
   const glyphs = isWide(char) ? GLYPH_WIDE : GLYPH_NARROW;
   return glyphs[Math.floor(Math.random() * glyphs.length)]!;
 }

@@ -17,7 +17,7 @@ export function itemsOf(en: string, zh: string, voiceLang: string): readonly Ite
 }
 
 /** A Chinese character takes some four times as long as a letter. */
-export const estimateMs = (items: readonly Item[]): number =>
+const estimateMs = (items: readonly Item[]): number =>
   items.reduce((sum, { text, lang }) => sum + 400 + text.length * (lang === 'zh-CN' ? 240 : 70), 0);
 
 export class Voice {
