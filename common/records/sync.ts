@@ -111,3 +111,6 @@ export interface RelocationReport {
   readonly revisionId: string;
   readonly results: readonly RelocationResult[];
 }
+
+/** How an engine's message begins when the folder is not where it was bound. */
+export const MISSING_FOLDER = '本地文件夹不存在';

@@ -2,6 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CodedError, codeOf } from '../../common/errors';
 import { toNfc } from '../../common/paths';
+import { MISSING_FOLDER } from '../../common/records/sync';
 
 /** Whether a failure only says that nothing is there. */
 export const isMissing = (error: unknown): boolean => ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '');
@@ -25,7 +26,7 @@ export async function requireRoot(root: string): Promise<void> {
   if (!(await isThere(root))) throw new CodedError('FOLDER_MISSING', missingRoot(root));
 }
 
-export const missingRoot = (root: string): string => `本地文件夹不存在：${root}`;
+export const missingRoot = (root: string): string => `${MISSING_FOLDER}：${root}`;
 
 /** Whether the folder holds a path in exactly this spelling: a disk that ignores letter case also answers to others. */
 export async function holdsPath(root: string, path: string): Promise<boolean> {

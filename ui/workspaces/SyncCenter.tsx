@@ -1,5 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
-import type { SkippedEntry, SyncStatusSnapshot } from '../../common/records/sync';
+import { MISSING_FOLDER, type SkippedEntry, type SyncStatusSnapshot } from '../../common/records/sync';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
@@ -9,6 +9,7 @@ import { IconAlert, IconCheck, IconCloud, IconHardDrive, IconRefresh, IconSync }
 import { PageHead } from '../shell/PageHead';
 import { invoke } from '../shell/request';
 import { Spinner } from '../shell/Spinner';
+import { BindLocalFolderButton } from './BindLocalFolderButton';
 import { workspaceHosting } from './hosting';
 import { SkippedFiles } from './SkippedFiles';
 import styles from './SyncCenter.module.css';
@@ -210,8 +211,21 @@ function HostedHere({ ws, engine }: { ws: WorkspaceListItem; engine: Engine }) {
   const { queueLength = 0, errorCount = 0, pendingDeleteCount = 0 } = snap;
   const phase = phaseText(report?.phase);
   const { acting, send } = engine;
+  const isMissing = report?.phase === 'error' && Boolean(snap.message?.startsWith(MISSING_FOLDER));
   return (
     <>
+      {isMissing && (
+        <Card className={styles.controls}>
+          <p role="alert">
+            找不到「{ws.name}
+            」的文件夹。如果改了名或挪了位置，请重新选择它；如果在移动硬盘上，接好后再找一次。
+          </p>
+          <BindLocalFolderButton key={ws.id} ws={ws} />
+          <Button size="sm" disabled={acting} onClick={() => send('sync:resume', '已重新查找文件夹')}>
+            再找一次
+          </Button>
+        </Card>
+      )}
       <div className={styles.figures}>
         <Figure
           name="目录状态"
@@ -281,7 +295,9 @@ function HostedHere({ ws, engine }: { ws: WorkspaceListItem; engine: Engine }) {
         {acting && <Spinner />}
         {engine.check && <p role="status">核对结果：{engine.check}</p>}
       </Card>
-      <SkippedFiles skipped={engine.skipped} onIgnore={engine.ignore} />
+      {(report?.phase === 'idle' || engine.skipped.length > 0) && (
+        <SkippedFiles skipped={engine.skipped} onIgnore={engine.ignore} />
+      )}
     </>
   );
 }
