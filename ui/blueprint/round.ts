@@ -4,16 +4,11 @@ import { codeOf, messageOf } from '../../common/errors';
 import type { ModelRef } from '../../common/records/shared';
 import { type BookProfile, loadBookProfile } from '../book/book-profile';
 import { roundPath } from '../book/layout';
+import { runWhenFree } from '../oneclick/agent-round';
 import { readWorkspaceText } from '../oneclick/job-parts';
+import { stageModel } from '../oneclick/stage-model';
 import { createTurns, type TurnOutcome, type Turns } from '../oneclick/turns';
-import { toChatModels } from '../shell/chat-models';
-import {
-  isRouteAvailable,
-  loadGlobalRoutes,
-  type ModelRoutes,
-  resolveRoute,
-  waitForServerRecommended,
-} from '../shell/model-routes';
+import { loadGlobalRoutes, type ModelRoutes } from '../shell/model-routes';
 import { type Invoke, invoke, type On, on } from '../shell/request';
 import { isInRound, useBlueprintRound } from './round-store';
 
@@ -66,8 +61,6 @@ export const failure = (message: string, raw?: string): RoundFailure => ({
   ...(raw === undefined ? {} : { raw }),
 });
 
-const BUSY_RETRIES = 60;
-const BUSY_WAIT_MS = 3000;
 const BUSY = '这本书的空间正被别的对话或批注任务占着，等它结束';
 const CHAT_DELETED = '这次用的对话被删掉了，再点一次会新建一段';
 const STOPPED = '已停止';
@@ -86,16 +79,6 @@ function turnsOf(deps: RoundDeps): Turns {
 /** The round that a book waits for. One that was stopped is no longer here, whatever has begun since. */
 const current = new Map<string, Round>();
 
-/** The model of the planning stage; none when it cannot be used, and then the chat's own serves. */
-async function pickPlanModel(deps: RoundDeps, ws: string): Promise<ModelRef | null> {
-  await waitForServerRecommended();
-  const route = resolveRoute('plan', deps.loadProfile(ws).modelRoutes, deps.globalRoutes());
-  if (!route) return null;
-  const view = await deps.invoke('local-agent:providers', undefined, { background: true }).catch(() => null);
-  const usable = toChatModels(view?.providers).map(({ ref }) => ref);
-  return isRouteAvailable(route.ref, usable) ? route.ref : null;
-}
-
 /** One chat holds all rounds of a book, so that the author can read every prompt and answer. */
 async function ensureChat({ invoke }: RoundDeps, { ws, chatTitle }: Round, model: ModelRef | null) {
   const { chats, setChat } = useBlueprintRound.getState();
@@ -107,33 +90,30 @@ async function ensureChat({ invoke }: RoundDeps, { ws, chatTitle }: Round, model
 }
 
 /** Sends the prompt as soon as the book's assistant is free; null when the round was stopped meanwhile. */
-async function runTurn(
+function runTurn(
   deps: RoundDeps,
   round: Round,
   chatId: string,
   model: ModelRef | null,
 ): Promise<TurnOutcome | null> {
   const { invoke, sleep = wait } = deps;
+  const { ws, prompt } = round;
   const { patch } = useBlueprintRound.getState();
-  const isOn = () => current.get(round.ws) === round;
-  for (let waits = 0; isOn(); waits += 1) {
-    try {
-      return await turnsOf(deps).run(chatId, async () => {
-        await invoke('local-agent:chat-send', { chatId, text: round.prompt, model, fresh: true });
-        if (isOn()) patch(round.ws, { phase: 'waiting', message: '' });
-        // Stopped while it was being sent: the stop may have come before there was a turn to end.
-        else if (!current.has(round.ws)) await cancelTurn(deps, chatId);
-      });
-    } catch (error) {
-      if (codeOf(error) !== 'AGENT_BUSY') throw error;
-      if (waits >= BUSY_RETRIES) throw new Error(BUSY);
-    }
-    if (isOn()) {
-      patch(round.ws, { phase: 'busy', message: BUSY });
-      await sleep(BUSY_WAIT_MS);
-    }
-  }
-  return null;
+  const isOn = () => current.get(ws) === round;
+  const tools = {
+    ...{ invoke, turns: turnsOf(deps), isOn },
+    async sleep(ms: number) {
+      if (!isOn()) return;
+      patch(ws, { phase: 'busy', message: BUSY });
+      await sleep(ms);
+    },
+    async onTaken() {
+      if (isOn()) patch(ws, { phase: 'waiting', message: '' });
+      // Stopped while it was being sent: the stop may have come before there was a turn to end.
+      else if (!current.has(ws)) await cancelTurn(deps, chatId);
+    },
+  };
+  return runWhenFree(tools, { chatId, text: prompt, model });
 }
 
 const cancelTurn = ({ invoke }: RoundDeps, chatId: string) =>
@@ -146,7 +126,7 @@ async function perform(deps: RoundDeps, round: Round): Promise<string | null> {
   const read = () => readWorkspaceText(deps.invoke, ws, path);
   const isOn = () => current.get(ws) === round;
 
-  const model = await pickPlanModel(deps, ws);
+  const model = await stageModel(deps, ws, 'plan');
   const chatId = await ensureChat(deps, round, model);
   const before = await read();
   if (!isOn()) return null;
@@ -154,6 +134,7 @@ async function perform(deps: RoundDeps, round: Round): Promise<string | null> {
   try {
     outcome = await runTurn(deps, round, chatId, model);
   } catch (error) {
+    if (codeOf(error) === 'AGENT_BUSY') throw new Error(BUSY);
     if (codeOf(error) !== 'NOT_FOUND') throw error;
     useBlueprintRound.getState().setChat(ws, null);
     throw new Error(CHAT_DELETED);

@@ -2,7 +2,6 @@
 
 import { codeOf, messageOf } from '../../common/errors';
 import type { ModelRef } from '../../common/records/shared';
-import { toChatModels } from '../shell/chat-models';
 import type { Invoke } from '../shell/request';
 import {
   hashText,
@@ -53,13 +52,6 @@ interface RoundTools<Run extends JobRun> {
   pickModel(): Promise<ModelRef | null>;
 }
 
-/** The models that this computer's assistant can use now, and the one that it takes by itself. */
-export async function usableModels(invoke: Invoke) {
-  const view = await invoke('local-agent:providers', undefined, { background: true }).catch(() => null);
-  const usable = toChatModels(view?.providers).map(({ ref }) => ref);
-  return { usable, defaultModel: view?.defaultModel ?? null };
-}
-
 /** One chat carries the whole run, so that the author can read every prompt and answer. */
 async function ensureChat<Run extends JobRun>(
   { context: { get, update, now }, invoke, chatTitle }: RoundTools<Run>,
@@ -86,11 +78,13 @@ interface FreeTools {
   readonly busyRetryMs?: number;
   /** Told before the assistant may write, and again when it was not let. */
   onTurn?(begins: boolean): void;
+  /** Told once the assistant has taken the prompt. */
+  onTaken?(): Promise<void>;
 }
 
 /** Sends the prompt as soon as the workspace's assistant is free; null when nobody waits for it any more. */
 export async function runWhenFree(
-  { invoke, turns, isOn, sleep, onTurn, ...retry }: FreeTools,
+  { invoke, turns, isOn, sleep, onTurn, onTaken, ...retry }: FreeTools,
   message: { readonly chatId: string; readonly text: string; readonly model: ModelRef | null },
 ): Promise<TurnOutcome | null> {
   const { busyRetryMax = BUSY_RETRIES, busyRetryMs = BUSY_RETRY_MS } = retry;
@@ -98,9 +92,10 @@ export async function runWhenFree(
     if (!isOn()) return null;
     onTurn?.(true);
     try {
-      return await turns.run(message.chatId, () =>
-        invoke('local-agent:chat-send', { ...message, fresh: true }),
-      );
+      return await turns.run(message.chatId, async () => {
+        await invoke('local-agent:chat-send', { ...message, fresh: true });
+        await onTaken?.();
+      });
     } catch (error) {
       onTurn?.(false);
       if (codeOf(error) !== 'AGENT_BUSY' || retries >= busyRetryMax) throw error;

@@ -10,7 +10,7 @@ import {
   waitForServerRecommended,
 } from '../shell/model-routes';
 import { localDay } from '../shell/time';
-import { agentRound, usableModels } from './agent-round';
+import { agentRound } from './agent-round';
 import { patchJobs } from './job-run';
 import { useOneClick } from './one-click-store';
 import { patientReads } from './patient-reads';
@@ -31,6 +31,7 @@ import {
   wasInFlight,
 } from './run-model';
 import { oneClickRuns } from './run-storage';
+import { usableModels } from './stage-model';
 import type { BackfillStart, BatchStart, OneClickStart, RunStarter } from './starters';
 import { pauseRestored } from './stored-runs';
 

@@ -1,8 +1,9 @@
 /** Works off the runs of short stories: who writes, and where the author is asked. */
 
 import type { ModelRef } from '../../common/records/shared';
-import { agentRound, usableModels } from '../oneclick/agent-round';
+import { agentRound } from '../oneclick/agent-round';
 import { createRunDriver, type JobContext } from '../oneclick/run-driver';
+import { usableModels } from '../oneclick/stage-model';
 import {
   isRouteAvailable,
   type RouteStage,

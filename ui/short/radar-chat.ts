@@ -1,15 +1,10 @@
 /** Runs the topic radar as one turn of a chat of its own; its answer is the whole result. */
 
-import type { ModelRef } from '../../common/records/shared';
 import { loadBookProfile } from '../book/book-profile';
-import { runWhenFree, usableModels } from '../oneclick/agent-round';
+import { runWhenFree } from '../oneclick/agent-round';
+import { stageModel } from '../oneclick/stage-model';
 import { createTurns } from '../oneclick/turns';
-import {
-  isRouteAvailable,
-  loadGlobalRoutes,
-  resolveRoute,
-  waitForServerRecommended,
-} from '../shell/model-routes';
+import { loadGlobalRoutes } from '../shell/model-routes';
 import { type Invoke, invoke as invokeCore, type On, on as onPush } from '../shell/request';
 
 const BUSY_RETRIES = 20;
@@ -19,15 +14,6 @@ const READ_AGAIN_MS = 250;
 const BACKGROUND = { background: true };
 
 const sleep = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
-
-/** The model that is set for the radar; none leaves the choice to the computer's assistant. */
-async function pickModel(workspaceId: string, invoke: Invoke = invokeCore): Promise<ModelRef | null> {
-  await waitForServerRecommended();
-  const route = resolveRoute('radar', loadBookProfile(workspaceId).modelRoutes, loadGlobalRoutes());
-  if (!route) return null;
-  const { usable } = await usableModels(invoke);
-  return isRouteAvailable(route.ref, usable) ? route.ref : null;
-}
 
 interface Said {
   readonly role: string;
@@ -76,7 +62,8 @@ export async function runShortRadarChat(
   services: Partial<RadarServices> = {},
 ): Promise<{ readonly chatId: string; readonly reply: string }> {
   const { invoke, on, sleep: pause, now } = { ...SERVICES, ...services };
-  const model = await pickModel(workspaceId, invoke);
+  const routes = { invoke, loadProfile: loadBookProfile, globalRoutes: loadGlobalRoutes };
+  const model = await stageModel(routes, workspaceId, 'radar');
   const { id: chatId } = await invoke('local-agent:chat-create', { workspaceId, model });
   onChatId?.(chatId);
   const title = chatTitle(workspaceId, now());
