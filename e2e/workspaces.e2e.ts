@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -303,4 +303,25 @@ test('the columns follow the keyboard, and a renamed folder takes the writer alo
   await entry('第2章.md').waitFor();
   await expect.poll(() => files().getByRole('option').count()).toBeGreaterThanOrEqual(4);
   expect(existsSync(join(book.folder, '书稿/第2卷/第2章.md'))).toBe(true);
+});
+
+test('a book whose folder was renamed while the application was closed is found again', async () => {
+  const book = await hostBook(world, { '正文/第001章.md': '夜雨。\n' });
+  await book.node('正文/第001章.md');
+  await world.app.close();
+  const renamed = `${book.folder}-新`;
+  renameSync(book.folder, renamed);
+  await world.restart();
+  page = await world.app.window('main');
+
+  await openPage('目录与托管');
+  await page.getByText(/^找不到「夜雨」的文件夹/).waitFor();
+  expect(await page.getByText('目录已完整上报').count()).toBe(0);
+  const picked = world.app.control.answer({ paths: [renamed] });
+  await page.getByRole('button', { name: '重新绑定本地目录' }).click();
+  await picked;
+  await page.getByRole('button', { name: '确认由本机托管' }).click();
+  await page.getByText('目录已完整上报').waitFor({ timeout: 20_000 });
+  const read = await ask(page, 'file:read', { workspaceId: book.id, path: '正文/第001章.md' });
+  expect(read).toMatchObject({ content: '夜雨。\n' });
 });
