@@ -8,6 +8,7 @@ import type {
   SelfTestReply,
 } from '../../common/records/task';
 import { bearerOf, type Caller, digest } from './accounts';
+import { briefOf } from './annotations';
 import type { Api, Call } from './api';
 import type { Context } from './context';
 import type { Row, Table } from './database';
@@ -319,15 +320,7 @@ export class Agents {
         lineCount: node.lineCount,
         currentRevisionId: node.revisionId,
       },
-      annotation: {
-        id: row.id,
-        shortId: row.shortId,
-        body: row.body,
-        startLine: row.startLine,
-        endLine: row.endLine,
-        anchorStatus: row.anchorStatus,
-        quote: row.quote,
-      },
+      annotation: briefOf(row),
       prompt: { rendered },
       context: lines,
       callbacks: { complete: callback('complete'), fail: callback('fail'), release: callback('release') },

@@ -44,6 +44,12 @@ export interface AnnotationRow extends Row {
   readonly updatedAt: string;
 }
 
+/** What whoever takes on an annotation is told of it. */
+export function briefOf(row: AnnotationRow) {
+  const { id, shortId, body, startLine, endLine, anchorStatus, quote } = row;
+  return { id, shortId, body, startLine, endLine, anchorStatus, quote };
+}
+
 const PRIORITIES: readonly Priority[] = ['low', 'normal', 'high', 'urgent'];
 const STATUSES: readonly string[] = [
   'pending',

@@ -8,7 +8,7 @@ import type {
   TaskUsage,
 } from '../../common/records/task';
 import type { Caller } from './accounts';
-import type { AnnotationRow } from './annotations';
+import { type AnnotationRow, briefOf } from './annotations';
 import type { Api } from './api';
 import type { Context } from './context';
 import type { Row, Table } from './database';
@@ -341,15 +341,7 @@ export class Tasks {
         shortId: claimed.shortId,
         filePath: this.ctx.catalogue.nodes.get(task.nodeId)?.path ?? '',
         sessionId: claimed.sessionId,
-        annotation: {
-          id: row.id,
-          shortId: row.shortId,
-          body: row.body,
-          startLine: row.startLine,
-          endLine: row.endLine,
-          anchorStatus: row.anchorStatus,
-          quote: row.quote,
-        },
+        annotation: briefOf(row),
         replies: row.replies.map(({ authorKind, body, createdAt }) => ({ authorKind, body, createdAt })),
         skills: this.ctx.skills.forTask(accountId, claimed.skillIds),
       };
