@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useBookNav } from '../book/book-nav';
 import { bookTitleOf } from '../book/book-profile';
 import { type BookStats, invalidateBookStats } from '../book/book-stats';
@@ -226,6 +226,12 @@ function Place({ workspace, title }: Pick<BookProps, 'workspace'> & { title: str
   );
 }
 
+const UnsettledChip = ({ onSettle, children }: { onSettle: () => void; children: ReactNode }) => (
+  <button type="button" className={styles.chip} data-tone="warn" title={UNSETTLED_HINT} onClick={onSettle}>
+    {children}
+  </button>
+);
+
 interface GlanceProps {
   stats: BookStats;
   onLedger: () => void;
@@ -252,15 +258,7 @@ function Glance({ stats, onLedger, onSettle }: GlanceProps) {
         </button>
       )}
       {unsettled.length > 0 && (
-        <button
-          type="button"
-          className={styles.chip}
-          data-tone="warn"
-          title={UNSETTLED_HINT}
-          onClick={onSettle}
-        >
-          未结算 {unsettled.length} 章
-        </button>
+        <UnsettledChip onSettle={onSettle}>未结算 {unsettled.length} 章</UnsettledChip>
       )}
     </>
   );
@@ -302,15 +300,9 @@ function Chips({ stats, target, onSettle }: ChipsProps) {
         设定 <b>{read.canon ? canonCount : '—'} 条</b>
       </span>
       {unsettled.length > 0 && (
-        <button
-          type="button"
-          className={styles.chip}
-          data-tone="warn"
-          title={UNSETTLED_HINT}
-          onClick={onSettle}
-        >
+        <UnsettledChip onSettle={onSettle}>
           未结算 <b>{unsettled.length} 章</b>
-        </button>
+        </UnsettledChip>
       )}
     </>
   );
