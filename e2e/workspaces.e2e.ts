@@ -323,5 +323,5 @@ test('a book whose folder was renamed while the application was closed is found 
   await page.getByRole('button', { name: '确认由本机托管' }).click();
   await page.getByText('目录已完整上报').waitFor({ timeout: 20_000 });
   const read = await ask(page, 'file:read', { workspaceId: book.id, path: '正文/第001章.md' });
-  expect(read).toMatchObject({ content: '夜雨。\n' });
+  expect(read.text).toBe('夜雨。\n');
 });
