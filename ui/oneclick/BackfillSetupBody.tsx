@@ -1,17 +1,14 @@
 import type { BookProfile } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
 import { isUnread } from '../book/known-stats';
-import { GenreRulesToggle } from '../library/Pickers';
-import { defaultPlanPresetFor } from '../library/plan-presets';
 import { SYNOPSIS_MAX_CHARS } from '../library/synopsis-prompts';
 import { BACKFILL_TAIL_OPTIONS } from '../settle/backfill';
-import { AutoSkillsToggle } from '../shell/AutoSkillsToggle';
 import { Note } from '../shell/Note';
 import { Seg } from '../shell/Seg';
-import { StageModelPicker } from '../shell/StageModelPicker';
 import { TextArea } from '../shell/TextArea';
 import { DirectionPicker } from './DirectionPicker';
 import { ExtraField } from './ExtraField';
+import { PlanAssistant } from './PlanAssistant';
 import styles from './SetupForm.module.css';
 import { SynopsisPicker } from './SynopsisPicker';
 import type { BackfillForm } from './use-setup-forms';
@@ -107,21 +104,10 @@ export function BackfillSetupBody({
         <li>预计约 {draft.tail === 0 ? 2 : 3} 轮助手执行；每轮完成后会保存产物，可暂停。</li>
         <li>确认前不会写章节摘要；确认后只更新已选摘要中的「## 成长」段。</li>
       </ul>
-      <AutoSkillsToggle workspaceId={workspaceId} scope="plan" disabled={disabled} />
-      <GenreRulesToggle
+      <PlanAssistant
         workspaceId={workspaceId}
-        scope="plan"
-        picker
-        disabled={disabled}
-        onGenreChange={(before, after) => {
-          const isDefault = draft.presetId === defaultPlanPresetFor(before);
-          if (isDefault) set({ presetId: defaultPlanPresetFor(after) });
-        }}
-      />
-      <StageModelPicker
-        workspaceId={workspaceId}
-        stage="plan"
-        label="这一次用的助手"
+        presetId={draft.presetId}
+        onPresetChange={(presetId) => set({ presetId })}
         note="每一轮都用它（这是本书「立项规划」的助手，和「助手分工」是同一份设置）。"
         disabled={disabled}
       />

@@ -1,11 +1,10 @@
 import { useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { BookProfile } from '../book/book-profile';
-import { GenreRulesToggle, PromptVariantRow } from '../library/Pickers';
-import { defaultPlanPresetFor, usePlanPresets } from '../library/plan-presets';
+import { PromptVariantRow } from '../library/Pickers';
+import { usePlanPresets } from '../library/plan-presets';
 import { PROMPT_UNITS } from '../library/prompt-units';
 import { ANCHOR_SYNOPSIS_CHARS, SYNOPSIS_MAX_CHARS, SYNOPSIS_MIN_CHARS } from '../library/synopsis-prompts';
-import { AutoSkillsToggle } from '../shell/AutoSkillsToggle';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { useBookProfile } from '../shell/book-state';
@@ -14,13 +13,13 @@ import { Disclosure } from '../shell/Disclosure';
 import { useDrawerConfirm } from '../shell/Drawer';
 import { Note } from '../shell/Note';
 import { patchPromptVariants } from '../shell/PromptVariantRow';
-import { StageModelPicker } from '../shell/StageModelPicker';
 import { TextArea } from '../shell/TextArea';
 import { Waiting } from '../shell/Waiting';
 import { readBookSynopsis } from '../workspaces/book-synopsis';
 import { DirectionPicker } from './DirectionPicker';
 import { ExtraField } from './ExtraField';
 import { NOVICE_EXTRA_HINTS } from './extra-hints';
+import { PlanAssistant } from './PlanAssistant';
 import styles from './SetupForm.module.css';
 import { SynopsisPicker } from './SynopsisPicker';
 import { SYNOPSIS_DRAFT_PATH } from './synopsis-assist';
@@ -278,21 +277,10 @@ function ThisTime({ form, profile, workspaceId, planStep, planTotal, disabled }:
           这本书的九步规划已经走完了：另起一份新的规划（旧记录保留，不会删除）
         </Checkbox>
       )}
-      <AutoSkillsToggle workspaceId={workspaceId} scope="plan" disabled={disabled} />
-      <GenreRulesToggle
+      <PlanAssistant
         workspaceId={workspaceId}
-        scope="plan"
-        picker
-        disabled={disabled}
-        onGenreChange={(before, after) => {
-          const isDefault = draft.presetId === defaultPlanPresetFor(before);
-          if (isDefault) set({ presetId: defaultPlanPresetFor(after) });
-        }}
-      />
-      <StageModelPicker
-        workspaceId={workspaceId}
-        stage="plan"
-        label="这一次用的助手"
+        presetId={draft.presetId}
+        onPresetChange={(presetId) => set({ presetId })}
         note="每一轮都用它（这是本书「立项规划」的助手，和「助手分工」是同一份设置）。跑起来以后也能在这里换，下一轮起生效。"
         disabled={disabled}
       />
