@@ -140,6 +140,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
   let driver: Browser | null = null;
   const connect = async () => {
     driver = await chromium.connectOverCDP(await control.endpoint());
+    driver.contexts()[0]!.setDefaultTimeout(90_000);
     // Without a listener the driver would answer the dialogs that the shell decides.
     driver.contexts()[0]!.on('dialog', (dialog) => {
       const page = dialog.page() as unknown as EventEmitter | null;

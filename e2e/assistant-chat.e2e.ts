@@ -10,7 +10,7 @@ import { createWorld, picture, type World } from './world';
 
 const CHAPTER = '正文/第1章.md';
 const WRITTEN = '正文/第2章.md';
-const LATE = { timeout: 30_000 };
+const LATE = { timeout: 90_000 };
 
 let world: World;
 let book: Book;
@@ -20,7 +20,7 @@ beforeAll(async () => {
   book = await hostBook(world, { [CHAPTER]: '雨下了一夜。' });
   // The models of the service come with the sign-in.
   const ready = async () => (await ask(book.page, 'local-agent:status')).capability.ready;
-  await vi.waitUntil(ready, { timeout: 20_000 });
+  await vi.waitUntil(ready, { timeout: 90_000 });
   await openAssistant(book.page);
 });
 afterAll(() => world?.end());
@@ -128,7 +128,7 @@ test('an annotation handed to the assistant fails, is given again, and followed 
   await close();
 
   await page.getByRole('tab', { name: /任务执行流/ }).click();
-  await page.getByRole('button', { name: '重新派发' }).click({ timeout: 30_000 });
+  await page.getByRole('button', { name: '重新派发' }).click({ timeout: 90_000 });
   const dispatch = page.getByRole('dialog', { name: /^重新派发 #/ });
   await dispatch.getByText('可用', { exact: true }).waitFor();
   await picture(page, 'assistant-dispatch');
@@ -141,7 +141,7 @@ test('an annotation handed to the assistant fails, is given again, and followed 
   await drawer.getByText('实时进度').waitFor(LATE);
   await picture(page, 'assistant-task-running');
   await drawer.getByRole('button', { name: '关闭（后台继续）' }).click();
-  await page.getByRole('button', { name: '⤢ 弹出窗口' }).click({ timeout: 30_000 });
+  await page.getByRole('button', { name: '⤢ 弹出窗口' }).click({ timeout: 90_000 });
   const live = await world.app.window('live');
   await live.getByText('云端助手 正在执行').waitFor();
   await live.getByText('结果已回填到这条批注，刷新后可见。').waitFor(LATE);

@@ -4,7 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Book, hostBook, openLongBooks } from './book';
 import { ask } from './bridge';
-import { createWorld, picture, type World } from './world';
+import { bothSizes, createWorld, type World } from './world';
 
 const LATE = { timeout: 120_000 };
 const BLUEPRINT = '立项规划/蓝图.json';
@@ -30,18 +30,7 @@ const button = (name: string | RegExp, within: Page | Locator = drawer()) =>
 const shows = (text: string | RegExp) => drawer().getByText(text).first().waitFor(LATE);
 const field = (name: string) => drawer().getByRole('region', { name, exact: true });
 
-/** Pictures in the two sizes that every page must suit. */
-async function pictures(name: string) {
-  const [main] = await world.app.control.windows();
-  for (const [width, height] of [
-    [1100, 720],
-    [1360, 880],
-  ] as const) {
-    await world.app.control.place(main!.id, { width, height });
-    await expect.poll(() => page.evaluate(() => innerWidth)).toBe(width);
-    await picture(page, `${name}-${width}`);
-  }
-}
+const pictures = (name: string) => bothSizes(world, page, name);
 
 /** Makes a book in the drawer, with a folder of its own. */
 async function makeBook(title: string): Promise<string> {

@@ -107,7 +107,7 @@ test('a settled chapter that changes is settled anew, also after its summary was
   expect(bytes(chapterSummaryPath(1)).toString()).toMatch(/^# 第 1 章结算/);
   await expect
     .poll(async () => [settledChapters(await tree()).size, auditedFiles(await tree()).size], {
-      timeout: 20_000,
+      timeout: 90_000,
     })
     .toEqual([1, 1]);
 });

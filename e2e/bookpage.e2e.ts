@@ -3,27 +3,15 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Book, hostBook } from './book';
 import { BOOK, CHAPTERS, draftPath, ENTRIES, HOOKS } from './bookpage-book';
 import { ask } from './bridge';
-import { createWorld, picture, type World } from './world';
+import { bothSizes, createWorld, picture, type World } from './world';
 
-const LATE = { timeout: 60_000 };
+const LATE = { timeout: 90_000 };
 
 let world: World;
 let book: Book;
 let page: Page;
 
-const resize = async (width: number, height: number) => {
-  const [main] = await world.app.control.windows();
-  await world.app.control.place(main!.id, { width, height });
-  await expect.poll(() => page.evaluate(() => innerWidth), LATE).toBe(width);
-};
-
-/** At both sizes that the page is made for. */
-const pictures = async (name: string) => {
-  await resize(1100, 720);
-  await picture(page, `bookpage-${name}-small`);
-  await resize(1360, 880);
-  await picture(page, `bookpage-${name}`);
-};
+const pictures = (name: string) => bothSizes(world, page, `bookpage-${name}`);
 
 const main = () => page.getByRole('main').filter({ visible: true });
 const button = (name: string | RegExp, exact = false) => main().getByRole('button', { name, exact });

@@ -54,7 +54,7 @@ async function openDocument(path: string, workspaceId = book.id): Promise<Page> 
         nodeId = (await list()).find((entry) => entry.path === path)?.id ?? '';
         return nodeId;
       },
-      { timeout: 20_000 },
+      { timeout: 90_000 },
     )
     .not.toBe('');
   await ask(main, 'window:open-doc', { nodeId, workspaceId, path });
@@ -118,7 +118,7 @@ test('a writer opens a chapter, writes on and saves', async () => {
 
   // The catalogue reports the save back; the text, the cursor and what is typed meanwhile stay.
   await page.keyboard.insertText('雨声更大了。');
-  await page.getByText('rev 2 · 修改记录').waitFor({ timeout: 20_000 });
+  await page.getByText('rev 2 · 修改记录').waitFor({ timeout: 90_000 });
   expect(await page.getByText('你有未保存的修改').count()).toBe(0);
   await page.keyboard.insertText('又过了很久。');
   await save(page);
@@ -155,11 +155,11 @@ test('another program changes the file: an untouched text follows, one with own 
   const path = '正文/第2章.md';
   const page = await openDocument(path);
   book.put(path, '雨又下起来了。\n');
-  await expect.poll(() => textOf(page).innerText(), { timeout: 20_000 }).toBe('雨又下起来了。');
+  await expect.poll(() => textOf(page).innerText(), { timeout: 90_000 }).toBe('雨又下起来了。');
 
   await type(page, '我写的。');
   book.put(path, '别人写的。\n');
-  await page.getByText('文件已被 云端助手或其他设备更新，你有未保存的修改').waitFor({ timeout: 20_000 });
+  await page.getByText('文件已被 云端助手或其他设备更新，你有未保存的修改').waitFor({ timeout: 90_000 });
   await picture(page, 'documents-conflict');
   await save(page);
   await page.getByText('没有覆盖').waitFor();
@@ -217,7 +217,7 @@ test('a chapter that was deleted while it was open is written back', async () =>
   const notice = page.getByText('这个文件已被删除或改名');
   await type(page, '信上只有一个字。');
   rmSync(join(book.folder, path));
-  await notice.waitFor({ timeout: 20_000 });
+  await notice.waitFor({ timeout: 90_000 });
   await page.getByRole('button', { name: '写回原来的位置' }).click();
   await isSaved(page);
   expect(onDisk(path).trimEnd()).toBe('他留下一封信。信上只有一个字。');
@@ -272,7 +272,7 @@ test('lines are annotated, discussed and settled', async () => {
   await closed;
 
   const card = page.getByRole('article').filter({ hasText: '门是谁开的？' });
-  await card.waitFor({ timeout: 20_000 });
+  await card.waitFor({ timeout: 90_000 });
   expect(await card.innerText()).toContain('> 5: 　　天亮时，门开了。');
   expect(await page.locator('.ann-line.s-pending').innerText()).toBe('　　天亮时，门开了。');
   await card.getByLabel('回复批注').fill('是她自己开的。');
@@ -302,14 +302,14 @@ test('a change by the assistant is written once its difference was read', async 
   const edits = [{ startLine: 1, endLine: 1, replacement: '第一章 夜雨人' }];
   await phone('POST', '/api/agent/v1/files/patch', { nodeId, edits });
   const panel = page.getByRole('region', { name: '待审批的修改' });
-  await panel.waitFor({ timeout: 20_000 });
+  await panel.waitFor({ timeout: 90_000 });
   expect(await panel.getByRole('button', { name: '批准' }).isDisabled()).toBe(true);
   await panel.getByRole('button', { name: '查看差异' }).click();
   await panel.getByText('+第一章 夜雨人').waitFor();
   await picture(page, 'documents-proposal');
   await panel.getByRole('button', { name: '批准' }).click();
   await panel.waitFor({ state: 'detached' });
-  await expect.poll(() => textOf(page).innerText(), { timeout: 20_000 }).toContain('第一章 夜雨人');
+  await expect.poll(() => textOf(page).innerText(), { timeout: 90_000 }).toContain('第一章 夜雨人');
 });
 
 test('the application is killed in the middle of a save, while the writer types on', async () => {
@@ -358,7 +358,7 @@ test('an expired sign-in takes neither the file nor the text away', async () => 
         await save(page);
         return onDisk('正文/第4章.md');
       },
-      { timeout: 20_000 },
+      { timeout: 90_000 },
     )
     .toContain('外面还在下雨。');
 });

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Book, hostBook, takePhone } from './book';
 import { ask } from './bridge';
-import { createWorld, picture, type World } from './world';
+import { bothSizes, createWorld, picture, type World } from './world';
 
 let world: World;
 let book: Book;
@@ -43,18 +43,7 @@ const button = (name: string | RegExp, within: Page | ReturnType<Page['locator']
 const shows = (text: string | RegExp) => page.getByText(text).first().waitFor();
 const basesOf = async () => (await ask(page, 'knowledge:bases', {})).items;
 
-/** Pictures in the two sizes that every page must suit. */
-async function pictures(name: string) {
-  const [main] = await world.app.control.windows();
-  for (const [width, height] of [
-    [1100, 720],
-    [1360, 880],
-  ] as const) {
-    await world.app.control.place(main!.id, { width, height });
-    await expect.poll(() => page.evaluate(() => innerWidth)).toBe(width);
-    await picture(page, `${name}-${width}`);
-  }
-}
+const pictures = (name: string) => bothSizes(world, page, name);
 
 test('a writer collects notes in a base of their own: typed, imported, searched and mended', async () => {
   await openPage('知识库');

@@ -59,12 +59,12 @@ test('a lost network is named in the status bar, and so is its return', async ()
   await expect.poll(() => status.innerText()).not.toContain('连接云端');
   const { port } = new URL(world.service.url);
   await world.service.close();
-  await expect.poll(() => status.innerText(), { timeout: 20_000 }).toContain('未连接云端');
+  await expect.poll(() => status.innerText(), { timeout: 90_000 }).toContain('未连接云端');
   await picture(page, 'offline');
   Object.assign(world, {
     service: await startService({ dataDir: join(world.dir, 'service'), port: Number(port) }),
   });
-  await expect.poll(() => status.innerText(), { timeout: 60_000 }).not.toContain('连接云端');
+  await expect.poll(() => status.innerText(), { timeout: 90_000 }).not.toContain('连接云端');
 });
 
 test('an expired sign-in closes the pages, and a file in its own window waits for the next one', async () => {

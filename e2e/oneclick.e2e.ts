@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Book, hostBook, openLongBooks } from './book';
 import { ask } from './bridge';
-import { createWorld, picture, type World } from './world';
+import { bothSizes, createWorld, type World } from './world';
 
 const LATE = { timeout: 240_000 };
 const SYNOPSIS =
@@ -28,18 +28,7 @@ const shows = (text: string | RegExp, options?: object) => page.getByText(text).
 const textOf = (path: string) => book.bytes(path).toString();
 const has = (path: string) => existsSync(join(book.folder, path));
 
-/** Pictures in the two sizes that every page must suit. */
-async function pictures(name: string) {
-  const [main] = await world.app.control.windows();
-  for (const [width, height] of [
-    [1100, 720],
-    [1360, 880],
-  ] as const) {
-    await world.app.control.place(main!.id, { width, height });
-    await expect.poll(() => page.evaluate(() => innerWidth)).toBe(width);
-    await picture(page, `${name}-${width}`);
-  }
-}
+const pictures = (name: string) => bothSizes(world, page, name);
 
 test('a book is planned from its synopsis; nothing is built on the ladder before its author agrees', async () => {
   await openLongBooks(page);

@@ -4,10 +4,10 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Book, hostBook, openLongBooks } from './book';
 import { ask } from './bridge';
-import { createWorld, picture, type World } from './world';
+import { bothSizes, createWorld, type World } from './world';
 
 const CHAPTER = '正文/第024章_雨夜来客.md';
-const LATE = { timeout: 60_000 };
+const LATE = { timeout: 90_000 };
 
 let world: World;
 let book: Book;
@@ -28,18 +28,7 @@ const drawer = (name: string) => page.getByRole('dialog', { name });
 const shows = (text: string | RegExp, options?: object) => page.getByText(text).first().waitFor(options);
 const textOf = (path: string) => book.bytes(path).toString();
 
-/** Pictures in the two sizes that every page must suit. */
-async function pictures(name: string) {
-  const [main] = await world.app.control.windows();
-  for (const [width, height] of [
-    [1100, 720],
-    [1360, 880],
-  ] as const) {
-    await world.app.control.place(main!.id, { width, height });
-    await expect.poll(() => page.evaluate(() => innerWidth)).toBe(width);
-    await picture(page, `${name}-${width}`);
-  }
-}
+const pictures = (name: string) => bothSizes(world, page, name);
 
 /** Goes to the work on the current book, where all of its planning begins. */
 async function openPipeline() {

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Book, hostBook } from './book';
 import { ask } from './bridge';
-import { createWorld, picture, type World } from './world';
+import { bothSizes, createWorld, type World } from './world';
 
 const CHAPTER_1 = '正文/第001章_渡口.md';
 const CHAPTER_2 = '正文/第002章_雨夜来客.md';
@@ -32,18 +32,7 @@ const shows = (text: string | RegExp, options?: object) =>
   page.getByText(text).filter({ visible: true }).first().waitFor(options);
 const textOf = (path: string) => book.bytes(path).toString();
 
-/** Pictures in the two sizes that every page must suit. */
-async function pictures(name: string) {
-  const [main] = await world.app.control.windows();
-  for (const [width, height] of [
-    [1100, 720],
-    [1360, 880],
-  ] as const) {
-    await world.app.control.place(main!.id, { width, height });
-    await expect.poll(() => page.evaluate(() => innerWidth)).toBe(width);
-    await picture(page, `${name}-${width}`);
-  }
-}
+const pictures = (name: string) => bothSizes(world, page, name);
 
 /** The author goes from the chapter that is open in the workbench to its settlement. */
 async function settle(title: string) {

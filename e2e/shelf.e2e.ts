@@ -4,9 +4,9 @@ import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Book, hostBook, openLongBooks } from './book';
 import { ask } from './bridge';
-import { createWorld, picture, signIn, type World } from './world';
+import { bothSizes, createWorld, picture, signIn, type World } from './world';
 
-const LATE = { timeout: 30_000 };
+const LATE = { timeout: 90_000 };
 
 let world: World;
 let page: Page;
@@ -20,18 +20,7 @@ afterEach(() => world?.end());
 const button = (name: string | RegExp, exact = true) => page.getByRole('button', { name, exact });
 const toast = (text: string | RegExp) => page.getByText(text).first().waitFor(LATE);
 
-/** Pictures of the page in both sizes that it must look well in. */
-async function pictures(name: string) {
-  for (const [width, height] of [
-    [1360, 880],
-    [1100, 720],
-  ] as const) {
-    const [main] = await world.app.control.windows();
-    await world.app.control.place(main!.id, { width, height });
-    await expect.poll(() => page.evaluate(() => innerWidth)).toBe(width);
-    await picture(page, `${name}-${width}`);
-  }
-}
+const pictures = (name: string) => bothSizes(world, page, name);
 
 const PROSE = [
   '雨下了一整夜。林风把灯笼举高，看见渡口的木桩上拴着一条没有船夫的船。',

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ask } from './bridge';
-import { createWorld, picture, signIn, type World } from './world';
+import { bothSizes, createWorld, signIn, type World } from './world';
 
 const LATE = { timeout: 240_000 };
 
@@ -31,18 +31,7 @@ const shows = (text: string | RegExp) => page.getByText(text).first().waitFor(LA
 const run = () => drawer(/的创建进度$/);
 const finished = () => run().getByText('写完了：6 节').waitFor(LATE);
 
-/** Pictures in the two sizes that every page must suit. */
-async function pictures(name: string) {
-  const [main] = await world.app.control.windows();
-  for (const [width, height] of [
-    [1100, 720],
-    [1360, 880],
-  ] as const) {
-    await world.app.control.place(main!.id, { width, height });
-    await expect.poll(() => page.evaluate(() => innerWidth)).toBe(width);
-    await picture(page, `short-${name}-${width}`);
-  }
-}
+const pictures = (name: string) => bothSizes(world, page, `short-${name}`);
 
 async function pickFolder(name: string): Promise<string> {
   const folder = join(world.dir, name);

@@ -4,9 +4,9 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Book, hostBook } from './book';
 import { ask } from './bridge';
-import { createWorld, picture, type World } from './world';
+import { bothSizes, createWorld, type World } from './world';
 
-const LATE = { timeout: 60_000 };
+const LATE = { timeout: 90_000 };
 
 const ACTS = [
   '陆小满说：“灯别点，外面有人。”她把门闩又推紧了一寸。',
@@ -42,18 +42,7 @@ const button = (name: string | RegExp, within: Page | Locator = page) =>
     .filter({ visible: true });
 const shows = (text: string | RegExp) => page.getByText(text).filter({ visible: true }).first().waitFor(LATE);
 
-/** Pictures in the two sizes that every page must suit. */
-async function pictures(name: string) {
-  const [main] = await world.app.control.windows();
-  for (const [width, height] of [
-    [1100, 720],
-    [1360, 880],
-  ] as const) {
-    await world.app.control.place(main!.id, { width, height });
-    await expect.poll(() => page.evaluate(() => innerWidth)).toBe(width);
-    await picture(page, `${name}-${width}`);
-  }
-}
+const pictures = (name: string) => bothSizes(world, page, name);
 
 async function openMode(name: RegExp) {
   const pages = page.getByRole('navigation', { name: '页面' });

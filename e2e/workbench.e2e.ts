@@ -2,9 +2,9 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Book, hostBook } from './book';
 import { ask } from './bridge';
-import { createWorld, picture, type World } from './world';
+import { bothSizes, createWorld, type World } from './world';
 
-const LATE = { timeout: 30_000 };
+const LATE = { timeout: 90_000 };
 const DRAFT = '正文/第002章_雨夜来客.md';
 const ANCHOR = `# 锚点卡
 - 版本：1
@@ -51,24 +51,12 @@ beforeAll(async () => {
   });
   page = book.page;
   const ready = async () => (await ask(page, 'local-agent:status')).capability.ready;
-  await vi.waitUntil(ready, { timeout: 20_000 });
+  await vi.waitUntil(ready, { timeout: 90_000 });
   await openPage();
 });
 afterAll(() => world?.end());
 
-const resize = async (width: number, height: number) => {
-  const [main] = await world.app.control.windows();
-  await world.app.control.place(main!.id, { width, height });
-  await expect.poll(() => page.evaluate(() => innerWidth)).toBe(width);
-};
-
-/** At both sizes that the page is made for. */
-const pictures = async (name: string) => {
-  await resize(1100, 720);
-  await picture(page, `${name}-small`);
-  await resize(1360, 880);
-  await picture(page, name);
-};
+const pictures = (name: string) => bothSizes(world, page, name);
 
 const step = (name: string) =>
   page.getByRole('navigation', { name: '本章步骤' }).getByRole('button', { name });

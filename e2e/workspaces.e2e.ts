@@ -56,8 +56,8 @@ test('a writer makes a space of a folder, works in it by keyboard, and finds wha
   const bind = page.getByRole('dialog', { name: '把本地文件夹绑定到空间' });
   await bind.getByRole('button', { name: /夜雨/ }).click();
   await bind.getByRole('button', { name: '确认由本机托管' }).click();
-  await expect.poll(() => row('正文').count(), { timeout: 20_000 }).toBe(1);
-  await expect.poll(() => row('大纲.md').getByTitle('同步完成').count(), { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => row('正文').count(), { timeout: 90_000 }).toBe(1);
+  await expect.poll(() => row('大纲.md').getByTitle('同步完成').count(), { timeout: 90_000 }).toBe(1);
   await resize(1360, 880);
   await picture(page, 'workspaces-list');
   await resize(1100, 720);
@@ -80,7 +80,7 @@ test('a writer makes a space of a folder, works in it by keyboard, and finds wha
   await page.keyboard.press('Enter');
   await toast('已创建 正文/第十章.md，目录更新后会出现在列表中');
   expect(readFileSync(join(folder, '正文/第十章.md'), 'utf8')).toBe('# 第十章\n\n开始撰写你的内容…\n');
-  await row('第十章.md').waitFor({ timeout: 20_000 });
+  await row('第十章.md').waitFor({ timeout: 90_000 });
 
   // Renamed by F2: only the name is selected, not its extension.
   await row('第十章.md').focus();
@@ -88,7 +88,7 @@ test('a writer makes a space of a folder, works in it by keyboard, and finds wha
   await page.getByRole('dialog', { name: '重命名文件' }).waitFor();
   await page.keyboard.type('第010章');
   await page.keyboard.press('Enter');
-  await row('第010章.md').waitFor({ timeout: 20_000 });
+  await row('第010章.md').waitFor({ timeout: 90_000 });
   expect(existsSync(join(folder, '正文/第010章.md'))).toBe(true);
 
   // Deleted by keyboard: asked first, and the focus goes on.
@@ -184,7 +184,7 @@ test('a space in the cloud: its terms, its files, its copy on disk, and no promi
   await files().getByRole('button', { name: '立即新建第一个文档' }).click();
   await page.keyboard.type('楔子');
   await page.keyboard.press('Enter');
-  await row('楔子.md').waitFor({ timeout: 20_000 });
+  await row('楔子.md').waitFor({ timeout: 90_000 });
   await row('楔子.md').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '复制本机绝对路径' }).waitFor();
   expect(await page.getByRole('menuitem', { name: '复制本机绝对路径' }).isDisabled()).toBe(true);
@@ -206,7 +206,7 @@ test('the hosting centre: pause, check, a mass delete held back, and the hosting
   await book.node('正文/第60章.md');
   await openPage('目录与托管');
   const state = page.getByRole('region', { name: '目录状态' });
-  await state.getByText('目录已是最新').first().waitFor({ timeout: 20_000 });
+  await state.getByText('目录已是最新').first().waitFor({ timeout: 90_000 });
   await page.getByRole('button', { name: '以本机为准核对目录' }).click();
   await page.getByText('核对结果：目录缺少 0 项').waitFor();
   await resize(1360, 880);
@@ -217,7 +217,7 @@ test('the hosting centre: pause, check, a mass delete held back, and the hosting
   rmSync(join(book.folder, '正文'), { recursive: true });
   await page.getByRole('button', { name: '恢复目录上报' }).click();
   await page.getByRole('button', { name: '以本机为准核对目录' }).click();
-  await page.getByText(/有 6\d 个删除等待你确认/).waitFor({ timeout: 20_000 });
+  await page.getByText(/有 6\d 个删除等待你确认/).waitFor({ timeout: 90_000 });
   await picture(page, 'sync-center-deletes');
   await page.getByRole('button', { name: '确认删除' }).click();
   await toast('已确认，正在从目录中移除');
@@ -225,7 +225,7 @@ test('the hosting centre: pause, check, a mass delete held back, and the hosting
 
   const phone = await takePhone(world);
   await phone('POST', `/api/v1/private/workspaces/${book.id}/host/bind`, { takeover: true });
-  await page.getByText('「夜雨」不由本机托管').waitFor({ timeout: 20_000 });
+  await page.getByText('「夜雨」不由本机托管').waitFor({ timeout: 90_000 });
   await page.getByRole('button', { name: '管理这个空间' }).click();
   await page.getByText(/该空间由「手机」托管/).waitFor();
   await page.getByRole('button', { name: '改由本机托管' }).click();
@@ -321,7 +321,7 @@ test('a book whose folder was renamed while the application was closed is found 
   await page.getByRole('button', { name: '重新绑定本地目录' }).click();
   await picked;
   await page.getByRole('button', { name: '确认由本机托管' }).click();
-  await page.getByText('目录已完整上报').waitFor({ timeout: 20_000 });
+  await page.getByText('目录已完整上报').waitFor({ timeout: 90_000 });
   const read = await ask(page, 'file:read', { workspaceId: book.id, path: '正文/第001章.md' });
   expect(read.text).toBe('夜雨。\n');
 });

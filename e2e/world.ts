@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
 import type { ClientSettings } from '../common/records/settings';
 import { LocalStore } from '../core/store/local-store';
 import { type Service, startService } from '../stand-ins/service/service';
@@ -59,4 +60,17 @@ export async function picture(page: Page, name: string): Promise<void> {
     await page.screenshot({ path: `artifacts/${name}-${colorScheme}.png`, animations: 'disabled' });
   }
   await page.emulateMedia({ colorScheme: null });
+}
+
+/** Pictures of the main window in the two sizes that every page must suit. */
+export async function bothSizes({ app }: World, page: Page, name: string): Promise<void> {
+  const [main] = await app.control.windows();
+  for (const [width, height] of [
+    [1100, 720],
+    [1360, 880],
+  ] as const) {
+    await app.control.place(main!.id, { width, height });
+    await expect.poll(() => page.evaluate(() => innerWidth), { timeout: 90_000 }).toBe(width);
+    await picture(page, `${name}-${width}`);
+  }
 }

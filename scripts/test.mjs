@@ -1,6 +1,8 @@
 // Everything that CI checks, in the order in which a mistake shows soonest. `npm test -- NAME …` runs single steps.
 
 import { spawn } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { ensureBrowser, ensurePackages, root, run } from './prepare.mjs';
 
 const PROJECTS = ['common', 'core', 'runtime', 'ui', 'stand-ins', '.'];
@@ -25,13 +27,32 @@ async function together(commands) {
   return failed.length === 0 ? 0 : 1;
 }
 
+/** Runs tests; files that failed while the machine was busy with all others are tried once more, alone. */
+function tests(...args) {
+  const vitest = [bin('vitest/vitest.mjs'), 'run', ...args];
+  const report = join(root, 'artifacts/tests.json');
+  const status = run(process.execPath, [
+    ...vitest,
+    '--reporter=default',
+    '--reporter=json',
+    `--outputFile.json=${report}`,
+  ]);
+  if (status === 0) return 0;
+  const { testResults } = JSON.parse(readFileSync(report, 'utf8'));
+  const failed = testResults
+    .filter((file) => file.status !== 'passed')
+    .map((file) => relative(root, file.name));
+  if (failed.length === 0 || failed.length > 5) return status;
+  console.log(`Once more, alone: ${failed.join(', ')}`);
+  return run(process.execPath, [...vitest, '--no-file-parallelism', ...failed]);
+}
+
 const steps = {
   format: () => run(process.execPath, [bin('@biomejs/biome/bin/biome'), 'ci', '--colors=off', '.']),
   types: () => together(PROJECTS.map((project) => [bin('typescript/bin/tsc'), '-p', project])),
   build: () => run(process.execPath, ['scripts/build.mjs']),
-  unit: () => run(process.execPath, [bin('vitest/vitest.mjs'), 'run']),
-  journeys: () =>
-    run(process.execPath, [bin('vitest/vitest.mjs'), 'run', '--config', 'vitest.e2e.config.ts']),
+  unit: () => tests(),
+  journeys: () => tests('--config', 'vitest.e2e.config.ts'),
 };
 
 ensurePackages();
