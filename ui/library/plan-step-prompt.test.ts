@@ -76,5 +76,13 @@ test.each([
     baseId: 'b',
   });
   expect(landMessage(landing)).toEqual({ kind: 'hint', text });
+  expect(spy.mock.calls.map(([channel]) => channel)).toEqual(['node:tree', 'file:write']);
+});
+
+test('a manuscript that was brought in keeps its own first chapter', async () => {
+  const name = '第1章 渡口.txt';
+  const spy = core({ 'node:tree': [{ id: 'n', type: 'file', path: name, name }] });
+  const landing = await landOpeningChapter({ invoke: asInvoke(spy), workspaceId: 'w', text: '雨。' });
+  expect(landMessage(landing).text).toBe('正文里已有 第1章 渡口.txt，没有覆盖；成稿仍保留在设定集里');
   expect(spy).toHaveBeenCalledOnce();
 });

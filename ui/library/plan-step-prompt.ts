@@ -1,5 +1,6 @@
 /** The full prompt of a plan step, its way into the plan's own chat, and the first chapter's way into the book. */
 
+import { scanChapterCands } from '../../common/chapters';
 import { codeOf, messageOf } from '../../common/errors';
 import type { NovelPlan } from '../../common/records/plan';
 import { anchorSection, parseAnchorCard } from '../book/anchor-card';
@@ -178,6 +179,10 @@ export const openingPath = ({ writeDir, manuscriptDir }: Pick<BookProfile, 'writ
 export async function landOpeningChapter(chapter: OpeningChapter): Promise<Landing> {
   const { invoke, workspaceId, baseId } = chapter;
   const path = openingPath(loadBookProfile(workspaceId));
+  const tree = await invoke('node:tree', { workspaceId, depth: 6 }, BACKGROUND).catch(() => []);
+  // A manuscript that was brought in names its chapters its own way.
+  const first = scanChapterCands(tree).find(({ ch }) => ch === 1);
+  if (first) return { ok: false, reason: 'exists', path: first.path, message: '' };
   const body = chapter.text.trim();
   const text = /^#{1,6}\s/.test(body) ? body : `# 第1章 开篇\n\n${body}`;
   try {
