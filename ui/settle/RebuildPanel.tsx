@@ -11,6 +11,7 @@ import { NumberField } from '../shell/NumberField';
 import { Seg } from '../shell/Seg';
 import { TextArea } from '../shell/TextArea';
 import { Waiting } from '../shell/Waiting';
+import page from './ChapterSettlePage.module.css';
 import styles from './RebuildPanel.module.css';
 import { RebuildReview } from './RebuildReview';
 import { BATCH_BUDGETS } from './rebuild-batch';
@@ -41,13 +42,13 @@ export function RebuildPanel({ workspaceId, workspace, model }: RebuildPanelProp
   }
   const range = rangeOf(model, state);
   return (
-    <section className={styles.panel} aria-label="批量重建">
+    <section className={page.panel} aria-label="批量重建">
       <p>
         正文共 {range.total} 章（范围内）· 已有摘要 {range.done} · 待重建 {range.pending.length}
         {range.pending.length > 0 && ` · 预计 ${range.batches} 批`}
       </p>
       <RangeRow flow={flow} state={state} disabled={phase === 'awaiting' || phase === 'review'} />
-      <p className={styles.dim}>
+      <p className={page.dim}>
         想先把<b>最近几十章</b>
         接上就够用：台账与前情只影响接下来要写的章；更早的章以后有空再补。批与批严格按顺序做——后一批的提示词里带着前一批写回之后的台账。
       </p>
@@ -74,7 +75,7 @@ interface FlowProps {
 const budgetLabel = (budget: number) => `约 ${budget / 10_000} 万字`;
 
 const RangeRow = ({ flow, state, disabled }: FlowProps & { disabled: boolean }) => (
-  <div className={styles.row}>
+  <div className={page.row}>
     从第
     <NumberField name="从第几章" value={state.from} disabled={disabled} onChange={flow.setFrom} />章 到第
     <NumberField name="到第几章" value={state.to} disabled={disabled} onChange={flow.setTo} />章
@@ -105,16 +106,16 @@ function Next({ flow, state, range }: FlowProps & { range: RebuildRange }) {
     <>
       {phase === 'applied' && tally && <Note tone="ok">上一批已写回：{tallyText(tally)}</Note>}
       {first ? (
-        <div className={styles.row}>
+        <div className={page.row}>
           <Button variant="primary" icon={<IconRobot />} busy={busy} onClick={() => void flow.start()}>
             {busy ? '准备中…' : '准备下一批并交给云端助手'}
           </Button>
-          <p className={styles.dim}>
+          <p className={page.dim}>
             从第 {first.ch} 章起；发送由你按，云端助手 会把结果写进工作区「导入重建/」
           </p>
         </div>
       ) : (
-        <div className={styles.row}>
+        <div className={page.row}>
           <IconCheckCircle size={16} />
           <p>范围内的章都已重建完成。</p>
           <Button onClick={() => go('chapter')}>去逐章写作 →</Button>
@@ -139,7 +140,7 @@ function Awaiting({ flow, cur }: { flow: RebuildFlow; cur: CurrentRebuildBatch }
         <br />
         结果文件：<code>{cur.resultPath}</code>
       </Waiting>
-      <div className={styles.row}>
+      <div className={page.row}>
         <Button variant="primary" onClick={() => void flow.readNow()}>
           我已拿到结果，立即读取
         </Button>
@@ -149,7 +150,7 @@ function Awaiting({ flow, cur }: { flow: RebuildFlow; cur: CurrentRebuildBatch }
             <Button onClick={flow.handOver}>重新交给云端助手</Button>
           </>
         )}
-        <Button variant="ghost" className={styles.push} onClick={() => void flow.discard()}>
+        <Button variant="ghost" className={page.push} onClick={() => void flow.discard()}>
           放弃这一批
         </Button>
       </div>
@@ -194,14 +195,14 @@ function Reviewing({ flow, state, cur, confirmBar }: ReviewingProps) {
         <Note>有 {tally.failed} 条没写进去（已写入的不会重复新建）：点下面的「重试未写入的」。</Note>
       )}
       {confirmBar}
-      <div className={styles.row}>
+      <div className={page.row}>
         <Button variant="primary" busy={busy} onClick={() => void flow.apply()}>
           {tally ? `重试未写入的（${pending}）` : `应用已勾选（${pending}）并记下这批的摘要`}
         </Button>
         <Button variant="ghost" disabled={busy} onClick={() => void flow.discard()}>
           放弃这一批
         </Button>
-        <p className={styles.dim}>每章的摘要文件 = 这章「已重建」的标记；没勾的条目不进台账</p>
+        <p className={page.dim}>每章的摘要文件 = 这章「已重建」的标记；没勾的条目不进台账</p>
       </div>
     </>
   );

@@ -5,6 +5,7 @@ import { Badge } from '../shell/Badge';
 import { Disclosure } from '../shell/Disclosure';
 import { IconAlert, IconCheck } from '../shell/icons';
 import { ActionTag } from './ActionTag';
+import page from './ChapterSettlePage.module.css';
 import type { EvidenceState } from './evidence';
 import { PlannedTag } from './PlannedTag';
 import styles from './RebuildPanel.module.css';
@@ -118,7 +119,7 @@ function ChapterClaims({
               {...itemOf('opIdx', index)}
               title={
                 <>
-                  {name || <span className={styles.dim}>未知伏笔</span>}
+                  {name || <span className={page.dim}>未知伏笔</span>}
                   {!opOk[index] && <span className={styles.lost}> 台账里找不到这条伏笔</span>}
                 </>
               }
