@@ -27,6 +27,8 @@ async function together(commands) {
   return failed.length === 0 ? 0 : 1;
 }
 
+let passedTests = 0;
+
 /** Runs tests; files that failed while the machine was busy with all others are tried once more, alone. */
 function tests(...args) {
   const vitest = [bin('vitest/vitest.mjs'), 'run', ...args];
@@ -37,14 +39,17 @@ function tests(...args) {
     '--reporter=json',
     `--outputFile.json=${report}`,
   ]);
+  const { testResults, numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'));
+  passedTests += numPassedTests;
   if (status === 0) return 0;
-  const { testResults } = JSON.parse(readFileSync(report, 'utf8'));
   const failed = testResults
     .filter((file) => file.status !== 'passed')
     .map((file) => relative(root, file.name));
   if (failed.length === 0 || failed.length > 5) return status;
   console.log(`Once more, alone: ${failed.join(', ')}`);
-  return run(process.execPath, [...vitest, '--no-file-parallelism', ...failed]);
+  const again = run(process.execPath, [...vitest, '--no-file-parallelism', ...failed]);
+  if (again === 0) passedTests += numFailedTests;
+  return again;
 }
 
 const steps = {
@@ -71,3 +76,4 @@ for (const name of chosen) {
   );
   if (status !== 0) process.exit(status);
 }
+if (passedTests > 0) console.log(`${passedTests} passed, 0 failed`);
