@@ -97,7 +97,8 @@ export function takePicture(file: string): void {
     if (!page || page.url() === 'about:blank') return;
     clearInterval(timer);
     await page.waitForLoadState('networkidle').catch(() => {});
-    await page.waitForTimeout(1000); // the page moves on from its first paint
+    await page.keyboard.press('Escape'); // leaves the startup screen
+    await page.waitForTimeout(3000);
     const picture = await page.screenshot().catch(() => null);
     if (!picture) return;
     await mkdir(dirname(file), { recursive: true });
