@@ -19,7 +19,9 @@ export function ensurePackages() {
   if (fresh) return;
   console.log('Installing the packages…');
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-  const status = run(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { shell: process.platform === 'win32' });
+  const status = run(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    shell: process.platform === 'win32',
+  });
   if (status !== 0) throw new Error('npm ci failed: see its messages above.');
 }
 
