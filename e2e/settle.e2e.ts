@@ -37,8 +37,8 @@ const pictures = (name: string) => bothSizes(world, page, name);
 /** The author goes from the chapter that is open in the workbench to its settlement. */
 async function settle(title: string) {
   await page.getByRole('navigation', { name: '页面' }).getByRole('button', { name: '逐章写作' }).click();
-  await page.getByRole('main').getByText(title).first().click();
-  await button(/结算本章/)
+  await page.getByRole('navigation', { name: '章节' }).getByText(title).click();
+  await button(/结算本章|再结算一次/)
     .first()
     .click();
   await page.getByRole('heading', { name: '章节结算' }).waitFor();
