@@ -18,11 +18,14 @@ const SHOWN = '# 第1章 渡口\n\n林风上了船。';
 let files: Map<string, string>;
 /** Runs before the core writes a file. */
 let beforeWrite: (path: string) => void;
+let beforeAnswer: () => Promise<void> | void;
 let session: DraftSession;
 let source: DraftSource;
 let stop: () => void;
 let book = 0;
 const said: string[] = [];
+/** What the page was last told: whether there is unsaved text. */
+let isDirty: boolean | null;
 
 const answers: Readonly<Record<string, (arg: Record<string, string>) => unknown>> = {
   'file:read': ({ path = '' }) => {
@@ -41,8 +44,10 @@ const answers: Readonly<Record<string, (arg: Record<string, string>) => unknown>
   },
   'node:delete': ({ path = '' }) => files.delete(path),
 };
-const invoke = (async (channel: string, arg: Record<string, string>) =>
-  answers[channel]!(arg)) as never as Invoke;
+const invoke = (async (channel: string, arg: Record<string, string>) => {
+  await beforeAnswer();
+  return answers[channel]!(arg);
+}) as never as Invoke;
 
 function open(chapter: number, more: Partial<DraftSource> = {}) {
   source = {
@@ -53,7 +58,9 @@ function open(chapter: number, more: Partial<DraftSource> = {}) {
     {
       ...{ invoke, ask: async () => true, showToast: (_, text) => said.push(text), bookChanged: () => {} },
       ...{
-        onStatus: () => {},
+        onStatus: (_, dirty) => {
+          isDirty = dirty;
+        },
         onSaved: () => {},
         onReload: () => {},
         onTitle: () => {},
@@ -86,6 +93,7 @@ beforeEach(() => {
   book += 1;
   files = new Map([[PATH, `${SHOWN}\n`]]);
   beforeWrite = () => {};
+  beforeAnswer = () => {};
   said.length = 0;
   open(1);
 });
@@ -123,6 +131,26 @@ test('a chapter that somebody else changed is not written over, and both texts s
   expect([state().conflict, pendingDraftChapters(`book-${book}`)]).toEqual([{ latest: '别人的' }, [1]]);
   await session.loadLatest();
   expect([partsOf(state()).body, pendingDraftChapters(`book-${book}`)]).toEqual(['别人的', []]);
+});
+
+test('a chapter that is opened again still counts as unsaved, and a save from before takes nothing away', async () => {
+  session.editBody('一');
+  let written = () => {};
+  const slow = new Promise<void>((done) => {
+    written = done;
+  });
+  beforeAnswer = () => slow;
+  const saved = session.save();
+  stop();
+  isDirty = null;
+  open(1);
+  expect(isDirty).toBe(true);
+  session.editBody('一二');
+  written();
+  await saved;
+  stop();
+  open(1);
+  expect(partsOf(state()).body).toBe('一二');
 });
 
 test('a change in the very moment of the save wins, and leaves no mark behind', async () => {

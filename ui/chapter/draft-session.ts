@@ -173,7 +173,6 @@ export function createDraftSession(
       const isShown = buffer?.path === path && isSameFile(buffer.base, draft);
       if (isShown) set({ conflict: null });
       else load(path, draft);
-      report();
       return;
     }
     const isMoved = buffer.path !== path;
@@ -242,8 +241,8 @@ export function createDraftSession(
     report();
     const outcome = await saveDraft(deps.invoke, workspaceId, chapter, snapshot);
     if (outcome.kind === 'saved') {
-      // What was typed meanwhile is a change of the text that is saved now.
-      const { text } = state().buffer ?? snapshot;
+      // What was typed meanwhile, here or in an editor opened since, is a change of the text that is saved now.
+      const { text } = (isOpen ? state().buffer : loadBuffer(key)) ?? snapshot;
       const buffer = { path: snapshot.path, base: snapshot.text, text };
       const stored = keep(buffer);
       if (!isOpen) return;
@@ -308,6 +307,8 @@ export function createDraftSession(
     isOpen = true;
     if (source.ready) follow();
     planAutosave();
+    // Text that was left unsaved is unsaved from the start.
+    report();
     return () => {
       isOpen = false;
       planAutosave();
