@@ -31,7 +31,7 @@ interface Replan extends Pick<SegmentPlanTask, 'title' | 'hooks' | 'openLoops'> 
 export async function replan(task: Replan): Promise<void> {
   const { workspaceId, horizon, segments, settled, ...story } = task;
   const { showToast, handToAgentWindow } = useApp.getState();
-  const card = parseAnchorCard((await probeFile(workspaceId, ANCHOR_PATH)) ?? '');
+  const card = parseAnchorCard((await probeFile(workspaceId, ANCHOR_PATH, true)) ?? '');
   if (!card) return showToast('hint', '请先生成有效的锚点卡');
   const { nextFrom: from, nextTo: to } = horizon;
   const recent = [...settled].sort((one, other) => other - one).slice(0, RECENT);
@@ -54,7 +54,7 @@ export async function distillPreferences(
   const pairs: { chapter: number; originalPath: string; finalPath: string }[] = [];
   for (const { ch: chapter, path: finalPath } of chapters.toSorted((one, other) => other.ch - one.ch)) {
     const originalPath = assistantDraftPath(chapter);
-    if ((await probeFile(workspaceId, originalPath)) === null) continue;
+    if ((await probeFile(workspaceId, originalPath, true)) === null) continue;
     pairs.push({ chapter, originalPath, finalPath });
     if (pairs.length === PREFERENCE_MIN_RECORDS) break;
   }

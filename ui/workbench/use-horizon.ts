@@ -22,7 +22,7 @@ export function useHorizon(workspaceId: string | null, chapter: number, revision
     if (!workspaceId || chapter <= 0) return;
     let isCurrent = true;
     const tree = invoke('node:tree', { workspaceId, depth: 3 }, { background: true });
-    Promise.all([tree, probeFile(workspaceId, STEP7_PATH)]).then(
+    Promise.all([tree, probeFile(workspaceId, STEP7_PATH, true)]).then(
       ([nodes, step7]) => {
         const segments = listSegments(nodes);
         if (isCurrent) setPlanned({ segments, horizon: computeHorizon(segments, step7) });

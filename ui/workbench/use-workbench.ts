@@ -153,6 +153,7 @@ export function useWorkbench() {
       });
   }, [workspaceId, model.chapters, chapter, plan, activeTab]);
 
+  const { handleError } = useApp.getState();
   const { promptInput } = flow;
   const promptPreview = pack?.stage === 'write' ? buildChapterTaskPrompt(promptInput(pack)) : '';
 
@@ -209,10 +210,12 @@ export function useWorkbench() {
       if (!workspaceId || !horizon) return;
       const hooks = pack?.hooks ?? [];
       const openLoops = flow.story?.openLoops ?? [];
-      void replan({ workspaceId, horizon, segments, title, hooks, openLoops, settled: model.settled });
+      replan({ workspaceId, horizon, segments, title, hooks, openLoops, settled: model.settled }).catch(
+        handleError,
+      );
     },
     distillPreferences() {
-      if (workspaceId) void distillPreferences(workspaceId, title, model);
+      if (workspaceId) distillPreferences(workspaceId, title, model).catch(handleError);
     },
 
     stateOf(of: number): ChapterState {
