@@ -22,6 +22,8 @@ export function useCenterLists(workspaceId: string | undefined, polling: boolean
   /** The loads that somebody waits for. */
   const [loads, setLoads] = useState(0);
   const asked = useRef(0);
+  /** The newest load that was answered. */
+  const answered = useRef(0);
 
   const load = useCallback(async () => {
     asked.current += 1;
@@ -31,8 +33,9 @@ export function useCenterLists(workspaceId: string | undefined, polling: boolean
       invoke('agent:tasks', { workspaceId, limit: MOST_TASKS }, background).catch(() => null),
       invoke('agent:prompts', undefined, background).catch(() => null),
     ]);
-    // Another workspace, or a newer state of this one, has been asked for since.
-    if (turn !== asked.current) return;
+    // Older than what is shown, or another workspace's. One that is only slow counts: the next poll may be on its way.
+    if (turn <= answered.current) return;
+    answered.current = turn;
     setLists((before) => ({
       tasks: tasks ?? before.tasks,
       templates: templates ?? before.templates,
@@ -49,7 +52,7 @@ export function useCenterLists(workspaceId: string | undefined, polling: boolean
     setLists((before) => ({ ...before, tasks: [], failed: false }));
     void reload();
     return () => {
-      asked.current += 1;
+      answered.current = asked.current;
     };
   }, [reload]);
 
