@@ -6,7 +6,7 @@ import { useProposals } from './use-proposals';
 
 /** The changes to one file that wait for approval; nothing when there are none. */
 export function ProposalPanel({ nodeId }: { nodeId: string }) {
-  const { proposals, open, busyId, isViewed, toggleDiff, decide } = useProposals({ nodeId }, '已拒绝该提案');
+  const { proposals, open, isBusy, isViewed, toggleDiff, decide } = useProposals({ nodeId }, '已拒绝该提案');
   const { ask, barAt, pending } = useInlineConfirmAt();
   if (proposals.length === 0) return null;
 
@@ -31,16 +31,16 @@ export function ProposalPanel({ nodeId }: { nodeId: string }) {
             <Button
               size="sm"
               variant="primary"
-              disabled={!isViewed(id) || busyId === id}
+              disabled={!isViewed(id) || isBusy(id)}
               title={isViewed(id) ? undefined : '先查看差异，再批准'}
               onClick={() => void decide(id, 'approve')}
             >
-              {busyId === id ? '处理中…' : '批准'}
+              {isBusy(id) ? '处理中…' : '批准'}
             </Button>
             <Button
               size="sm"
               variant="ghost"
-              disabled={busyId === id || pending}
+              disabled={isBusy(id) || pending}
               onClick={() => void reject(id, shortId)}
             >
               拒绝

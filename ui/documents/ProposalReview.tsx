@@ -12,12 +12,21 @@ import { useProposals } from './use-proposals';
 /** The changes of the current workspace that wait for approval. */
 export function ProposalReview() {
   const workspaceId = useApp((app) => app.currentWorkspaceId) ?? undefined;
-  const { proposals, loading, open, busyId, isViewed, load, toggleDiff, decide } = useProposals(
+  const { proposals, loading, failed, open, isBusy, isViewed, load, toggleDiff, decide } = useProposals(
     { workspaceId },
     '已驳回该提案',
   );
   const { ask, barAt, pending } = useInlineConfirmAt();
   if (loading) return <EmptyState kind="loading" title="正在读取待审批提案…" />;
+  if (proposals.length === 0 && failed) {
+    return (
+      <EmptyState
+        kind="failed"
+        title="没能读取待审批提案"
+        action={<Button onClick={() => void load(true)}>重试</Button>}
+      />
+    );
+  }
   if (proposals.length === 0) {
     return (
       <EmptyState icon={<IconCheckCircle size={22} />} title="没有待审批的修改">
@@ -65,13 +74,13 @@ export function ProposalReview() {
           </p>
           <div className={styles.actions}>
             {!isViewed(id) && <span className={styles.hint}>先展开差异，看过之后才能批准</span>}
-            <Button size="sm" disabled={busyId === id} onClick={() => void toggleDiff(id)}>
+            <Button size="sm" disabled={isBusy(id)} onClick={() => void toggleDiff(id)}>
               {open?.id === id ? '收起差异' : '查看差异'}
             </Button>
             <Button
               size="sm"
               variant="danger"
-              disabled={busyId === id || pending}
+              disabled={isBusy(id) || pending}
               onClick={() => void reject(id, shortId)}
             >
               驳回
@@ -79,11 +88,11 @@ export function ProposalReview() {
             <Button
               size="sm"
               variant="primary"
-              disabled={!isViewed(id) || busyId === id}
+              disabled={!isViewed(id) || isBusy(id)}
               title={isViewed(id) ? undefined : '先查看差异，再批准'}
               onClick={() => void decide(id, 'approve')}
             >
-              {busyId === id ? '处理中…' : '批准并写入'}
+              {isBusy(id) ? '处理中…' : '批准并写入'}
             </Button>
           </div>
           {barAt(id)}

@@ -104,6 +104,11 @@ function Stream({ stream, shown, withWorkspace, onDetail }: StreamProps) {
   const setRoute = useApp((app) => app.setRoute);
   const { annotations, hasMore, loading, loadingMore } = stream;
   if (loading) return <EmptyState kind="loading" title="加载审阅数据中…" />;
+  if (stream.unread) {
+    return (
+      <EmptyState kind="failed" title="没能读取批注" action={<Button onClick={stream.retry}>重试</Button>} />
+    );
+  }
   const more = hasMore && (
     <InfiniteMore hasMore busy={loadingMore} onLoadMore={() => void stream.loadMore()} />
   );

@@ -19,14 +19,16 @@ interface RevisionHistoryModalProps {
 
 export function RevisionHistoryModal({ nodeId, currentRevNo, onClose }: RevisionHistoryModalProps) {
   const [revisions, setRevisions] = useState<readonly RevisionEntry[] | null>(null);
+  const [failed, setFailed] = useState(false);
   useEffect(() => {
     let shown = true;
     setRevisions(null);
+    setFailed(false);
     invoke('revision:list', { nodeId }).then(
       (list) => shown && setRevisions(list.toSorted((a, b) => b.revNo - a.revNo)),
       (error) => {
         if (!shown) return;
-        setRevisions([]);
+        setFailed(true);
         useApp.getState().handleError(error);
       },
     );
@@ -40,7 +42,8 @@ export function RevisionHistoryModal({ nodeId, currentRevNo, onClose }: Revision
       <p className={styles.note}>
         文件内容只保存在托管电脑上，服务端不留历史正文，所以这里只能看记录、不能对比或恢复。
       </p>
-      {revisions === null && <EmptyState kind="loading" title="加载中…" />}
+      {revisions === null && !failed && <EmptyState kind="loading" title="加载中…" />}
+      {failed && <EmptyState kind="failed" title="没能读取修改记录" />}
       {revisions?.length === 0 && <EmptyState title="暂无修改记录" />}
       <ul className={styles.list}>
         {revisions?.map((revision) => (

@@ -16,12 +16,13 @@ export interface ProposalScope {
   readonly workspaceId?: string;
 }
 
-/** A list of pending proposals, the one diff that is open in it, and the decision under way. */
+/** A list of pending proposals, the one diff that is open in it, and the decisions under way. */
 export function useProposals({ nodeId, workspaceId }: ProposalScope, rejectedText: string) {
   const [proposals, setProposals] = useState<readonly Proposal[]>([]);
   const [loading, setLoading] = useState(false);
+  const [failed, setFailed] = useState(false);
   const [open, setOpen] = useState<OpenDiff | null>(null);
-  const [busyId, setBusyId] = useState<string | null>(null);
+  const [busyIds, setBusyIds] = useState<readonly string[]>([]);
   const asked = useRef(0);
 
   const load = useCallback(
@@ -31,11 +32,15 @@ export function useProposals({ nodeId, workspaceId }: ProposalScope, rejectedTex
       const filter = nodeId ? { nodeId } : workspaceId ? { workspaceId } : null;
       if (inSight && filter) setLoading(true);
       const list = filter
-        ? await invoke('proposal:list', { ...filter, state: 'pending' }, { background: true }).catch(() => [])
+        ? await invoke('proposal:list', { ...filter, state: 'pending' }, { background: true }).catch(
+            () => null,
+          )
         : [];
       if (turn !== asked.current) return;
-      setProposals(list);
       setLoading(false);
+      setFailed(list === null);
+      if (list === null) return;
+      setProposals(list);
       setOpen((one) => (one && list.some(({ proposalId }) => proposalId === one.id) ? one : null));
     },
     [nodeId, workspaceId],
@@ -72,22 +77,26 @@ export function useProposals({ nodeId, workspaceId }: ProposalScope, rejectedTex
 
   const decide = async (id: string, decision: ProposalDecision) => {
     const { showToast, refreshCurrentView } = useApp.getState();
-    setBusyId(id);
+    setBusyIds((ids) => [...ids, id]);
     try {
       const failure = notAppliedText(await invoke('proposal:decide', { id, decision }));
       if (failure) showToast('err', failure);
-      else showToast('ok', decision === 'approve' ? '已批准，修改已写入托管电脑上的文件' : rejectedText);
+      else {
+        setProposals((list) => list.filter(({ proposalId }) => proposalId !== id));
+        showToast('ok', decision === 'approve' ? '已批准，修改已写入托管电脑上的文件' : rejectedText);
+      }
       setOpen((one) => (one?.id === id ? null : one));
       await load(false);
       if (!failure && decision === 'approve') void refreshCurrentView();
     } catch (error) {
       showToast('err', proposalErrorText(error));
     } finally {
-      setBusyId(null);
+      setBusyIds((ids) => ids.filter((one) => one !== id));
     }
   };
 
   /** Only what was seen can be approved: the signature covers the diff on screen. */
   const isViewed = (id: string) => open?.id === id && open.diff !== null;
-  return { proposals, loading, open, busyId, isViewed, load, toggleDiff, decide };
+  const isBusy = (id: string) => busyIds.includes(id);
+  return { proposals, loading, failed, open, isBusy, isViewed, load, toggleDiff, decide };
 }

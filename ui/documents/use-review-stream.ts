@@ -10,10 +10,13 @@ interface Stream {
   readonly annotations: readonly Annotation[];
   readonly hasMore: boolean;
   readonly total: number;
+  /** What the service has is unknown: an unread list is no empty one. */
+  readonly unread: boolean;
 }
 
 const PAGE = 50;
-const EMPTY: Stream = { annotations: [], hasMore: false, total: 0 };
+const EMPTY: Stream = { annotations: [], hasMore: false, total: 0, unread: false };
+const UNREAD: Stream = { ...EMPTY, unread: true };
 /** Pushes come in bursts. */
 const RELOAD_MS = 800;
 
@@ -21,7 +24,7 @@ const isReviewEvent = (name: string) => name === 'annotation.updated' || name ==
 
 /** The annotations of a workspace, or the user's own of all of them, kept fresh. */
 export function useReviewStream(scope: ReviewScope, workspaceId: string | null) {
-  const [stream, setStream] = useState(EMPTY);
+  const [stream, setStream] = useState(UNREAD);
   const [loading, setLoading] = useState(true);
   const [loadingMore, setLoadingMore] = useState(false);
   const latest = useRef(0);
@@ -43,11 +46,13 @@ export function useReviewStream(scope: ReviewScope, workspaceId: string | null) 
               ? await fetchPages('annotation:list', { workspaceId }, PAGE, want, options)
               : null;
         if (turn !== latest.current) return true;
-        setStream(page ? { annotations: page.items, hasMore: page.hasMore, total: page.total } : EMPTY);
+        setStream(
+          page ? { ...EMPTY, annotations: page.items, hasMore: page.hasMore, total: page.total } : EMPTY,
+        );
         return true;
       } catch (error) {
         if (turn !== latest.current || background) return false;
-        setStream(EMPTY);
+        setStream(UNREAD);
         useApp.getState().handleError(error);
         return false;
       } finally {
@@ -59,6 +64,7 @@ export function useReviewStream(scope: ReviewScope, workspaceId: string | null) 
   const reload = useCallback(() => load(Math.max(PAGE, shown.current), true), [load]);
 
   useEffect(() => {
+    setStream(UNREAD);
     void load(PAGE, false);
     let timer: ReturnType<typeof setTimeout> | undefined;
     const end = on('ws:event', ({ t }) => {
@@ -79,12 +85,13 @@ export function useReviewStream(scope: ReviewScope, workspaceId: string | null) 
     setLoadingMore(false);
   };
   const forget = (id: string) =>
-    setStream(({ annotations, hasMore, total }) => ({
-      annotations: annotations.filter((one) => one.id !== id),
-      hasMore,
-      total: Math.max(0, total - 1),
+    setStream((was) => ({
+      ...was,
+      annotations: was.annotations.filter((one) => one.id !== id),
+      total: Math.max(0, was.total - 1),
     }));
-  return { ...stream, loading, loadingMore, loadMore, reload, forget };
+  const retry = () => void load(PAGE, false);
+  return { ...stream, loading, loadingMore, loadMore, reload, retry, forget };
 }
 
 /** How many changes of a workspace wait for approval; null while that is unknown. */
