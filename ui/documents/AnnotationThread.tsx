@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { Annotation, AnnotationReplyEntry } from '../../common/records/annotation';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
@@ -14,12 +13,14 @@ interface AnnotationThreadProps {
   a: Annotation;
   replies: readonly AnnotationReplyEntry[] | null;
   loading: boolean;
+  /** The earlier ones are shown too. */
+  all: boolean;
+  showAll: () => void;
   clamp: ClampProps;
 }
 
 /** The last replies of an annotation, and the way to the earlier ones. */
-export function AnnotationThread({ a, replies, loading, clamp }: AnnotationThreadProps) {
-  const [all, setAll] = useState(false);
+export function AnnotationThread({ a, replies, loading, all, showAll, clamp }: AnnotationThreadProps) {
   if (!replies?.length) {
     const coming = (loading || replies === null) && (a.replyCount ?? 0) > 0;
     return coming && <p className={styles.late}>加载对话记录中…</p>;
@@ -28,7 +29,7 @@ export function AnnotationThread({ a, replies, loading, clamp }: AnnotationThrea
   return (
     <div className={styles.thread}>
       {hidden > 0 && (
-        <Button size="sm" variant="ghost" onClick={() => setAll(true)}>
+        <Button size="sm" variant="ghost" onClick={showAll}>
           显示更早的 {hidden} 条回复
         </Button>
       )}

@@ -55,6 +55,7 @@ export function useThread({ id, replyCount = 0, status, updatedAt, agentTaskId }
     replyCount === 0 ? [] : null,
   );
   const [loading, setLoading] = useState(false);
+  const [all, setAll] = useState(false);
   const wanted = replyCount > 0 || status === 'resolved' || status === 'waiting_user' || Boolean(agentTaskId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: any change of the record may have brought a reply.
   useEffect(() => {
@@ -71,7 +72,7 @@ export function useThread({ id, replyCount = 0, status, updatedAt, agentTaskId }
       shown = false;
     };
   }, [id, wanted, replyCount, status, updatedAt, agentTaskId]);
-  return { replies, loading, setReplies };
+  return { replies, loading, all, setReplies, showAll: () => setAll(true) };
 }
 
 const PING_MS = 5_000;
