@@ -175,7 +175,8 @@ export const ApplyPatch = tool({
     try {
       for (const step of steps) done.push(await step.apply());
     } catch (error) {
-      for (const takeBack of done.reverse()) await takeBack();
+      // One file that can't be put back must not keep the others changed.
+      for (const takeBack of done.reverse()) await takeBack().catch(() => {});
       throw error;
     }
     const files = steps.flatMap((step) => step.display);
