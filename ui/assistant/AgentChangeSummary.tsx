@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ChangeEntry } from '../../common/agent/changes';
 import type { ChatMessageMeta } from '../../common/agent/chats';
-import type { RewindPlan, RewindPreview } from '../../common/agent/rewind';
+import type { RewindPlan, RewindPreview, RewindState } from '../../common/agent/rewind';
 import { messageOf } from '../../common/errors';
 import { Button } from '../shell/Button';
 import { type DiffLine, DiffLines } from '../shell/DiffLines';
@@ -112,15 +112,17 @@ type Turn = Pick<AgentChangeSummaryProps, 'chatId' | 'rewind' | 'onDone' | 'onEr
 
 /** A dry run first; nothing is written unless every file is safe. */
 function useRewind({ chatId, rewind, onDone, onError }: Turn) {
-  const [preview, setPreview] = useState<RewindPreview | null>(null);
+  const [asked, setAsked] = useState<{ preview: RewindPreview; state: RewindState } | null>(null);
   const [refused, setRefused] = useState<RewindPlan | null>(null);
   const [working, setWorking] = useState(false);
+  // The files may be back although the request failed in the end; the question is out of date then.
+  const preview = asked?.state === rewind?.state ? (asked?.preview ?? null) : null;
 
-  async function work(step: (rewindId: string) => Promise<void>) {
+  async function work(step: (turn: NonNullable<Turn['rewind']>) => Promise<void>) {
     if (!rewind || working) return;
     setWorking(true);
     try {
-      await step(rewind.id);
+      await step(rewind);
     } catch (error) {
       onError(messageOf(error));
     } finally {
@@ -128,7 +130,7 @@ function useRewind({ chatId, rewind, onDone, onError }: Turn) {
     }
   }
   const cancel = () => {
-    setPreview(null);
+    setAsked(null);
     setRefused(null);
   };
   return {
@@ -137,14 +139,14 @@ function useRewind({ chatId, rewind, onDone, onError }: Turn) {
     working,
     cancel,
     check: () =>
-      work(async (rewindId) => {
+      work(async ({ id: rewindId, state }) => {
         setRefused(null);
         const found = await invoke('local-agent:rewind-preview', { chatId, rewindId });
-        if (found) setPreview(found);
+        if (found) setAsked({ preview: found, state });
         else onError('这一轮的撤销数据已经没有了（只保留最近 30 轮）');
       }),
     apply: () =>
-      work(async (rewindId) => {
+      work(async ({ id: rewindId }) => {
         if (!preview) return;
         const { direction } = preview;
         const result = await invoke('local-agent:rewind-apply', { chatId, rewindId, direction });

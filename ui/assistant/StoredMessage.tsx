@@ -103,7 +103,10 @@ function SaidMessage({ message, busy }: Omit<StoredMessageProps, 'canRetry'>) {
               toast('ok', text);
               void loadMessages(chatId);
             }}
-            onError={(text) => toast('err', text)}
+            onError={(text) => {
+              toast('err', text);
+              void loadMessages(chatId);
+            }}
           />
         )
       }
