@@ -107,12 +107,13 @@ function Wizard(props: NovelPlanWizardProps) {
   async function requestClose() {
     if (await session.mayClose()) onClose();
   }
-  function addAssistant() {
+  async function addAssistant() {
     const { showToast, setRoute } = useApp.getState();
     if (isProductUnsaved(session.store.getState())) {
       showToast('hint', '本步产物还没保存：先保存，或关闭向导后，再到「设置 → 云端助手」添加助手');
       return;
     }
+    if (!(await session.mayClose())) return;
     onClose();
     setRoute('settings');
   }
