@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { loadBookProfile } from '../book/book-profile';
@@ -26,6 +26,13 @@ export function BookPlanningCenter(props: BookPlanningCenterProps) {
   const states = usePlanStates(workspaceId, plan, revision);
   const [confirming, setConfirming] = useState('');
   const [failure, setFailure] = useState('');
+  const shown = useRef<string | null>(null);
+  useEffect(() => {
+    shown.current = plan.id;
+    return () => {
+      shown.current = null;
+    };
+  }, [plan.id]);
 
   async function confirmReview({ key }: NovelPlanStep) {
     setConfirming(key);
@@ -34,7 +41,8 @@ export function BookPlanningCenter(props: BookPlanningCenterProps) {
       const change = { id: plan.id, clearReviewStep: key, expectedStep: plan.step };
       const next = await invoke('knowledge:plan-advance', change);
       if (!next.reviewSteps) throw new Error('服务端尚不支持核对标记，请更新服务端后重试');
-      onPlanChange?.(next);
+      // By now the author may look at another plan.
+      if (shown.current === next.id) onPlanChange?.(next);
     } catch (error) {
       setFailure(`确认核对失败：${messageOf(error)}`);
     } finally {
