@@ -19,13 +19,14 @@ interface HookFormProps {
   onChange: (draft: HookFields) => void;
   /** 0: not known. */
   currentChapter: number;
+  disabled?: boolean;
   autoFocus?: boolean;
 }
 
-export function HookForm({ draft, onChange, currentChapter, autoFocus }: HookFormProps) {
+export function HookForm({ draft, onChange, currentChapter, disabled, autoFocus }: HookFormProps) {
   const patch = (fields: Partial<HookFields>) => onChange({ ...draft, ...fields });
   return (
-    <div className={styles.form}>
+    <fieldset className={styles.form} disabled={disabled}>
       <TextField
         aria-label="伏笔名"
         placeholder="伏笔名（如：姜黎的玉佩来历）"
@@ -77,6 +78,6 @@ export function HookForm({ draft, onChange, currentChapter, autoFocus }: HookFor
         />
         章回收
       </div>
-    </div>
+    </fieldset>
   );
 }

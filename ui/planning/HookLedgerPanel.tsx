@@ -80,6 +80,8 @@ function Ledger({ workspaceId, onClose }: HookLedgerPanelProps) {
     setRowAct(null);
     setForm({ hookId: hook.id, draft: draftOf(hook) });
   }
+  /** Another form may have been opened while this one was saved. */
+  const closeForm = (saved: Form) => setForm((open) => (open === saved ? null : open));
   async function create() {
     if (!form) return;
     if (!form.draft.title.trim()) {
@@ -87,12 +89,12 @@ function Ledger({ workspaceId, onClose }: HookLedgerPanelProps) {
       return;
     }
     const hook = newHook(workspaceId, form.draft, currentChapter);
-    if (await session.act(() => invoke('hooks:create', hook), '伏笔已记入台账')) setForm(null);
+    if (await session.act(() => invoke('hooks:create', hook), '伏笔已记入台账')) closeForm(form);
   }
   async function saveEdit() {
     if (!form?.hookId || !form.draft.title.trim()) return;
     const change = { id: form.hookId, ...editedHook(form.draft) };
-    if (await session.act(() => invoke('hooks:update', change), '伏笔已更新')) setForm(null);
+    if (await session.act(() => invoke('hooks:update', change), '伏笔已更新')) closeForm(form);
   }
 
   async function openAct(hook: HookDto, kind: RowAct['kind']) {
@@ -117,7 +119,13 @@ function Ledger({ workspaceId, onClose }: HookLedgerPanelProps) {
   const openPlan = () => setPlanOpen(true);
   const changeDraft = (draft: HookFields) => setForm(form && { ...form, draft });
   const formOf = (draft: HookFields) => (
-    <HookForm draft={draft} onChange={changeDraft} currentChapter={currentChapter} autoFocus />
+    <HookForm
+      draft={draft}
+      onChange={changeDraft}
+      currentChapter={currentChapter}
+      disabled={busy}
+      autoFocus
+    />
   );
   const footer = isAdding ? (
     <>
