@@ -104,11 +104,13 @@ export function useBlueprintEditor(ws: string) {
       return setCardError({ key, message: messageOf(error) });
     }
     setSaving(true);
+    const typed = unsaved.get(ws);
     try {
       // Other fields may have been settled elsewhere since they were shown.
       const current = (await readBlueprint(invoke, ws)) ?? blueprint;
       await write(editField(current, key, checked, new Date().toISOString()));
-      setEdited(null);
+      // What was typed meanwhile is still to be saved.
+      if (unsaved.get(ws) === typed) setEdited(null);
     } catch (error) {
       setCardError({ key, message: `没能保存：${messageOf(error)}` });
     } finally {

@@ -1,0 +1,46 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, test, vi } from 'vitest';
+import { parseBlueprint, serializeBlueprint } from './blueprint-file';
+import { makeBlueprint, WS } from './testing';
+import { useBlueprintEditor } from './use-blueprint-editor';
+
+afterEach(() => vi.unstubAllGlobals());
+
+let editor: ReturnType<typeof useBlueprintEditor>;
+function Panel() {
+  editor = useBlueprintEditor(WS);
+  return null;
+}
+
+test('what is typed while a field is being saved is still to be saved', async () => {
+  let file = serializeBlueprint(makeBlueprint());
+  let written = () => {};
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  vi.stubGlobal('nimbra', {
+    on: () => () => {},
+    async invoke(channel: string, { text = '' } = {}) {
+      if (channel !== 'file:write') return { text: file };
+      file = text;
+      await new Promise<void>((done) => {
+        written = done;
+      });
+    },
+  });
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Panel />));
+  await act(async () => editor.edit('world'));
+  await act(async () => editor.change({ key: 'world', value: '夜里只许一条船开。' }));
+  await act(async () => void editor.save('world', '夜里只许一条船开。'));
+  await act(async () => editor.change({ key: 'world', value: '夜里只许一条船开，船家从不问来处。' }));
+  await act(async () => written());
+  expect(editor.saving).toBe(false);
+  expect(parseBlueprint(file).fields.world.value).toBe('夜里只许一条船开。');
+  expect(editor.edited?.value).toBe('夜里只许一条船开，船家从不问来处。');
+
+  await act(async () => void editor.save('world', '夜里只许一条船开，船家从不问来处。'));
+  await act(async () => written());
+  expect(editor.edited).toBeNull();
+  act(() => root.unmount());
+});
