@@ -35,8 +35,13 @@ export function ReferenceStart({ ws, bookTitle }: { ws: string; bookTitle: strin
   const [raw, setRaw] = useState('');
   const [task, setTask] = useState<Task>('reference');
   const [index, setIndex] = useState(0);
-  const source = useReferenceBook(setError);
-  const { draft, isSaving, show, load, update } = useReferenceDraft(ws, setError);
+  function fail({ message, raw: text = '' }: Pick<RoundFailure, 'message' | 'raw'>) {
+    setError(message);
+    setRaw(text);
+  }
+  const tell = (message: string) => fail({ message });
+  const source = useReferenceBook(tell);
+  const { draft, isSaving, show, load, update } = useReferenceDraft(ws, tell);
   const round = useRound(ws, '正在保存结果');
   const isBusy = round.isActive || source.progress !== '';
   const { go, place } = useBlueprintDrawer();
@@ -69,10 +74,6 @@ export function ReferenceStart({ ws, bookTitle }: { ws: string; bookTitle: strin
     setLevel(next);
     update(withLevel(draft, next));
   }
-  function fail({ message, raw: text = '' }: Pick<RoundFailure, 'message' | 'raw'>) {
-    setError(message);
-    setRaw(text);
-  }
   async function analyze() {
     const { entry, selection, range } = source;
     if (!entry || !selection) return;
@@ -93,11 +94,9 @@ export function ReferenceStart({ ws, bookTitle }: { ws: string; bookTitle: strin
   }
   const run = (next: Task) =>
     round.submit(async () => {
-      fail({ message: '' });
+      tell('');
       setTask(next);
-      await (next === 'reference' ? analyze() : generate()).catch((failure) =>
-        fail({ message: messageOf(failure) }),
-      );
+      await (next === 'reference' ? analyze() : generate()).catch((failure) => tell(messageOf(failure)));
     });
   const hasItems = draft?.plan.items.some(isUsed) ?? false;
   const canStudy = source.selection !== null && source.selection.chars > 0 && genre !== '';
@@ -173,6 +172,7 @@ export function ReferenceStart({ ws, bookTitle }: { ws: string; bookTitle: strin
                 if (!draft) return go({ step: 'launch' });
                 show(null);
                 source.forget();
+                setPendingLevel(null);
                 setResumed(false);
               }}
             >
