@@ -67,7 +67,7 @@ export function InspireStart({ ws, bookTitle }: { ws: string; bookTitle: string 
             ? await drawCards(deps, ws, input, shownIdeas(draft, presets))
             : await generateFromInspire(deps, ws, { ...input, story });
         if (!result.ok) fail(result);
-        else if ('cards' in result) addCards(ws, result.cards, latest.current);
+        else if ('cards' in result) addCards(result.cards);
       } catch (failure) {
         setError(messageOf(failure));
       }
@@ -75,6 +75,12 @@ export function InspireStart({ ws, bookTitle }: { ws: string; bookTitle: string 
   const fail = (failure: RoundFailure) => {
     setError(failure.message);
     setRaw(failure.raw ?? '');
+  };
+  /** To the draft as it is stored now: this screen may have given way to another one of the same book. */
+  const addCards = (cards: InspireDraft['cards']) => {
+    const stored = loadDraft(ws, latest.current);
+    change({ ...stored, cards: [...stored.cards, ...cards] });
+    window.dispatchEvent(new CustomEvent(DRAFT_EVENT, { detail: ws }));
   };
 
   return (
@@ -136,13 +142,6 @@ export function InspireStart({ ws, bookTitle }: { ws: string; bookTitle: string 
       </StepFoot>
     </div>
   );
-}
-
-/** To the draft as it is stored now: the screen that asked for the cards may be gone. */
-function addCards(ws: string, cards: InspireDraft['cards'], fallback: InspireDraft) {
-  const stored = loadDraft(ws, fallback);
-  saveDraft(ws, { ...stored, cards: [...stored.cards, ...cards] });
-  window.dispatchEvent(new CustomEvent(DRAFT_EVENT, { detail: ws }));
 }
 
 interface TagsProps {
