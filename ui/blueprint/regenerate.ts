@@ -22,6 +22,7 @@ import {
   parseGeneratedFields,
   type RoundTask,
 } from './frame';
+import { isUsed } from './reference-draft';
 import { mergeReferenceBanned, type ReferencePlan, SLOT_LABEL, shortExclusives } from './reference-plan';
 import { type RoundDeps, type RoundResult, timeOf } from './round';
 
@@ -37,7 +38,7 @@ const blueprintListing = (blueprint: Blueprint): string =>
 const shortNames = (plan: ReferencePlan) => shortExclusives(plan).join('、') || '无';
 
 function referenceRules(plan: ReferencePlan, banned: readonly string[]): string[] {
-  const used = plan.items.filter(({ use }) => use !== 'skip');
+  const used = plan.items.filter(isUsed);
   const words = new Set([...banned, ...plan.items.flatMap(({ exclusive }) => exclusive)]);
   return [
     [
