@@ -14,6 +14,9 @@ export const fold = (text: string, length: number): string => head(text.replace(
 /** A title as part of a file name. */
 export const safeFileName = (title: string): string => fold(title.replace(/[\\/:*?"<>|\r\n\t]/g, '_'), 40);
 
+/** Whether a path names a radar result: no other file is taken for one. */
+export const isRadarResultPath = (path: string): boolean => /^选题雷达\/\d{8}-\d{9}-雷达\.json$/.test(path);
+
 export const isPhoneJobId = (id: string): boolean => /^[0-9a-f-]{36}$/i.test(id);
 
 /** A builder of paths for one job of the phone, whose id ends up in them: it refuses an id which is none. */

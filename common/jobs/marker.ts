@@ -1,3 +1,4 @@
+import { isRadarResultPath } from '../book-files';
 import { modelRefOf } from '../model-ref';
 import type { ModelRef } from '../records/shared';
 import type { WritingJob, WritingJobKind } from '../records/writing-job';
@@ -207,11 +208,9 @@ const tagsOf = (value: unknown) =>
     .filter((tag) => tag !== '')
     .slice(0, 3);
 
-const RADAR_FILE = /^选题雷达\/\d{8}-\d{9}-雷达\.json$/;
-
 function radar({ resultPath, input }: Fields): Own<'radar'> {
   const path = textOr(resultPath, 100);
-  if (resultPath !== undefined && !RADAR_FILE.test(path)) throw INVALID;
+  if (resultPath !== undefined && !isRadarResultPath(path)) throw INVALID;
   const asked = fieldsOf(input);
   const material = text(asked.material, 12_000);
   return {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { isRadarResultPath } from '../../common/book-files';
 import {
   chapterDraftPath,
   exportPath,
-  isRadarResultPath,
   personaPendingPath,
   radarResultPath,
   resolveWriteDir,

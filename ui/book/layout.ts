@@ -143,8 +143,6 @@ const minute = (at: Date) => `${pad2(at.getHours())}${pad2(at.getMinutes())}`;
 export const RADAR_DIR = '选题雷达';
 export const radarResultPath = (at = new Date()): string =>
   `${RADAR_DIR}/${day(at)}-${minute(at)}${pad2(at.getSeconds())}${pad3(at.getMilliseconds())}-雷达.json`;
-/** Whether a path names a radar result: no other file is taken for one. */
-export const isRadarResultPath = (path: string): boolean => /^选题雷达\/\d{8}-\d{9}-雷达\.json$/.test(path);
 
 const AI_AUDIT_DIR = 'AI味检测';
 export const aiAuditReportPath = (title: string, from: number, to: number, at = new Date()): string => {
