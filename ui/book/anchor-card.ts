@@ -123,7 +123,8 @@ const list = (title: string, items: readonly string[]): string[] =>
   items.length > 0 ? [title, ...items.map((item) => `- ${item}`)] : [];
 
 function nodeNow(card: AnchorCard): string[] {
-  const [current, next] = openNodes(card);
+  const current = currentNode(card);
+  const next = nextNode(card);
   if (!current) return [];
   return [`当前主线节点：${nodeLine(current)}${next ? `（下一个：${nodeLine(next)}）` : ''}`];
 }
