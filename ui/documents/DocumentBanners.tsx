@@ -47,7 +47,7 @@ export function DocumentBanners({ session, document, lease }: DocumentBannersPro
               <Button size="sm" disabled={saving} onClick={() => void session.saveApart()}>
                 把我的文字另存一份
               </Button>
-              <Button size="sm" onClick={() => void session.takeLatest()}>
+              <Button size="sm" disabled={saving} onClick={() => void session.takeLatest()}>
                 载入最新版本（丢弃我的修改）
               </Button>
               <Button size="sm" onClick={session.keepMine}>
