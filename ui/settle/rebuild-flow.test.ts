@@ -38,7 +38,7 @@ const settled = (...numbers: number[]) =>
   JSON.stringify({ chapters: numbers.map((chapter) => ({ chapter, summary: `第${chapter}章的事` })) });
 
 test('a batch is handed over, read back, written and followed by the next', async () => {
-  const { flow, state, files, handed, said, pending, stored } = open(['甲', ' ', '丙']);
+  const { flow, state, files, handed, said, pending, stored, down } = open(['甲', ' ', '丙']);
   await flow.start();
   expect(said).toEqual(['第 2 章是空文件，已跳过']);
   expect(handed[0]).toContain('需要给出的章：第 1、3 章。');
@@ -56,7 +56,10 @@ test('a batch is handed over, read back, written and followed by the next', asyn
     phase: 'review',
     note: '缺少第 3 章：这几章不会算重建完成，下一批会再处理；多出本批之外的第 9 章：已忽略',
   });
+  // What fails after the last write says nothing of the write.
+  flow.store.subscribe(({ phase }) => phase === 'applied' && down.add('hooks:list'));
   await flow.apply();
+  expect(said.at(-1)).toBe('写回完成：新伏笔 0 · 回收 0 · 推进 0 · 设定 0');
   expect(state()).toMatchObject({ phase: 'applied', cur: null, tally: { failed: 0 } });
   expect([files.has(RESULT), stored.size, pending()]).toEqual([false, 0, [3]]);
 });

@@ -344,7 +344,8 @@ export function createRebuildFlow(deps: RebuildDeps) {
         return app().showToast('err', note);
       }
       await writeBack(review, cur);
-      await loadContext();
+      // It is written: ledgers that cannot be read again are no failure of that.
+      await loadContext().catch(() => {});
     } catch (error) {
       app().showToast('err', `写回失败：${messageOf(error)}`);
     } finally {
