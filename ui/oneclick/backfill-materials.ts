@@ -56,7 +56,7 @@ export async function backfillMaterials(
   withCanon = true,
 ): Promise<BackfillMaterials> {
   const { invoke, loadProfile } = context.deps;
-  const tree = await invoke('node:tree', { workspaceId, depth: 6 }).catch(() => []);
+  const tree = await invoke('node:tree', { workspaceId, depth: 6 });
   const { chapters, currentChapter } = deriveManuscript(tree, loadProfile(workspaceId).manuscriptDir);
   const settledNumbers = settledFiles(tree);
   const written = [...new Set(chapters.map(({ ch }) => ch))];

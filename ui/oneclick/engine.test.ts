@@ -164,6 +164,20 @@ test('a book whose assistant is never free, and a file that cannot be read, paus
   expect(locked.sent).toEqual([]);
 });
 
+test('a book whose chapters cannot be listed has not lost them', async () => {
+  const core = makeCore({
+    'node:tree': () => {
+      throw new CodedError('INTERNAL', '目录读不到');
+    },
+  });
+  core.files.set('立项规划/成长阶梯.md', '## 力量（P）\n- P1 · 凡人\n## 角色\n- 林风 · 定位：主角');
+  const target = { ch: 1, bodyPath: '正文/第001章.md', summaryPath: '章节结算/第001章-摘要.md' };
+  const backfill = { targets: [target], skip: [], tail: 3 };
+  core.open(makeRun([{ kind: 'growth-batch' }], { mode: 'backfill', backfill })).resume(WS);
+  await inState(core, 'paused');
+  expect([core.run().pause?.message, core.run().jobs[0]?.status]).toEqual(['出错了：目录读不到', 'pending']);
+});
+
 test('the review gate holds a run until its author confirms', async () => {
   const core = makeCore({
     'knowledge:entries': () => ({ items: [] }),
