@@ -34,7 +34,7 @@ interface OneClickReviewProps {
 
 /** The author reads what the rest of the book will stand on before anything is built on it. */
 export function OneClickReview({ workspaceId, run, onRedo, onSkipChange }: OneClickReviewProps) {
-  const { materials, reading, reload } = useReview(run);
+  const { materials, reading, problem, reload } = useReview(run);
   const [note, setNote] = useState('');
   const isBackfill = modeOf(run) === 'backfill';
   const ladder = materials?.ladder;
@@ -64,24 +64,29 @@ export function OneClickReview({ workspaceId, run, onRedo, onSkipChange }: OneCl
           重新读取
         </Button>
       </div>
+      {problem && <Note tone="danger">{problem}</Note>}
 
-      <Part title="锚点卡（以你的简介为准）">
-        {materials ? <Card card={materials.anchor} /> : <Reading />}
-      </Part>
-      <Part title="成长阶梯">{materials ? <Ladder ladder={materials.ladder} /> : <Reading />}</Part>
-      {materials?.ladder && (
-        <Part title="自动校验">
-          <Findings findings={materials.findings} />
-        </Part>
-      )}
-      {isBackfill && (
-        <Part title="成长记录补录表">
-          <GrowthRows
-            growth={reading ? null : (materials?.growth ?? null)}
-            skip={run.backfill?.skip ?? []}
-            onSkipChange={onSkipChange}
-          />
-        </Part>
+      {(materials || reading) && (
+        <>
+          <Part title="锚点卡（以你的简介为准）">
+            {materials ? <Card card={materials.anchor} /> : <Reading />}
+          </Part>
+          <Part title="成长阶梯">{materials ? <Ladder ladder={materials.ladder} /> : <Reading />}</Part>
+          {materials?.ladder && (
+            <Part title="自动校验">
+              <Findings findings={materials.findings} />
+            </Part>
+          )}
+          {isBackfill && (
+            <Part title="成长记录补录表">
+              <GrowthRows
+                growth={reading ? null : (materials?.growth ?? null)}
+                skip={run.backfill?.skip ?? []}
+                onSkipChange={onSkipChange}
+              />
+            </Part>
+          )}
+        </>
       )}
       <Part title="不满意？告诉助手怎么改">
         <TextArea

@@ -1,13 +1,15 @@
 import { useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../common/errors';
 import { type AnchorCard, parseAnchorCard } from '../book/anchor-card';
 import { type GrowthLadder, type LadderFinding, parseGrowthLadder, validateLadder } from '../book/growth';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
+import { readWritingFile } from '../book/writing-file';
 import { collectBackfillRows, type VerifiedBackfill } from '../settle/backfill';
 import { invoke } from '../shell/request';
-import { readWorkspaceText, validateOpts } from './job-parts';
+import { validateOpts } from './job-parts';
 import { modeOf, type OneClickRun } from './run-model';
 
-/** What the author reviews, as it stands in the book's folder; a part that cannot be read is null. */
+/** What the author reviews, as it stands in the book's folder; null is what has no readable form. */
 export interface ReviewMaterials {
   readonly anchor: AnchorCard | null;
   readonly ladder: GrowthLadder | null;
@@ -20,7 +22,7 @@ const NO_GROWTH: VerifiedBackfill = { rows: [], dropped: [] };
 
 async function readMaterials(run: OneClickRun): Promise<ReviewMaterials> {
   const { workspaceId } = run;
-  const read = (id: string, path: string) => readWorkspaceText(invoke, id, path);
+  const read = (id: string, path: string) => readWritingFile(invoke, id, path);
   const [card, text] = await Promise.all([read(workspaceId, ANCHOR_PATH), read(workspaceId, LADDER_PATH)]);
   const anchor = parseAnchorCard(card ?? '');
   const ladder = parseGrowthLadder(text ?? '');
@@ -37,14 +39,18 @@ export function useReview(run: OneClickRun) {
   const { workspaceId, targetChapters } = run;
   const [materials, setMaterials] = useState<ReviewMaterials | null>(null);
   const [reading, setReading] = useState(true);
+  /** Why the files could not be read; empty when they could. */
+  const [problem, setProblem] = useState('');
   const latest = useRef(0);
   const reload = async () => {
     latest.current += 1;
     const asked = latest.current;
     setReading(true);
-    const found = await readMaterials(run);
+    const found = await readMaterials(run).catch(messageOf);
     if (asked !== latest.current) return;
-    setMaterials(found);
+    const isRead = typeof found !== 'string';
+    if (isRead) setMaterials(found);
+    setProblem(isRead ? '' : found);
     setReading(false);
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: the files are read for a book, not for each state of its run.
@@ -54,5 +60,5 @@ export function useReview(run: OneClickRun) {
       latest.current += 1;
     };
   }, [workspaceId, targetChapters]);
-  return { materials, reading, reload };
+  return { materials, reading, problem, reload };
 }
