@@ -8,12 +8,12 @@ import { isInterrupted } from './run-replies';
 export type CommandedEngine = Pick<OneClickEngine, 'confirm' | 'redo' | 'resume' | 'skipJob' | 'discard'>;
 
 /** Null when the command was carried out. */
-export function applyCommand(
+export async function applyCommand(
   engine: CommandedEngine,
   workspaceId: string,
   run: OneClickRun,
   command: EngineCommand,
-): string | null {
+): Promise<string | null> {
   const { state } = run;
   switch (command.cmd) {
     case 'pick':
@@ -40,7 +40,8 @@ export function applyCommand(
       return null;
     case 'skip':
       if (state !== 'paused') return '只有暂停时才能跳过当前这一步。';
-      void engine.skipJob(workspaceId);
+      // Until the service knows of a skipped step, the run rests: the phone would be told that it is paused.
+      await engine.skipJob(workspaceId);
       return null;
     case 'discard':
       void engine.discard(workspaceId);

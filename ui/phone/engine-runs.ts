@@ -118,7 +118,7 @@ async function steer(
       noRunReply(mode, '这本书现在没有进行中的运行（可能已经在电脑上放弃了）。要重来，请重新下发。'),
     );
   }
-  const refusal = applyCommand(engine, workspaceId, run, command);
+  const refusal = await applyCommand(engine, workspaceId, run, command);
   if (refusal !== null) {
     return (run.state === 'done' ? closed : waiting)(notStartedReply(mode, refusal, run));
   }

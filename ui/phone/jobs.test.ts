@@ -179,6 +179,21 @@ test('a command that was carried out is not carried out again', async () => {
   expect(replyBody).toMatch(/^【按批连写 · 没有执行】看不懂这条回复「谢谢」/);
 });
 
+test('a step that is being skipped is no pause', async () => {
+  let skipped = () => {};
+  const skipJob = () => new Promise<void>((done) => (skipped = done));
+  const link = phoneLink({}, {}, { engine: () => ({ skipJob }) as unknown as OneClickEngine });
+  set({ state: 'paused', pause: { reason: 'error', message: '断了' } });
+  link.run(BATCH, [agent('已暂停'), human('跳过', '2')]);
+  await new Promise((done) => setTimeout(done));
+  expect(link.of('finish')).toEqual([]);
+  set({ state: 'running' });
+  skipped();
+  await vi.waitFor(() => expect(link.of('progress')).toHaveLength(1), SOON);
+  expect(link.of('finish')).toEqual([]);
+  link.jobs.dispose();
+});
+
 test('a stop reaches a run that is still being started, and only the run that was meant', async () => {
   const calls: string[] = [];
   let synced = () => {};

@@ -12,7 +12,7 @@ const CUT_OFF = { ...NEXT, status: 'running', preHash: null } as const;
 const paused = (reason: 'restart' | 'gate' | 'error', jobs: Parameters<typeof makeRun>[0]) =>
   makeRun(jobs, { state: 'paused', pause: { reason, message: '断了 <i>' } });
 
-test('the phone may offer exactly what the run would take', () => {
+test('the phone may offer exactly what the run would take', async () => {
   const cases: readonly (readonly [OneClickRun, string])[] = [
     [makeRun([NEXT], { state: 'running' }), ''],
     [makeRun([NEXT], { state: 'review' }), 'confirm redo discard'],
@@ -36,7 +36,7 @@ test('the phone may offer exactly what the run would take', () => {
     const whole = { ...engine, skipJob: async () => calls.push('skip'), discard: async () => {} };
     for (const [action, said] of Object.entries(words)) {
       const command = parseEngineCommand(said)!;
-      const refusal = applyCommand(whole as never, 'book', run, command);
+      const refusal = await applyCommand(whole as never, 'book', run, command);
       const isOffered = runActions(run).some((each) => each === action);
       // To go on with what is going on, to skip nothing, or to ask for another ladder while it rests.
       const isTaken =
