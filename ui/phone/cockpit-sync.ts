@@ -142,9 +142,13 @@ export function startCockpitSync(deps: CockpitDeps): { dispose(): void } {
         areStatsSound(workspaceId) &&
         !isBookResourcesLoading(workspaceId) &&
         !queue.includes(workspaceId);
-      if (isSound && isStale) publish(workspaceId);
-      if (!isSound || isStale) throw new Error('快照等待期间数据已过期');
-      await invoke('writing-job:cockpit', { workspaceId, text }, BACKGROUND);
+      if (isSound && !isStale) {
+        await invoke('writing-job:cockpit', { workspaceId, text }, BACKGROUND);
+        return;
+      }
+      // What has only grown old is read anew: the phone waits for what this snapshot had to say.
+      publish(workspaceId);
+      throw new Error('快照等待期间数据已过期');
     },
   });
 

@@ -4,9 +4,11 @@ import type { BookStats } from '../book/book-stats';
 import { loadBookResources } from '../book/load-resources';
 import type { BookResources } from '../book/resources';
 import { bookWith } from '../book/testing';
+import { useOneClick } from '../oneclick/one-click-store';
 import { makeRun } from '../oneclick/testing';
 import { COCKPIT_TOTAL_MAX, cockpitSnapshot, snapshotWithResourceStatus } from './cockpit';
 import { createCockpitPublisher } from './cockpit-publisher';
+import { startCockpitSync } from './cockpit-sync';
 
 const statsWith = (stats: Partial<BookStats>): BookStats => ({
   ...{ ...BLANK_STATS, workspaceId: 'book', loadedAt: 0 },
@@ -113,4 +115,35 @@ test('a snapshot that could not be written is written with the next occasion', a
   isRefused = false;
   publisher.publish('book', snapshot(1));
   expect(write).toHaveBeenCalledTimes(2);
+});
+
+test('the phone hears how a run stands, though the book’s figures grew old before it could be written', async () => {
+  const told: string[] = [];
+  const book = bookWith({ '正文/第1章.md': '雨' });
+  const invoke = async (channel: string, arg: { text: string }) => {
+    if (channel === 'writing-job:cockpit') return void told.push(JSON.parse(arg.text).oneClick?.state);
+    return channel === 'local-agent:providers' ? null : book.invoke(channel as never, arg as never);
+  };
+  const sync = startCockpitSync({
+    ...{ invoke: invoke as never, readFile: book.readFile, on: () => () => {} },
+    workspaces: () => [{ id: 'book', hostIsMe: true, localPath: '/book' } as never],
+    ...{ loadProfile: () => ({}), bookTitle: () => '夜雨' },
+  });
+  /** The parsers come with the first load. */
+  const pass = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    await vi.dynamicImportSettled();
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  const set = (state: 'running' | 'paused') =>
+    useOneClick.getState().setRun(makeRun([{ kind: 'step' }], { workspaceId: 'book', state }));
+  for (const ms of [0, 3_000, 21_000]) await pass(ms);
+  set('running');
+  await pass(2_000);
+  expect(told).toEqual([undefined, 'running']);
+  set('paused');
+  await pass(20_000);
+  await pass(10_000);
+  expect(told).toEqual([undefined, 'running', 'paused']);
+  sync.dispose();
 });
