@@ -37,7 +37,7 @@ function trayMenu(core: Engines): Menu {
       click: () => {
         for (const engine of core.engines.values()) {
           if (pause) engine.pause();
-          else Promise.resolve(engine.resume()).catch((error) => console.warn('[main] 恢复同步失败:', error));
+          else engine.resume().catch((error) => console.warn('[main] 恢复同步失败:', error));
         }
       },
     },
