@@ -45,7 +45,11 @@ export function useDraft({ workspaceId, chapter }: DraftOf, source: DraftSource,
   const dirty = isUnsaved(state);
   useEffect(() => {
     if (!dirty) return;
-    const askToStay = (event: BeforeUnloadEvent) => event.preventDefault();
+    const askToStay = (event: BeforeUnloadEvent) => {
+      event.preventDefault();
+      // The window stays without a word of its own. Who quits is asked by the core.
+      if (event.isTrusted) useApp.getState().showToast('hint', '这一章还有没保存的文字：先保存，再关闭窗口');
+    };
     window.addEventListener('beforeunload', askToStay);
     return () => window.removeEventListener('beforeunload', askToStay);
   }, [dirty]);
