@@ -42,8 +42,7 @@ export default function Dashboard() {
     book.refresh();
     setRefreshKey(refreshKey + 1);
   };
-  // Between two books the figures of the one before are still there.
-  const read = readStatsOf(book.stats?.workspaceId === current?.id ? book.stats : null);
+  const read = readStatsOf(book.stats);
   const { stats, chapters, plan, hooks } = read;
 
   return (

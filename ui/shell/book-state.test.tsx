@@ -17,7 +17,10 @@ import { type Books, resolveWriteWorkspace, useBookStats, useBooks, useShelfStat
 /** Loads of statistics that wait for the test's answer. */
 const loads: { id: string; answer: (stats: BookStats) => void; fail: (error: Error) => void }[] = [];
 vi.mock('../book/load-book-stats', () => ({
-  loadBookStats: (id: string) => new Promise((answer, fail) => loads.push({ id, answer, fail })),
+  loadBookStats: (id: string) =>
+    new Promise((answer, fail) =>
+      loads.push({ id, answer: (read) => answer({ ...read, workspaceId: id }), fail }),
+    ),
 }));
 
 const stats = (chapters: number): BookStats => ({
@@ -133,6 +136,19 @@ test('statistics keep what was read, and another manuscript folder reads them an
   await settle(() => loads[1]!.fail(new Error('读不到')));
   expect(book.now).toMatchObject({ stats: { chapters: 12 }, loading: false, readFailed: true });
   expect(loads).toHaveLength(2);
+});
+
+test('the figures of one book are never drawn as those of the next', async () => {
+  const drawn: (string | undefined)[] = [];
+  const useDrawn = (id: string) => {
+    const { stats: read } = useBookStats(id);
+    drawn.push(read ? `${id}: ${read.workspaceId}` : undefined);
+  };
+  await draw(<Holder useIt={useDrawn} arg="N1" />);
+  await begun(1);
+  await settle(() => loads[0]!.answer(stats(12)));
+  await draw(<Holder useIt={useDrawn} arg="N2" />);
+  expect(new Set(drawn)).toEqual(new Set([undefined, 'N1: N1']));
 });
 
 test('a new shelf ends the loading of the old one before its next book', async () => {

@@ -278,7 +278,8 @@ export function useBookStats(workspaceId: string | null | undefined) {
   }, [workspaceId, profile.manuscriptDir]);
 
   const refresh = useCallback(() => load.current(true), []);
-  return { stats, loading, readFailed, refresh };
+  // While another book is drawn for the first time, the figures of the one before are still there.
+  return { stats: stats?.workspaceId === workspaceId ? stats : null, loading, readFailed, refresh };
 }
 
 interface ShelfItem {
