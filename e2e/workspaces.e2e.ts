@@ -317,6 +317,17 @@ test('a book whose folder was renamed while the application was closed is found 
   await openPage('目录与托管');
   await page.getByText(/^找不到「夜雨」的文件夹/).waitFor();
   expect(await page.getByText('目录已完整上报').count()).toBe(0);
+
+  // There is nothing to scan or to compare, and neither may pass for done.
+  await page.getByRole('button', { name: '重新扫描' }).click();
+  await toast(/（FOLDER_MISSING）$/);
+  await page.getByRole('button', { name: '以本机为准核对目录' }).click();
+  await page
+    .getByRole('alert')
+    .getByText(/^自检失败：本地文件夹不存在/)
+    .waitFor();
+  await page.getByText(/^找不到「夜雨」的文件夹/).waitFor();
+
   const picked = world.app.control.answer({ paths: [renamed] });
   await page.getByRole('button', { name: '重新绑定本地目录' }).click();
   await picked;

@@ -112,5 +112,8 @@ export interface RelocationReport {
   readonly results: readonly RelocationResult[];
 }
 
-/** How an engine's message begins when the folder is not where it was bound. */
+/** What an engine's message says when the folder is not where it was bound. */
 export const MISSING_FOLDER = '本地文件夹不存在';
+
+/** How an engine's message begins after a consistency check that failed; its counts are all 0. */
+export const CHECK_FAILED = '自检失败';

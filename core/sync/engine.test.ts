@@ -131,8 +131,12 @@ test('an unplugged folder deletes nothing', async () => {
   await desk.engine.tick();
   expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 0, onlyServer: 0, diff: 0 });
   expect(desk.messages.at(-1)).toMatch(/^error 自检失败：/);
+  const missing = `本地文件夹不存在：${desk.root}`;
+  await expect(desk.engine.fullScan()).rejects.toThrow(missing);
+  await desk.engine.tick();
+  expect(desk.messages.at(-1)).toBe(`error ${missing}`);
   await desk.engine.start();
-  expect(desk.messages.at(-1)).toBe(`error 本地文件夹不存在：${desk.root}`);
+  expect(desk.messages.at(-1)).toBe(`error ${missing}`);
   expect(desk.catalogue()).toHaveProperty(['a.md']);
   renameSync(`${desk.root}-away`, desk.root);
   desk.engine.retryAll();

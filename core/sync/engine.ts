@@ -3,12 +3,13 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, messageOf } from '../../common/errors';
 import { isNimbraTempName, toNfc } from '../../common/paths';
-import type {
-  ManifestItem,
-  ManifestResult,
-  SkippedEntry,
-  SyncPhase,
-  SyncStatusSnapshot,
+import {
+  CHECK_FAILED,
+  type ManifestItem,
+  type ManifestResult,
+  type SkippedEntry,
+  type SyncPhase,
+  type SyncStatusSnapshot,
 } from '../../common/records/sync';
 import type { PrescanResult } from '../../common/records/workspace';
 import { ApiError } from '../net/api-client';
@@ -603,12 +604,13 @@ export class WorkspaceEngine {
     try {
       return await this.watchingChanges((changed) => this.compareWithService(changed));
     } catch (error) {
-      if (!this.paused) this.setPhase('error', `自检失败：${messageOf(error)}`);
+      if (!this.paused) this.setPhase('error', `${CHECK_FAILED}：${messageOf(error)}`);
       return NO_DIFFERENCE;
     }
   }
 
   private async compareWithService(changed: ReadonlySet<string>): Promise<ManifestResult> {
+    await requireRoot(this.localRoot);
     const entries = await this.scanLocal({ complete: true });
     const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
     const items: ManifestItem[] = [];
@@ -663,6 +665,11 @@ export class WorkspaceEngine {
   }
 
   async fullScan(): Promise<{ total: number; indexable: number; skipped: number }> {
+    // Without the folder nothing is scanned: what the engine says of it must not give way to "up to date".
+    await requireRoot(this.localRoot).catch((error) => {
+      this.setPhase('error', messageOf(error));
+      throw error;
+    });
     this.setPhase('scanning', '扫描本地文件夹…');
     const { total, indexable, queued } = await this.watchingChanges(async (changed) =>
       this.queueDifferences(

@@ -1,5 +1,10 @@
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
-import { MISSING_FOLDER, type SkippedEntry, type SyncStatusSnapshot } from '../../common/records/sync';
+import {
+  CHECK_FAILED,
+  MISSING_FOLDER,
+  type SkippedEntry,
+  type SyncStatusSnapshot,
+} from '../../common/records/sync';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
@@ -107,6 +112,9 @@ function useEngine(current: WorkspaceListItem | null) {
     compare: () =>
       act(async (id) => {
         const result = await invoke('sync:manifest-check', { workspaceId: id });
+        // A check that failed answers no differences: only the engine's state tells it from a clean one.
+        const { phase, message } = await invoke('sync:status', { workspaceId: id });
+        if (phase === 'error' && message.startsWith(CHECK_FAILED)) throw new Error(message);
         setCheck({ workspaceId: id, text: checkText(result) });
       }, '目录核对完毕'),
     ignore: (path: string) => act((id) => invoke('sync:skipped-ignore', { workspaceId: id, path }), '已忽略'),
@@ -211,7 +219,7 @@ function HostedHere({ ws, engine }: { ws: WorkspaceListItem; engine: Engine }) {
   const { queueLength = 0, errorCount = 0, pendingDeleteCount = 0 } = snap;
   const phase = phaseText(report?.phase);
   const { acting, send } = engine;
-  const isMissing = report?.phase === 'error' && Boolean(snap.message?.startsWith(MISSING_FOLDER));
+  const isMissing = report?.phase === 'error' && Boolean(snap.message?.includes(MISSING_FOLDER));
   return (
     <>
       {isMissing && (
