@@ -16,8 +16,9 @@ export function useDocumentSession(): DocumentSession | null {
   useEffect(() => {
     if (!nodeId) return;
     const { currentWorkspaceId, openNodePath } = app();
+    const workspaceId = currentWorkspaceId ?? '';
     const opened = createDocumentSession(
-      { nodeId, workspaceId: currentWorkspaceId ?? '', path: openNodePath },
+      { nodeId, workspaceId, path: openNodePath },
       {
         invoke,
         drafts: windowDrafts,
@@ -35,11 +36,15 @@ export function useDocumentSession(): DocumentSession | null {
     setSession(opened);
     void opened.load();
     const ends = [
-      on('sync:status-changed', opened.lookSoon),
-      on('ws:event', ({ t }) => {
-        if (t === 'sync.changed' || t === 'agent.task.updated' || t === 'annotation.updated') {
-          opened.lookSoon();
-        }
+      // Every engine says every few seconds where it stands; the store takes only what is new.
+      useApp.subscribe(({ statusByWs }, before) => {
+        if (statusByWs[workspaceId] !== before.statusByWs[workspaceId]) opened.lookSoon();
+      }),
+      on('ws:event', (event) => {
+        const isChange =
+          event.t === 'sync.changed' || event.t === 'agent.task.updated' || event.t === 'annotation.updated';
+        // Other books that are busy would put the look off again and again.
+        if (isChange && (event.workspaceId || workspaceId) === workspaceId) opened.lookSoon();
       }),
     ];
     return () => {
