@@ -38,7 +38,9 @@ export function DevicesCard() {
   return (
     <Card
       title="已登录设备"
-      hint={`${loading ? '正在读取…' : `已登录 ${data?.activeCount ?? 0} 台`} · 移除后会立即退出登录`}
+      hint={[loading ? '正在读取…' : data && `已登录 ${data.activeCount ?? 0} 台`, '移除后会立即退出登录']
+        .filter(Boolean)
+        .join(' · ')}
       actions={
         <Button size="sm" icon={<IconRefresh size={14} />} disabled={loading} onClick={reload}>
           刷新
