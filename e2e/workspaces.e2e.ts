@@ -263,7 +263,13 @@ test('a folder that cannot be read is not an empty one, and a search finds a lin
 
   await files().getByLabel('搜索文件').fill('山门');
   await files().getByText('未找到匹配文件').waitFor();
+  // A search that failed has not found out that there is nothing.
+  const healSearch = world.service.fail({ kind: 'refuse', status: 502, path: /search/ });
   await files().getByRole('button', { name: '全空间' }).click();
+  await files().getByText('没能搜索').waitFor();
+  healSearch();
+  await files().getByRole('button', { name: '重试' }).click();
+  await files().getByText('没有找到匹配「山门」的文件').waitFor();
   await files().getByRole('radio', { name: '文件内容' }).click();
   const found = files().getByRole('button', { name: /第1章\.md.*灯笼照着山门/ });
   await found.waitFor();

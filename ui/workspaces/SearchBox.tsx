@@ -1,6 +1,7 @@
 import type { NodeEntry, WorkspaceSearchItem } from '../../common/records/node';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
+import { Button } from '../shell/Button';
 import { Chip } from '../shell/Chip';
 import { EmptyState } from '../shell/EmptyState';
 import { moveFocus } from '../shell/focus';
@@ -13,6 +14,8 @@ import { FileTypeIcon } from './FileTypeIcon';
 import styles from './SearchBox.module.css';
 import type { useWorkspaceSearch } from './use-workspace-search';
 
+type WorkspaceSearch = ReturnType<typeof useWorkspaceSearch>;
+
 interface SearchBoxProps {
   text: string;
   onText: (text: string) => void;
@@ -20,7 +23,7 @@ interface SearchBoxProps {
   /** The whole workspace is searched. */
   isWide: boolean;
   onWide: (isWide: boolean) => void;
-  search: ReturnType<typeof useWorkspaceSearch>;
+  search: WorkspaceSearch;
 }
 
 /** What the arrow keys move along. */
@@ -77,21 +80,27 @@ export function SearchBox({ text, onText, placeholder, isWide, onWide, search }:
       )}
       {isWide && q && (
         <section className={styles.results} aria-label="搜索结果" aria-live="polite">
-          {search.searching && (
-            <p className={styles.note}>
-              <Spinner /> 搜索中…
-            </p>
-          )}
-          {!search.searching && search.results.length === 0 && (
-            <EmptyState title={`没有找到匹配「${q}」的文件`} />
-          )}
-          {search.results.map((result) => (
-            <Result key={result.path} result={result} />
-          ))}
+          <Results q={q} search={search} />
         </section>
       )}
     </div>
   );
+}
+
+function Results({ q, search }: { q: string; search: WorkspaceSearch }) {
+  const { searching, results, retry } = search;
+  if (searching) {
+    return (
+      <p className={styles.note}>
+        <Spinner /> 搜索中…
+      </p>
+    );
+  }
+  if (results === null) {
+    return <EmptyState kind="failed" title="没能搜索" action={<Button onClick={retry}>重试</Button>} />;
+  }
+  if (results.length === 0) return <EmptyState title={`没有找到匹配「${q}」的文件`} />;
+  return results.map((result) => <Result key={result.path} result={result} />);
 }
 
 /** The entry of a file that was found; its window opens by id and path. */

@@ -9,10 +9,13 @@ const LIMIT = 30;
 /** Searches a whole workspace once the typing pauses; only the latest question counts. */
 export function useWorkspaceSearch(workspaceId: string | null, text: string, isOn: boolean) {
   const [kind, setKind] = useState<SearchKind>('filename');
-  const [results, setResults] = useState<readonly WorkspaceSearchItem[]>([]);
+  /** null: the last search failed, which says nothing about what there is. */
+  const [results, setResults] = useState<readonly WorkspaceSearchItem[] | null>([]);
   const [searching, setSearching] = useState(false);
+  const [attempt, setAttempt] = useState(0);
   const q = text.trim();
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks the same again.
   useEffect(() => {
     if (!isOn || !workspaceId || !q) {
       setResults([]);
@@ -22,7 +25,7 @@ export function useWorkspaceSearch(workspaceId: string | null, text: string, isO
     let isLatest = true;
     setSearching(true);
     const timer = setTimeout(async () => {
-      let items: readonly WorkspaceSearchItem[] = [];
+      let items: readonly WorkspaceSearchItem[] | null = null;
       try {
         items = (await invoke('workspace:search', { id: workspaceId, q, kind, limit: LIMIT })).items;
       } catch (error) {
@@ -36,7 +39,7 @@ export function useWorkspaceSearch(workspaceId: string | null, text: string, isO
       isLatest = false;
       clearTimeout(timer);
     };
-  }, [isOn, workspaceId, q, kind]);
+  }, [isOn, workspaceId, q, kind, attempt]);
 
-  return { kind, setKind, results, searching };
+  return { kind, setKind, results, searching, retry: () => setAttempt(attempt + 1) };
 }
