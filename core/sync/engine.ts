@@ -169,7 +169,13 @@ export class WorkspaceEngine {
     this.hooks.onStatus(this.snapshot(counts));
   }
 
+  /** A paused engine goes on saying so whatever ends meanwhile: only that phase offers to resume it. */
   setPhase(phase: SyncPhase, message = ''): void {
+    if (this.paused) this.emit();
+    else this.enter(phase, message);
+  }
+
+  private enter(phase: SyncPhase, message: string): void {
     this.phase = phase;
     this.message = message;
     this.emit();
@@ -184,7 +190,7 @@ export class WorkspaceEngine {
     // Whoever paused or stopped meanwhile has the last word.
     if (turn !== this.turn) return;
     if (!found) {
-      this.setPhase('error', missingRoot(this.localRoot));
+      this.enter('error', missingRoot(this.localRoot));
       return;
     }
     this.paused = false;
@@ -233,14 +239,14 @@ export class WorkspaceEngine {
     await this.stopWatching();
     await this.batches;
     await Promise.race([this.pass, wait(STOP_WAIT_MS, undefined, { ref: false })]);
-    this.setPhase('paused', '已停止');
+    this.enter('paused', '已停止');
   }
 
   pause(): void {
     this.turn++;
     this.paused = true;
     void this.stopWatching();
-    this.setPhase('paused', '已暂停：手机和其他设备看到的目录不再更新，恢复后会补报暂停期间的改动');
+    this.enter('paused', '已暂停：手机和其他设备看到的目录不再更新，恢复后会补报暂停期间的改动');
   }
 
   setGateContext(excludePatterns: readonly string[]): void {
@@ -565,7 +571,7 @@ export class WorkspaceEngine {
       return false;
     }
     this.paused = true;
-    this.setPhase('blocked', '本机已不是该空间的托管电脑（已被另一台电脑接管），已停止上报目录');
+    this.enter('blocked', '本机已不是该空间的托管电脑（已被另一台电脑接管），已停止上报目录');
     this.hooks.onHostReplaced?.(this.workspaceId);
     return false;
   }
