@@ -22,3 +22,18 @@ it('signs what was seen, and nothing else passes for it', () => {
   expect(new DeviceKeyring(kept).publicKeySpki).toBe(ring.publicKeySpki);
   expect(fingerprintOf(ring.publicKeySpki)).toMatch(/^([0-9A-F]{2}:){15}[0-9A-F]{2}$/);
 });
+
+it('goes on with the stored key once the credentials can be read again', () => {
+  const kept = keychain();
+  const { publicKeySpki } = new DeviceKeyring(kept);
+  let readable = false;
+  const ring = new DeviceKeyring({
+    getJson: <T>(key: string) => (readable ? kept.getJson<T>(key) : null),
+    setJson: () => {
+      throw new Error('the file is locked');
+    },
+  });
+  expect(() => ring.publicKeySpki).toThrow('locked');
+  readable = true;
+  expect(ring.publicKeySpki).toBe(publicKeySpki);
+});

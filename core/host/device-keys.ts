@@ -66,8 +66,10 @@ export class DeviceKeyring {
     if (kept?.privateKeyPem && kept.publicKeySpki) {
       this.key = kept;
     } else {
-      this.key = generateDeviceKey();
-      this.keychain.setJson(KEY_ENTRY, this.key);
+      const made = generateDeviceKey();
+      // Fails while the credentials cannot be read: they may well hold the key that other devices trust.
+      this.keychain.setJson(KEY_ENTRY, made);
+      this.key = made;
     }
     return this.key;
   }
