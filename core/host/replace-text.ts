@@ -16,8 +16,8 @@ export interface Replacement {
   readonly createOnly?: boolean;
   /** May still refuse the change, right before the old text goes. */
   readonly lastTest?: () => void;
-  /** The refusal when somebody else was faster. */
-  readonly conflict: () => HostError;
+  /** The refusal when somebody else was faster, by what lies there now. */
+  readonly conflict: (found: Buffer | null) => HostError;
 }
 
 /** Replaces a text only while it is still the one that the change was made for; otherwise its marks go as well. */
@@ -25,7 +25,7 @@ export async function replaceText(replacement: Replacement): Promise<AtomicWrite
   const { root, abs, bytes, before, review, createOnly, lastTest, conflict } = replacement;
   const beforeReplace = async () => {
     const current = await readExisting(abs);
-    if ((current && sha256Of(current)) !== before) throw conflict();
+    if ((current && sha256Of(current)) !== before) throw conflict(current);
     lastTest?.();
   };
   try {

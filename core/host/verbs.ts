@@ -122,9 +122,11 @@ const saveText: Verb = (call) =>
 
     const current = await readExisting(abs);
     const before = current && sha256Of(current);
-    if (current && createOnly) throw new HostError('FILE_EXISTS', `已存在同名文件：${rel}`);
-    const conflict = () => new HostError('VERSION_CONFLICT', current ? CHANGED : REMOVED);
-    if (baseVersion && baseVersion !== before) throw conflict();
+    const conflict = (found: Buffer | null) =>
+      found && createOnly
+        ? new HostError('FILE_EXISTS', `已存在同名文件：${rel}`)
+        : new HostError('VERSION_CONFLICT', found ? CHANGED : REMOVED);
+    if ((current && createOnly) || (baseVersion && baseVersion !== before)) throw conflict(current);
     const old = current && decodeText(current);
     const sent = toLf(textOfPayload(await request.fetchPayload()));
 
