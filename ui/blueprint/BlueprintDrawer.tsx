@@ -1,9 +1,8 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import type { WorkspaceListItem } from '../../common/records/workspace';
 import { Button } from '../shell/Button';
 import { useBooks } from '../shell/book-state';
 import { Drawer } from '../shell/Drawer';
-import { ellipsizePath } from '../shell/host-state';
+import { folderText } from '../shell/host-state';
 import { IconSparkles } from '../shell/icons';
 import styles from './BlueprintDrawer.module.css';
 import { BlueprintEditor } from './BlueprintEditor';
@@ -28,11 +27,6 @@ const AT: Readonly<Record<BlueprintPlace['step'], number>> = {
 export default function BlueprintDrawer() {
   const isOpen = useBlueprintDrawer(({ open }) => open);
   return isOpen && <OpenDrawer />;
-}
-
-function folderText({ storageMode, localPath }: WorkspaceListItem): string {
-  if (storageMode === 'cloud') return '云空间';
-  return localPath ? `文件夹：${ellipsizePath(localPath, 40)}` : '这台电脑上没有这本书的文件夹';
 }
 
 function OpenDrawer() {

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Button } from '../shell/Button';
-import { type BookRow, useBooks } from '../shell/book-state';
-import { ellipsizePath } from '../shell/host-state';
+import { useBooks } from '../shell/book-state';
+import { folderText } from '../shell/host-state';
 import { IconPlus } from '../shell/icons';
 import { NewBookBody, NewBookFooter } from '../workspaces/NewBook';
 import { useNewBookForm } from '../workspaces/new-book';
@@ -10,11 +10,6 @@ import { useHold } from './frame-context';
 import styles from './LaunchStep.module.css';
 import screen from './Screen.module.css';
 import { StepFoot } from './StepFoot';
-
-function placeText({ workspace: { storageMode, localPath } }: BookRow): string {
-  if (storageMode === 'cloud') return '云空间';
-  return localPath ? `文件夹：${ellipsizePath(localPath, 40)}` : '文件夹不在本机';
-}
 
 /** Which book the blueprint is for. */
 export function BookChoice() {
@@ -34,7 +29,7 @@ export function BookChoice() {
             <li key={book.id}>
               <button type="button" onClick={() => choose(book.id)}>
                 <b className="book-title">《{book.name}》</b>
-                <span>{placeText(book)}</span>
+                <span>{folderText(book.workspace, '文件夹不在本机')}</span>
               </button>
             </li>
           ))}

@@ -2,7 +2,7 @@ import { lazy, Suspense, useState } from 'react';
 import { useBookProfile, useBooks } from '../shell/book-state';
 import { useDrawerConfirmState } from '../shell/confirm';
 import { Drawer } from '../shell/Drawer';
-import { ellipsizePath } from '../shell/host-state';
+import { folderText } from '../shell/host-state';
 import { IconSparkles } from '../shell/icons';
 import { useOneClick } from './one-click-store';
 import { SetupActions, SetupBody } from './RunSetupView';
@@ -18,16 +18,6 @@ interface OneClickDrawerProps {
   /** What was asked for; a run that is there says its own. */
   mode: RunMode;
   onClose: () => void;
-}
-
-interface Place {
-  readonly storageMode?: string;
-  readonly localPath?: string | null;
-}
-
-function folderText({ storageMode, localPath }: Place): string {
-  if (storageMode === 'cloud') return '云空间';
-  return localPath ? `文件夹：${ellipsizePath(localPath, 40)}` : '这台电脑上没有这本书的文件夹';
 }
 
 /** Where the runs of a book are begun and followed. Closing it never changes a run. */

@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import type { WorkspaceListItem } from '../../common/records/workspace';
 import { ResourceDigest } from '../bookpage/ResourceDigest';
 import { usePlanPresets } from '../library/plan-presets';
 import { BookCoverDrawer } from '../shelf/BookCoverDrawer';
@@ -11,7 +10,7 @@ import { useDrawerConfirmState } from '../shell/confirm';
 import { Disclosure } from '../shell/Disclosure';
 import { Drawer } from '../shell/Drawer';
 import { EmptyState } from '../shell/EmptyState';
-import { ellipsizePath } from '../shell/host-state';
+import { folderText } from '../shell/host-state';
 import { IconCheckCircle, IconPen, IconRefresh, IconSparkles } from '../shell/icons';
 import { Note } from '../shell/Note';
 import { invoke } from '../shell/request';
@@ -42,18 +41,6 @@ export default function NovelPlanWizard(props: NovelPlanWizardProps) {
 }
 
 const TOTAL = 9;
-const PATH_CHARS = 40;
-
-/** Where the book's files lie. */
-function placeOf({ name, storageMode, localPath }: WorkspaceListItem): string {
-  const folder =
-    storageMode === 'cloud'
-      ? '云空间'
-      : localPath
-        ? `文件夹：${ellipsizePath(localPath, PATH_CHARS)}`
-        : '这台电脑上没有这本书的文件夹';
-  return ` · 空间「${name}」 · ${folder}`;
-}
 
 /** The finished plan's step that is looked at. */
 interface Review {
@@ -97,6 +84,7 @@ function Wizard(props: NovelPlanWizardProps) {
   const book = useBooks().books.find(({ id }) => id === workspaceId);
   const name = title.trim() || workspace?.name || '未命名';
   const step = currentStep(plan);
+  const space = book && ` · 空间「${book.workspace.name}」 · ${folderText(book.workspace)}`;
 
   const body = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step is read from its top.
@@ -121,7 +109,7 @@ function Wizard(props: NovelPlanWizardProps) {
   return (
     <Drawer
       title="一键成书 · 九步规划"
-      subtitle={`《${name}》${book ? placeOf(book.workspace) : ''} · 共 ${plan?.total ?? TOTAL} 步，产物自动存进设定集`}
+      subtitle={`《${name}》${space ?? ''} · 共 ${plan?.total ?? TOTAL} 步，产物自动存进设定集`}
       icon={<IconSparkles />}
       size="xl"
       closeLabel="关闭规划"

@@ -29,3 +29,12 @@ export function ellipsizePath(path: string, max = 52): string {
   const whole = [...parts.slice(0, 2), tail].join(separator);
   return whole.length <= max ? whole : tail.slice(-max);
 }
+
+/** Where a book's files lie, short enough for a drawer's subtitle. */
+export function folderText(
+  { storageMode, localPath }: Partial<Pick<WorkspaceListItem, 'storageMode' | 'localPath'>>,
+  missing = '这台电脑上没有这本书的文件夹',
+): string {
+  if (storageMode === 'cloud') return '云空间';
+  return localPath ? `文件夹：${ellipsizePath(localPath, 40)}` : missing;
+}
