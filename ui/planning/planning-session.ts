@@ -119,6 +119,8 @@ export function createPlanningSession(deps: PlanningDeps) {
   const { getState: state, setState: set } = store;
   /** Each question overtakes the one before it. */
   let loads = 0;
+  /** Key of the step that the drawer was opened for. */
+  let wanted: string | undefined;
   let backup: string | null = null;
 
   const fail = (what: string) => (error: unknown) => set({ error: `${what}：${messageOf(error)}` });
@@ -140,8 +142,9 @@ export function createPlanningSession(deps: PlanningDeps) {
 
   // Opening.
 
-  const open = (wanted?: string, assist = false) =>
+  const open = (stepKey?: string, assist = false) =>
     load('读取本书规划失败', async () => {
+      wanted = stepKey;
       const [{ items: plans = [] }, tree] = await Promise.all([
         invoke('knowledge:plan-list', { workspaceId }),
         invoke('node:tree', { workspaceId, depth: TREE_DEPTH }),
@@ -149,11 +152,11 @@ export function createPlanningSession(deps: PlanningDeps) {
       return () => {
         set({ plans, tree, assist });
         const [current] = plans;
-        return current ? showPlan(current.id, wanted) : select(firstSelection(null, tree));
+        return current ? showPlan(current.id) : select(firstSelection(null, tree));
       };
     });
 
-  const showPlan = (id: string, wanted?: string) =>
+  const showPlan = (id: string) =>
     load('读取规划失败', async () => {
       const plan = await invoke('knowledge:plan-get', { id });
       return () => {
