@@ -2,6 +2,7 @@ import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { Chip, ChipGroup } from '../shell/Chip';
 import { modelKey } from '../shell/chat-models';
+import { useDrawerConfirmState } from '../shell/confirm';
 import { Disclosure } from '../shell/Disclosure';
 import { Drawer } from '../shell/Drawer';
 import { TextArea } from '../shell/TextArea';
@@ -21,11 +22,29 @@ interface ShortSetupDrawerProps {
 export function ShortSetupDrawer({ initial, onClose }: ShortSetupDrawerProps) {
   const setup = useShortSetup({ initial, onClose });
   const { busy, createdId, idea, error } = setup;
+  const confirm = useDrawerConfirmState();
   const firstStep = idea.trim() ? '创建并开始写创作卡' : '创建并让助手定选题';
   const createText = createdId ? '继续创建' : firstStep;
+
+  /** Answers whether the drawer was closed. A story that is being created goes on without it. */
+  async function close(): Promise<boolean> {
+    const isSure =
+      busy ||
+      !idea.trim() ||
+      (await confirm.ask({
+        title: '短篇还没有创建',
+        message: '现在关闭会丢失写好的故事想法。',
+        okText: '丢弃并关闭',
+        cancelText: '继续编辑',
+        danger: true,
+      }));
+    if (isSure) onClose();
+    return isSure;
+  }
+
   const footer = (
     <>
-      <Button className={styles.apart} onClick={onClose}>
+      <Button className={styles.apart} onClick={close}>
         取消
       </Button>
       <Button
@@ -46,12 +65,13 @@ export function ShortSetupDrawer({ initial, onClose }: ShortSetupDrawerProps) {
       size="lg"
       footer={footer}
       dismissible={!busy}
-      onClose={onClose}
+      confirm={confirm}
+      onClose={close}
     >
       <div className={styles.stack}>
         <Story setup={setup} />
         <Advanced setup={setup} />
-        <Place setup={setup} onClose={onClose} />
+        <Place setup={setup} close={close} />
         {error && (
           <p className={styles.error} role="alert">
             {error}
@@ -178,7 +198,7 @@ function Advanced({ setup }: { setup: ShortSetup }) {
   );
 }
 
-function Place({ setup, onClose }: { setup: ShortSetup; onClose: () => void }) {
+function Place({ setup, close }: { setup: ShortSetup; close: () => Promise<boolean> }) {
   const { busy, createdId, storage, isCloud, cloud, cloudError, folder } = setup;
   const isFixed = busy || createdId !== null;
   return (
@@ -208,9 +228,8 @@ function Place({ setup, onClose }: { setup: ShortSetup; onClose: () => void }) {
           value={setup.writer}
           disabled={busy}
           onChange={setup.setWriter}
-          onAdd={() => {
-            onClose();
-            useApp.getState().setRoute('settings');
+          onAdd={async () => {
+            if (await close()) useApp.getState().setRoute('settings');
           }}
         />
         {isCloud && (

@@ -191,7 +191,9 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
         await createStory();
       } catch (failure) {
         if (codeOf(failure) === 'CLOUD_CONSENT_REQUIRED') void reload();
-        setError(reasonOf(failure, '操作失败'));
+        const message = reasonOf(failure, '操作失败');
+        setError(message);
+        if (!isShown.current) useApp.getState().showToast('err', message);
       } finally {
         setBusy(false);
       }
