@@ -140,15 +140,17 @@ test('statistics keep what was read, and another manuscript folder reads them an
 
 test('the figures of one book are never drawn as those of the next', async () => {
   const drawn: (string | undefined)[] = [];
-  const useDrawn = (id: string) => {
-    const { stats: read } = useBookStats(id);
-    drawn.push(read ? `${id}: ${read.workspaceId}` : undefined);
+  const into = {
+    set now({ stats: read }: ReturnType<typeof useBookStats>) {
+      drawn.push(read?.workspaceId);
+    },
   };
-  await draw(<Holder useIt={useDrawn} arg="N1" />);
+  await draw(<Holder useIt={useBookStats} arg="N1" into={into} />);
   await begun(1);
   await settle(() => loads[0]!.answer(stats(12)));
-  await draw(<Holder useIt={useDrawn} arg="N2" />);
-  expect(new Set(drawn)).toEqual(new Set([undefined, 'N1: N1']));
+  expect(drawn.splice(0)).toContain('N1');
+  await draw(<Holder useIt={useBookStats} arg="N2" into={into} />);
+  expect(drawn).not.toContain('N1');
 });
 
 test('a new shelf ends the loading of the old one before its next book', async () => {
