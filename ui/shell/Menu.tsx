@@ -2,6 +2,7 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { moveFocus } from './focus';
 import styles from './Menu.module.css';
+import { placeInside } from './popover-place';
 
 export interface MenuItem {
   /** Unique within its menu. */
@@ -28,11 +29,7 @@ interface MenuProps {
   onClose: () => void;
 }
 
-const MARGIN = 8;
 const ITEM = '[role="menuitem"]:not(:disabled)';
-
-const within = (position: number, size: number, room: number) =>
-  Math.max(MARGIN, Math.min(position, room - size - MARGIN));
 
 /** A menu at the pointer or at a button. It closes before the chosen item acts. */
 export function Menu({ label, head, items, at, align = 'left', minWidth = 160, onClose }: MenuProps) {
@@ -43,8 +40,8 @@ export function Menu({ label, head, items, at, align = 'left', minWidth = 160, o
     const element = panel.current!;
     const { offsetWidth, offsetHeight } = element;
     const left = align === 'left' ? at.x : at.x - offsetWidth;
-    element.style.left = `${within(left, offsetWidth, window.innerWidth)}px`;
-    element.style.top = `${within(at.y, offsetHeight, window.innerHeight)}px`;
+    element.style.left = `${placeInside(left, offsetWidth, window.innerWidth)}px`;
+    element.style.top = `${placeInside(at.y, offsetHeight, window.innerHeight)}px`;
     const first =
       element.querySelector<HTMLElement>(ITEM) ?? element.querySelector<HTMLElement>('[role="menu"]');
     first?.focus({ preventScroll: true });

@@ -2,8 +2,6 @@ import { type ReactNode, useRef, useState } from 'react';
 import { Menu, type MenuItem } from './Menu';
 import styles from './MiniMenu.module.css';
 
-type MiniMenuItem = MenuItem;
-
 interface MiniMenuProps {
   /** What the button shows: text or icons. */
   label: ReactNode;
@@ -11,7 +9,7 @@ interface MiniMenuProps {
   title: string;
   /** Stands above the items. */
   head?: string;
-  items: readonly MiniMenuItem[];
+  items: readonly MenuItem[];
   /** The menu's least width in pixels. */
   width?: number;
   className?: string;

@@ -8,6 +8,7 @@ import {
   useState,
 } from 'react';
 import { createPortal } from 'react-dom';
+import { placeInside } from './popover-place';
 import styles from './Tooltip.module.css';
 
 /** Long enough that a pointer on its way elsewhere raises nothing. */
@@ -39,7 +40,7 @@ export function Tooltip({ text, children }: TooltipProps) {
     const left = anchor.left + (anchor.width - width) / 2;
     const below = anchor.bottom + GAP;
     const top = below + height + GAP <= window.innerHeight ? below : anchor.top - GAP - height;
-    box.style.left = `${Math.max(GAP, Math.min(left, window.innerWidth - GAP - width))}px`;
+    box.style.left = `${placeInside(left, width, window.innerWidth, GAP)}px`;
     box.style.top = `${top}px`;
   }, [anchor]);
 

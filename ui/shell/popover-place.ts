@@ -17,11 +17,18 @@ interface PopoverWish {
   readonly margin?: number;
 }
 
+/** How far everything stays from the window's edges. */
+const MARGIN = 8;
+
+/** The place nearest to the wanted one where something of this size lies inside the window. */
+export const placeInside = (at: number, size: number, room: number, margin = MARGIN): number =>
+  Math.max(margin, Math.min(at, room - margin - size));
+
 /** Beside the trigger on the preferred side, or on the other one where only that has the room. */
 export function placePopover(
   trigger: { readonly left: number; readonly top: number; readonly bottom: number },
   view: { readonly width: number; readonly height: number },
-  { width, height, prefer, gap = 6, margin = 8 }: PopoverWish,
+  { width, height, prefer, gap = 6, margin = MARGIN }: PopoverWish,
 ): PopoverPlacement {
   const room = {
     down: Math.max(0, view.height - trigger.bottom - gap - margin),
@@ -32,7 +39,7 @@ export function placePopover(
   const placement = moves ? other : prefer;
   return {
     placement,
-    left: Math.max(margin, Math.min(trigger.left, view.width - margin - width)),
+    left: placeInside(trigger.left, width, view.width, margin),
     ...(placement === 'down' ? { top: trigger.bottom + gap } : { bottom: view.height - trigger.top + gap }),
     maxHeight: room[placement],
   };

@@ -8,6 +8,7 @@ import { moveFocus, useFocusReturn } from '../shell/focus';
 import { useInlineConfirm } from '../shell/InlineConfirm';
 import { isEnterSubmit } from '../shell/keys';
 import menu from '../shell/Menu.module.css';
+import { placeInside } from '../shell/popover-place';
 import { invoke } from '../shell/request';
 import { TextField } from '../shell/TextField';
 import { deletionWords } from './deletion';
@@ -29,12 +30,7 @@ interface NodeContextMenuProps {
   onChanged?: (change: NodeChange) => void;
 }
 
-const MARGIN = 8;
 const ITEM = '[role="menuitem"]:not(:disabled)';
-
-/** Where a menu of this size stays inside the window. */
-const placeInside = (at: number, size: number, room: number): number =>
-  Math.max(MARGIN, Math.min(at, room - size - MARGIN));
 
 /** The selected part of a name that is about to be changed: without its extension. */
 const stemLength = (name: string): number => {
