@@ -95,6 +95,14 @@ export async function readPending(
   return chapters.filter((_, index) => waits[index]);
 }
 
+/** Whether a file is there: one that cannot be read is not missing. */
+export const holdsFile = (tree: Tree, path: string): boolean =>
+  tree.some((node) =>
+    node.type === 'file'
+      ? node.path === path
+      : path.startsWith(`${node.path}/`) && holdsFile(node.children ?? [], path),
+  );
+
 /** Whether the book's folder holds plans at all. */
 export const hasPlanning = (tree: Tree): boolean =>
   tree.some(({ path }) => path === PLANNING_DIR || path.startsWith(`${PLANNING_DIR}/`));

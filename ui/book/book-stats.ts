@@ -20,7 +20,7 @@ export interface GrowthPosition {
   readonly name: string;
 }
 
-/** The fields that may be absent are so while the book's files are not on this computer. */
+/** The fields that may be absent are so while the book's files cannot be read on this computer. */
 export interface GrowthState {
   readonly known: boolean;
   /** There is a ladder that names its protagonist. */
@@ -67,7 +67,7 @@ export interface BookStats {
   readonly thrillsKnown: boolean;
   /** Absent without a plan of thrills. */
   readonly thrillPlan?: ThrillPlanCheck<PlanThrill>;
-  /** `known`, here and below: the book's files are on this computer. */
+  /** `known`, here and below: what the book's files say could be read on this computer. */
   readonly anchor: {
     readonly known: boolean;
     readonly has: boolean;

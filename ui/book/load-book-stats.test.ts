@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { bookStatsReadFailures, invalidateBookStats } from './book-stats';
 import { markOutdatedPending, markOutdatedSummary } from './layout';
 import { loadBookStats } from './load-book-stats';
+import { canBackfill, nextActionOf } from './next-action';
 import { bookWith } from './testing';
 
 const chapter = (number: number) => `正文/第00${number}章_夜.md`;
@@ -130,6 +131,18 @@ test('files on another computer are not read, and what they would say counts as 
     growth: { known: false, has: false },
   });
   expect(stats.growth).not.toHaveProperty('file');
+});
+
+test('plans that are there and cannot be read are unknown: nobody is asked to write them anew', async () => {
+  const unread = { '立项规划/锚点卡.md': null, '立项规划/成长阶梯.md': null };
+  const stats = await loadBookStats(
+    'W7',
+    {},
+    bookWith({ [chapter(1)]: '字', [summary(1)]: settled(), ...unread }),
+  );
+  expect(nextActionOf(stats).key).toBe('write');
+  expect(canBackfill(stats)).toEqual({ ok: false, reason: '这本书已经有成长阶梯' });
+  expect(stats.growth.known).toBe(false);
 });
 
 test('a request that failed is named: its figures are missing, not zero', async () => {

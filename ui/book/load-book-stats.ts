@@ -4,13 +4,13 @@ import type { HookDto } from '../../common/records/hooks';
 import type { TreeNode } from '../../common/records/node';
 import { currentNode } from './anchor-card';
 import { BLANK_STATS } from './blank-stats';
-import { hasPlanning, type Read, readPending, readPlans, readSummaries } from './book-files';
+import { hasPlanning, holdsFile, type Read, readPending, readPlans, readSummaries } from './book-files';
 import type { BookProfile } from './book-profile';
 import { canonBaseOf, currentPlanOf } from './book-records';
 import type { BookStats, BookStatsDeps } from './book-stats';
 import { growthState } from './growth-state';
 import { computeHookStats, type LedgerHook } from './hook-stats';
-import { STEP7_PATH, THRILL_PLAN_PATH } from './layout';
+import { ANCHOR_PATH, LADDER_PATH, STEP7_PATH, THRILL_PLAN_PATH } from './layout';
 import { checkThrillPlan, moodStats, progressStats, thrillStats } from './ledger-stats';
 import { deriveManuscript, settledFiles, wordsIn } from './manuscript';
 import { computeHorizon, staleSegments } from './segment-plans';
@@ -62,6 +62,7 @@ async function readStory(tree: Tree, digests: Digests, currentChapter: number, r
   const step7 = hasPlans ? await read(STEP7_PATH) : null;
   const plans = await readPlans(tree, read);
   const { card, segments, segmentPlans } = plans;
+  const isKnown = (path: string, text: string | null) => text !== null || !holdsFile(tree, path);
   const growth = [...pick((digest) => digest.growth)].map(([chapter, facts]) => ({ chapter, facts }));
   return {
     thrills: thrillStats(thrills),
@@ -72,19 +73,21 @@ async function readStory(tree: Tree, digests: Digests, currentChapter: number, r
     progress: progressStats(pick(({ facts }) => facts.progress)),
     mood: moodStats(pick(({ facts }) => facts.mood)),
     anchor: {
-      known: true,
+      known: isKnown(ANCHOR_PATH, plans.cardText),
       has: card !== null,
       version: card?.version ?? 0,
       currentNode: card && currentNode(card),
     },
     horizon: {
-      known: true,
+      known: segments.length > 0 || isKnown(STEP7_PATH, step7),
       planned: hasPlans ? computeHorizon(segments, step7).planned : 0,
       stale: staleSegments(segmentPlans, card, currentChapter).map(({ path }) =>
         path.slice(path.lastIndexOf('/') + 1),
       ),
     },
-    growth: growthState(plans, currentChapter, growth.reverse()),
+    growth: isKnown(LADDER_PATH, plans.ladderText)
+      ? growthState(plans, currentChapter, growth.reverse())
+      : { ...BLANK_STATS.growth, file: true },
   };
 }
 
