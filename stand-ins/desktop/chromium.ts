@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type BrowserContext, chromium, type Page, type Route } from 'playwright-core';
+import { type BrowserContext, chromium, errors, type Page, type Route } from 'playwright-core';
 import { findBrowser } from './find-browser';
 
 export interface ScreenInfo {
@@ -57,6 +57,7 @@ export class Chromium {
       chromium.launchPersistentContext(profile, {
         executablePath: findBrowser(),
         headless,
+        timeout: 30_000,
         viewport: null,
         chromiumSandbox: !root,
         ignoreDefaultArgs: ['--enable-automation'],
@@ -90,14 +91,15 @@ export class Chromium {
     return context;
   }
 
-  /** A browser that lost its core a moment ago may still hold the profile. */
+  /** A browser that lost its core a moment ago may still hold the profile, and one in hundreds hangs as it starts. */
   async #start(launch: () => Promise<BrowserContext>): Promise<BrowserContext> {
     for (let attempt = 0; ; attempt++) {
       try {
         return await launch();
       } catch (error) {
-        if (attempt === 20 || !/existing browser session|ProcessSingleton|profile/i.test(String(error)))
-          throw error;
+        const isHeld = /existing browser session|ProcessSingleton|profile/i.test(String(error));
+        const most = error instanceof errors.TimeoutError ? 1 : isHeld ? 20 : 0;
+        if (attempt >= most) throw error;
         await pause(250);
       }
     }

@@ -1,7 +1,7 @@
 import { useBlueprintDrawer } from '../blueprint/drawer-store';
 import { Button } from '../shell/Button';
 import type { BookRow } from '../shell/book-state';
-import { IconBook, IconSparkles } from '../shell/icons';
+import { IconBook, IconMore, IconSparkles } from '../shell/icons';
 import { MiniMenu } from '../shell/MiniMenu';
 import styles from './PlanLaunchCard.module.css';
 import type { PlanMode } from './PlanStartDrawer';
@@ -59,7 +59,11 @@ export function PlanLaunchCard({ book, onStart, onPlanCurrent }: PlanLaunchCardP
           >
             蓝图模式（新）
           </Button>
-          <MiniMenu label="⋯" title="其他方式" items={book ? [newBook, shelfBook] : [shelfBook]} />
+          <MiniMenu
+            label={<IconMore size={16} />}
+            title="其他方式"
+            items={book ? [newBook, shelfBook] : [shelfBook]}
+          />
         </div>
         {book && <p>当前书：《{book.name}》</p>}
       </div>

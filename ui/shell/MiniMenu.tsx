@@ -5,7 +5,7 @@ import styles from './MiniMenu.module.css';
 interface MiniMenuProps {
   /** What the button shows: text or icons. */
   label: ReactNode;
-  /** Tooltip of the button. */
+  /** Tooltip of the button, and its name where it shows no text. */
   title: string;
   /** Stands above the items. */
   head?: string;
@@ -30,7 +30,6 @@ export function MiniMenu({ label, title, head, items, width = 188, className = '
         type="button"
         className={`${styles.button} ${className}`}
         title={title}
-        aria-label={typeof label === 'string' ? undefined : title}
         aria-haspopup="menu"
         aria-expanded={corner !== null}
         onClick={open}
