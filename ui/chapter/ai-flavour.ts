@@ -1,7 +1,8 @@
 /** A report on machine-like prose in a run of chapters. It only reads them. */
 
-import { pad2, pad3 } from '../book/layout';
+import { pad3 } from '../book/layout';
 import { grouped } from '../shell/amounts';
+import { dayAndTime } from '../shell/time';
 import { proseFindings } from './findings';
 import {
   auditChapter,
@@ -97,9 +98,6 @@ export function runAiAudit(inputs: readonly AiAuditInput[], at = Date.now()): Ai
   };
 }
 
-const minuteOf = (at: Date) =>
-  `${at.getFullYear()}-${pad2(at.getMonth() + 1)}-${pad2(at.getDate())} ${pad2(at.getHours())}:${pad2(at.getMinutes())}`;
-
 const countsText = (counts: SeverityCounts, separator: string) =>
   SEV.map((severity) => `${SEVERITY_LABEL[severity]} ${counts[severity]}`).join(separator);
 
@@ -128,7 +126,7 @@ export function buildAiAuditMarkdown(report: AiAuditReport, title: string): stri
   return [
     `# AI 味检测报告 · 《${title}》`,
     '',
-    `- 检测时间：${minuteOf(new Date(at))}`,
+    `- 检测时间：${dayAndTime(at)}`,
     `- 范围：第 ${first}–${last} 章，共 ${chapters.length} 章、约 ${grouped(totalWords)} 字`,
     `- 发现 ${grouped(totalOf(counts))} 条：${countsText(counts, ' · ')}`,
     `- 检测层：本机确定性检查（AI 腔高频词 / 句式单调 / 总结式收尾 + ${PROSE_RULES} 硬禁令），零额度消耗；剧情层的 AI 味审稿请到逐章工作台。`,

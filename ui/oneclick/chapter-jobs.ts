@@ -9,9 +9,10 @@ import { parseAuditResult } from '../chapter/audit-prompts';
 import { backUpDraft, backUpPlan } from '../chapter/chapter-files';
 import { buildChapterPlanningPrompt, buildChapterTaskPrompt } from '../chapter/prompts';
 import { chapterAuditPrompt, hardFindings, severeObservations } from '../chapter/stage-inputs';
+import { countWords } from '../chapter/text-units';
 import { resolveBoundSkills } from '../library/skill-binding';
 import { localFindings } from '../settle/chapter-materials';
-import { stageOf, wordsOf } from './chapter-stage';
+import { stageOf } from './chapter-stage';
 import { catalogued, listIssues, MIN_CHAPTER_WORDS, recordSkills } from './job-parts';
 import { runRevise } from './revise-job';
 import type { JobOutcome, RunContext } from './run-context';
@@ -130,7 +131,7 @@ async function runWrite(
   if (text?.trim() && (job.attempts === 0 || (job.status === 'pending' && isEditedSince(job, text)))) {
     return pause(
       'gate',
-      `第 ${chapter} 章已经有正文了（${path}，约 ${wordsOf(text)} 字）：连写不会覆盖它。点「跳过」就用这份正文接着审稿和结算；或者把它移走后点「继续」。`,
+      `第 ${chapter} 章已经有正文了（${path}，约 ${countWords(text)} 字）：连写不会覆盖它。点「跳过」就用这份正文接着审稿和结算；或者把它移走后点「继续」。`,
     );
   }
   // An earlier attempt left it there, but nobody knows for sure that the author has not worked on it since.
@@ -139,7 +140,7 @@ async function runWrite(
   const prompt = buildChapterTaskPrompt(input);
   const round = await context.agentRound(workspaceId, job, prompt, path, { stage: 'write' });
   if (round.stop) return 'stop';
-  const words = wordsOf(round.text);
+  const words = countWords(round.text);
   if (words < MIN_CHAPTER_WORDS) {
     const advice = '点「继续」会让它重写这一章。';
     return pause('error', `助手写进 ${path} 的正文只有 ${words} 字，多半没写完。${advice}`);

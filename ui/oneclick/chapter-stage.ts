@@ -1,12 +1,9 @@
 import type { BookProfile } from '../book/book-profile';
-import { auditChapter } from '../chapter/local-audit';
 import type { ChapterStage } from '../chapter/pack';
 import { type ChapterMaterials, chapterMaterials } from '../settle/chapter-materials';
 import { blocked } from './job-parts';
 import type { JobOutcome, RunContext } from './run-context';
 import type { OneClickJob, PauseReason } from './run-model';
-
-export const wordsOf = (text: string) => auditChapter(text).stats.words;
 
 interface Materials extends ChapterMaterials {
   readonly profile: BookProfile;

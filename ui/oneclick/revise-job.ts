@@ -3,9 +3,10 @@
 import { chapterAuditPath, previousDraftPath } from '../book/layout';
 import { auditIn, backUpDraft, isSameFile, stampOf } from '../chapter/chapter-files';
 import { chapterRevisePrompt, revisePicks } from '../chapter/stage-inputs';
+import { countWords } from '../chapter/text-units';
 import { reviseBoundSkills } from '../library/skill-binding';
 import { localFindings } from '../settle/chapter-materials';
-import { stageOf, wordsOf } from './chapter-stage';
+import { stageOf } from './chapter-stage';
 import { MIN_CHAPTER_WORDS, recordSkills } from './job-parts';
 import type { JobOutcome, RunContext } from './run-context';
 import { hashText, isEditedSince, type OneClickJob, patchJob } from './run-model';
@@ -73,7 +74,7 @@ export async function runRevise(
   const prompt = chapterRevisePrompt({ chapter, path, ...picks, boundSkills: skills }, pack);
   const round = await context.agentRound(workspaceId, job, prompt, path, { stage: 'revise' });
   if (round.stop) return 'stop';
-  const words = wordsOf(round.text);
+  const words = countWords(round.text);
   if (words < MIN_CHAPTER_WORDS) {
     return pause(
       'error',

@@ -1,3 +1,4 @@
+import { chapterHeadName } from '../book/manuscript';
 import { Button } from '../shell/Button';
 import { Checkbox } from '../shell/Checkbox';
 import { EmptyState } from '../shell/EmptyState';
@@ -9,9 +10,6 @@ interface PanelProps {
   session: SettleSession;
   state: SettleState;
 }
-
-const titleOf = (fileName: string) =>
-  fileName.replace(/\.md$/i, '').replace(/^第\s*0*\d+\s*章[-_·、\s]*/, '');
 
 /** The chapters of the book, to settle one of them. */
 export function PickPanel({ session, state }: PanelProps) {
@@ -58,7 +56,7 @@ export function PickPanel({ session, state }: PanelProps) {
             onClick={() => void session.pick(chapter)}
           >
             <b>第{chapter.ch}章</b>
-            <span>{titleOf(chapter.name)}</span>
+            <span>{chapterHeadName(chapter.name)}</span>
           </Button>
         ))}
       </div>

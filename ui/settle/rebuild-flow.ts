@@ -35,7 +35,7 @@ import { rangeOf } from './rebuild-range';
 import { parseRebuildResult } from './rebuild-result';
 import { applyBatch, buildReview, type RebuildReviewRow } from './rebuild-review';
 import { appliedText } from './settle-apply';
-import { readSource } from './settle-sources';
+import { readChapterText, readSource } from './settle-sources';
 
 export interface CurrentRebuildBatch {
   readonly batch: readonly RebuildBatchChapter[];
@@ -103,10 +103,8 @@ export function createRebuildFlow(deps: RebuildDeps) {
 
   const readFile = (id: string, path: string) => readWritingFile(invoke, id, path);
 
-  async function readChapter({ path, id }: Pick<PendingChapter, 'path' | 'id'>): Promise<string> {
-    const file = await invoke('file:read', { workspaceId, path, ...(id ? { nodeId: id } : {}) });
-    return file.text ?? '';
-  }
+  const readChapter = (chapter: Pick<PendingChapter, 'path' | 'id'>) =>
+    readChapterText(invoke, workspaceId, chapter);
 
   // The ledgers. None that cannot be read counts as empty: what is missing from it would be recorded twice.
 
