@@ -27,6 +27,8 @@ export interface BookProfile extends Omit<BookProfileSettings, 'deslop' | 'promp
 
 /** Words per chapter of a book that sets none. */
 export const DEFAULT_TARGET_WORDS = 3000;
+export const targetWordsOf = ({ targetWords }: Pick<BookProfile, 'targetWords'>): number =>
+  targetWords ?? DEFAULT_TARGET_WORDS;
 /** How many styles one chapter is written in at most. */
 export const MAX_STYLE_PICK = 2;
 

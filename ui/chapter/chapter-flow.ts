@@ -1,19 +1,13 @@
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { targetWordsOf } from '../book/book-profile';
 import { genreRulesFor } from '../library/genres';
 import { useApp } from '../shell/app-store';
 import { useInlineConfirm } from '../shell/InlineConfirm';
 import { invoke, on } from '../shell/request';
 import { isLocallyHosted } from '../shell/scope-rows';
 import { createChapterFlow } from './flow-engine';
-import {
-  type ChapterFlowInput,
-  chapterFile,
-  chapterStateOf,
-  draftPathOf,
-  identityOf,
-  targetWordsOf,
-} from './flow-state';
+import { type ChapterFlowInput, chapterFile, chapterStateOf, draftPathOf, identityOf } from './flow-state';
 
 export * from './flow-state';
 
@@ -68,7 +62,7 @@ export function useChapterFlow(input: ChapterFlowInput) {
     existing: chapterFile(input, state.chapter),
     /** The next chapter to write. */
     next: input.model.currentChapter + 1,
-    targetWords: targetWordsOf(input),
+    targetWords: targetWordsOf(profile),
     hostedByMe: isLocallyHosted(workspace ?? {}),
     genreRules,
     styleIds: stillThere(profile.styleIds),

@@ -1,13 +1,14 @@
 /** Keeps what the workbench shows of a chapter in step with the book's files and records. */
 
 import { messageOf } from '../../common/errors';
+import { targetWordsOf } from '../book/book-profile';
 import { listSegments } from '../book/segment-plans';
 import { createWritingFileReader } from '../book/writing-file';
 import { genreRulesFor } from '../library/genres';
 import { type ChapterFiles, readChapterFiles } from './chapter-files';
 import { toPackHook } from './contract';
 import { type FlowCore, placeOf } from './flow-core';
-import { chapterFile, checkDraft, type FlowState, identityOf, targetWordsOf } from './flow-state';
+import { chapterFile, checkDraft, type FlowState, identityOf } from './flow-state';
 import { defaultPicks } from './result-check';
 import { isActionable } from './stage-inputs';
 import { loadStoryContext } from './story-context';
@@ -43,7 +44,7 @@ export function createChapterReads(flow: Surroundings) {
     const now = state();
     const on = [
       ...[now.draftText, now.story, now.storyHooks, now.proseChecker, now.must, now.mustNot, now.chapter],
-      ...[targetWordsOf(input()), genreRulesFor(input().profile)],
+      ...[targetWordsOf(input().profile), genreRulesFor(input().profile)],
     ];
     if (isSameList(on, checkedOn)) return;
     checkedOn = on;

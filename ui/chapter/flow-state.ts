@@ -2,20 +2,18 @@
 
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookModel } from '../book/book-model';
-import { type BookProfile, DEFAULT_TARGET_WORDS } from '../book/book-profile';
+import type { BookProfile } from '../book/book-profile';
 import { chapterDraftPath, resolveWriteDir } from '../book/layout';
 import type { ChapterCand } from '../book/manuscript';
 import { type ChapterPlan, emptyChapterPlan } from '../book/scene-plan';
-import { type GenreProfile, genreRulesFor } from '../library/genres';
 import type { BoundSkills } from '../library/skill-binding';
 import type { ChapterAuditResult } from './audit-prompts';
-import { buildChapterContract, type PackHook } from './contract';
+import type { PackHook } from './contract';
 import type { GeneEntry, ResearchEntry } from './digests';
-import { proseFindings } from './findings';
-import { auditChapter, checkContinuity, type LocalAudit, type LocalFinding } from './local-audit';
+import { checkText } from './draft-check';
+import type { LocalAudit, LocalFinding } from './local-audit';
 import type { ChapterPack } from './pack';
 import type { ChapterState } from './prompts';
-import { PROSE_RULES } from './prose-rules';
 import type { StoryContext } from './story-context';
 
 export interface ChapterFlowInput {
@@ -144,9 +142,6 @@ export const chapterFile = (
   chapter: number,
 ): ChapterCand | null => model.chapters.find(({ ch }) => ch === chapter) ?? null;
 
-export const targetWordsOf = ({ profile }: Pick<ChapterFlowInput, 'profile'>): number =>
-  profile.targetWords ?? DEFAULT_TARGET_WORDS;
-
 type DraftPlace = Pick<FlowState, 'chapter' | 'title' | 'writtenPaths' | 'awaitedPath'>;
 
 /** The file of the chapter. One that is not written yet is named after the title. */
@@ -175,30 +170,9 @@ export function chapterStateOf(
   return model.tasked.has(chapter) || (isOpen && state.awaiting === 'write') ? 'task' : 'todo';
 }
 
-export type CheckedState = Pick<
-  FlowState,
-  'chapter' | 'draftText' | 'story' | 'storyHooks' | 'proseChecker' | 'must' | 'mustNot'
->;
-
-/** What the draft is to be compared with; none while the book's records cannot be read. */
-function continuityFindings(draft: string, state: CheckedState, genre: GenreProfile | null): LocalFinding[] {
-  const { chapter, story, storyHooks: hooks, must, mustNot } = state;
-  if (!story) return [];
-  const { ladder, stage, growthFacts: lastFacts = null } = story;
-  const contract = () =>
-    buildChapterContract({ chapter, mustLines: must, mustNotLines: mustNot, story, hooks, stage });
-  const growth = ladder && stage ? { ladder, stage, lastFacts, contract: contract() } : undefined;
-  return checkContinuity(draft, { chapter, story, hooks, genre, growth });
-}
-
 export function checkDraft(
   { profile }: Pick<ChapterFlowInput, 'profile'>,
-  state: CheckedState,
+  { draftText: draft, storyHooks: hooks, ...about }: FlowState,
 ): Pick<FlowState, 'audit' | 'findings'> {
-  const { draftText: draft } = state;
-  if (!hasText(draft)) return { audit: null, findings: [] };
-  const audit = auditChapter(draft, { targetWords: targetWordsOf({ profile }) });
-  const prose = state.proseChecker === PROSE_RULES ? proseFindings(draft, { dialogueExempt: true }) : [];
-  const continuity = continuityFindings(draft, state, genreRulesFor(profile));
-  return { audit, findings: [...audit.findings, ...continuity, ...prose] };
+  return hasText(draft) ? checkText(draft, { ...about, hooks }, profile) : { audit: null, findings: [] };
 }

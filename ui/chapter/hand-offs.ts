@@ -1,6 +1,7 @@
 /** Hands the stages of a chapter to the assistant, and puts into the book's folder what must be there before. */
 
 import { messageOf } from '../../common/errors';
+import { targetWordsOf } from '../book/book-profile';
 import { chapterAuditPath, chapterTaskPath, pad3 } from '../book/layout';
 import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding';
 import type { InlineConfirmOptions } from '../shell/confirm';
@@ -14,7 +15,7 @@ import {
 } from './audit-wait';
 import { backUpDraft, isPending, pendingAudit, readChapterFile, replaceFile } from './chapter-files';
 import { type FlowCore, type Place, placeOf } from './flow-core';
-import { hasText, targetWordsOf } from './flow-state';
+import { hasText } from './flow-state';
 import type { ChapterPack, ChapterStage } from './pack';
 import { buildChapterPlanningPrompt, buildChapterTaskPrompt, type ChapterPromptInput } from './prompts';
 import { chapterAuditPrompt, chapterPromptInput, chapterRevisePrompt, hasEvidence } from './stage-inputs';
@@ -80,7 +81,7 @@ export function createHandOffs(
     return {
       ...{ chapter, title, intent, outline, must, mustNot },
       path: flow.draftPath(),
-      targetWords: targetWordsOf(flow.input()),
+      targetWords: targetWordsOf(flow.input().profile),
       form: plan.form,
     };
   }

@@ -83,7 +83,8 @@ export function chapterPackArgs(source: ChapterPackSource): ChapterPackArgs {
   };
 }
 
-interface ContractLines {
+/** What the author wants of a chapter, one requirement a line. */
+export interface ContractLines {
   readonly chapter: number;
   readonly must: string;
   readonly mustNot: string;

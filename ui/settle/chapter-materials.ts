@@ -1,12 +1,11 @@
 /** What the prompts and checks of one chapter need, gathered in one call for runs that have no page. */
 
-import type { BookProfile } from '../book/book-profile';
-import { DEFAULT_TARGET_WORDS } from '../book/book-profile';
+import { type BookProfile, targetWordsOf } from '../book/book-profile';
 import { chapterDraftPath, resolveWriteDir } from '../book/layout';
 import { deriveManuscript } from '../book/manuscript';
 import { type ChapterPlan, loadChapterPlan } from '../book/scene-plan';
-import { proseFindings } from '../chapter/findings';
-import { auditChapter, checkContinuity, type LocalFinding } from '../chapter/local-audit';
+import { checkText } from '../chapter/draft-check';
+import type { LocalFinding } from '../chapter/local-audit';
 import {
   assemblePack,
   type ChapterPack,
@@ -16,15 +15,7 @@ import {
   listMyResearch,
 } from '../chapter/pack';
 import type { ChapterPromptInput } from '../chapter/prompts';
-import { PROSE_RULES } from '../chapter/prose-rules';
-import {
-  chapterPackArgs,
-  chapterPromptInput,
-  contractOf,
-  readChapterField,
-  titleOfPath,
-} from '../chapter/stage-inputs';
-import { genreRulesFor } from '../library/genres';
+import { chapterPackArgs, chapterPromptInput, readChapterField, titleOfPath } from '../chapter/stage-inputs';
 import { loadProseSkill } from '../library/prose-skill';
 import type { Invoke } from '../shell/request';
 
@@ -42,8 +33,6 @@ export interface ChapterMaterials {
   /** The rule set that the book's prose skill is checked with. */
   readonly proseChecker: string | null;
 }
-
-const targetWordsOf = ({ targetWords }: BookProfile) => targetWords ?? DEFAULT_TARGET_WORDS;
 
 /** The same materials as the chapter workbench has; what is missing in them stands in the pack. */
 export async function chapterMaterials(
@@ -94,20 +83,10 @@ export async function chapterMaterials(
 }
 
 /** What the checks on this computer find in a text of the chapter. */
-export function localFindings(
+export const localFindings = (
   text: string,
-  { pack, must, mustNot, proseChecker }: ChapterMaterials,
+  { pack: { story, hooks }, must, mustNot, proseChecker }: ChapterMaterials,
   chapter: number,
   profile: BookProfile,
-): LocalFinding[] {
-  const { story, hooks } = pack;
-  const { ladder, stage, growthFacts: lastFacts = null } = story;
-  const contract = () => contractOf({ chapter, must, mustNot }, pack);
-  const growth = ladder && stage ? { ladder, stage, lastFacts, contract: contract() } : undefined;
-  return [
-    ...auditChapter(text, { targetWords: targetWordsOf(profile) }).findings,
-    ...checkContinuity(text, { chapter, story, hooks, genre: genreRulesFor(profile), growth }),
-    // Characters may talk as they like: only narration counts.
-    ...(proseChecker === PROSE_RULES ? proseFindings(text, { dialogueExempt: true }) : []),
-  ];
-}
+): readonly LocalFinding[] =>
+  checkText(text, { chapter, must, mustNot, story, hooks, proseChecker }, profile).findings;
