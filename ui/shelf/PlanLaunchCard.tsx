@@ -1,7 +1,7 @@
 import { useBlueprintDrawer } from '../blueprint/drawer-store';
 import { Button } from '../shell/Button';
 import type { BookRow } from '../shell/book-state';
-import { IconBook, IconMore, IconSparkles } from '../shell/icons';
+import { IconBook, IconSparkles } from '../shell/icons';
 import { MiniMenu } from '../shell/MiniMenu';
 import styles from './PlanLaunchCard.module.css';
 import type { PlanMode } from './PlanStartDrawer';
@@ -37,11 +37,7 @@ export function PlanLaunchCard({ book, onStart, onPlanCurrent }: PlanLaunchCardP
           贴上简介，一次做完锚点卡、成长阶梯与九步规划，到成长阶梯后停下来等你确认；也可以逐步确认每一项。
         </p>
         <div className={styles.buttons}>
-          <Button
-            // Beside a book in progress its next step comes first.
-            variant={book ? 'secondary' : 'primary'}
-            onClick={() => onStart('oneclick', 'choose')}
-          >
+          <Button variant="primary" onClick={() => onStart('oneclick', 'choose')}>
             基于简介一键成书
           </Button>
           {book ? (
@@ -60,7 +56,7 @@ export function PlanLaunchCard({ book, onStart, onPlanCurrent }: PlanLaunchCardP
             蓝图模式（新）
           </Button>
           <MiniMenu
-            label={<IconMore size={16} />}
+            label={<span aria-hidden>⋯</span>}
             title="其他方式"
             items={book ? [newBook, shelfBook] : [shelfBook]}
           />
