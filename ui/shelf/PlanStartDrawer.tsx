@@ -102,11 +102,7 @@ export function PlanStartDrawer({ mode, initialNew, onClose, onPlan }: PlanStart
     >
       <div className={styles.body}>
         <p className={styles.note}>{texts.note}</p>
-        <Button
-          variant={books.length > 0 ? 'secondary' : 'primary'}
-          icon={<IconPlus size={15} />}
-          onClick={() => setNew(true)}
-        >
+        <Button variant="primary" icon={<IconPlus size={15} />} onClick={() => setNew(true)}>
           {texts.create}
         </Button>
         {books.length > 0 && (
