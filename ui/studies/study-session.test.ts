@@ -86,6 +86,26 @@ test('what the author pasted meanwhile stays, and so does the result that nobody
   expect(desk.files).toEqual({});
 });
 
+test('a study that is saved late leaves the wait for the next book alone', async () => {
+  const session = await prepared();
+  session.study.parse(RESULT);
+  let release = () => {};
+  const held = new Promise<void>((done) => {
+    release = done;
+  });
+  desk.before = (channel) => (channel === 'knowledge:entry-create' ? held : undefined);
+  const saved = session.save('own');
+  await session.chooseBook({ ...LOCAL_BOOK, id: 'other', title: '别的书' });
+  await session.runEvidence();
+  session.genPrompt();
+  await session.study.handToAgent();
+  release();
+  await saved;
+  expect(desk.entries).toMatchObject([{ title: '《夜航》· 角色研究：林远' }]);
+  expect(state(session).wait?.path).toContain('别的书');
+  expect(stored.size).toBe(1);
+});
+
 test('text that is no result waits for the end of the turn, then stands in the box with its error', async () => {
   const session = await prepared();
   await session.study.handToAgent();

@@ -136,11 +136,14 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
 
   // The wait for the assistant.
 
-  function stopWait(): void {
-    const path = state().wait?.path ?? kind.resultPath();
-    set({ wait: null });
+  const awaitedPath = () => state().wait?.path ?? kind.resultPath();
+
+  function endWait(path: string): void {
+    if (state().wait?.path === path) set({ wait: null });
     if (workspaceId) waits.clear(workspaceId, waitId(path));
   }
+
+  const stopWait = () => endWait(awaitedPath());
 
   /** Takes up the wait that an earlier window, or an earlier choice of this book, left behind. */
   function resumeWait(): void {
@@ -250,12 +253,14 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
   ): Promise<string | null> {
     if (state().saving) return null;
     const own = edits;
+    // The author may have turned to another book, and its assistant, by the time that the entry is there.
+    const path = awaitedPath();
     set({ saving: true });
     try {
       const entry = await compose();
       await invoke('knowledge:entry-create', { baseId, ...entry });
       if (own === edits) set({ savedAs: entry.title });
-      stopWait();
+      endWait(path);
       return entry.title;
     } catch (error) {
       app().handleError(error);
