@@ -49,6 +49,18 @@ test('a scan holds the place of its result until the assistant has written it', 
   expect(session.store.getState()).toMatchObject({ phase: 'result', scan: null, note: '' });
 });
 
+test('a result that cannot be read is not called missing', async () => {
+  const session = open();
+  await session.generate();
+  desk.before = () => {
+    throw Object.assign(new Error('断开'), { code: 'HOST_OFFLINE' });
+  };
+  await session.check(false);
+  expect(toasts).toEqual([]);
+  await session.check(true);
+  expect(toasts).toEqual([expect.stringMatching(/^err 读取「.*失败/)]);
+});
+
 test('the answer to a scan that was given up shows nothing', async () => {
   const session = open();
   await session.generate();

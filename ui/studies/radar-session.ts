@@ -88,7 +88,6 @@ export function createRadarSession(deps: RadarDeps) {
     ...{ note: '', pasted: '', history: [], busy: false },
   }));
   const { getState: state, setState: set } = store;
-  const readFile = (path: string) => readWritingFile(invoke, workspaceId, path).catch(() => null);
   /** An earlier result shows only when the author has not turned to something else while it was read. */
   let openings = 0;
 
@@ -185,10 +184,17 @@ export function createRadarSession(deps: RadarDeps) {
   async function check(isManual: boolean): Promise<void> {
     const { scan } = state();
     if (!scan) return;
-    const text = await readFile(scan.path);
+    const { showToast } = app();
+    let text: string | null;
+    try {
+      text = await readWritingFile(invoke, workspaceId, scan.path);
+    } catch (error) {
+      // Whoever asks must not hear that there is no result when nobody could look.
+      if (isManual && state().scan === scan) showToast('err', messageOf(error));
+      return;
+    }
     // Another scan may have taken this one's place, or the author has given it up.
     if (state().scan !== scan) return;
-    const { showToast } = app();
     if (!isReady(text)) {
       if (isManual) {
         showToast(
@@ -228,7 +234,7 @@ export function createRadarSession(deps: RadarDeps) {
   async function openHistory(path: string): Promise<void> {
     openings += 1;
     const own = openings;
-    const text = await readFile(path);
+    const text = await readWritingFile(invoke, workspaceId, path).catch(() => null);
     if (own !== openings) return;
     const problem = text === null ? '读不到这份历史结果' : await ingest(text, false);
     if (problem !== null) app().showToast('err', problem);
