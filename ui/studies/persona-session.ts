@@ -112,6 +112,8 @@ export function createPersonaSession(deps: StudyDeps) {
       }
       set({ pack, stage: 'evidence' });
       study.setPrompt('');
+      // The last character's result is in the base; here it would be taken for this one's.
+      if (study.store.getState().savedAs) study.parse('');
       study.leaveOtherWait();
     } finally {
       set({ gathering: false });

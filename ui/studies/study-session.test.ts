@@ -86,6 +86,17 @@ test('what the author pasted meanwhile stays, and so does the result that nobody
   expect(desk.files).toEqual({});
 });
 
+test('the next character starts without the result that was saved for the last one', async () => {
+  const session = await prepared();
+  session.study.parse(RESULT);
+  await session.runEvidence();
+  expect(state(session).pasted).toBe(RESULT);
+  await session.save('own');
+  session.setRole('雨水');
+  await session.runEvidence();
+  expect(state(session)).toMatchObject({ pasted: '', result: null });
+});
+
 test('a study that is saved late leaves the wait for the next book alone', async () => {
   const session = await prepared();
   session.study.parse(RESULT);
