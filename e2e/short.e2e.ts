@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -51,8 +51,11 @@ test('a story without an idea: a topic is picked, the card confirmed, and the st
   await drawer('新建短篇').getByText('悬疑惊悚', { exact: true }).click();
   await button('6,000 字 6 节').click();
   await pictures('setup');
-  folder = await pickFolder('短篇一');
+  rmSync(await pickFolder('拔掉的盘'), { recursive: true });
   await button('创建并让助手定选题').click();
+  await shows('空间已经建好，改好后点「继续创建」不会重复建');
+  folder = await pickFolder('短篇一');
+  await button('继续创建').click();
 
   await run().getByText('挑一个选题，就开始写创作卡').waitFor(LATE);
   await run()

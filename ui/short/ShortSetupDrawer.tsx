@@ -199,17 +199,16 @@ function Advanced({ setup }: { setup: ShortSetup }) {
 }
 
 function Place({ setup, close }: { setup: ShortSetup; close: () => Promise<boolean> }) {
-  const { busy, createdId, storage, isCloud, cloud, cloudError, folder } = setup;
-  const isFixed = busy || createdId !== null;
+  const { busy, createdId, storage, isCloud, cloud, cloudError, folder, isBound } = setup;
   return (
     <>
       <Labelled label="存放位置">
-        <CloudStorageChoice choice={storage} disabled={isFixed} />
+        <CloudStorageChoice choice={storage} disabled={busy || createdId !== null} />
       </Labelled>
       {!isCloud && (
         <Labelled label="本机文件夹（短篇文件写在这里）">
           <div className={styles.row}>
-            <Button disabled={isFixed} onClick={setup.choose}>
+            <Button disabled={busy || isBound} onClick={setup.choose}>
               {folder ? '换一个' : '选择文件夹…'}
             </Button>
             {folder ? (

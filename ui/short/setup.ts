@@ -61,6 +61,8 @@ export interface ShortSetup {
   readonly writer: string;
   setWriter(key: string): void;
   readonly folder: string | null;
+  /** The story's space has this folder: it can no longer be another one. */
+  readonly isBound: boolean;
   choose(): Promise<void>;
   /** The space that this form has created: a further try goes on with it. */
   readonly createdId: string | null;
@@ -82,6 +84,7 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
   const [cloudWriter, setCloudWriter] = useState('');
   const [folder, setFolder] = useState<string | null>(null);
   const [createdId, setCreatedId] = useState<string | null>(null);
+  const isBound = useApp(({ workspaces }) => workspaces.some((one) => one.id === createdId && one.localPath));
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const isShown = useRef(true);
@@ -171,7 +174,7 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
     cloudError: cloudErrorOf(cloud, isCloud),
     writer: isCloud ? cloudModel : localWriter,
     setWriter: isCloud ? setCloudWriter : setLocalWriter,
-    ...{ folder, createdId, busy, error, canCreate },
+    ...{ folder, isBound, createdId, busy, error, canCreate },
     whyNot: whyNot(hasPlace, isCloud || hasWriter, agreed),
 
     async choose() {
