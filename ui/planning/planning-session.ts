@@ -204,14 +204,15 @@ export function createPlanningSession(deps: PlanningDeps) {
 
   const isBusy = () => state().saving || state().sending;
 
-  const askToDiscard = () =>
-    ask({
+  /** A save that was begun while the question stood open is not left. */
+  const askToDiscard = async () =>
+    (await ask({
       title: '规划修改尚未保存',
       message: '切换后未保存的修改会丢失。',
       okText: '放弃修改',
       cancelText: '继续编辑',
       danger: true,
-    });
+    })) && !isBusy();
 
   const isAdviceEdited = () => state().suggestion !== state().advised;
 
