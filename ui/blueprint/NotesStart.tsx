@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import { readWorkspaceText } from '../oneclick/job-parts';
 import { Button } from '../shell/Button';
@@ -46,15 +46,11 @@ export function NotesStart({ ws, bookTitle }: StartProps) {
   const round = useRound(ws);
   const { isActive } = round;
 
-  useEffect(() => {
-    let isShown = true;
-    void readWorkspaceText(invoke, ws, NOTES_RESULT_PATH).then((text) => {
-      if (isShown && text?.trim()) setWaiting(true);
-    });
-    return () => {
-      isShown = false;
-    };
+  const lookForResult = useCallback(async () => {
+    const text = await readWorkspaceText(invoke, ws, NOTES_RESULT_PATH);
+    setWaiting(Boolean(text?.trim()));
   }, [ws]);
+  useEffect(() => void lookForResult(), [lookForResult]);
 
   const change = (patch: Partial<NotesDraft>) => {
     const next = { ...draft, ...patch };
@@ -73,13 +69,12 @@ export function NotesStart({ ws, bookTitle }: StartProps) {
         const result = await make(appRoundDeps(), ws, { ...draft, bookTitle, wanChars });
         if (result.ok) return;
         setError(result.message);
-        if (result.raw) {
-          setRaw(result.raw);
-          setWaiting(true);
-        }
+        setRaw(result.raw ?? '');
       } catch (failure) {
         setError(messageOf(failure));
       }
+      // What the assistant wrote need not be written again.
+      await lookForResult();
     });
 
   return (
