@@ -67,6 +67,25 @@ test('a lost network is named in the status bar, and so is its return', async ()
   await expect.poll(() => status.innerText(), { timeout: 90_000 }).not.toContain('连接云端');
 });
 
+test('a start without the service does not pass for an empty account, and finds the books once it is back', async () => {
+  const { consentVersion } = (await invoke(page, 'cloud:policy', {})) as { consentVersion: string };
+  const cloud = { storageMode: 'cloud', cloudConsentVersion: consentVersion };
+  await invoke(page, 'workspace:create', { name: '云上', ...cloud });
+  const { port } = new URL(world.service.url);
+  await world.service.close();
+  await world.restart();
+  page = await world.app.window('main');
+  const trouble = page.getByText(/^没能读到空间列表/);
+  await trouble.waitFor();
+  await picture(page, 'offline-start');
+
+  Object.assign(world, {
+    service: await startService({ dataDir: join(world.dir, 'service'), port: Number(port) }),
+  });
+  await trouble.waitFor({ state: 'detached', timeout: 90_000 });
+  await page.getByTitle('切换空间').getByText('云上').waitFor();
+});
+
 test('an expired sign-in closes the pages, and a file in its own window waits for the next one', async () => {
   await page.getByRole('button', { name: '逐章写作' }).click();
   await invoke(page, 'window:open-doc', { nodeId: 'n1', workspaceId: 'w1', path: '第001章.md' });

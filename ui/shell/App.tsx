@@ -31,7 +31,7 @@ export function App() {
     void useApp.getState().boot();
     return listenToCore();
   }, []);
-  useHostingOfOthers();
+  useWorkspacesInStep();
   useHandedInFolder();
   useAppearance();
   return (
@@ -42,13 +42,14 @@ export function App() {
   );
 }
 
-/** Another computer's hosting state reaches this one only when it asks. */
-function useHostingOfOthers() {
+/** Another computer's hosting state reaches this one only when it asks, as does a list that could not be read. */
+function useWorkspacesInStep() {
   useEffect(() => {
     const timer = setInterval(() => {
-      const { authenticated, workspaces } = useApp.getState();
+      const { authenticated, workspaces, workspacesMissing } = useApp.getState();
       const hostedElsewhere = workspaces.some(({ hostDeviceId, hostIsMe }) => hostDeviceId && !hostIsMe);
-      if (authenticated && hostedElsewhere && !document.hidden) refreshWorkspacesQuietly();
+      const isBehind = workspacesMissing || hostedElsewhere;
+      if (authenticated && isBehind && !document.hidden) refreshWorkspacesQuietly();
     }, WORKSPACES_EVERY_MS);
     return () => clearInterval(timer);
   }, []);

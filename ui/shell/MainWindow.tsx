@@ -7,6 +7,7 @@ import { SKIN_KRO_ORIGINAL } from '../startup/skins';
 import { useSplashSkin } from '../startup/use-splash-skin';
 import { useApp } from './app-store';
 import { BindRequestModal } from './BindRequestModal';
+import { Button } from './Button';
 import { BookScopeContext } from './book-scope';
 import { startEnginesLater } from './engines';
 import { HostTrustModal } from './HostTrustModal';
@@ -14,6 +15,7 @@ import { IconButton } from './IconButton';
 import { IconColumns, IconNimbraLogo } from './icons';
 import { LazyPage } from './LazyPage';
 import styles from './MainWindow.module.css';
+import { Note } from './Note';
 import { NoticeBanner } from './NoticeBanner';
 import { pageOf, WINDOW_PAGES } from './nav';
 import { PromptHost } from './PromptHost';
@@ -39,6 +41,7 @@ export function MainWindow() {
         <TabBar />
         <div className={styles.sheet}>
           <NoticeBanner />
+          <MissingSpaces />
           <Pages />
         </div>
         <StatusBar />
@@ -49,6 +52,27 @@ export function MainWindow() {
       <AgentTaskDrawerHost />
       <CloudWriterDrawerHost />
       <OneClickHost />
+    </div>
+  );
+}
+
+/** Without the list every page would say that there is no book yet. */
+function MissingSpaces() {
+  const isMissing = useApp((app) => app.workspacesMissing);
+  if (!isMissing) return null;
+  const { refreshWorkspaces, handleError } = useApp.getState();
+  const retry = () => void refreshWorkspaces().catch(handleError);
+  return (
+    <div className={styles.notice}>
+      <Note
+        action={
+          <Button size="sm" onClick={retry}>
+            重试
+          </Button>
+        }
+      >
+        没能读到空间列表，可能还有书没有显示出来。连上云端后会自动补上。
+      </Note>
     </div>
   );
 }

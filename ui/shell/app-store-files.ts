@@ -17,6 +17,8 @@ const EDITING_SWEEP_MS = 8_200;
 
 export interface FileSlice {
   workspaces: readonly WorkspaceListItem[];
+  /** The service has not told them since the sign-in: there may be more than are shown. */
+  workspacesMissing: boolean;
   currentWorkspaceId: string | null;
   /** The file browser shows all workspaces rather than the current one. */
   wsHome: boolean;
@@ -61,6 +63,8 @@ export interface FileSlice {
 }
 
 export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) => {
+  /** The sign-in for which the service has told the workspaces. */
+  let listedFor = -1;
   let browseSeq = 0;
   let treeSeq = 0;
 
@@ -96,6 +100,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
 
   return {
     workspaces: [],
+    workspacesMissing: false,
     currentWorkspaceId: null,
     wsHome: true,
     globalSearch: null,
@@ -120,11 +125,15 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
     async refreshWorkspaces() {
       const asked = sessionNumber();
       const workspaces = await invoke('workspace:list').catch((error) => {
-        if (asked === sessionNumber() && get().workspaces.length === 0) showOwnBooks();
+        if (asked === sessionNumber() && listedFor !== asked) {
+          if (get().workspaces.length === 0) showOwnBooks();
+          set({ workspacesMissing: true });
+        }
         throw error;
       });
       if (asked !== sessionNumber()) return;
-      set({ workspaces });
+      listedFor = asked;
+      set({ workspaces, workspacesMissing: false });
       remember(
         'workspaces',
         workspaces.filter(({ hostIsMe, localPath }) => hostIsMe && localPath),

@@ -58,6 +58,7 @@ const HANDLERS: Handlers = {
     useApp.setState({ wsState: state });
     takeUpSignIn();
     if (isBack) void app().refreshCurrentView();
+    if (isBack && app().workspacesMissing) refreshWorkspacesQuietly();
     // A start without the service knows the account, but not its name.
     if (state === 'online' && app().authenticated && !app().profile) void app().refreshProfile();
   },
