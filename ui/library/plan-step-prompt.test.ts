@@ -79,6 +79,13 @@ test.each([
   expect(spy.mock.calls.map(([channel]) => channel)).toEqual(['node:tree', 'file:write']);
 });
 
+test('no first chapter is written where the others cannot be seen', async () => {
+  const spy = core({ 'node:tree': new CodedError('NETWORK', '断网') });
+  const landing = await landOpeningChapter({ invoke: asInvoke(spy), workspaceId: 'w', text: '雨。' });
+  expect(landMessage(landing).text).toBe('没能写进正文（断网）；成稿仍保留在设定集里');
+  expect(spy).toHaveBeenCalledOnce();
+});
+
 test('a manuscript that was brought in keeps its own first chapter', async () => {
   const name = '第1章 渡口.txt';
   const spy = core({ 'node:tree': [{ id: 'n', type: 'file', path: name, name }] });

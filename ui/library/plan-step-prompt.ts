@@ -179,13 +179,13 @@ export const openingPath = ({ writeDir, manuscriptDir }: Pick<BookProfile, 'writ
 export async function landOpeningChapter(chapter: OpeningChapter): Promise<Landing> {
   const { invoke, workspaceId, baseId } = chapter;
   const path = openingPath(loadBookProfile(workspaceId));
-  const tree = await invoke('node:tree', { workspaceId, depth: 6 }, BACKGROUND).catch(() => []);
-  // A manuscript that was brought in names its chapters its own way.
-  const first = scanChapterCands(tree).find(({ ch }) => ch === 1);
-  if (first) return { ok: false, reason: 'exists', path: first.path, message: '' };
   const body = chapter.text.trim();
   const text = /^#{1,6}\s/.test(body) ? body : `# 第1章 开篇\n\n${body}`;
   try {
+    const tree = await invoke('node:tree', { workspaceId, depth: 6 }, BACKGROUND);
+    // A manuscript that was brought in names its chapters its own way.
+    const first = scanChapterCands(tree).find(({ ch }) => ch === 1);
+    if (first) return { ok: false, reason: 'exists', path: first.path, message: '' };
     await invoke('file:write', { workspaceId, path, text, createOnly: true });
   } catch (error) {
     const reason = codeOf(error) === 'FILE_EXISTS' ? 'exists' : 'failed';

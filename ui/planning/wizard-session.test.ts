@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { NovelPlan } from '../../common/records/plan';
+import { treeOf } from '../book/testing';
 import { contextChanges } from './plan-context';
 import { createWizardSession, type WizardSession } from './wizard-session';
 
@@ -58,6 +59,7 @@ const requests: Record<string, (arg: never) => unknown> = {
   'plan-presets:get': () => null,
   'local-agent:chats': () => [],
   'local-agent:chat-create': () => ({ id: 'chat' }),
+  'node:tree': () => treeOf(files),
   'file:read': ({ path }: { path: string }) => {
     if (!(path in files)) throw missing();
     return { text: files[path] };
