@@ -9,8 +9,6 @@ import { isLocallyHosted } from '../shell/scope-rows';
 import { createChapterFlow } from './flow-engine';
 import { type ChapterFlowInput, chapterFile, chapterStateOf, draftPathOf, identityOf } from './flow-state';
 
-export * from './flow-state';
-
 export type ChapterFlow = ReturnType<typeof useChapterFlow>;
 
 /** Puts a copy of a choice in which one value has changed sides. */

@@ -12,8 +12,9 @@ import {
 import type { StageInfo } from '../book/growth-stage';
 import { GONE_PATTERN, type GrowthFacts } from '../book/ledgers';
 import type { GenreProfile } from '../library/genres';
+import type { ChapterContract, PackHook } from './contract';
 import type { LocalFinding } from './local-audit';
-import type { ChapterContract, PackHook, StoryContext } from './story-context';
+import type { StoryContext } from './story-context';
 import { evidenceOf, keyTokens, splitSentences } from './text-units';
 
 interface GrowthContext {

@@ -2,9 +2,10 @@
 
 import { type BookProfile, targetWordsOf } from '../book/book-profile';
 import { genreRulesFor } from '../library/genres';
+import { checkContinuity } from './continuity';
 import type { PackHook } from './contract';
 import { proseFindings } from './findings';
-import { auditChapter, checkContinuity, type LocalAudit, type LocalFinding } from './local-audit';
+import { auditChapter, type LocalAudit, type LocalFinding } from './local-audit';
 import { PROSE_RULES } from './prose-rules';
 import { type ContractLines, contractOf } from './stage-inputs';
 import type { StoryContext } from './story-context';

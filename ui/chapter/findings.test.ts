@@ -1,16 +1,8 @@
 import { expect, test } from 'vitest';
-import {
-  appendEditLog,
-  countEditRecords,
-  editLogLine,
-  editSignals,
-  joinChapterText,
-  pickLandingChapter,
-  proseFindings,
-  readLastChapter,
-  setChapterTitle,
-  splitChapterText,
-} from './findings';
+import { pickLandingChapter, readLastChapter } from './chapter-memory';
+import { joinChapterText, setChapterTitle, splitChapterText } from './chapter-text';
+import { appendEditLog, countEditRecords, editLogLine, editSignals } from './edit-log';
+import { proseFindings } from './findings';
 
 const found = (text: string, dialogueExempt = false) =>
   proseFindings(text, { dialogueExempt }).map(({ id, title }) => `${id} ${/\d+/.exec(title)?.[0]}`);

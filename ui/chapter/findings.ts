@@ -14,11 +14,6 @@ import {
   SEMANTIC_PIVOT_PATTERNS,
 } from './prose-rules';
 
-export * from './chapter-memory';
-export * from './chapter-text';
-export * from './edit-log';
-export * from './prose-rules';
-
 /** Offsets into a text, the end not included. */
 interface Span {
   readonly start: number;

@@ -8,6 +8,7 @@ import { loadProseSkill } from '../library/prose-skill';
 import { readStored } from '../shell/storage';
 import { pickLandingChapter, readLastChapter } from './chapter-memory';
 import { createChapterReads } from './chapter-reads';
+import { findOutline } from './digests';
 import { pendingDraftChapters } from './draft-buffer';
 import { type FlowCore, type FlowDeps, placeOf } from './flow-core';
 import {
@@ -21,7 +22,7 @@ import {
   initialFlow,
 } from './flow-state';
 import { createHandOffs } from './hand-offs';
-import { assemblePack, type ChapterPack, type ChapterStage, findOutline } from './pack';
+import { assemblePack, type ChapterPack, type ChapterStage } from './pack';
 import { createResultCheck } from './result-check';
 import { createScenePlanSteps } from './scene-plan-steps';
 import {

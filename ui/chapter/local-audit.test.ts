@@ -2,7 +2,9 @@ import { expect, test } from 'vitest';
 import { parseAnchorCard } from '../book/anchor-card';
 import { parseGrowthLadder } from '../book/growth-ladder';
 import { resolveStage } from '../book/growth-stage';
-import { auditChapter, auditVerdict, checkContinuity, repeatedPhrases, splitSentences } from './local-audit';
+import { checkContinuity } from './continuity';
+import { auditChapter, auditVerdict } from './local-audit';
+import { repeatedPhrases, splitSentences } from './text-units';
 
 const ids = (text: string, targetWords?: number) =>
   auditChapter(text, { targetWords }).findings.map(({ id, severity }) => `${id} ${severity}`);

@@ -14,10 +14,6 @@ import {
 } from './text-units';
 import { CROWD_UNIFORM, EMOTION_TELLING, SOFT_ADVERBS, STOCK_PHRASES, SUMMARY_ENDINGS } from './vocabulary';
 
-export * from './continuity';
-export * from './text-units';
-export * from './vocabulary';
-
 /** The most severe first. */
 export const SEV = ['bad', 'warn', 'info'] as const;
 export type Severity = (typeof SEV)[number];

@@ -48,8 +48,6 @@ import {
   structureResearchFits,
 } from './structure-research';
 
-export * from './digests';
-
 export type ChapterStage = 'plan' | 'write' | 'audit' | 'revise';
 
 export interface ChapterPackArgs {

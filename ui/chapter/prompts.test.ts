@@ -10,15 +10,10 @@ import {
 } from './audit-prompts';
 import type { PackHook } from './contract';
 import type { LocalFinding } from './local-audit';
-import {
-  buildChapterPlanningPrompt,
-  buildChapterTaskPrompt,
-  type ChapterPromptInput,
-  hookLine,
-  splitHooks,
-  wordRange,
-} from './prompts';
+import { hookLine, splitHooks } from './prompt-blocks';
+import { buildChapterPlanningPrompt, buildChapterTaskPrompt, type ChapterPromptInput } from './prompts';
 import { revisePicks, titleOfPath } from './stage-inputs';
+import { wordRange } from './text-units';
 
 const hook = (id: string, more: Partial<PackHook> = {}): PackHook => ({
   ...{ id, title: id, detail: '', notes: '', plantedChapter: null, dueChapter: null },

@@ -10,7 +10,7 @@ import type { MethodItem } from '../library/method-cards';
 import type { ProseSkillBlock } from '../library/prose-skill';
 import { type BoundSkill, boundSkillBlock } from '../library/skill-binding';
 import { chapterHeading } from './chapter-text';
-import type { ChapterContract, PackHook } from './contract';
+import { type ChapterContract, contractBlock, type PackHook } from './contract';
 import {
   digestLines,
   hookLine,
@@ -26,17 +26,8 @@ import {
   splitHooks,
   thrillBlock,
 } from './prompt-blocks';
-import {
-  charactersBlock,
-  contractBlock,
-  preferencesBlock,
-  prevEndingBlock,
-  type StoryContext,
-} from './story-context';
+import { charactersBlock, preferencesBlock, prevEndingBlock, type StoryContext } from './story-context';
 import { wordRange } from './text-units';
-
-export * from './prompt-blocks';
-export { wordRange } from './text-units';
 
 export type ChapterState = 'todo' | 'task' | 'drafted' | 'audited' | 'settled';
 

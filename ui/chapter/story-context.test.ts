@@ -1,17 +1,14 @@
 import { expect, test } from 'vitest';
 import { parseAnchorCard } from '../book/anchor-card';
 import { OUTDATED_SUMMARY_NOTICE } from '../book/layout';
+import { buildChapterContract, contractBlock, type PackHook, rows } from './contract';
 import {
-  buildChapterContract,
   type CharacterNow,
   charactersBlock,
-  contractBlock,
   cutEnding,
   loadStoryContext,
   mergeLatestStates,
-  type PackHook,
   pickRelevant,
-  rows,
 } from './story-context';
 
 const summary = (chapter: number) => `章节结算/第${String(chapter).padStart(3, '0')}章-摘要.md`;

@@ -9,8 +9,6 @@ import { requireCurrentSummary } from '../book/manuscript';
 import { parseSegmentPlan, type SegmentRef, segmentFor } from '../book/segment-plans';
 import { parseGrowthFacts, parseSummaryFacts } from '../book/summary';
 
-export * from './contract';
-
 const STATE_LOOKBACK = 30;
 const STATE_MAX_CHARACTERS = 8;
 const STATE_BUDGET = 1500;

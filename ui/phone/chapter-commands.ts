@@ -14,7 +14,7 @@ import {
 import { type Fields, fieldsOf, isRecord } from '../book/values';
 import { readWritingFile } from '../book/writing-file';
 import { backUpPlan } from '../chapter/chapter-files';
-import type { GeneEntry } from '../chapter/pack';
+import type { GeneEntry } from '../chapter/digests';
 import { readChapterField, writeChapterField } from '../chapter/stage-inputs';
 import { loadGlobalRoutes, ROUTE_STAGE_KEYS, saveGlobalRoutes, withStageRoute } from '../shell/model-routes';
 import type { Invoke } from '../shell/request';

@@ -14,10 +14,12 @@ import { computeHorizon, listSegments, needsReplan, STEP7_PATH } from '../book/s
 import { readWritingFile } from '../book/writing-file';
 import { type ChapterAuditResult, parseAuditResult } from '../chapter/audit-prompts';
 import { isPending } from '../chapter/chapter-files';
+import { type GeneEntry, listMyResearch } from '../chapter/digests';
 import { countEditRecords, EDIT_LOG_PATH, PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
 import { auditChapter, auditVerdict } from '../chapter/local-audit';
-import { type ChapterPack, type GeneEntry, listMyResearch } from '../chapter/pack';
-import { buildChapterTaskPrompt, splitHooks } from '../chapter/prompts';
+import type { ChapterPack } from '../chapter/pack';
+import { splitHooks } from '../chapter/prompt-blocks';
+import { buildChapterTaskPrompt } from '../chapter/prompts';
 import { genreProfileOf } from '../library/genres';
 import {
   METHOD_CARDS,

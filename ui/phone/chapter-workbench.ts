@@ -3,7 +3,7 @@
 import type { BookProfile } from '../book/book-profile';
 import { phoneChapterPath } from '../book/phone-files';
 import { fieldsOf } from '../book/values';
-import { listMyGenes } from '../chapter/pack';
+import { listMyGenes } from '../chapter/digests';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../shell/request';
 import { carryOut } from './chapter-commands';

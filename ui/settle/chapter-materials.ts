@@ -4,16 +4,10 @@ import { type BookProfile, targetWordsOf } from '../book/book-profile';
 import { chapterDraftPath, resolveWriteDir } from '../book/layout';
 import { deriveManuscript } from '../book/manuscript';
 import { type ChapterPlan, loadChapterPlan } from '../book/scene-plan';
+import { findOutline, listMyGenes, listMyResearch } from '../chapter/digests';
 import { checkText } from '../chapter/draft-check';
 import type { LocalFinding } from '../chapter/local-audit';
-import {
-  assemblePack,
-  type ChapterPack,
-  type ChapterStage,
-  findOutline,
-  listMyGenes,
-  listMyResearch,
-} from '../chapter/pack';
+import { assemblePack, type ChapterPack, type ChapterStage } from '../chapter/pack';
 import type { ChapterPromptInput } from '../chapter/prompts';
 import { chapterPackArgs, chapterPromptInput, readChapterField, titleOfPath } from '../chapter/stage-inputs';
 import { loadProseSkill } from '../library/prose-skill';

@@ -1,6 +1,5 @@
 import { useState } from 'react';
-import type { PlanningReviewItem } from '../book/planning-review';
-import { REVIEW_STATUS_LABELS } from '../book/planning-review';
+import { type PlanningReviewItem, REVIEW_STATUS_LABELS } from '../book/planning-review';
 import {
   type ChapterPlan,
   PLAN_TEXT_BUDGET,
