@@ -69,7 +69,9 @@ export function useLanding(ws: string, workspace: WorkspaceListItem | undefined,
     try {
       const now = new Date().toISOString();
       const profile = { loadProfile: loadBookProfile, saveProfile: saveBookProfile };
-      setResult(await landBlueprint({ invoke, today, now, ...profile }, ws, blueprint));
+      // A field may have been changed since it was shown, on the phone for one.
+      const latest = (await readBlueprint(invoke, ws)) ?? blueprint;
+      setResult(await landBlueprint({ invoke, today, now, ...profile }, ws, latest));
       finishLanding(ws);
       go({ step: 'done' });
     } catch (error) {
