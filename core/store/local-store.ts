@@ -304,7 +304,7 @@ export class LocalStore {
   }
 
   /** What later operations on the same places have to wait for: every move, and what is being reported right now. */
-  opsInOrder(workspaceId: string): PendingOp[] {
+  opsAhead(workspaceId: string): PendingOp[] {
     const running = this.db.all<PendingOp>(
       "SELECT * FROM pending_ops WHERE workspace_id = ? AND state = 'running'",
       [workspaceId],

@@ -463,7 +463,7 @@ export class WorkspaceEngine {
   }
 
   private mustWait(op: PendingOp): boolean {
-    const earlier = this.store.opsInOrder(this.workspaceId).filter(({ id }) => id < op.id);
+    const earlier = this.store.opsAhead(this.workspaceId).filter(({ id }) => id < op.id);
     return mustFollow(op, earlier);
   }
 

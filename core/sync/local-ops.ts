@@ -94,7 +94,7 @@ export async function reportOrQueue(
   report: () => Promise<unknown>,
   ops: readonly Pick<NewPendingOp, 'op' | 'path' | 'new_path'>[],
 ): Promise<void> {
-  const earlier = store.opsInOrder(workspaceId);
+  const earlier = store.opsAhead(workspaceId);
   const enqueued_at = Date.now();
   const ids = ops.map((op) => store.enqueue({ workspace_id: workspaceId, ...op, enqueued_at }));
   if (ops.some((op) => mustFollow(op, earlier))) return;
