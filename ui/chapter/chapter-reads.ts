@@ -52,15 +52,17 @@ export function createChapterReads(flow: Surroundings) {
     put({ ...checked, pickedLocal: pickFindings(checked.findings) });
   }
 
-  /** A new problem starts picked; the author's choice survives every check. */
+  /** A new problem starts picked, a mere hint does not; the author's choice survives every check. */
   function pickFindings(findings: FlowState['findings']): ReadonlySet<string> {
     const { findings: before, pickedLocal } = state();
     for (const { id } of before.filter(isActionable)) {
       if (pickedLocal.has(id)) putAside.delete(id);
       else putAside.add(id);
     }
-    const ids = findings.filter(isActionable).map(({ id }) => id);
-    return new Set(ids.filter((id) => !putAside.has(id)));
+    const picked = findings.filter((one) =>
+      isActionable(one) ? !putAside.has(one.id) : pickedLocal.has(one.id),
+    );
+    return new Set(picked.map(({ id }) => id));
   }
 
   /** Reads what the present chapter, path and words ask for, unless it is there already. */
