@@ -387,7 +387,7 @@ export async function mayLeave(): Promise<boolean> {
     const { response } = await dialog.showMessageBox(first, {
       type: 'warning',
       title: '退出栖墨',
-      message: '有未保存的修改，退出后将丢失。确定退出吗？',
+      message: '有修改还没有保存到文件里。确定退出吗？',
       detail: unsaved.map((window) => window.getTitle()).join('\n'),
       buttons: ['退出', '取消'],
       defaultId: 1,
