@@ -1,5 +1,5 @@
 import iconv from 'iconv-lite';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import {
   AUDIT_REVIEW_NOTICE,
   markOutdatedPending,
@@ -86,6 +86,15 @@ test('somebody who edits the chapter meanwhile keeps the text, and the marks go'
     message: '文件已在托管电脑上被修改，请重新打开后再保存',
   });
   expect(desk.desk.disk()).toEqual({ ...before, [CHAPTER]: sha256('雪停了。\n') });
+});
+
+test('a settlement that is saved while the marks are written keeps its text, and the marks go', async () => {
+  const before = desk.desk.disk();
+  const saved = save('雨又下了。');
+  await vi.waitFor(() => expect(desk.read(AUDIT_MARK)).not.toBeNull(), { interval: 1 });
+  desk.write(SUMMARY, '新的前情');
+  await expect(saved).rejects.toMatchObject({ message: '「第012章-摘要.md」刚被修改，请重试' });
+  expect(desk.desk.disk()).toEqual({ ...before, [SUMMARY]: sha256('新的前情') });
 });
 
 test('a mark that somebody has edited since is left alone', async () => {

@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises';
+import { basename } from 'node:path';
 import {
   auditReviewPath,
   type ChapterReviewSnapshot,
@@ -9,12 +10,13 @@ import {
   settlePendingPath,
 } from '../../common/chapter-review';
 import { isInManuscript, pickManuscriptDir, scanChapterCands } from '../../common/chapters';
+import { HostError } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import { atomicWrite } from '../store/atomic-write';
 import type { LocalStore } from '../store/local-store';
 import { decodeText, encodeText, mergeIntoOriginal } from '../store/text-file';
 import { reportOrQueue } from '../sync/local-ops';
-import { readExisting } from '../sync/save-text';
+import { isSameContent, readExisting } from '../sync/save-text';
 import type { HostedWorkspace } from './host-service';
 import { resolveSafe } from './resolve-safe';
 
@@ -94,7 +96,7 @@ export async function prepareChapterReview(
             decoded.hasBom,
           )
         : Buffer.from(change.marked, 'utf8');
-      await atomicWrite(abs, marked);
+      await replaceSideFile(abs, bytes, marked);
       changed.push({ path: change.path, abs, previous: bytes, marked });
     }
   } catch (error) {
@@ -104,13 +106,22 @@ export async function prepareChapterReview(
   return { chapter, snapshot, changed };
 }
 
+/** A settlement may be saved while the marks are written: an old text must not take its place. */
+async function replaceSideFile(abs: string, old: Buffer | null, bytes: Buffer): Promise<void> {
+  const beforeReplace = async () => {
+    if (isSameContent(await readExisting(abs), old)) return;
+    throw new HostError('IO_ERROR', `「${basename(abs)}」刚被修改，请重试`);
+  };
+  await atomicWrite(abs, bytes, { beforeReplace });
+}
+
 /** Takes marks back whose chapter was not replaced after all; a file that somebody changed since stays. */
 export async function restoreChapterReview(changes: readonly ChapterReviewWrite[]): Promise<void> {
   for (const { abs, previous, marked } of changes.toReversed()) {
     try {
       const current = await readExisting(abs);
       if (!current?.equals(marked)) continue;
-      if (previous) await atomicWrite(abs, previous);
+      if (previous) await replaceSideFile(abs, current, previous);
       else await rm(abs, { force: true });
     } catch {
       // A mark too many asks for one more look at the chapter; the failure that led here says what went wrong.

@@ -36,11 +36,14 @@ export async function saveText(
   // The new bytes took a while to reach the disk; an assistant may have written meanwhile.
   const beforeReplace = async () => {
     const found = await readExisting(file);
-    const isUnchanged = found && current ? found.equals(current) : found === current;
-    if (!isUnchanged) throw createOnly ? taken() : conflict(found);
+    if (!isSameContent(found, current)) throw createOnly ? taken() : conflict(found);
   };
   return (await atomicWrite(file, bytes, { createOnly, beforeReplace, root })).sha256;
 }
+
+/** Null stands for no file. */
+export const isSameContent = (one: Buffer | null, other: Buffer | null): boolean =>
+  one && other ? one.equals(other) : one === other;
 
 /** Null only when there is no file; one that cannot be read must not be written over. */
 export async function readExisting(file: string): Promise<Buffer | null> {
