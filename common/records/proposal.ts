@@ -1,5 +1,3 @@
-export type ProposalState = 'pending' | 'applied' | 'rejected' | 'conflict';
-
 /** An assistant's pending change to a file. */
 export interface Proposal {
   readonly proposalId: string;

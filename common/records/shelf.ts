@@ -46,13 +46,6 @@ export interface ShelfFolder {
   readonly truncated: boolean;
 }
 
-export type ShelfBrowseResult =
-  | { readonly canceled: true }
-  | ({ readonly canceled: false } & ShelfFolder)
-  | ShelfFolder
-  | ShelfEntry
-  | { readonly closed: true };
-
 export interface ShelfText {
   readonly title: string;
   readonly text: string;

@@ -1,7 +1,6 @@
 /** The prompts of the jobs that the assistant does in one turn, made as the desktop's own screens make them. */
 
 import { messageOf } from '../../common/errors';
-import type { ModelRef } from '../../common/records/shared';
 import type { WritingJob } from '../../common/records/writing-job';
 import { JobRejected } from './job-rejected';
 import type { PhoneDeps } from './phone-deps';
@@ -12,7 +11,6 @@ export interface ComposedPrompt {
   readonly resultPath: string;
   /** Names of the writing methods that the prompt carries. */
   readonly skills?: readonly string[];
-  readonly model?: ModelRef;
 }
 
 export type ComposeDeps = Pick<PhoneDeps, 'invoke' | 'loadProfile' | 'bookTitle' | 'bookStats'>;
