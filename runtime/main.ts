@@ -54,7 +54,13 @@ async function main(): Promise<void> {
       session,
       requester: { model, limits: patienceOf(limits, command.mode), emit, pulse, callIds: session.callIds },
       hooks: readHooks(process.env),
-      context: { cwd: command.cwd, env: process.env, fetch, searchWeb: webSearchOf(model, settings) },
+      context: {
+        cwd: command.cwd,
+        env: process.env,
+        fetch,
+        known: session.known,
+        searchWeb: webSearchOf(model, settings),
+      },
       redact,
     });
     emit({ type: 'result', response, usage });

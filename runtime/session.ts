@@ -21,19 +21,35 @@ interface Owner {
   readonly modelId: string;
 }
 
-/** A line of a session's file: whose it is, one more message, or all messages anew after older ones were condensed. */
+/**
+ * A line of a session's file: whose it is, one more message, all messages anew after older ones were condensed, or the
+ * text of a file that the model knows now.
+ */
 type Entry =
-  { readonly owner: Owner } | { readonly message: Message } | { readonly messages: readonly Message[] };
+  | { readonly owner: Owner }
+  | { readonly message: Message }
+  | { readonly messages: readonly Message[] }
+  | { readonly known: readonly [path: string, digest: string] };
 
 /**
  * A conversation that later turns continue. Its file only ever grows, one line for each message, so that a turn
  * which is killed loses nothing that was said before.
  */
 export class Session {
+  /** What the model knows of files, kept because the author may change them before the next turn. */
+  readonly known = {
+    get: (path: string) => this.texts.get(path),
+    set: (path: string, digest: string) => {
+      if (this.texts.get(path) !== digest) this.write({ known: [path, digest] });
+      return this.texts.set(path, digest);
+    },
+  };
+
   private constructor(
     readonly id: string,
     private readonly file: string,
     private all: readonly Message[],
+    private readonly texts: Map<string, string>,
   ) {}
 
   get messages(): readonly Message[] {
@@ -49,7 +65,7 @@ export class Session {
     const id = randomUUID();
     const folder = join(dataDir, 'sessions');
     mkdirSync(folder, { recursive: true });
-    const session = new Session(id, join(folder, `${id}.jsonl`), []);
+    const session = new Session(id, join(folder, `${id}.jsonl`), [], new Map());
     session.write({ owner });
     return session;
   }
@@ -68,6 +84,7 @@ export class Session {
     // A turn that was killed may have left half a line.
     if (!text.endsWith('\n')) appendFileSync(file, '\n');
     let messages: Message[] = [];
+    const texts = new Map<string, string>();
     for (const line of text.split('\n')) {
       const entry = parseEntry(line);
       if (!entry) continue;
@@ -78,11 +95,13 @@ export class Session {
         }
       } else if ('messages' in entry) {
         messages = [...entry.messages];
+      } else if ('known' in entry) {
+        texts.set(...entry.known);
       } else {
         messages.push(entry.message);
       }
     }
-    return new Session(id, file, answered(messages));
+    return new Session(id, file, answered(messages), texts);
   }
 
   /** Forgets the reasoning so far: most services want it back only within the turn that it belongs to. */

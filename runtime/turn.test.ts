@@ -175,6 +175,18 @@ test('a session goes on where it stood, also after a turn that was cut off, but 
   expect(fresh.records[0].sessionId).not.toBe(sessionId);
 });
 
+test('a chapter that its author changed between two turns is not replaced unread', async () => {
+  const chapter = join(work, 'book/第1章.md');
+  const first = await turn([{ calls: [write('第1章.md', '雨。\n')] }, { text: '写好了' }]);
+  await model.close();
+  writeFileSync(chapter, '雨。\n作者加的。\n');
+  await turn([{ calls: [write('第1章.md', '雪。\n')] }, { text: '好' }], {
+    resumeSessionId: first.records[0].sessionId,
+  });
+  expect(readFileSync(chapter, 'utf8')).toBe('雨。\n作者加的。\n');
+  expect(model.requests[1]!.body.messages.at(-1).content).toContain('重新读');
+});
+
 test('a long turn stays within the window and keeps the author’s own words', async () => {
   const manual = {
     ...{

@@ -31,7 +31,7 @@ async function editFile(
   const path = inFolder(context, given);
   const file = await openExisting(path);
   const text = edits.reduce(replaceIn, file.text);
-  await saveText(path, file, text);
+  await saveText(context, path, file, text);
   const display = displayOf(file.text, text);
   return { content: resultOf(file.text, display), display };
 }
@@ -83,7 +83,7 @@ export const NotebookEdit = tool({
       else notebook.cells[at] = { ...cell, source: new_source, cell_type: cell_type ?? cell.cell_type };
     }
     const text = `${JSON.stringify(notebook, null, 1)}\n`;
-    await saveText(path, file, text);
+    await saveText(context, path, file, text);
     const display = displayOf(file.text, text);
     return { content: resultOf(file.text, display), display };
   },

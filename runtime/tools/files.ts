@@ -3,7 +3,16 @@ import { dirname } from 'node:path';
 import { z } from 'zod';
 import { codeOf } from '../../common/errors';
 import { atomicWrite, caseOnlyRename, sameFile } from '../../core/store/atomic-write';
-import { displayOf, openExisting, openText, requireFile, resultOf, saveText } from './text-files';
+import {
+  displayOf,
+  isStale,
+  openExisting,
+  openText,
+  remember,
+  requireFile,
+  resultOf,
+  saveText,
+} from './text-files';
 import { inFolder, tool } from './tool';
 
 const READ_LINES = 2000;
@@ -21,7 +30,9 @@ export const Read = tool({
     limit: z.number().int().min(1).optional().describe('最多读多少行'),
   }),
   async run({ file_path, offset = 1, limit = READ_LINES }, context) {
-    const { text } = await openExisting(inFolder(context, file_path));
+    const path = inFolder(context, file_path);
+    const { text } = await openExisting(path);
+    remember(context, path, text);
     if (text === '') return '（空文件）';
     const lines = text.split('\n');
     if (lines.at(-1) === '') lines.pop();
@@ -50,7 +61,10 @@ export const Write = tool({
   async run({ file_path, content }, context) {
     const path = inFolder(context, file_path);
     const before = await openText(path);
-    await saveText(path, before, content);
+    if (before && isStale(context, path, before)) {
+      throw new Error('你上次看过之后，这个文件又被改过；整篇替换会丢掉那些改动。请先用 Read 重新读，再写。');
+    }
+    await saveText(context, path, before, content);
     const display = displayOf(before?.text ?? null, content);
     return { content: resultOf(before?.text ?? null, display), display };
   },

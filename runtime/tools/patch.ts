@@ -108,7 +108,7 @@ async function prepare(change: FileChange, context: ToolContext): Promise<Step> 
     return {
       display: [fileDisplay(change.path, null, text)],
       apply: async () => {
-        await saveText(path, null, text);
+        await saveText(context, path, null, text);
         return () => rm(path, { force: true });
       },
     };
@@ -132,7 +132,7 @@ async function prepare(change: FileChange, context: ToolContext): Promise<Step> 
     return {
       display: [fileDisplay(change.path, file.text, text)],
       apply: async () => {
-        await saveText(path, file, text);
+        await saveText(context, path, file, text);
         return restore;
       },
     };
@@ -146,7 +146,7 @@ async function prepare(change: FileChange, context: ToolContext): Promise<Step> 
         await rm(target, { force: true });
         await restore();
       };
-      await saveText(target, { ...file, path: target }, text).catch(async (error) => {
+      await saveText(context, target, { ...file, path: target }, text).catch(async (error) => {
         await back();
         throw error;
       });

@@ -1,9 +1,10 @@
+import { createHash } from 'node:crypto';
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { codeOf } from '../../common/errors';
 import { countLines, splitLines, toLf, unifiedDiff } from '../../common/text';
 import { atomicWrite } from '../../core/store/atomic-write';
 import { type DecodedText, decodeText, encodeText, mergeIntoOriginal } from '../../core/store/text-file';
-import type { WriteDisplay } from './tool';
+import type { ToolContext, WriteDisplay } from './tool';
 
 const NEW_FILE_DIFF_LINES = 40;
 
@@ -34,14 +35,35 @@ export async function openExisting(path: string): Promise<OpenText> {
   return file;
 }
 
+const digestOf = (text: string) => createHash('sha256').update(text).digest('base64url');
+
+/** Notes which text of a file the model knows. */
+export const remember = ({ known }: ToolContext, path: string, text: string) =>
+  known.set(path, digestOf(text));
+
+/** Whether somebody has changed a file since the model last saw it, in this turn or between two. */
+export function isStale({ known }: ToolContext, path: string, { text }: OpenText): boolean {
+  const last = known.get(path);
+  return last !== undefined && last !== digestOf(text);
+}
+
 /** Replaces a file's text as a whole; an existing file keeps its encoding, its mark and its line breaks. */
-export async function saveText(path: string, before: OpenText | null, text: string): Promise<void> {
+export async function saveText(
+  context: ToolContext,
+  path: string,
+  before: OpenText | null,
+  text: string,
+): Promise<void> {
   if (!before) {
     await atomicWrite(path, Buffer.from(text, 'utf8'));
+    remember(context, path, toLf(text));
     return;
   }
   const { encoding, hasBom, lineEnding } = before.original;
-  await atomicWrite(before.path, encode(mergeIntoOriginal(before.original.text, text, lineEnding)));
+  const merged = mergeIntoOriginal(before.original.text, text, lineEnding);
+  await atomicWrite(before.path, encode(merged));
+  // Who changes one place of a text that is new to it doesn't know the rest.
+  if (!isStale(context, path, before)) remember(context, path, toLf(merged));
 
   function encode(merged: string): Uint8Array {
     try {

@@ -7,6 +7,8 @@ export interface ToolContext {
   readonly fetch: typeof globalThis.fetch;
   /** Characters of one result that the model gets to see; what can be read in parts keeps to it. */
   readonly maxResult: number;
+  /** By absolute path, a digest of the text that the model last read or wrote. */
+  readonly known: Pick<Map<string, string>, 'get' | 'set'>;
   /** Asks a model that can search the web; absent when this one cannot. */
   readonly searchWeb?: (query: string) => Promise<string>;
 }

@@ -19,14 +19,16 @@ import { toolsFor } from './index';
 import { pageText } from './web';
 
 let book: string;
+let known: Map<string, string>;
 beforeEach(() => {
+  known = new Map();
   book = mkdtempSync(join(tmpdir(), 'orvik-tools-'));
 });
 afterEach(() => rmSync(book, { recursive: true, force: true }));
 
 const tools = toolsFor('yolo', new Set());
 const run = (name: string, input: Record<string, unknown>) =>
-  tools.find(name)!.run(input, { cwd: book, env: process.env, fetch, maxResult: 40_000 });
+  tools.find(name)!.run(input, { cwd: book, env: process.env, fetch, known, maxResult: 40_000 });
 const file = (name: string, text: string | Buffer) => {
   mkdirSync(join(book, name, '..'), { recursive: true });
   writeFileSync(join(book, name), text);
@@ -48,6 +50,23 @@ describe('an old file keeps its encoding and its line breaks', () => {
     const bytes = readFileSync(join(book, '旧.txt'));
     expect(iconv.decode(bytes, 'gb18030')).toBe(old.replace('第二行', '新的行'));
   });
+});
+
+test('what the author changed meanwhile is not written over unseen', async () => {
+  file('a.md', '一\r\n二\r\n');
+  const write = (content: string) => run('Write', { file_path: 'a.md', content });
+  await run('Read', { file_path: 'a.md' });
+  await write('一\n贰');
+  await write('一\n二二\n');
+  file('a.md', '一\r\n二二\r\n作者加的\r\n');
+  await expect(write('壹\n二二\n')).rejects.toThrow('重新读');
+  // A change in one place leaves the rest as unseen as it was.
+  await run('Edit', { file_path: 'a.md', old_string: '一', new_string: '壹' });
+  await expect(write('壹\n二二\n')).rejects.toThrow('重新读');
+  expect(text('a.md')).toBe('壹\r\n二二\r\n作者加的\r\n');
+  await run('Read', { file_path: 'a.md' });
+  await write('壹\n作者加的\n');
+  expect(text('a.md')).toBe('壹\r\n作者加的\r\n');
 });
 
 test('an edit that is not clear changes nothing', async () => {

@@ -1,7 +1,7 @@
 import { sampleBlueprint } from './sample-blueprint';
 import { type SampleWork, sampleShort } from './sample-short';
 import { sampleStudy } from './sample-study';
-import type { ModelReply, ToolSpec, Turn } from './turn';
+import type { ModelReply, Step, ToolSpec, Turn } from './turn';
 
 const SIGN = '示例模型';
 /** What the desktop puts around a task that comes from the phone. */
@@ -28,19 +28,13 @@ export function answer(turn: Turn): ModelReply {
   const revised = /读取 `([^`\n]+)`[^\n]*覆盖写回同一个文件/.exec(plain.prompt)?.[1];
   if (revised) return revise(revised, plain);
   const path = fileToWrite(plain.prompt);
-  const writer = turn.tools.find((tool) => /^write/i.test(tool.name));
-  const written = turn.steps.find((step) => step.tool === writer?.name);
-  if (path && written) {
+  const writer = writerOf(turn);
+  if (path && writer && writesOf(turn).length > 0) {
     return {
       text: `已写入 \`${path}\`。内容由${SIGN}生成，只用来演示流程。\n埋下的新悬念：无；回收的伏笔：无。`,
     };
   }
-  if (path && writer) {
-    return {
-      text: `${SIGN}正在写入 ${path}。`,
-      call: { name: writer.name, input: fill(writer, path, contentFor(path, plain.prompt)) },
-    };
-  }
+  if (path && writer) return writeFile(turn, writer, path, contentFor(path, plain.prompt));
   if (/只回复两个字母：OK/.test(plain.prompt)) return { text: 'OK' };
   return {
     text: `我是${SIGN}，能演示对话和写文件的流程，但不会真的构思。要认真写作，请在「设置 → 云端助手」里添加自己的助手。`,
@@ -48,15 +42,28 @@ export function answer(turn: Turn): ModelReply {
 }
 
 /** Writes the files one by one, and then says so. */
-function carryOut({ files, reply }: SampleWork, { tools, steps }: Turn): ModelReply {
-  const writer = tools.find((tool) => /^write/i.test(tool.name));
-  const next = files[steps.filter(({ tool }) => tool === writer?.name).length];
-  if (!writer || !next) return { text: reply };
-  const { path, content } = next;
-  return {
-    text: `${SIGN}正在写入 ${path}。`,
-    call: { name: writer.name, input: fill(writer, path, content) },
-  };
+function carryOut({ files, reply }: SampleWork, turn: Turn): ModelReply {
+  const writer = writerOf(turn);
+  const next = files[writesOf(turn).length];
+  return writer && next ? writeFile(turn, writer, next.path, next.content) : { text: reply };
+}
+
+const writerOf = ({ tools }: Turn) => tools.find((tool) => /^write/i.test(tool.name));
+
+/** The agent refuses to replace a text that somebody has changed since this model saw it. */
+const isOutdated = ({ result }: Step) => result.includes('请先用 Read 重新读');
+
+const writesOf = (turn: Turn) =>
+  turn.steps.filter((step) => step.tool === writerOf(turn)?.name && !isOutdated(step));
+
+function writeFile({ tools, steps }: Turn, writer: ToolSpec, path: string, content: string): ModelReply {
+  const last = steps.at(-1);
+  const reader = tools.find((tool) => /^read/i.test(tool.name));
+  if (reader && last && isOutdated(last)) {
+    return { text: `${SIGN}正在重新读 ${path}。`, call: { name: reader.name, input: { file_path: path } } };
+  }
+  const input = fill(writer, path, content);
+  return { text: `${SIGN}正在写入 ${path}。`, call: { name: writer.name, input } };
 }
 
 /** Marks the first paragraph and leaves the rest: a sample must not cost a writer any text. */
