@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { useApp } from '../shell/app-store';
 import { useAgentLive } from './agent-live';
 import { loadChats } from './chat-loads';
-import { enqueue, queueEdit, send, steerOrEnqueue, trySend } from './chat-send';
+import { enqueue, queueEdit, retryLast, send, steerOrEnqueue, trySend } from './chat-send';
 import { editDraft, useChat } from './chat-store';
 import { emptyBook } from './live-book';
 
@@ -118,6 +118,34 @@ test('a draft that the turn refuses is lined up once', async () => {
   await Promise.all([steerOrEnqueue(), steerOrEnqueue()]);
   expect(asked.filter(([channel]) => channel === 'local-agent:queue-add')).toHaveLength(1);
   expect(useChat.getState().input).toBe('');
+});
+
+test('a waiting message that could not be sent is tried again, not the answered one before it', async () => {
+  core['local-agent:queue-resume'] = {};
+  const said = (id: number, role: string, meta = {}) => ({
+    ...{ id, role, chat_id: 'a', content: role, created_at: id },
+    meta_json: JSON.stringify(meta),
+  });
+  const retry = async (...messages: ReturnType<typeof said>[]) => {
+    asked.length = 0;
+    useChat.setState({
+      messages: { a: messages as never },
+      queues: { a: { items: [{ id: 1 }] as never, paused: 'error' } },
+    });
+    await retryLast();
+    return asked[0];
+  };
+  const order = said(1, 'user');
+  expect(await retry(order, said(2, 'assistant'), said(3, 'error'))).toEqual([
+    'local-agent:queue-resume',
+    { chatId: 'a' },
+  ]);
+  for (const broken of [[], [said(2, 'assistant', { partial: true })]]) {
+    expect(await retry(order, ...broken, said(3, 'error'))).toMatchObject([
+      'local-agent:chat-send',
+      { text: 'user', retry: true },
+    ]);
+  }
 });
 
 test('a prompt for another book is neither sent, lined up nor handed to the turn', async () => {

@@ -96,12 +96,20 @@ export async function send(): Promise<SendOutcome> {
   return sent ? 'sent' : 'bail';
 }
 
-/** Sends the last message of the active chat again. */
+const isAnswer = (message: AgentChatMessage | undefined) =>
+  message?.role === 'assistant' && !parseMeta(message).partial;
+
+/** Sends again what failed: the last message of the active chat, or the one that waits at the head of its queue. */
 export async function retryLast(): Promise<void> {
   const state = get();
   const { activeId, messages, sending } = state;
-  const isUser = ({ role }: AgentChatMessage) => role === 'user';
-  const last = activeId && messages[activeId]?.findLast(isUser);
+  const said = messages[activeId ?? '']?.filter(({ role }) => role !== 'error') ?? [];
+  const { items, paused } = queueOf(state);
+  // The last message has been answered: giving the same order once more would write its files anew.
+  if (isAnswer(said.at(-1)) && items.length > 0 && paused === 'error') {
+    return queueCall({ channel: 'local-agent:queue-resume' });
+  }
+  const last = said.findLast(({ role }) => role === 'user');
   const model = currentModel(state)?.ref;
   if (!activeId || !last || sending || busyHere() || !model) return;
   const attachments = (parseMeta(last).attachments ?? []).map(({ path }) => path);
