@@ -14,14 +14,16 @@ export interface OpenText {
   /** With LF breaks, as models write them. */
   readonly text: string;
   readonly original: DecodedText;
+  readonly bytes: Buffer;
 }
 
 /** A text file, or null when there is none of that name. Any other failure stops the tool that would write. */
 export async function openText(path: string): Promise<OpenText | null> {
   try {
     const real = await realpath(path);
-    const original = decodeText(await readFile(real));
-    return { path: real, text: toLf(original.text), original };
+    const bytes = await readFile(real);
+    const original = decodeText(bytes);
+    return { path: real, text: toLf(original.text), original, bytes };
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return null;
     if (codeOf(error) === 'EISDIR') throw new Error('这是一个文件夹');
@@ -47,6 +49,17 @@ export function isStale({ known }: ToolContext, path: string, { text }: OpenText
   return last !== undefined && last !== digestOf(text);
 }
 
+/** The author may save in the moment in which a tool works on the same file. */
+async function requireUnchanged(path: string, before: OpenText | null): Promise<void> {
+  const now = await readFile(before?.path ?? path).catch((error) => {
+    if (codeOf(error) === 'ENOENT') return null;
+    throw error;
+  });
+  if (before ? !now?.equals(before.bytes) : now !== null) {
+    throw new Error('这个文件刚刚又被改过，没有写入。请先用 Read 重新读，再改。');
+  }
+}
+
 /** Replaces a file's text as a whole; an existing file keeps its encoding, its mark and its line breaks. */
 export async function saveText(
   context: ToolContext,
@@ -54,14 +67,15 @@ export async function saveText(
   before: OpenText | null,
   text: string,
 ): Promise<void> {
+  const options = { beforeReplace: () => requireUnchanged(path, before) };
   if (!before) {
-    await atomicWrite(path, Buffer.from(text, 'utf8'));
+    await atomicWrite(path, Buffer.from(text, 'utf8'), options);
     remember(context, path, toLf(text));
     return;
   }
   const { encoding, hasBom, lineEnding } = before.original;
   const merged = mergeIntoOriginal(before.original.text, text, lineEnding);
-  await atomicWrite(before.path, encode(merged));
+  await atomicWrite(before.path, encode(merged), options);
   // Who changes one place of a text that is new to it doesn't know the rest.
   if (!isStale(context, path, before)) remember(context, path, toLf(merged));
 

@@ -69,6 +69,23 @@ test('what the author changed meanwhile is not written over unseen', async () =>
   expect(text('a.md')).toBe('壹\r\n作者加的\r\n');
 });
 
+test('of writes to one file at one moment, none is lost that was called done', async () => {
+  const lines = ['一', '二', '三', '四', '五'];
+  file('a.md', lines.join('\n'));
+  const edits = lines.map((line) =>
+    run('Edit', { file_path: 'a.md', old_string: line, new_string: `${line}改` }).then(() => `${line}改`),
+  );
+  const done = (await Promise.allSettled(edits)).flatMap((edit) =>
+    edit.status === 'fulfilled' ? [edit.value] : [],
+  );
+  expect(done.length).toBeGreaterThan(0);
+  expect(
+    text('a.md')
+      .split('\n')
+      .filter((line) => line.endsWith('改')),
+  ).toEqual(done);
+});
+
 test('an edit that is not clear changes nothing', async () => {
   file('a.md', '雨。\n雨。\n');
   const edit = (old_string: string, more = {}) =>
