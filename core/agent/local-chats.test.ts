@@ -201,6 +201,23 @@ test('another model hears what was said before; a fresh session hears nothing', 
   ]);
 });
 
+test('who goes on in the chat of a task finds an assistant that knows it', async () => {
+  const { agent, store } = room;
+  const { id } = await agent.createChat(room.space);
+  store.addAgentChatMessage(id, 'user', '润色第一章');
+  store.addAgentChatMessage(id, 'assistant', '改了三处');
+  let heard = '';
+  script = [
+    (request) => {
+      heard = lastSaid(request);
+      return { text: '好' };
+    },
+  ];
+  await agent.send(id, '再短一点');
+  await room.turn(id, 1);
+  expect(heard).toMatch(/用户：润色第一章.*助手：改了三处.*再短一点/);
+});
+
 test('marks that a turn led to are undone with it; when they fail, the answer stays and the writer is told', async () => {
   const { agent } = room;
   const mark = { path: '审稿.md', previous: Buffer.from('旧'), marked: Buffer.from('旧\n过期') };

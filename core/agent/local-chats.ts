@@ -157,8 +157,9 @@ export class LocalChats {
     const last = messages.findLast(({ role }) => role !== 'error');
     const isRepeated = Boolean(options.retry && last?.role === 'user' && last.content === text);
     const earlier = isRepeated ? messages.slice(0, messages.indexOf(last!)) : messages;
-    const unknownToModel = !sameModel && !options.fresh && before.orvik_session_id !== null;
-    const prompt = unknownToModel ? withTranscript(text, transcript(earlier)) : text;
+    // Another model, or the chat of a task, whose session ended with it.
+    const isNewcomer = session === null && !options.fresh;
+    const prompt = isNewcomer ? withTranscript(text, transcript(earlier)) : text;
 
     if (options.retry) store.dropTrailingAgentChatErrors(chatId);
     if (!isRepeated) {
