@@ -168,6 +168,8 @@ test('the structure of some chapters is studied, and its quotes are looked up in
 });
 
 test('the radar finds topics, by itself or when asked, and takes one along to the planning', async () => {
+  // The page of all books is left at the short stories: the way to the planning finds it there.
+  await page.getByRole('navigation', { name: '页面' }).getByRole('button', { name: '书架与短篇' }).click();
   await openMode(/^选题雷达/);
   await page.getByLabel('想写的方向 / 偏好题材').fill('悬疑、市井');
   await pictures('radar-form');

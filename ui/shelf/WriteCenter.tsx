@@ -24,6 +24,7 @@ export default function WriteCenter() {
   const [planMode, setPlanMode] = useState<PlanMode>('wizard');
   const { workspaceId, workspace, current, onShelf, addToShelf, switchTo } = useBooks();
   const mode = useApp(({ routeHint }) => (routeHint?.route === 'write' ? routeHint.mode : null));
+  const seed = useApp(({ wizardSeed }) => wizardSeed);
   useEffect(() => shortStories?.ensureShortEngine(), []);
 
   const startIn = (nextMode: PlanMode, start: PlanStart) => {
@@ -32,11 +33,12 @@ export default function WriteCenter() {
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: a hint is taken once, when it comes.
   useEffect(() => {
+    // The pipeline takes what is left, and is only there beside the long novels.
+    if (mode || seed) setTab(mode === 'short' && shortStories ? 'short' : 'long');
     if (mode !== 'short' && mode !== 'start-plan') return;
     useApp.getState().takeRouteHint('write');
-    setTab(mode === 'short' && shortStories ? 'short' : 'long');
     if (mode === 'start-plan') startIn('wizard', 'choose');
-  }, [mode]);
+  }, [mode, seed]);
 
   const startPlan = (id: string, how: PlanMode) => {
     switchTo(id);
