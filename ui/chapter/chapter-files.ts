@@ -114,7 +114,7 @@ export async function keepCopy(
   const older = await readChapterFile(invoke, workspaceId, path);
   if (isSameFile(older, text)) return;
   if (older?.trim()) {
-    const dated = path.replace(/\.md$/, `-${stampOf(at)}.md`);
+    const dated = path.replace(/(\.\w+)$/, `-${stampOf(at)}$1`);
     await invoke('file:write', { workspaceId, path: dated, text: older, createOnly: true });
   }
   await invoke('file:write', { workspaceId, path, text });

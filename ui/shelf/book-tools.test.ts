@@ -68,18 +68,19 @@ test('a range takes every file of its chapters, and names the chapters that have
   expect(gapsOf([], { from: 5, to: 4 })).toEqual([]);
 });
 
-test('a manuscript that the author went over outlives the next export', async () => {
-  const folder = new Map([['完稿/渡船.md', '改过的稿']]);
+test('a manuscript that the author went over outlives every later export', async () => {
+  const folder = new Map([['完稿/渡船.txt', '改过的稿']]);
   const invoke = (async (channel: string, { path, text }: { path: string; text: string }) => {
     if (channel === 'file:write') return folder.set(path, text);
     if (!folder.has(path)) throw Object.assign(new Error(), { code: 'NOT_FOUND' });
     return { text: folder.get(path) };
   }) as unknown as Invoke;
-  await writeExport('w', '完稿/渡船.md', '新稿', invoke);
-  await writeExport('w', '完稿/渡船.md', '新稿', invoke);
+  const at = new Date(2026, 0, 2, 3, 4, 5);
+  for (const text of ['新稿', '新稿', '更新的稿']) await writeExport('w', '完稿/渡船.txt', text, invoke, at);
   expect([...folder]).toEqual([
-    ['完稿/渡船.md', '新稿'],
-    ['完稿/渡船-上一版.md', '改过的稿'],
+    ['完稿/渡船.txt', '更新的稿'],
+    ['完稿/渡船-上一版.txt', '新稿'],
+    ['完稿/渡船-上一版-20260102-030405.txt', '改过的稿'],
   ]);
 });
 

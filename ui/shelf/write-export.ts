@@ -1,4 +1,4 @@
-import { isSameFile, readChapterFile, replaceFile } from '../chapter/chapter-files';
+import { isSameFile, keepCopy, readChapterFile } from '../chapter/chapter-files';
 import { invoke as request } from '../shell/request';
 
 const previousOf = (path: string) => path.replace(/(\.\w+)$/, '-上一版$1');
@@ -9,9 +9,10 @@ export async function writeExport(
   path: string,
   text: string,
   invoke = request,
+  at = new Date(),
 ): Promise<void> {
   const earlier = await readChapterFile(invoke, workspaceId, path);
   if (isSameFile(earlier, text)) return;
-  if (earlier?.trim()) await replaceFile(invoke, workspaceId, previousOf(path), earlier);
+  if (earlier) await keepCopy(invoke, workspaceId, previousOf(path), earlier, at);
   await invoke('file:write', { workspaceId, path, text });
 }
