@@ -21,7 +21,7 @@ const GROUPS: Readonly<Record<KnowledgeKind, { title: string; hint: string; empt
 };
 
 /** The knowledge bases in their groups, and below them the categories of the chosen one. */
-export function BaseList({ center }: { center: Center }) {
+export function BaseList({ center, onRetry }: { center: Center; onRetry: () => void }) {
   const { bases, basesFailed, baseId, mode } = useCenter(center, 'bases', 'basesFailed', 'baseId', 'mode');
   const workspaces = useApp((app) => app.workspaces);
   const currentWorkspaceId = useApp((app) => app.currentWorkspaceId);
@@ -29,11 +29,7 @@ export function BaseList({ center }: { center: Center }) {
     <section className={styles.pane} aria-labelledby="knowledge-bases">
       <h2 id="knowledge-bases">知识库</h2>
       {!bases && basesFailed && (
-        <EmptyState
-          kind="failed"
-          title="知识库暂时读不到"
-          action={<Button onClick={() => void center.loadBases()}>重试</Button>}
-        />
+        <EmptyState kind="failed" title="知识库暂时读不到" action={<Button onClick={onRetry}>重试</Button>} />
       )}
       {!bases && !basesFailed && <p className={styles.late}>读取中…</p>}
       {bases &&

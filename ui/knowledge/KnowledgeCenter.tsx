@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { IconDownload, IconPlus, IconRefresh } from '../shell/icons';
@@ -13,7 +13,7 @@ import { EntryList } from './EntryList';
 import { EntryPane } from './EntryPane';
 import styles from './KnowledgeCenter.module.css';
 import { KnowledgeImportDrawer } from './KnowledgeImportDrawer';
-import { keepDraft, resumeDraft } from './kept-draft';
+import { isDraftKept, keepDraft, resumeDraft } from './kept-draft';
 import { OfficialLibrariesDrawer } from './OfficialLibrariesDrawer';
 import { TargetNotice } from './TargetNotice';
 import { useCenter } from './use-center';
@@ -32,29 +32,30 @@ export default function KnowledgeCenter() {
   const { center, changes } = page;
   const target = useApp((app) => app.knowledgeTarget);
   const [attempt, setAttempt] = useState(0);
+  const [resuming, setResuming] = useState(isDraftKept);
   const [drawer, setDrawer] = useState<'import' | 'official' | null>(null);
   const { acting, baseId, bases, mode } = useCenter(center, 'acting', 'baseId', 'bases', 'mode');
   const working = mode !== 'read';
   const base = bases?.find(({ id }) => id === baseId);
   const busy = acting || working;
 
+  /** Opens the page where it was left. Without the list of bases what was typed has no place yet. */
+  const open = useCallback(async () => {
+    if (await resumeDraft(center)) useApp.getState().showToast('hint', '已恢复上次没有保存的编辑');
+    if (center.store.getState().bases) setResuming(false);
+  }, [center]);
   useEffect(() => {
-    const { knowledgeTarget, showToast } = useApp.getState();
-    if (!knowledgeTarget) {
-      void resumeDraft(center).then((resumed) => {
-        if (resumed) showToast('hint', '已恢复上次没有保存的编辑');
-      });
-    }
+    if (isDraftKept() || !useApp.getState().knowledgeTarget) void open();
     const stopKeeping = keepDraft(center);
     return () => {
       stopKeeping();
       center.dispose();
     };
-  }, [center]);
+  }, [center, open]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt asks again.
   useEffect(() => {
-    if (target && !busy) return center.openTarget();
-  }, [center, target, busy, attempt]);
+    if (target && !busy && !resuming) return center.openTarget();
+  }, [center, target, busy, resuming, attempt]);
 
   return (
     <div className={styles.page}>
@@ -69,7 +70,11 @@ export default function KnowledgeCenter() {
         }
         className={styles.head}
       >
-        <Button icon={<IconRefresh />} disabled={busy} onClick={() => void center.loadBases()}>
+        <Button
+          icon={<IconRefresh />}
+          disabled={busy}
+          onClick={() => void (bases ? center.loadBases() : open())}
+        >
           刷新
         </Button>
         <Button icon={<IconPlus />} disabled={busy} onClick={() => void changes.createBase()}>
@@ -93,7 +98,7 @@ export default function KnowledgeCenter() {
       </PageHead>
       <TargetNotice page={page} onRetry={() => setAttempt(attempt + 1)} />
       <div className={styles.body}>
-        <BaseList center={center} />
+        <BaseList center={center} onRetry={() => void open()} />
         <div className={styles.entries}>
           <CategoryOverview center={center} />
           <div className={styles.panes}>

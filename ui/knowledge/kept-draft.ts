@@ -24,6 +24,8 @@ function readKept(): KeptDraft | null {
   }
 }
 
+export const isDraftKept = (): boolean => readKept() !== null;
+
 /** Remembers what is typed until it is saved or given up: closing the tab must not cost a sentence. */
 export function keepDraft(center: Center): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
