@@ -176,11 +176,14 @@ test('recognised texts go to a file of the book and into a base, each use on rec
   await button('保存', scan).click();
   await button(/^参考书 1$/).click();
   await expect.poll(() => cover.count()).toBe(0);
+  await button('编辑', scan).click();
+  await scan.getByLabel('名称').fill('雨声');
   await button('删除', scan).click();
   await button('确认删除？', scan).click();
   await shows('还没有归档的识别文本');
   await button('全部').click();
-  await cover.waitFor();
+  // The form went with its text.
+  await expect.poll(() => button('编辑', cover).isEnabled()).toBe(true);
 
   const { id: nodeId } = await book.node('正文/第1章.md');
   await ask(page, 'window:open-doc', { nodeId, workspaceId: book.id, path: '正文/第1章.md' });

@@ -47,12 +47,13 @@ export function OcrHistoryModal({
 }: OcrHistoryModalProps) {
   const [category, setCategory] = useState<string | null>(null);
   const [search, setSearch] = useState('');
-  const list = useOcrTexts({ category, q: search.trim() });
+  const [edit, setEdit] = useState<OcrEdit | null>(null);
+  // A text that is being corrected stays in sight, whatever is searched for meanwhile.
+  const list = useOcrTexts({ category, q: search.trim(), keep: ({ id }) => id === edit?.id });
   const { texts, total, loading, error, reload } = list;
   const { categories, loadCategories } = useCategories();
   const active = useApp((app) => !embedded || app.route === 'ocr');
 
-  const [edit, setEdit] = useState<OcrEdit | null>(null);
   const [expandedId, setExpandedId] = useState<string | null>(null);
   const [historyId, setHistoryId] = useState<string | null>(null);
   const [panel, setPanel] = useState<{ id: string; kind: RowPanel } | null>(null);
@@ -88,6 +89,7 @@ export function OcrHistoryModal({
     try {
       await invoke('ocr:text-delete', { id });
       list.remove(id);
+      setEdit((now) => (now?.id === id ? null : now));
       void reload();
       void loadCategories();
     } catch (failure) {
@@ -173,7 +175,7 @@ export function OcrHistoryModal({
             panel={panel?.id === text.id ? panel.kind : null}
             onPanel={(kind) => setPanel(kind && { id: text.id, kind })}
             edit={edit?.id === text.id ? edit : null}
-            editLocked={unsaved && edit?.id !== text.id}
+            editLocked={unsaved}
             onEdit={setEdit}
             onSaved={() => void loadCategories()}
             armed={armedId === text.id}

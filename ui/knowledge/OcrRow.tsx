@@ -36,7 +36,7 @@ interface OcrRowProps {
   panel: RowPanel | null;
   onPanel: (panel: RowPanel | null) => void;
   edit: OcrEdit | null;
-  /** The form of another row holds unsaved changes. */
+  /** The open form, of this row or another, holds unsaved changes. */
   editLocked: boolean;
   onEdit: (edit: OcrEdit | null) => void;
   onSaved: () => void;
