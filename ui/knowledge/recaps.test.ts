@@ -8,10 +8,16 @@ import { fullText, loadRecaps } from './recaps';
 const summary = (chapter: number) =>
   `# 第 ${chapter} 章结算\n\n- 文件：正文/${chapter}.md\n- 结算时间：2026-01-01\n\n## 摘要\n第 ${chapter} 章的事`;
 
+/** A book in the cloud: its files are read by what the catalogue calls them. */
 const book = (files: Record<string, string>): Invoke =>
-  (async (channel: string, { path }: { path: string }) => {
-    if (channel === 'file:read') return { text: files[path] };
-    const children = Object.keys(files).map((at) => ({ type: 'file', path: at, name: at.split('/').at(-1) }));
+  (async (channel: string, { nodeId }: { nodeId: string }) => {
+    if (channel === 'file:read') return { text: files[nodeId]! };
+    const children = Object.keys(files).map((path) => ({
+      id: path,
+      type: 'file',
+      path,
+      name: path.split('/').at(-1),
+    }));
     return [{ type: 'dir', path: '章节结算', name: '章节结算', children }];
   }) as never;
 

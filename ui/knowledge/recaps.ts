@@ -25,14 +25,20 @@ function recapChapterOf(name: string): number | null {
   return digits ? Number(digits) : null;
 }
 
+interface SummaryFile {
+  readonly chapter: number;
+  readonly path: string;
+  readonly nodeId: string;
+}
+
 /** The newest summary files, the latest chapter first. */
-function latestSummaries(tree: readonly TreeNode[]): { chapter: number; path: string }[] {
-  const files = (nodes: readonly TreeNode[]): { chapter: number; path: string }[] =>
-    nodes.flatMap(({ type, path, name, children }) => {
+function latestSummaries(tree: readonly TreeNode[]): SummaryFile[] {
+  const files = (nodes: readonly TreeNode[]): SummaryFile[] =>
+    nodes.flatMap(({ id, type, path, name, children }) => {
       if (type === 'dir') return files(children ?? []);
       const chapter = recapChapterOf(name);
       const isSummary = path.startsWith('章节结算/') && name.endsWith(SUMMARY_SUFFIX);
-      return isSummary && chapter ? [{ chapter, path }] : [];
+      return isSummary && chapter ? [{ chapter, path, nodeId: id }] : [];
     });
   return files(tree)
     .sort((a, b) => b.chapter - a.chapter)
@@ -46,8 +52,8 @@ export async function loadRecaps(invoke: Invoke, workspaceId: string): Promise<R
   const recaps: Recap[] = [];
   const outdated: number[] = [];
   let unread = 0;
-  for (const { chapter, path } of latestSummaries(tree)) {
-    const text = await invoke('file:read', { workspaceId, path }).then(
+  for (const { chapter, path, nodeId } of latestSummaries(tree)) {
+    const text = await invoke('file:read', { workspaceId, path, nodeId }).then(
       (file) => file.text,
       () => null,
     );
