@@ -77,11 +77,11 @@ export function useMaterials(source: MaterialSource, active: boolean, refresh: n
   // biome-ignore lint/correctness/useExhaustiveDependencies: each refresh reads again.
   useEffect(() => {
     setEntries([]);
+    setLoading(active && baseId !== null);
     if (!active || !baseId) return;
     closeEntry();
     setSearch('');
     return whileCurrent(async (isCurrent) => {
-      setLoading(true);
       setError('');
       try {
         const { items } = await invoke('knowledge:entries', { baseId }, BACKGROUND);
