@@ -4,6 +4,7 @@ import { cfg } from './config';
 import { spawn } from './field';
 import { hexStream, tracePath } from './information';
 import { litTicks } from './reticle';
+import { startScreen } from './screen';
 import { randomFrom } from './seed';
 import { Timeline } from './timeline';
 import { Decoder, typeIn } from './type-in';
@@ -79,4 +80,13 @@ test('a skip lets everybody go who waits, and nothing of the story comes after i
   await vi.advanceTimersByTimeAsync(1000);
   expect(confirmed).toHaveBeenCalledTimes(2);
   expect(later).toHaveBeenCalledOnce();
+});
+
+test('a screen that breaks gives the window free', async () => {
+  startScreen();
+  expect(document.documentElement.style.overflow).toBe('hidden');
+  document.querySelector('.kru-wash')!.remove();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(document.querySelector('.kru-root')).toBeNull();
+  expect(document.documentElement.style.overflow).toBe('');
 });

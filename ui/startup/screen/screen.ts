@@ -266,7 +266,8 @@ export function startScreen(): void {
   if (window.__KRO_STARTUP_LOADED__ || !config.enabled) return;
   window.__KRO_STARTUP_LOADED__ = true;
   const screen = new Screen(config);
-  const run = () => void screen.run();
+  // Whatever goes wrong here, the window beneath has to come free.
+  const run = () => void screen.run().catch(() => screen.finish());
   if (document.readyState !== 'loading') run();
   else document.addEventListener('DOMContentLoaded', run, { once: true, signal: screen.time.signal });
 }
