@@ -313,6 +313,28 @@ test('names that differ by case, or that no system takes, are listed and left ou
   expect(desk.engine.skippedList().map(({ path }) => path)).not.toContain('Ch1.md');
 });
 
+test('a file and a folder of which only the letter case was changed keep their entries', async () => {
+  for (const path of ['Ch1.md', 'Vol/Ch2.md']) write(path);
+  await reportAll();
+  const ids = () =>
+    bench.service.ctx.catalogue
+      .list(desk.binding.workspaceId)
+      .map(({ id, path }) => [path.toLowerCase(), id]);
+  const before = ids();
+  for (const [from, to] of [
+    ['Ch1.md', 'ch1.md'],
+    ['Vol', 'vol'],
+    ['vol/Ch2.md', 'vol/ch2.md'],
+  ] as const) {
+    renameSync(join(desk.root, from), join(desk.root, to));
+  }
+  await desk.engine.reconcileLocal();
+  await drained();
+  expect(desk.catalogue()).toEqual(desk.disk());
+  expect(ids()).toEqual(before);
+  expect(desk.engine.skippedList()).toEqual([]);
+});
+
 test('pausing stops the reports; resuming catches up', async () => {
   await desk.engine.start();
   desk.engine.pause();

@@ -484,7 +484,12 @@ export class WorkspaceEngine {
     switch (op) {
       case 'upload':
       case 'mkdir':
-        return this.applyIndex(path);
+        try {
+          return await this.applyIndex(path);
+        } catch (error) {
+          if (codeOf(error) !== 'PATH_CASE_CONFLICT' || !(await this.followRespelling(path))) throw error;
+          return this.applyIndex(path);
+        }
       case 'move':
         await requireRoot(this.localRoot);
         return this.reportMove(path, new_path!);
@@ -495,6 +500,25 @@ export class WorkspaceEngine {
         this.isInDoubt = true;
         return this.applyIndex(path);
     }
+  }
+
+  /**
+   * A name of which only the letter case was changed is still in the catalogue as it was, where it keeps the new
+   * spelling out. Moves it, with everything that hangs on it; false when nothing was in the way but another file.
+   */
+  private async followRespelling(path: string): Promise<boolean> {
+    let hasMoved = false;
+    const segments = path.split('/');
+    for (let depth = 1; depth <= segments.length; depth++) {
+      const place = segments.slice(0, depth).join('/');
+      const former = this.store
+        .allIndex(this.workspaceId)
+        .find((row) => row.path !== place && row.path.toLowerCase() === place.toLowerCase());
+      if (!former || (await holdsPath(this.localRoot, former.path))) continue;
+      await this.indexer.move(former.path, place);
+      hasMoved = true;
+    }
+    return hasMoved;
   }
 
   private async reportMove(from: string, to: string): Promise<void> {
