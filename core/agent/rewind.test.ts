@@ -13,7 +13,9 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { isNimbraTempName } from '../../common/paths';
 import { GUARD_SCRIPT } from './hooks/programs';
 import {
   applyRewind,
@@ -177,6 +179,16 @@ describe('refuses as a whole', () => {
     expect(book()).toEqual(before);
     drop('b');
     expect(await applyRewind(dir, 'undo')).toMatchObject({ ok: true, restored: 2, deleted: 1 });
+  });
+
+  it('a file that its author saves at that very moment', async () => {
+    put('a.md', '旧');
+    await turn(['a.md'], () => put('a.md', '新'));
+    const undo = applyRewind(dir, 'undo');
+    while (!readdirSync(root).some(isNimbraTempName)) await setImmediate();
+    put('a.md', '作者刚存的');
+    expect(await undo).toMatchObject({ ok: false, reason: 'failed' });
+    expect(book()).toEqual({ 'a.md': Buffer.from('作者刚存的').toString('latin1') });
   });
 
   it('the second of two requests at one moment', async () => {

@@ -261,13 +261,17 @@ export const applyRewind = (dir: string, direction: RewindDirection): Promise<Re
     try {
       for (const { rel, action } of plan.safe) {
         const entry = record.entries.find((entry) => entry.rel === rel)!;
-        const bytes = await unlessMissing(readFile(entry.abs));
         const expected = direction === 'undo' ? entry.afterHash : entry.beforeHash;
-        // The author may have saved the file since the plan was made.
-        if ((bytes && digest(bytes)) !== expected) throw new Error(`文件刚刚又被修改：${rel}`);
+        // The author may have saved the file since the plan was made, or does so at this moment.
+        const readExpected = async () => {
+          const bytes = await unlessMissing(readFile(entry.abs));
+          if ((bytes && digest(bytes)) !== expected) throw new Error(`文件刚刚又被修改：${rel}`);
+          return bytes;
+        };
         const wanted = action === 'restore' ? await readCopy(copyFor(dir, entry, direction)) : null;
+        const bytes = await readExpected();
+        await putBack(entry.abs, wanted, async () => void (await readExpected()));
         done.push({ path: entry.abs, bytes });
-        await putBack(entry.abs, wanted);
       }
       await writeRecord(dir, { ...record, state });
     } catch (error) {
@@ -285,8 +289,12 @@ async function readCopy(copy: Copy | null): Promise<Buffer> {
 }
 
 /** Gives a file its former bytes; null removes it. */
-async function putBack(path: string, bytes: Buffer | null): Promise<void> {
-  if (bytes) await atomicWrite(path, bytes);
+async function putBack(
+  path: string,
+  bytes: Buffer | null,
+  beforeReplace?: () => Promise<void>,
+): Promise<void> {
+  if (bytes) await atomicWrite(path, bytes, { beforeReplace });
   else await rm(path, { force: true });
 }
 
