@@ -9,6 +9,9 @@ export const COMMON_WS_ID = '__common__';
 
 export const DEFAULT_CHAT_TITLE = '新对话';
 
+/** Ends the copy of a task's prompt of which the chat keeps only the beginning. */
+export const PROMPT_CUT = '…（提示词太长，后面的内容省略）';
+
 /** A row of the local store; the keys are its columns. */
 export interface AgentChat {
   readonly id: string;

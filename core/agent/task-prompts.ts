@@ -1,3 +1,4 @@
+import { PROMPT_CUT } from '../../common/agent/chats';
 import { JOB_LABEL } from '../../common/jobs/marker';
 import type { DesktopTaskClaim, TaskReply, TaskSkill } from '../../common/records/task';
 import type { WritingJob } from '../../common/records/writing-job';
@@ -101,9 +102,7 @@ export function buildJobTaskPrompt(
 
 /** The copy of a prompt that the task's chat keeps. */
 export const clipTaskPrompt = (prompt: string): string =>
-  prompt.length > TASK_PROMPT_KEEP
-    ? `${prompt.slice(0, TASK_PROMPT_KEEP)}\n…（提示词太长，后面的内容省略）`
-    : prompt;
+  prompt.length > TASK_PROMPT_KEEP ? `${prompt.slice(0, TASK_PROMPT_KEEP)}\n${PROMPT_CUT}` : prompt;
 
 export const taskChatTitle = (jobLabel: string | null, annotationShortId: string): string =>
   `${jobLabel ? `手机下发 · ${jobLabel}` : '批注任务'} · ${annotationShortId}`.slice(0, TITLE_MAX);

@@ -1,4 +1,4 @@
-import type { AgentChatMessage, AgentQueueItem } from '../../common/agent/chats';
+import { type AgentChatMessage, type AgentQueueItem, PROMPT_CUT } from '../../common/agent/chats';
 import type { ModelRef } from '../../common/records/shared';
 import { useApp } from '../shell/app-store';
 import { invoke } from '../shell/request';
@@ -112,6 +112,9 @@ export async function retryLast(): Promise<void> {
   const last = said.findLast(({ role }) => role === 'user');
   const model = currentModel(state)?.ref;
   if (!activeId || !last || sending || busyHere() || !model) return;
+  if (last.content.endsWith(PROMPT_CUT)) {
+    return toast('hint', '这条提示词太长，对话里只留了开头：请在原来的批注或手机上重新派发。');
+  }
   const attachments = (parseMeta(last).attachments ?? []).map(({ path }) => path);
   await deliver(async () => activeId, { text: last.content, model, attachments, retry: true });
 }
