@@ -8,7 +8,7 @@ import { Turns } from './turns';
 
 /** Virus scanners and indexers hold a file for a moment after it changed. */
 const RETRY_DELAYS = [100, 300, 900];
-const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES'];
+export const BUSY_CODES: readonly string[] = ['EBUSY', 'EPERM', 'EACCES'];
 
 export interface AtomicWriteResult {
   /** Lower-case hexadecimal digest of the bytes written. */
@@ -34,6 +34,26 @@ const randomHex = () => randomBytes(4).toString('hex');
 /** The absolute path of a fresh temporary file beside a target. */
 export const tempNameFor = (target: string): string =>
   join(dirname(target), `.${basename(target)}.nimbra-${randomHex()}.tmp`);
+
+/** How long to wait before the next try at a file that another program holds; undefined when there is no use in one. */
+const pauseAfter = (error: unknown, attempt: number): number | undefined =>
+  BUSY_CODES.includes(codeOf(error) ?? '') ? RETRY_DELAYS[attempt] : undefined;
+
+/** Does something to a file, and again when another program held it at that moment. */
+export async function whenFree<T>(act: () => T | Promise<T>): Promise<T> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      return await act();
+    } catch (error) {
+      const pause = pauseAfter(error, attempt);
+      if (pause === undefined) throw error;
+      await wait(pause);
+    }
+  }
+}
+
+/** Whether a rename failed because another program has the file open. */
+export const isHeld = (error: unknown): boolean => ['EBUSY', 'EPERM'].includes(codeOf(error) ?? '');
 
 /** Whether something can be examined at an absolute path. */
 export const exists = (path: string): Promise<boolean> =>
@@ -129,17 +149,14 @@ async function replace(tmp: string, target: string, beforeReplace?: () => Promis
     try {
       return await rename(tmp, target);
     } catch (error) {
-      const code = codeOf(error) ?? '';
-      const delay = BUSY_CODES.includes(code) ? RETRY_DELAYS[attempt] : undefined;
-      if (delay !== undefined) {
-        await wait(delay);
+      const pause = pauseAfter(error, attempt);
+      if (pause !== undefined) {
+        await wait(pause);
         continue;
       }
       throw new HostError(
         'IO_ERROR',
-        code === 'EBUSY' || code === 'EPERM'
-          ? '文件正被其他程序占用，未写入（原文件未改动）'
-          : `替换文件失败：${messageOf(error)}`,
+        isHeld(error) ? '文件正被其他程序占用，未写入（原文件未改动）' : `替换文件失败：${messageOf(error)}`,
       );
     }
   }

@@ -2,6 +2,7 @@ import { mkdirSync, renameSync } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import initSqlJs, { type Database, type SqlJsStatic, type SqlValue, type Statement } from 'sql.js';
+import { whenFree } from './atomic-write';
 import { SCHEMA } from './schema';
 import { readIfThereSync, replaceFileSync } from './whole-file';
 
@@ -97,8 +98,7 @@ export class Sqlite {
     } finally {
       await handle.close();
     }
-    if (image === this.images) renameSync(tmp, file);
-    else await rm(tmp, { force: true });
+    await whenFree(() => (image === this.images ? renameSync(tmp, file) : rm(tmp, { force: true })));
   }
 
   close(): void {

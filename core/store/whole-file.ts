@@ -1,5 +1,9 @@
 import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { codeOf } from '../../common/errors';
+import { BUSY_CODES } from './atomic-write';
+
+/** How long a write that nobody can wait for tries to replace a file that another program holds. */
+const PATIENCE_MS = 500;
 
 /** A file's bytes, or null when there is none; a file that is there but cannot be read fails. */
 export function readIfThereSync(file: string): Buffer | null {
@@ -26,9 +30,21 @@ export function replaceFileSync(file: string, bytes: Uint8Array, tmp = `${file}.
     } finally {
       closeSync(handle);
     }
-    renameSync(tmp, file);
+    renameWhenFree(tmp, file);
   } catch (error) {
     rmSync(tmp, { force: true });
     throw error;
+  }
+}
+
+/** A virus scanner looks into every new file, and meanwhile Windows lets nobody rename it. */
+function renameWhenFree(from: string, to: string): void {
+  for (const until = performance.now() + PATIENCE_MS; ; ) {
+    try {
+      renameSync(from, to);
+      return;
+    } catch (error) {
+      if (!BUSY_CODES.includes(codeOf(error) ?? '') || performance.now() > until) throw error;
+    }
   }
 }

@@ -1,7 +1,7 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { HostError } from '../../common/errors';
-import { caseOnlyRename, exists, sameFile } from '../store/atomic-write';
+import { caseOnlyRename, exists, isHeld, sameFile, whenFree } from '../store/atomic-write';
 import type { LocalStore, NewPendingOp } from '../store/local-store';
 import { mustFollow } from './op-order';
 import { isThere } from './presence';
@@ -49,9 +49,10 @@ export async function localMove(
   await mkdir(dirname(goal.abs), { recursive: true });
   store.renameIndexPrefix(workspaceId, from, to);
   try {
-    await (caseOnly ? caseOnlyRename : rename)(source.abs, goal.abs);
+    await (caseOnly ? caseOnlyRename(source.abs, goal.abs) : whenFree(() => rename(source.abs, goal.abs)));
   } catch (error) {
     store.renameIndexPrefix(workspaceId, to, from);
+    if (isHeld(error)) throw new HostError('IO_ERROR', `正被其他程序占用，未移动：${from}`);
     throw error;
   }
   await reportOrQueue(target, () => indexer.move(from, to), [{ op: 'move', path: from, new_path: to }]);
