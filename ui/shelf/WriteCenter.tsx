@@ -31,14 +31,17 @@ export default function WriteCenter() {
     setPlanMode(nextMode);
     setPlanStart(start);
   };
+  // The pipeline, which takes the topic and the other hints, is only there beside the long novels.
+  useEffect(() => {
+    if (seed) setTab('long');
+  }, [seed]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a hint is taken once, when it comes.
   useEffect(() => {
-    // The pipeline takes what is left, and is only there beside the long novels.
-    if (mode || seed) setTab(mode === 'short' && shortStories ? 'short' : 'long');
+    if (mode) setTab(mode === 'short' && shortStories ? 'short' : 'long');
     if (mode !== 'short' && mode !== 'start-plan') return;
     useApp.getState().takeRouteHint('write');
     if (mode === 'start-plan') startIn('wizard', 'choose');
-  }, [mode, seed]);
+  }, [mode]);
 
   const startPlan = (id: string, how: PlanMode) => {
     switchTo(id);
