@@ -15,6 +15,7 @@ import { chapterStateText, openDocument, type TabProps, useInFront } from './tab
 
 interface Preview {
   readonly path: string;
+  readonly attempt: number;
   readonly text: string;
   readonly error: string;
 }
@@ -29,9 +30,10 @@ function usePreview({ workspaceId, res }: TabProps['ctx'], { path, nodeId }: Cha
     if (!inFront) return;
     let isCurrent = true;
     const show = (text: string, error = '') => {
-      if (isCurrent) setPreview({ path, text, error });
+      if (isCurrent) setPreview({ path, attempt, text, error });
     };
-    setPreview(null);
+    // Whoever reads keeps their place while the book is read anew.
+    setPreview((before) => (before?.path === path && before.attempt === attempt ? before : null));
     invoke('file:read', { workspaceId, path, nodeId, readOnly: true }).then(
       ({ text }) => show(text),
       (failure) => show('', reasonOf(failure, '正文暂时读不到')),
