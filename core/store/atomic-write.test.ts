@@ -9,7 +9,7 @@ import { atomicWrite, caseOnlyRename, sameFile } from './atomic-write';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
-  return { ...real, rename: vi.fn(real.rename) };
+  return { ...real, mkdir: vi.fn(real.mkdir), rename: vi.fn(real.rename) };
 });
 vi.mock('node:timers/promises', () => ({ setTimeout: vi.fn(async () => {}) }));
 
@@ -33,6 +33,12 @@ it('writes a file into a missing folder and says what it wrote', async () => {
   expect(await readdir(join(dir, '正文/第一卷'))).toEqual(['第1章.md']);
   expect(await readFile(target)).toEqual(text);
   if (process.platform !== 'win32') expect((await stat(target)).mode & 0o777).toBe(0o644 & ~process.umask());
+});
+
+it('writes into the root of a drive, which Windows refuses to make', async () => {
+  vi.mocked(mkdir).mockRejectedValueOnce(failing('EPERM'));
+  await atomicWrite(join(dir, 'a.md'), text);
+  expect(await readFile(join(dir, 'a.md'))).toEqual(text);
 });
 
 it('creates no file over another', async () => {

@@ -99,12 +99,18 @@ export async function atomicWrite(
   return { sha256, size: bytes.byteLength, tmpName: basename(tmp) };
 }
 
+/** Makes a folder and those above it. Windows refuses to make the root of a drive, though it is there. */
+export async function makeFolders(folder: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true });
+  } catch (error) {
+    if (codeOf(error) !== 'EPERM' || !(await exists(folder))) throw error;
+  }
+}
+
 /** A bound folder that is gone was on a disk that is unplugged: an empty one in its place would hide the files. */
 async function makeFolder(folder: string, root?: string): Promise<void> {
-  if (root === undefined) {
-    await mkdir(folder, { recursive: true });
-    return;
-  }
+  if (root === undefined) return makeFolders(folder);
   let at = root;
   for (const name of relative(root, folder).split(sep).filter(Boolean)) {
     at = join(at, name);

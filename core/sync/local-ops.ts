@@ -1,7 +1,7 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { HostError } from '../../common/errors';
-import { caseOnlyRename, exists, isHeld, sameFile, whenFree } from '../store/atomic-write';
+import { caseOnlyRename, exists, isHeld, makeFolders, sameFile, whenFree } from '../store/atomic-write';
 import type { LocalStore, NewPendingOp } from '../store/local-store';
 import { mustFollow } from './op-order';
 import { isThere } from './presence';
@@ -46,7 +46,7 @@ export async function localMove(
   const caseOnly = taken && from.toLowerCase() === to.toLowerCase() && (await sameFile(source.abs, goal.abs));
   if (taken && !caseOnly) throw new HostError('PATH_CONFLICT', `目标已存在：${to}`);
 
-  await mkdir(dirname(goal.abs), { recursive: true });
+  await makeFolders(dirname(goal.abs));
   store.renameIndexPrefix(workspaceId, from, to);
   try {
     await (caseOnly ? caseOnlyRename(source.abs, goal.abs) : whenFree(() => rename(source.abs, goal.abs)));

@@ -1,8 +1,8 @@
-import { lstat, mkdir, readdir, readFile, rename, rm, rmdir } from 'node:fs/promises';
+import { lstat, readdir, readFile, rename, rm, rmdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { z } from 'zod';
 import { codeOf } from '../../common/errors';
-import { atomicWrite, caseOnlyRename, sameFile } from '../../core/store/atomic-write';
+import { atomicWrite, caseOnlyRename, makeFolders, sameFile } from '../../core/store/atomic-write';
 import {
   displayOf,
   isStale,
@@ -118,7 +118,7 @@ export async function moveFile(from: string, to: string): Promise<void> {
     throw error;
   });
   if (taken) throw new Error('目标已经存在，没有移动');
-  await mkdir(dirname(to), { recursive: true });
+  await makeFolders(dirname(to));
   try {
     await rename(from, to);
   } catch (error) {
