@@ -40,6 +40,8 @@ const ACCOUNT_ID_KEY = 'knowledge-account-id';
 const EXCLUDES_KEY = 'exclude-patterns:';
 /** The kit for outside agents is each computer's own: it stays out of the catalogue that other devices see. */
 const KIT_FILES = ['.nimbra/', '/AGENTS.md'];
+/** Beside each document that is open in Word or WPS lies such a file, which on Windows nobody else may read. */
+const OPEN_DOCUMENTS = '~$*';
 const STOPPED = 'STOPPED';
 const REPLACED_MESSAGE = '该空间已由另一台电脑接管托管，本机已停止上报目录（本地文件保留）';
 
@@ -393,7 +395,8 @@ export class AppContext {
   }
 
   private excludePatterns(workspaceId: string): readonly string[] {
-    return [...KIT_FILES, ...this.store.getSetting<readonly string[]>(EXCLUDES_KEY + workspaceId, [])];
+    const own = this.store.getSetting<readonly string[]>(EXCLUDES_KEY + workspaceId, []);
+    return [...KIT_FILES, OPEN_DOCUMENTS, ...own];
   }
 
   statusOf(workspaceId: string): SyncStatusSnapshot | null {

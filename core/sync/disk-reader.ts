@@ -23,8 +23,8 @@ export interface DiskEntry {
 interface Questions {
   /** What a folder holds. */
   readonly list: { readonly arg: string; readonly result: DiskListing };
-  /** The SHA-256 of each file in lower-case hexadecimal. */
-  readonly hash: { readonly arg: readonly string[]; readonly result: string[] };
+  /** The SHA-256 of each file in lower-case hexadecimal; null for one that cannot be read now. */
+  readonly hash: { readonly arg: readonly string[]; readonly result: readonly (string | null)[] };
 }
 
 type Answer = { readonly value: unknown } | { readonly failure: { code?: string; message: string } };
@@ -108,22 +108,25 @@ function answerQuestions(): void {
       }
       return { entries, unreadable };
     },
-    hash(files: readonly string[]) {
-      return files.map((file) => {
-        const handle = fs.openSync(file, 'r');
-        try {
-          const digest = crypto.createHash('sha256');
-          for (let read = -1; read !== 0; ) {
-            read = fs.readSync(handle, buffer, 0, buffer.length, null);
-            digest.update(buffer.subarray(0, read));
-          }
-          return digest.digest('hex');
-        } finally {
-          fs.closeSync(handle);
-        }
-      });
-    },
+    hash: (files: readonly string[]) => files.map(digestOf),
   };
+
+  function digestOf(file: string): string | null {
+    let handle: number | null = null;
+    try {
+      handle = fs.openSync(file, 'r');
+      const digest = crypto.createHash('sha256');
+      for (let read = -1; read !== 0; ) {
+        read = fs.readSync(handle, buffer, 0, buffer.length, null);
+        digest.update(buffer.subarray(0, read));
+      }
+      return digest.digest('hex');
+    } catch {
+      return null;
+    } finally {
+      if (handle !== null) fs.closeSync(handle);
+    }
+  }
 
   parentPort?.on('message', ({ name, arg }: { name: string; arg: never }) => {
     try {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Bench } from '../../stand-ins/service/testing';
@@ -312,6 +312,26 @@ test('names that differ by case, or that no system takes, are listed and left ou
   await desk.engine.fullScan();
   expect(desk.engine.skippedList().map(({ path }) => path)).not.toContain('Ch1.md');
 });
+
+test.runIf(process.platform === 'linux')(
+  'a file that cannot be read holds up none of the others',
+  async () => {
+    write('a.md');
+    // Like a document that another program has locked: there, and no file for others.
+    symlinkSync('/proc/self/mem', join(desk.root, 'locked.docx'));
+    expect(await desk.engine.fullScan()).toMatchObject({ indexable: 2 });
+    await vi.waitFor(() => expect(desk.catalogue()).toEqual({ 'a.md': sha256('a.md') }));
+    write('b.md');
+    expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 1, onlyServer: 0, diff: 0 });
+    await vi.waitFor(() => expect(desk.catalogue()).toHaveProperty(['b.md']));
+    expect(desk.engine.snapshot()).toMatchObject({ errorCount: 1 });
+    remove('locked.docx');
+    write('locked.docx', '解锁');
+    desk.engine.retryAll();
+    await drained();
+    expect(desk.catalogue()).toEqual(desk.disk());
+  },
+);
 
 test('a file and a folder of which only the letter case was changed keep their entries', async () => {
   for (const path of ['Ch1.md', 'Vol/Ch2.md']) write(path);

@@ -644,12 +644,15 @@ export class WorkspaceEngine {
     const entries = await this.scanLocal({ complete: true });
     const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
     const items: ManifestItem[] = [];
+    const unread: string[] = [];
     const pace = pacer();
-    for (const { relPath, size, sha256 } of entries) {
+    for (const { relPath, size, sha256, isDir } of entries) {
       await pace();
-      if (sha256 === null || conflicts.has(relPath)) continue;
+      if (isDir || conflicts.has(relPath)) continue;
       const gate = evaluateGates({ relPath, isDirectory: false }, this.exclude);
-      if (gate.ok) items.push({ path: gate.relPath, size, sha256, type: 'file' });
+      if (!gate.ok) continue;
+      if (sha256 === null) unread.push(gate.relPath);
+      else items.push({ path: gate.relPath, size, sha256, type: 'file' });
     }
     const { onlyLocal, diff, onlyServer } = await compareManifest(this.api, this.workspaceId, items);
 
@@ -668,6 +671,8 @@ export class WorkspaceEngine {
       this.forgetNode(path);
       this.enqueue('upload', path, at);
     }
+    // Compared with the baseline as soon as they can be read.
+    for (const path of unread) this.enqueue('upload', path, at);
     const threshold = deleteThreshold(Math.max(items.length, this.store.countIndexedFiles(this.workspaceId)));
     const waiting = new Set(this.pendingDeletes);
     if (gone.length > threshold) this.pendingDeletes = gone;

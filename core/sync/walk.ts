@@ -14,7 +14,7 @@ export interface ScanEntry {
   readonly size: number;
   /** Whole milliseconds. */
   readonly mtimeMs: number;
-  /** Null for a folder and for a walk without digests. */
+  /** Null for a folder, for a walk without digests, and for a file that another program keeps to itself. */
   readonly sha256: string | null;
   /** Lower-case; empty for a folder. */
   readonly ext: string;
