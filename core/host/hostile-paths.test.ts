@@ -13,10 +13,12 @@ beforeAll(async () => {
   bench = new Bench();
   await bench.start();
   desk = await HostDesk.open(bench);
-  desk.excluded = ['/drafts/', '*.secret.md', '密/**'];
+  desk.excluded = ['/drafts/', '*.secret.md', '密/**', 'Noël/'];
   for (const path of ['正文/第1章.md', 'drafts/x.md', 'a.secret.md', '密/深/b.md', '.nimbra/agent.md']) {
     desk.write(path, '雨');
   }
+  // The folder's name as macOS may write it, with the mark as a character of its own.
+  desk.write('Noe\u0308l/x.md', '雨');
   const outside = join(desk.desk.dir, 'outside');
   mkdirSync(outside);
   writeFileSync(join(outside, 'x.md'), '雨');

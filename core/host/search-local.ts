@@ -1,6 +1,6 @@
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isNimbraTempName } from '../../common/paths';
+import { isNimbraTempName, toNfc } from '../../common/paths';
 import { extOfPath, isTextExt, linesOf } from '../../common/text';
 import { decodeText } from '../store/text-file';
 
@@ -30,7 +30,7 @@ export async function searchLocal(
       if (hits.length >= max) return;
       if (isNimbraTempName(name)) continue;
       const abs = join(dir, name);
-      const rel = relDir + name;
+      const rel = relDir + toNfc(name);
       const stats = await lstat(abs).catch(() => null);
       if (!stats || isExcluded(rel, stats.isDirectory())) continue;
       if (stats.isDirectory()) await searchFolder(abs, `${rel}/`);

@@ -1,4 +1,4 @@
-import { normalizePath } from '../../common/paths';
+import { normalizePath, toNfc } from '../../common/paths';
 
 interface ExcludeRule {
   readonly pattern: string;
@@ -38,7 +38,8 @@ export class ExcludeMatcher {
   }
 
   isExcluded(relPath: string, isDir = false): boolean {
-    const path = relPath.replaceAll('\\', '/').replace(/^\/+/, '');
+    // As a disk spells it, which may be another normal form than that of the rules.
+    const path = toNfc(relPath.replaceAll('\\', '/').replace(/^\/+/, ''));
     const segments = path.split('/');
     let excluded = false;
     for (const rule of this.rules) {
@@ -65,7 +66,7 @@ export function isHiddenBy(
 }
 
 function parseRule(line: string): ExcludeRule | null {
-  let text = line.trim();
+  let text = toNfc(line.trim());
   if (!text || text.startsWith('#')) return null;
   const negate = text.startsWith('!');
   if (negate) text = text.slice(1);
