@@ -151,12 +151,14 @@ test('the engine of a book is steered, and one that does not run answers calmly'
   const { page, id } = book;
   const here = { workspaceId: id };
   const phase = async () => (await ask(page, 'sync:status', here)).phase;
+  // The window writes it when it knows the book, which may be in the middle of a scan.
+  await book.node('写作任务/驾驶舱快照.json');
   await ask(page, 'sync:pause', here);
   expect(await phase()).toBe('paused');
   await ask(page, 'sync:resume', here);
   await expect.poll(phase).toBe('idle');
   expect((await ask(page, 'sync:status')).map((one) => one.workspaceId)).toEqual([id]);
-  expect(await ask(page, 'sync:force-scan', here)).toEqual({ total: 2, indexable: 2, skipped: 0 });
+  expect(await ask(page, 'sync:force-scan', here)).toEqual({ total: 4, indexable: 4, skipped: 0 });
   expect(await ask(page, 'sync:manifest-check', here)).toEqual({ onlyLocal: 0, onlyServer: 0, diff: 0 });
   expect(await ask(page, 'host:status', here)).toMatchObject({ role: 'host', info: { isMe: true } });
   await ask(page, 'host:takeover', here);
