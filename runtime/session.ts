@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { LanguageModelV3Message } from '@ai-sdk/provider';
+import { sessionFile } from '../common/agent/session-file';
 import { codeOf } from '../common/errors';
 
 export type Message = LanguageModelV3Message;
@@ -63,9 +64,9 @@ export class Session {
 
   static create(dataDir: string, owner: Owner): Session {
     const id = randomUUID();
-    const folder = join(dataDir, 'sessions');
-    mkdirSync(folder, { recursive: true });
-    const session = new Session(id, join(folder, `${id}.jsonl`), [], new Map());
+    const file = join(dataDir, sessionFile(id));
+    mkdirSync(dirname(file), { recursive: true });
+    const session = new Session(id, file, [], new Map());
     session.write({ owner });
     return session;
   }
@@ -73,7 +74,7 @@ export class Session {
   /** The kept session, or null when there is none of that id any more. Fails for one of another model. */
   static resume(dataDir: string, id: string, asked: Owner): Session | null {
     if (!/^[\w-]{1,64}$/.test(id)) return null;
-    const file = join(dataDir, 'sessions', `${id}.jsonl`);
+    const file = join(dataDir, sessionFile(id));
     let text: string;
     try {
       text = readFileSync(file, 'utf8');

@@ -15,6 +15,7 @@ import { includeRewindSystemChanges, pruneRewind, removeChatRewind, rewindDirOf 
 import type { RunSlot, RunSlots } from './run-slots';
 import type { AgentRunHandle, AgentRunResult } from './runtime';
 import type { QueueOutcome, SendQueue } from './send-queue';
+import { forgetSession } from './sessions';
 import { changedInBook, outcomeOf, recordTurn, type TurnOutcome } from './turn-record';
 
 const WATCHDOG_MS = 60_000;
@@ -217,8 +218,9 @@ export class ChatTurn {
       });
       void pruneRewind(rewindBase, chatId);
     } else {
-      // The chat was deleted while its turn still filled the folder.
+      // The chat was deleted while its turn still filled these.
       void removeChatRewind(rewindBase, chatId);
+      void forgetSession(deps.dataDir(workspaceId), result.sessionId);
     }
     if (workspaceId !== COMMON_WS_ID) {
       const marks = await deps.afterRun(workspaceId, changedFiles);

@@ -127,7 +127,7 @@ test('a chat deleted while it runs stays deleted, and its end frees the workspac
   expect(await room.turn(id, 1)).toMatchObject({ ok: false, cancelled: true, changedFiles: [CHAPTER] });
   expect(agent.status()).toEqual([]);
   expect([agent.chats(), agent.messages(id), store.interruptedAgentChatIds()]).toEqual([[], [], []]);
-  await vi.waitUntil(() => !existsSync(join(room.dir, 'rewind', id)));
+  await vi.waitUntil(() => !existsSync(join(room.dir, 'rewind', id)) && room.sessions().length === 0);
 });
 
 test('the late end of a turn that was given up touches nothing of the next', async () => {
@@ -199,6 +199,7 @@ test('another model hears what was said before; a fresh session hears nothing', 
   expect(room.told(id).map(({ content }) => content)).toEqual([
     ...['一', '嗯', '二', '嗯', '三', '嗯', '四', '嗯'],
   ]);
+  expect(room.sessions()).toEqual([`${agent.chats()[0]!.orvik_session_id}.jsonl`]);
 });
 
 test('who goes on in the chat of a task finds an assistant that knows it', async () => {

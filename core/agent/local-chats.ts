@@ -24,6 +24,7 @@ import {
 import type { RunSlot } from './run-slots';
 import type { OrvikRuntime } from './runtime';
 import { withGatewaySession } from './runtime-launch';
+import { forgetSession } from './sessions';
 
 const CHAT_TIMEOUT_MS = 100 * 60_000;
 const TITLE_MAX = 80;
@@ -177,6 +178,7 @@ export class LocalChats {
       updated_at: Date.now(),
     };
     store.putAgentChat(chat);
+    if (session === null) void forgetSession(deps.dataDir(workspaceId), before.orvik_session_id);
     pushes.begin(chatId);
     slots.emit();
 
@@ -208,10 +210,13 @@ export class LocalChats {
   }
 
   delete(chatId: string): void {
+    const { deps } = this.services;
     this.cancel(chatId);
+    const chat = this.store.getAgentChat(chatId);
+    if (chat) void forgetSession(deps.dataDir(chat.workspace_id), chat.orvik_session_id);
     this.store.deleteAgentChat(chatId);
     this.services.queue.forget(chatId);
-    void removeChatRewind(this.services.deps.rewindBase(), chatId);
+    void removeChatRewind(deps.rewindBase(), chatId);
   }
 
   rename(chatId: string, given: string): void {

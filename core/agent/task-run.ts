@@ -21,6 +21,7 @@ import type { ResolvedModel } from './providers';
 import type { RunSlot, RunSlots } from './run-slots';
 import type { AgentRunResult, OrvikRuntime } from './runtime';
 import { withGatewaySession } from './runtime-launch';
+import { forgetSession } from './sessions';
 import { TaskChat } from './task-chat';
 import { changedNote, describeProgress, failTask, keepTaskAlive } from './task-progress';
 import { buildJobTaskPrompt, buildTaskPrompt, jobDisplayTitle, taskChatTitle } from './task-prompts';
@@ -282,6 +283,8 @@ class TaskRun {
     const { deps, models } = this.services;
     const { workspaceId } = task;
     const limit = this.limits.reached;
+    // Who goes on in the task's chat begins a session of the chat's own.
+    void forgetSession(deps.dataDir(workspaceId), result.sessionId);
     this.changedFiles = changedInBook(this.root, result);
     try {
       await deps.afterRun(workspaceId, this.changedFiles);

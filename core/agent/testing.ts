@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { AgentDoneEvent } from '../../common/agent/events';
@@ -162,6 +170,11 @@ export class Workroom {
       ...{ role, content },
       ...JSON.parse(meta_json ?? '{}'),
     }));
+  }
+
+  /** What the runtime keeps of conversations. */
+  sessions(): string[] {
+    return readdirSync(join(this.dir, 'ws', this.space, 'sessions'));
   }
 
   read(path: string): string {
