@@ -52,7 +52,11 @@ function isOurPage(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const url = new URL(address);
   if (DEV_URL !== '') return url.origin === new URL(DEV_URL).origin;
-  return url.protocol === 'file:' && comparable(fileURLToPath(url)) === comparable(PAGE);
+  try {
+    return url.protocol === 'file:' && comparable(fileURLToPath(url)) === comparable(PAGE);
+  } catch {
+    return false; // names no file on this system, as without a drive on Windows
+  }
 }
 
 /** Requests are answered for the main frame of our own page only. */
