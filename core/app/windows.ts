@@ -211,7 +211,13 @@ export function createWindow({ background = false } = {}): void {
   window.on('close', (event) => {
     if (quitting || !settings().minimizeToTray) return;
     event.preventDefault();
-    window.hide();
+    if (!window.isFullScreen()) {
+      window.hide();
+      return;
+    }
+    // macOS would leave the black screen of a full-screen window behind that was hidden.
+    window.once('leave-full-screen', () => window.hide());
+    window.setFullScreen(false);
   });
   window.on('closed', () => {
     clearTimeout(fallback);

@@ -32,6 +32,7 @@ type Known = Pick<
   | 'isVisible'
   | 'isMinimized'
   | 'isMaximized'
+  | 'isFullScreen'
   | 'isFocused'
   | 'getBounds'
   | 'setBounds'
@@ -393,6 +394,11 @@ export class BrowserWindow extends EventEmitter implements Known {
 
   isMaximized(): boolean {
     return this.#placed === 'maximized';
+  }
+
+  /** The browser's own matter here. */
+  isFullScreen(): boolean {
+    return false;
   }
 
   isFocused(): boolean {
