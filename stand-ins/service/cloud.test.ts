@@ -53,6 +53,30 @@ test('a save on an old version is refused, a repeated one is answered once more,
   expect(old.data.lines).toHaveLength(2);
 });
 
+test('a revision leads to no other file, neither to another account’s nor out of the storage', async () => {
+  const { nodeId, revisionId, sha256 } = (await save('我的')).data;
+  const other = await bench.signIn('b@example.com');
+  const { consentVersion } = (await other.call('GET', '/api/v1/workspaces/cloud-policy')).data;
+  const body = { name: '别人的书', storageMode: 'cloud', cloudConsentVersion: consentVersion };
+  const { id } = (await other.call('POST', '/api/v1/workspaces', body)).data;
+  const theirs = { path: '正文/第1章.md', text: '别人的', baseVersion: null };
+  const own = (await other.call('POST', `/api/v1/workspaces/${id}/cloud/files/save`, theirs)).data;
+  const read = async (revision: string) => {
+    const query = `revisionId=${encodeURIComponent(revision)}`;
+    return (await other.call('GET', `/api/v1/sync/nodes/${own.nodeId}/text?${query}`)).error?.code;
+  };
+  expect((await other.call('GET', `/api/v1/sync/nodes/${nodeId}/text`)).status).toBe(404);
+  for (const revision of [
+    revisionId,
+    `sha256:${sha256}`,
+    'sha256:../../service.log',
+    'sha256:../service.log',
+  ]) {
+    expect(await read(revision), revision).toBe('VERSION_CONFLICT');
+  }
+  expect(await read(own.revisionId)).toBeUndefined();
+});
+
 test('the cover is guarded by its version', async () => {
   const picture = Buffer.from('89504e470d0a1a0a00', 'hex');
   const put = (base: string) =>

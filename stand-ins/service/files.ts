@@ -378,7 +378,9 @@ export class Files {
   }
 
   private cloudSlice(node: Node, from: number, to: number, revision: string): Slice {
-    const sha256 = revision ? (this.shaOf(revision) ?? node.sha256) : node.sha256;
+    // The storage holds the contents of every account: only this file's own revisions may say what is read.
+    const asked = this.ctx.catalogue.revisions.get(revision);
+    const { sha256 } = asked?.nodeId === node.id ? asked : node;
     const content = this.ctx.blobs.get(sha256).toString('utf8');
     const lineCount = countLines(content);
     const last = Math.min(to > 0 ? Math.min(to, lineCount) : lineCount, from + PAGE_LINES - 1);
