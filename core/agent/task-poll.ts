@@ -5,6 +5,7 @@ import type { LocalAgentDeps } from './agent-deps';
 import type { DelegatedJobs } from './delegated-jobs';
 import type { RunSlots } from './run-slots';
 import { failTask } from './task-progress';
+import { dropTold, tellKept } from './untold-outcomes';
 
 const UNHOSTED_GIVE_UP_MS = 10 * 60_000;
 const CLAIM_BLOCK_MIN_MS = 15_000;
@@ -85,6 +86,7 @@ export class TaskPoll {
       const runsHere = ranBefore.has(task.id) || this.runningIds().includes(task.id);
       await this.consider(task, runsHere);
     }
+    dropTold(tasks);
     for (const known of [this.claimBlocked, this.unhostedSince]) {
       for (const id of known.keys()) if (!tasks.some((task) => task.id === id)) known.delete(id);
     }
@@ -98,6 +100,7 @@ export class TaskPoll {
   private async consider(task: DesktopTask, runsHere: boolean): Promise<void> {
     const { deps, unhostedSince } = this;
     const { id, workspaceId } = task;
+    if (!runsHere && (await tellKept(deps, task))) return;
     if (task.status !== 'queued') {
       if (runsHere) return;
       const message = '电脑端的云端助手中途退出，任务已重新排队';

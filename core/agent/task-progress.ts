@@ -5,6 +5,7 @@ import { messageOf } from '../../common/errors';
 import { ApiError } from '../net/api-client';
 import type { LocalAgentDeps } from './agent-deps';
 import { toolTarget } from './book-paths';
+import { keepUntold } from './untold-outcomes';
 
 const PROGRESS_INTERVAL_MS = 5_000;
 const HEARTBEAT_MS = 30_000;
@@ -84,6 +85,7 @@ export async function failTask(
     await api().failDesktopTask(taskId, { errorCode, errorMessage, retryable });
   } catch (error) {
     log(`回填任务失败状态出错：${messageOf(error)}`);
+    keepUntold(taskId, error, () => failTask({ api, log }, taskId, errorCode, errorMessage, retryable));
   }
 }
 

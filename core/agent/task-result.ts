@@ -6,6 +6,7 @@ import { isQuotaExhausted } from './gateway-limits';
 import type { ResolvedModel } from './providers';
 import type { AgentRunResult } from './runtime';
 import { changedNote, failTask } from './task-progress';
+import { keepUntold } from './untold-outcomes';
 
 const TRANSIENT = /timeout|timed out|ECONN|ENOTFOUND|EAI_AGAIN|network|socket|5\d\d|overload|429|rate/i;
 
@@ -53,7 +54,7 @@ function completionOf(
   };
 }
 
-/** Reports the end of a task's turn to the service. */
+/** Reports the end of a task's turn to the service; answers what kept a result from getting there. */
 export async function finishTask(
   deps: LocalAgentDeps,
   models: CloudModels,
@@ -61,7 +62,7 @@ export async function finishTask(
   model: ResolvedModel,
   result: AgentRunResult,
   changedFiles: readonly string[],
-): Promise<void> {
+): Promise<string | null> {
   models.checkKey(model, result);
   const changed = changedFiles.length > 0;
   const { ok, cancelled, timedOut, error, failure, response } = result;
@@ -70,35 +71,35 @@ export async function finishTask(
     const message = `电脑端的云端助手未完成：${error || '未知错误'}${changedNote(changed)}`;
     const transient = failure ? failure.retryable : TRANSIENT.test(error ?? '');
     await failTask(deps, task.id, code, message, transient && !cancelled && !changed);
-    return;
+    return null;
   }
   const usage = await deps
     .api()
     .taskUsage(task.id)
     .catch(() => null);
   const completion = completionOf(response, signatureOf(model.label, new Date(), usage), changedFiles);
-  await completeTask(deps, task.id, completion, '回填任务完成失败：', changed);
+  return completeTask(deps, task.id, completion, '回填任务完成失败：', changed);
 }
 
+/** Answers what kept the result from reaching the service, or null. */
 export async function completeTask(
   deps: Pick<LocalAgentDeps, 'api' | 'log'>,
   taskId: string,
   completion: DesktopTaskCompletion,
   logPrefix: string,
   wroteFiles: boolean,
-): Promise<void> {
+): Promise<string | null> {
   try {
     await deps.api().completeDesktopTask(taskId, completion);
+    return null;
   } catch (error) {
     const message = messageOf(error);
     deps.log(logPrefix + message);
-    await failTask(
-      deps,
-      taskId,
-      'COMPLETE_FAILED',
-      `结果回填失败：${message}${changedNote(wroteFiles)}`,
-      false,
-    );
+    const tell = () => completeTask(deps, taskId, completion, logPrefix, wroteFiles);
+    if (keepUntold(taskId, error, tell)) return `结果还没能回填：${message}。恢复连接后会自动回填。`;
+    const failure = `结果回填失败：${message}${changedNote(wroteFiles)}`;
+    await failTask(deps, taskId, 'COMPLETE_FAILED', failure, false);
+    return failure;
   }
 }
 

@@ -275,6 +275,27 @@ test('what a failed turn leaves decides whether it is tried again', async () => 
   });
 });
 
+test('a result that the service could not take is told later, and the work is not done twice', async () => {
+  const writes = (): ScriptedAnswer => ({
+    calls: [{ name: 'Write', input: { file_path: CHAPTER, content: '二' } }],
+  });
+  const script = [writes, () => ({ text: '改好了' }), writes];
+  await withModel(script, async () => {
+    bench.service.fail({ kind: 'offline', path: /\/complete$/, times: 2 });
+    room.agent.start();
+    const { taskId, annotationId } = await annotate('改紧凑些');
+    await room.agent.poll();
+    expect(await ended(taskId)).toMatchObject({ ok: false, error: expect.stringContaining('会自动回填') });
+    await room.agent.poll();
+    await room.agent.poll();
+    expect(await taskOf(taskId)).toMatchObject({ status: 'succeeded', attempts: 0 });
+    expect((await answerOf(annotationId)).replies).toMatchObject([
+      { body: expect.stringMatching(/^改好了/) },
+    ]);
+    expect(script).toHaveLength(1);
+  });
+});
+
 test('without a usable model the task says what to do', async () => {
   room.agent.start();
   const { taskId } = await annotate('改紧凑些');

@@ -298,20 +298,22 @@ class TaskRun {
     }
     this.chat?.finish(work, result, this.changedFiles, limit);
 
+    let untold: string | null = null;
     if (limit !== null) {
       await failForLimit(deps, task.id, limit, this.changedFiles.length > 0);
     } else if (result.ok && job?.kind === 'short-radar') {
       const response = await this.organiseTopics(result.response);
       if (response === null) return;
-      await finishTask(deps, models, task, model, { ...result, response }, this.changedFiles);
+      untold = await finishTask(deps, models, task, model, { ...result, response }, this.changedFiles);
     } else {
-      await finishTask(deps, models, task, model, result, this.changedFiles);
+      untold = await finishTask(deps, models, task, model, result, this.changedFiles);
     }
 
     const ok = result.ok && limit === null;
     if (job) this.host?.finished({ taskId: task.id, workspaceId, job, ok });
     const stopped = result.cancelled ? '任务已停止（已经写入的内容保留）' : null;
-    this.finishLive(ok, ok ? undefined : (limit ?? stopped ?? (result.error || '云端助手没有完成')));
+    if (ok) this.finishLive(untold === null, untold ?? undefined);
+    else this.finishLive(false, limit ?? stopped ?? (result.error || '云端助手没有完成'));
   }
 
   /** Has the page keep the topics that the agent found; answers the page's reply, or null when the task has failed. */
