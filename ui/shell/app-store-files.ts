@@ -5,7 +5,7 @@ import type { HubState } from '../../common/records/server-event';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { AppState } from './app-store';
 import { sessionNumber } from './app-store-session';
-import { recall, remember } from './offline-memory';
+import { PATIENCE_MS, recall, remember } from './offline-memory';
 import { fetchPages, invoke, type RequestOptions } from './request';
 import { byCreatedDesc } from './sorting';
 import type { SyncReport } from './sync-state';
@@ -85,6 +85,8 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
 
   /** The books in this computer's own folders can be written without the service. */
   function showOwnBooks() {
+    set({ workspacesMissing: true });
+    if (get().workspaces.length > 0) return;
     const workspaces = (recall<WorkspaceListItem[]>('workspaces') ?? []).map((each) => ({
       ...each,
       online: false,
@@ -124,13 +126,16 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
 
     async refreshWorkspaces() {
       const asked = sessionNumber();
-      const workspaces = await invoke('workspace:list').catch((error) => {
-        if (asked === sessionNumber() && listedFor !== asked) {
-          if (get().workspaces.length === 0) showOwnBooks();
-          set({ workspacesMissing: true });
-        }
-        throw error;
-      });
+      const goOnWithout = () => {
+        if (asked === sessionNumber() && listedFor !== asked) showOwnBooks();
+      };
+      const late = setTimeout(goOnWithout, PATIENCE_MS);
+      const workspaces = await invoke('workspace:list')
+        .catch((error) => {
+          goOnWithout();
+          throw error;
+        })
+        .finally(() => clearTimeout(late));
       if (asked !== sessionNumber()) return;
       listedFor = asked;
       set({ workspaces, workspacesMissing: false });

@@ -4,7 +4,7 @@ import type { KeychainBackend, SignInProfile } from '../../common/records/accoun
 import type { ClientSettings } from '../../common/records/settings';
 import type { AppState } from './app-store';
 import { clearServerRecommended, refreshServerRecommended, waitForServerRecommended } from './model-routes';
-import { forgetRemembered } from './offline-memory';
+import { forgetRemembered, PATIENCE_MS } from './offline-memory';
 import { invoke } from './request';
 import { writeStored } from './storage';
 import { homeTabs } from './tabs';
@@ -55,16 +55,21 @@ export const sessionNumber = () => session;
 
 let resuming = false;
 
+/** Ends with the step or with the patience; what the step brings later still counts. */
+const patiently = (step: Promise<unknown>) =>
+  Promise.race([step, new Promise((over) => setTimeout(over, PATIENCE_MS))]);
+
 export const sessionSlice: StateCreator<AppState, [], [], SessionSlice> = (set, get) => {
   /** Answers false when the sign-in ended again before it was taken up. */
   async function enter(signedIn: { profile?: SignInProfile; keychain?: KeychainBackend }) {
     const asked = session;
     void refreshServerRecommended();
-    await waitForServerRecommended();
+    await patiently(waitForServerRecommended());
     if (asked !== session) return false;
     set({ authenticated: true, profile: signedIn.profile ?? null, keychain: signedIn.keychain ?? null });
+    if (!signedIn.profile) void get().refreshProfile();
     await get().refreshSettings();
-    await get().refreshWorkspaces();
+    await patiently(get().refreshWorkspaces());
     return true;
   }
 

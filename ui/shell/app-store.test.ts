@@ -82,6 +82,25 @@ test.each([
   });
 });
 
+test('a service that does not answer holds up no start: the books of this computer are there', async () => {
+  const own = { id: 'A', hostIsMe: true, localPath: '/书' };
+  answers['workspace:list'] = [own, { id: 'B' }];
+  await (await openWindow()).getState().boot();
+
+  vi.useFakeTimers();
+  heldBack('agent:preset-query');
+  const list = heldBack('workspace:list');
+  const app = await openWindow();
+  const start = app.getState().boot();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await start;
+  expect(app.getState()).toMatchObject({ booted: true, workspaces: [{ id: 'A' }], workspacesMissing: true });
+
+  list[0]!.answer([own, { id: 'B' }]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(app.getState()).toMatchObject({ workspaces: [{ id: 'A' }, { id: 'B' }], workspacesMissing: false });
+});
+
 test.each([
   [{ code: 'NOT_HOSTED', message: '模型不在本机' }, '助手不在本机（NOT_HOSTED）'],
   [

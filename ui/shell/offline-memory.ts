@@ -2,6 +2,9 @@
 
 import { readStored, storedKeys, writeStored } from './storage';
 
+/** How long a start waits for the service before it goes on with what is known here. */
+export const PATIENCE_MS = 5_000;
+
 const PREFIX = 'nimbra.offline.v1.';
 
 export const remember = (name: string, value: unknown): void =>

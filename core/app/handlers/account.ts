@@ -1,9 +1,13 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { AccountRequests } from '../../../common/channels/account';
 import { CodedError } from '../../../common/errors';
 import { isOutOfReach } from '../../net/api-client';
 import { type Handlers, str } from '../channels';
 import type { AppContext } from '../context';
 import { updateTray } from '../tray';
+
+/** The start of a window waits for the answer: a profile that takes longer is asked for again. */
+const PROFILE_WAIT_MS = 5_000;
 
 export function accountHandlers(ctx: AppContext): Handlers<keyof AccountRequests> {
   const goOnline = () => {
@@ -67,7 +71,8 @@ export function accountHandlers(ctx: AppContext): Handlers<keyof AccountRequests
       void ctx.startBoundEngines();
       const known = { authenticated: true, keychain: ctx.keychain.backend } as const;
       try {
-        return { ...known, profile: await ctx.api.profile() };
+        const profile = await Promise.race([ctx.api.profile(), wait(PROFILE_WAIT_MS, null, { ref: false })]);
+        return profile ? { ...known, profile } : known;
       } catch (error) {
         // Without a network the books on this computer open all the same.
         if (isOutOfReach(error)) return known;
