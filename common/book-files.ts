@@ -14,6 +14,9 @@ export const fold = (text: string, length: number): string => head(text.replace(
 /** A title as part of a file name. */
 export const safeFileName = (title: string): string => fold(title.replace(/[\\/:*?"<>|\r\n\t]/g, '_'), 40);
 
+/** A title as the name of a folder: Windows cannot open one that ends with a dot, and dots alone would lead out. */
+export const safeFolderName = (title: string): string => safeFileName(title).replace(/[. ]+$/, '');
+
 /** Whether a path names a radar result: no other file is taken for one. */
 export const isRadarResultPath = (path: string): boolean => /^选题雷达\/\d{8}-\d{9}-雷达\.json$/.test(path);
 

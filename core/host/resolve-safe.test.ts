@@ -52,6 +52,19 @@ test('a folder bound through a link, and one that is not there, still hold their
   expect((await resolveSafe({ root: '/' }, 'tmp')).abs).toBe('/tmp');
 });
 
+test('Windows gets no name that only this application could open again', async () => {
+  const platform = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  try {
+    for (const path of ['卷一./a.md', '卷一 /a.md', '卷一/等你...', '卷一/con.md']) {
+      await expect(resolveSafe({ root }, path)).rejects.toMatchObject({ code: 'PATH_OUTSIDE_ROOT' });
+    }
+    expect((await resolveSafe({ root }, '卷一/等你... .md')).rel).toBe('卷一/等你... .md');
+  } finally {
+    Object.defineProperty(process, 'platform', platform);
+  }
+});
+
 test('device names of Windows', () => {
   const names = ['NUL', 'con.md', 'aux .txt', 'COM1', 'lpt¹.log', 'nulls', 'com.md', 'console', '第con章'];
   expect(names.filter(isDeviceName)).toEqual(['NUL', 'con.md', 'aux .txt', 'COM1', 'lpt¹.log']);

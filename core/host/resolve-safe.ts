@@ -32,9 +32,8 @@ export async function resolveSafe(
   if (!check.ok) throw refuse(`非法路径：${check.reason}`);
   const rel = check.value;
   const segments = rel.split('/');
-  const device = process.platform === 'win32' && segments.find(isDeviceName);
-  if (device) throw refuse(`非法路径：名称是系统保留名：${device}`);
   refuseOwnFolder(rel);
+  if (process.platform === 'win32') refuseForWindows(segments);
 
   const root = resolve(ws.root);
   const abs = join(root, ...segments);
@@ -95,6 +94,14 @@ export const isOwnFolder = (rel: string): boolean =>
 
 function refuseOwnFolder(rel: string): void {
   if (isOwnFolder(rel)) throw refuse(`非法路径：${OWN_FOLDER} 由应用自己管理`);
+}
+
+function refuseForWindows(segments: readonly string[]): void {
+  const device = segments.find(isDeviceName);
+  if (device) throw refuse(`非法路径：名称是系统保留名：${device}`);
+  // It would be made all the same, and then no other program could open, rename or delete it.
+  const cut = segments.find((segment) => /[. ]$/.test(segment));
+  if (cut) throw refuse(`非法路径：名称不能以点或空格结尾：${cut}`);
 }
 
 /** Names that Windows takes for a device, whatever follows the first dot. */

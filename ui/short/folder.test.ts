@@ -8,6 +8,7 @@ test.each([
   ['长'.repeat(50), `短篇/${'长'.repeat(40)}`],
   ['  ', '短篇/未命名短篇'],
   ['..', '短篇/未命名短篇'],
+  ['未完待续...', '短篇/未完待续'],
 ])('the title %j names a folder inside the workspace', (title, folder) => {
   expect(shortFolder(title)).toBe(folder);
 });

@@ -1,16 +1,14 @@
 /** Where the files of a short story lie in its workspace. */
 
-import { pad2, safeFileName } from '../book/layout';
+import { safeFolderName } from '../../common/book-files';
+import { pad2 } from '../book/layout';
 
 export { pad2 } from '../book/layout';
 
 const SHORT_ROOT = '短篇';
 export const UNTITLED = '未命名短篇';
 
-/** A title as a folder may be called on every system; dots alone would lead out of it. */
-const safeShortName = (title: string): string => safeFileName(title).replace(/^\.+$/, '');
-
-export const shortFolder = (title: string): string => `${SHORT_ROOT}/${safeShortName(title) || UNTITLED}`;
+export const shortFolder = (title: string): string => `${SHORT_ROOT}/${safeFolderName(title) || UNTITLED}`;
 
 export type ShortPaths = ReturnType<typeof shortPaths>;
 

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app, type BrowserWindow, dialog } from 'electron';
-import { safeFileName } from '../../../common/book-files';
+import { safeFolderName } from '../../../common/book-files';
 import type { BindingRequests, WorkspaceRequests } from '../../../common/channels/workspace';
 import { CodedError } from '../../../common/errors';
 import type { ScanCounts, WorkspaceDto, WorkspaceListItem } from '../../../common/records/workspace';
@@ -13,12 +13,6 @@ import type { AppContext } from '../context';
 type Channels = Exclude<keyof WorkspaceRequests | keyof BindingRequests, 'workspace:desktop-agent'>;
 
 const NOT_SCANNED: ScanCounts = { total: 0, indexable: 0, skipped: 0 };
-
-/** A book title as the name of a folder. Dots alone would name a folder above. */
-const folderName = (title: string): string => {
-  const name = safeFileName(title);
-  return /^\.*$/.test(name) ? '未命名短篇' : name;
-};
 
 export function workspaceHandlers(
   ctx: AppContext,
@@ -154,7 +148,7 @@ export function workspaceHandlers(
       const bound = ctx.store.getBinding(workspaceId);
       if (bound) return { ok: true, path: bound.localPath, already: true };
       const shorts = join(app.getPath('documents'), 'Nimbra', '短篇');
-      const plain = join(shorts, folderName(title));
+      const plain = join(shorts, safeFolderName(title) || '未命名短篇');
       const path = existsSync(plain) ? `${plain}-${workspaceId.slice(0, 8)}` : plain;
       mkdirSync(path, { recursive: true });
       return { ok: true, path, already: false, ...(await bindAndScan(workspaceId, path)) };
