@@ -82,6 +82,18 @@ test('a one-time code signs in once and gives way after five wrong tries', async
   expect((await verify(ctx.accounts.codeFor(target)!)).error?.code).toBe('OTP_INVALID');
 });
 
+test('a one-time code is for its own address, and new ones do not come without end', async () => {
+  bench.service.createAccount('a@example.com', 'secret-1');
+  const { url, ctx } = bench.service;
+  const send = (target: string, purpose?: string) =>
+    call(url, 'POST', '/api/v1/auth/otp/send', { target, purpose });
+  await send('x:a@example.com');
+  const body = { target: 'a@example.com', code: ctx.accounts.codeFor('x:a@example.com') };
+  expect((await call(url, 'POST', '/api/v1/auth/otp/verify', body)).error?.code).toBe('OTP_INVALID');
+  expect((await send('a@example.com')).status).toBe(200);
+  expect((await send('a@example.com', 'other')).error?.code).toBe('OTP_TOO_FREQUENT');
+});
+
 test('a new password ends every sign-in', async () => {
   const device = await bench.signIn('a@example.com');
   const { url, ctx } = bench.service;

@@ -33,8 +33,9 @@ interface Session extends Row {
 }
 
 interface OneTimeCode {
+  readonly purpose: string;
   readonly code: string;
-  readonly expiresAt: number;
+  readonly sentAt: number;
   readonly triesLeft: number;
 }
 
@@ -53,13 +54,14 @@ export interface TokenReply {
 
 const ACCESS_SECONDS = 7200;
 const CODE_MS = 10 * 60_000;
+const RESEND_MS = 60_000;
 const PLATFORMS = ['win_x64', 'mac_arm64', 'mac_x64', 'android', 'web', 'unknown'];
 
 export class Accounts {
   readonly accounts: Table<Account>;
   readonly devices: Table<Device>;
   private readonly sessions: Table<Session>;
-  /** by purpose and address; in memory only */
+  /** by address; in memory only */
   private readonly codes = new Map<string, OneTimeCode>();
   private readonly secret: string;
 
@@ -145,8 +147,7 @@ export class Accounts {
 
   /** The code last sent to an address: this computer has no mail or message service to carry it. */
   codeFor(target: string): string | null {
-    const wanted = `:${target.trim().toLowerCase()}`;
-    return [...this.codes].find(([id]) => id.endsWith(wanted))?.[1].code ?? null;
+    return this.codes.get(target.trim().toLowerCase())?.code ?? null;
   }
 
   routes(api: Api): void {
@@ -175,10 +176,14 @@ export class Accounts {
 
     api.open('POST', '/api/v1/auth/otp/send', ({ body }) => {
       const target = text(body.target).trim().toLowerCase();
-      const purpose = text(body.purpose) || 'login';
       if (!target) invalid('请填写邮箱');
+      const sentAt = this.ctx.now();
+      // Every code brings new tries: whoever could ask for any number of them would soon guess one.
+      const last = this.codes.get(target);
+      if (last && sentAt - last.sentAt < RESEND_MS)
+        fail(429, 'OTP_TOO_FREQUENT', '验证码刚发送过，请一分钟后再试');
       const code = String(randomBytes(4).readUInt32BE() % 1_000_000).padStart(6, '0');
-      this.codes.set(`${purpose}:${target}`, { code, expiresAt: this.ctx.now() + CODE_MS, triesLeft: 5 });
+      this.codes.set(target, { purpose: text(body.purpose) || 'login', code, sentAt, triesLeft: 5 });
       console.log(`[service] 发给 ${target} 的验证码：${code}`);
       return { sent: true, expiresIn: CODE_MS / 1000 };
     });
@@ -267,19 +272,18 @@ export class Accounts {
     return device?.accountId === accountId ? device : notFound('设备');
   }
 
-  private accountOfCode(body: Readonly<Record<string, unknown>>, purpose = ''): Account {
+  private accountOfCode(body: Readonly<Record<string, unknown>>, purpose?: string): Account {
     const target = text(body.target).trim().toLowerCase();
     const wrong = (): never => fail(400, 'OTP_INVALID', '验证码不正确或已过期');
-    const id =
-      [...this.codes.keys()].find((one) => one.startsWith(purpose) && one.endsWith(`:${target}`)) ?? '';
-    const entry = this.codes.get(id) ?? wrong();
-    if (entry.expiresAt <= this.ctx.now() || entry.triesLeft <= 0) return wrong();
+    const entry = this.codes.get(target) ?? wrong();
+    if (purpose && entry.purpose !== purpose) return wrong();
+    if (this.ctx.now() - entry.sentAt >= CODE_MS || entry.triesLeft <= 0) return wrong();
     if (!sameText(entry.code, text(body.code).trim())) {
-      this.codes.set(id, { ...entry, triesLeft: entry.triesLeft - 1 });
+      this.codes.set(target, { ...entry, triesLeft: entry.triesLeft - 1 });
       return wrong();
     }
     const account = this.byEmail(target) ?? fail(404, 'ACCOUNT_NOT_FOUND', '这个邮箱还没有注册');
-    this.codes.delete(id);
+    this.codes.delete(target);
     return account;
   }
 
