@@ -98,7 +98,7 @@ function answerQuestions(): void {
             isDir,
             size: isDir ? 0 : stats.size,
             mtimeMs: Math.floor(stats.mtimeMs),
-            ...(isDir && entry.isSymbolicLink() ? { realPath: fs.realpathSync(full) } : {}),
+            ...(isDir && entry.isSymbolicLink() ? { realPath: fs.realpathSync.native(full) } : {}),
           });
         } catch (error) {
           const { code, message } = error as NodeJS.ErrnoException;
