@@ -1,5 +1,5 @@
 import { readFile, rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { CodedError } from '../../common/errors';
 import { atomicWrite } from '../store/atomic-write';
 import { isThere } from '../sync/presence';
@@ -35,7 +35,7 @@ export async function setBackground(ctx: Core, path: string): Promise<{ file: st
   const stats = path === '' ? null : await stat(path).catch(() => null);
   if (!stats?.isFile()) throw new CodedError('NOT_FOUND', '图片文件不存在');
   if (stats.size > MAX_BYTES) throw new CodedError('TOO_LARGE', '图片超过 20MB，请先压缩');
-  const name = path.slice(path.lastIndexOf('/') + 1);
+  const name = basename(path);
   const dot = name.lastIndexOf('.');
   const extension = dot < 0 ? 'png' : name.slice(dot + 1).toLowerCase();
   const file = `current.${extension.replace(/[^a-z0-9]/g, '')}`;
