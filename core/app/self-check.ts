@@ -24,7 +24,9 @@ interface Step {
 /** Checks an installation without its windows, network or account; gives the exit code. */
 export async function runSmokeTest(argv: readonly string[]): Promise<0 | 1> {
   const root = await mkdtemp(join(tmpdir(), 'nimbra-smoke-'));
-  app.setPath('userData', join(root, 'userData'));
+  const userData = join(root, 'userData');
+  await mkdir(userData);
+  app.setPath('userData', userData);
   const orvik = locateOrvikRuntime(process.resourcesPath, app.getAppPath());
   const steps = [
     await step('sqlite', () => checkStore(join(root, 'store'))),
