@@ -11,13 +11,16 @@ const KEPT_BYTES = 30_000;
 /** A program that was left running in the background may hold the pipes for ever. */
 const PIPES_MS = 500;
 
+/** Models write for a Unix shell unless they are told. */
+const SYNTAX = process.platform === 'win32' ? '（用 Windows 命令提示符的写法）' : '';
+
 /** What a command may know: neither how this runtime was started nor where its fence stands. */
 const commandEnv = (env: NodeJS.ProcessEnv) =>
   Object.fromEntries(Object.entries(env).filter(([name]) => !/^(?:ORVIK_|NIMBRA_|ELECTRON_)/i.test(name)));
 
 export const Bash = tool({
   kind: 'commands',
-  description: '在工作文件夹里执行一条命令，返回它的输出和退出码。读写书稿请用文件工具，不要用命令。',
+  description: `在工作文件夹里执行一条命令${SYNTAX}，返回它的输出和退出码。读写书稿请用文件工具，不要用命令。`,
   input: z.object({
     command: z.string().min(1),
     timeout: z.number().int().min(1).max(MAX_TIMEOUT_MS).optional().describe('最多执行多少毫秒'),
