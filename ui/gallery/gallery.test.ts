@@ -197,7 +197,7 @@ test('the window says that it waits only once that can be noticed', async () => 
   await eventually(() => bar.count()).toBe(0);
 });
 
-test('Markdown keeps its breaks and tables, and brings no script and no link into this page', async () => {
+test('Markdown keeps its breaks and tables, and brings no script, no style and no link into this page', async () => {
   await open();
   const { outputFiles } = await esbuild({
     entryPoints: [join(ui, 'shell/markdown.ts')],
@@ -213,4 +213,7 @@ test('Markdown keeps its breaks and tables, and brings no script and no link int
   expect(await toHtml('[书](https://example.com)')).toContain('rel="noopener noreferrer"');
   const hostile = '<script>x()</script><img src="a" onerror="x()"><a href="javascript:x()">书</a>';
   expect(await toHtml(hostile)).not.toContain('x()');
+  const covering =
+    '<p style="position: fixed" class="boot-placeholder">盖住</p><style>nav { display: none }</style>';
+  expect(await toHtml(`好的\n\n${covering}`)).toBe('<p>好的</p>\n<p>盖住</p>');
 });

@@ -14,8 +14,12 @@ function guardLinks() {
   });
 }
 
+/** A text has no looks of its own: a style sheet in it would apply to the whole window, and could cover or empty it. */
+const WITHOUT_LOOKS = { FORBID_TAGS: ['style'], FORBID_ATTR: ['style', 'class'] };
+
 /** Sanitised HTML of a Markdown text; a single line break is a line break, as authors write them. */
 export function markdownToHtml(source: string | null | undefined): string {
   guardLinks();
-  return DOMPurify.sanitize(marked.parse(source ?? '', { async: false, gfm: true, breaks: true }));
+  const html = marked.parse(source ?? '', { async: false, gfm: true, breaks: true });
+  return DOMPurify.sanitize(html, WITHOUT_LOOKS);
 }
