@@ -33,6 +33,12 @@ export function codeOf(error: unknown): string | null {
   return typeof code === 'string' ? code : null;
 }
 
+/** Whether the service itself said nothing: no network, no answer in time, or an error page in front of it. */
+export function isOutOfReach(error: unknown): boolean {
+  const { status = 0 } = (error ?? {}) as { readonly status?: number };
+  return ['NETWORK', 'TIMEOUT'].includes(codeOf(error) ?? '') || status >= 500;
+}
+
 export function messageOf(error: unknown): string {
   const message = (error as { message?: unknown } | null | undefined)?.message;
   return typeof message === 'string' ? message : String(error);

@@ -132,7 +132,7 @@ import type {
 import { at, joinPages, ofThisPlatform, toEntry, wholeList, withPrefix } from './api-replies';
 import { ApiSession, noAnswer, type Query } from './api-session';
 
-export { ApiError, isOutOfReach } from './api-session';
+export { ApiError } from './api-session';
 
 /** ASCII: a header takes nothing else. */
 const RUNNER_NAME = 'Vellicor Desktop Assistant (Orvik)';

@@ -296,10 +296,6 @@ function dataOf(reply: Reply, asked: { readonly method: Method; readonly path: s
   );
 }
 
-/** Whether the service itself said nothing: no network, no answer in time, or an error page in front of it. */
-export const isOutOfReach = (error: unknown): boolean =>
-  error instanceof ApiError && (error.code === 'NETWORK' || error.code === 'TIMEOUT' || error.status! >= 500);
-
 /** The failure of a call that the service did not answer. */
 export function noAnswer(error: unknown, path: string, apiBase: string): ApiError {
   const reason = (error as { cause?: unknown } | null)?.cause ?? error;

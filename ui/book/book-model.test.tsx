@@ -55,17 +55,21 @@ test('without the service a book is as it was last seen, until its writer signs 
   await settle(() => asked[0]!.answer(tree('正文/第1章.md', '章节结算/第001章-摘要.md')));
   await show('B');
   await show('A');
+  const known = { error: null, offline: true, currentChapter: 1, settled: new Set([1]) };
   await settle(() => asked[2]!.fail({ code: 'NETWORK', message: '断网' }));
-  expect(model).toMatchObject({ error: null, offline: true, currentChapter: 1, settled: new Set([1]) });
+  expect(model).toMatchObject(known);
   await settle(() => model.refresh());
-  await settle(() => asked[3]!.answer(tree('正文/第1章.md', '正文/第2章.md')));
+  await settle(() => asked[3]!.fail({ code: 'HTTP_502', message: '维护中', status: 502 }));
+  expect(model).toMatchObject(known);
+  await settle(() => model.refresh());
+  await settle(() => asked[4]!.answer(tree('正文/第1章.md', '正文/第2章.md')));
   expect(model).toMatchObject({ currentChapter: 2 });
   expect(model.offline).toBeUndefined();
 
   forgetRemembered();
   await show('B');
   await show('A');
-  await settle(() => asked[5]!.fail({ code: 'NETWORK', message: '断网' }));
+  await settle(() => asked[6]!.fail({ code: 'NETWORK', message: '断网' }));
   expect(model).toMatchObject({ error: '断网', chapters: [] });
 });
 

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { codeOf, reasonOf } from '../../common/errors';
+import { isOutOfReach, reasonOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import { recall, remember } from '../shell/offline-memory';
 import { invoke } from '../shell/request';
@@ -105,7 +105,7 @@ export function useBookModel(
       change(() => folder);
       rememberFolder(workspaceId, folder);
     } catch (failure) {
-      const known = codeOf(failure) === 'NETWORK' ? recallFolder(workspaceId) : null;
+      const known = isOutOfReach(failure) ? recallFolder(workspaceId) : null;
       if (known && own === latestLoad.current) return change(() => ({ ...known, offline: true }));
       const error = reasonOf(failure, '读取文件树失败');
       if (own === latestLoad.current) change((folder) => ({ ...folder, loading: false, error }));

@@ -29,6 +29,7 @@ import { useHorizon } from './use-horizon';
 import { useMaterials } from './use-materials';
 
 const HISTORY = 20;
+const READ_AGAIN_MS = 60_000;
 
 export type Workbench = ReturnType<typeof useWorkbench>;
 
@@ -128,8 +129,14 @@ export function useWorkbench() {
   const isOutdated = isOnline && model.offline === true;
   useEffect(() => {
     if (!isOutdated) return;
-    refresh();
-    refreshWorkspacesQuietly();
+    const readAgain = () => {
+      refresh();
+      refreshWorkspacesQuietly();
+    };
+    readAgain();
+    // It may keep the connection and still answer nothing.
+    const timer = setInterval(readAgain, READ_AGAIN_MS);
+    return () => clearInterval(timer);
   }, [isOutdated, refresh]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the editor's status tells of a new buffer.

@@ -1,7 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { AccountRequests } from '../../../common/channels/account';
-import { CodedError } from '../../../common/errors';
-import { isOutOfReach } from '../../net/api-client';
+import { CodedError, isOutOfReach } from '../../../common/errors';
 import { type Handlers, str } from '../channels';
 import type { AppContext } from '../context';
 import { updateTray } from '../tray';
