@@ -4,6 +4,7 @@ import { Button } from '../shell/Button';
 import { useInlineConfirmAt } from '../shell/InlineConfirm';
 import { IconRefresh } from '../shell/icons';
 import { Tabs } from '../shell/Tabs';
+import { useLeaveGuard } from '../shell/use-leave-guard';
 import styles from './AgentCenter.module.css';
 import { LocalAgentChatPanel } from './LocalAgentChatPanel';
 import { BLANK, PromptTemplates } from './PromptTemplates';
@@ -23,6 +24,7 @@ export default function AgentCenter() {
   const { tasks, templates, failed, loading, reload } = useCenterLists(workspaceId, tab === 'tasks');
   const confirm = useInlineConfirmAt();
   const [fields, setFields] = useState(BLANK);
+  useLeaveGuard(fields.content.trim() !== '');
 
   // A prompt or a chat was handed over: both are found in the chat.
   const requested = useApp((app) => app.agentLocalRequested);

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import { invoke } from '../shell/request';
+import { useLeaveGuard } from '../shell/use-leave-guard';
 import { aiKeys, type Blueprint, type BlueprintFields, editField, type FieldKey } from './blueprint';
 import { readBlueprint, validateField, writeBlueprint } from './blueprint-file';
 import { normalizeLines } from './field-texts';
@@ -86,6 +87,9 @@ export function useBlueprintEditor(ws: string) {
     if (field) unsaved.set(ws, field);
     else unsaved.delete(ws);
   }
+
+  const settled = edited && blueprint?.fields[edited.key].value;
+  useLeaveGuard(edited !== null && JSON.stringify(edited.value) !== JSON.stringify(settled));
 
   // A redo that ended while nobody looked comes back with its note.
   useEffect(() => {

@@ -8,6 +8,7 @@ import { useDrawerConfirmState } from '../shell/confirm';
 import { Drawer } from '../shell/Drawer';
 import { invoke } from '../shell/request';
 import { TextField } from '../shell/TextField';
+import { useLeaveGuard } from '../shell/use-leave-guard';
 import styles from './CharacterDrawer.module.css';
 import { Dim } from './parts';
 
@@ -44,9 +45,11 @@ export function AddCharacterDrawer(props: AddCharacterDrawerProps) {
   const [trimmedName, roleText] = [name.trim(), role.trim()];
   const error = nameError(trimmedName, existing, canSave);
 
+  const isDirty = trimmedName !== '' || roleText !== '' || tier !== 'support';
+  useLeaveGuard(isDirty);
+
   const close = async () => {
     if (busy) return;
-    const isDirty = trimmedName !== '' || roleText !== '' || tier !== 'support';
     const mayClose =
       !isDirty ||
       (await confirm.ask({

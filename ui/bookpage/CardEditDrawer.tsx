@@ -9,6 +9,7 @@ import { Drawer } from '../shell/Drawer';
 import { Note } from '../shell/Note';
 import { invoke } from '../shell/request';
 import { TextArea } from '../shell/TextArea';
+import { useLeaveGuard } from '../shell/use-leave-guard';
 import styles from './CharacterDrawer.module.css';
 import { Dim } from './parts';
 
@@ -102,6 +103,7 @@ export function CardEditDrawer(props: CardEditDrawerProps) {
   const { workspaceId, bookTitle, card, source, onClose, onChanged } = props;
   const { phase, text, setText, error, busy, load, save, isDirty } = useCardEdit(props);
   const confirm = useDrawerConfirmState();
+  useLeaveGuard(isDirty);
   const isStale = phase === 'changed' || phase === 'missing';
 
   const close = async () => {

@@ -5,6 +5,7 @@ import { invalidateBookResources } from '../book/resources';
 import { useApp } from '../shell/app-store';
 import { useInlineConfirm } from '../shell/InlineConfirm';
 import { invoke } from '../shell/request';
+import { useLeaveGuard } from '../shell/use-leave-guard';
 import { createDraftSession, type DraftReports, type DraftSource, isUnsaved } from './draft-session';
 
 interface DraftOf {
@@ -43,15 +44,6 @@ export function useDraft({ workspaceId, chapter }: DraftOf, source: DraftSource,
 
   const state = useStore(session.store);
   const dirty = isUnsaved(state);
-  useEffect(() => {
-    if (!dirty) return;
-    const askToStay = (event: BeforeUnloadEvent) => {
-      event.preventDefault();
-      // The window stays without a word of its own. Who quits is asked by the core.
-      if (event.isTrusted) useApp.getState().showToast('hint', '这一章还有没保存的文字：先保存，再关闭窗口');
-    };
-    window.addEventListener('beforeunload', askToStay);
-    return () => window.removeEventListener('beforeunload', askToStay);
-  }, [dirty]);
+  useLeaveGuard(dirty, '这一章还有没保存的文字：先保存，再关闭窗口');
   return { session, state, dirty, confirmBar: confirm.bar as ReactNode };
 }

@@ -10,6 +10,7 @@ import { useInlineConfirm } from '../shell/InlineConfirm';
 import { IconRefresh, IconScan, IconSearch } from '../shell/icons';
 import { invoke } from '../shell/request';
 import { TextField } from '../shell/TextField';
+import { useLeaveGuard } from '../shell/use-leave-guard';
 import styles from './OcrHistoryModal.module.css';
 import type { BaseRef, BookFiles } from './OcrPanels';
 import { OcrRow, type RowPanel } from './OcrRow';
@@ -69,6 +70,7 @@ export function OcrHistoryModal({
       edit,
       texts.find(({ id }) => id === edit.id),
     );
+  useLeaveGuard(unsaved);
 
   useEffect(() => {
     if (!active) return;

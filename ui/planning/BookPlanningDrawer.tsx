@@ -10,6 +10,7 @@ import { IconBook } from '../shell/icons';
 import { invoke } from '../shell/request';
 import { useAgentResultWait } from '../shell/result-wait';
 import { SelectPopover } from '../shell/SelectPopover';
+import { useLeaveGuard } from '../shell/use-leave-guard';
 import styles from './BookPlanning.module.css';
 import { BookPlanningCenter } from './BookPlanningCenter';
 import { PlanningEditor } from './PlanningEditor';
@@ -17,6 +18,7 @@ import { fileLabel, otherFiles, planLabel } from './planning-rules';
 import {
   canSave,
   createPlanningSession,
+  holdsText,
   isHistory,
   isReadOnly,
   type PlanningSession,
@@ -66,6 +68,7 @@ function Planning(props: BookPlanningDrawerProps) {
     return session.close;
   }, [session]);
   useAgentResultWait(state.waiting, () => void session.probe());
+  useLeaveGuard(holdsText(state));
   const editor = useRef<HTMLElement>(null);
   const showEditor = useScrollWhenReady(state.selectionReady, editor, initialStep !== undefined);
 

@@ -10,6 +10,7 @@ import { Drawer } from '../shell/Drawer';
 import { EmptyState } from '../shell/EmptyState';
 import { IconPen, IconSparkles } from '../shell/icons';
 import { invoke } from '../shell/request';
+import { useLeaveGuard } from '../shell/use-leave-guard';
 import { HookForm } from './HookForm';
 import styles from './HookLedger.module.css';
 import HookPlanPanel from './HookPlanPanel';
@@ -52,10 +53,12 @@ function Ledger({ workspaceId, onClose }: HookLedgerPanelProps) {
 
   const isAdding = form?.hookId === null;
   const edited = ledger.find(({ id }) => id === form?.hookId) ?? null;
+  const isFormUnsaved = form !== null && (isAdding || edited !== null) && holdsText(form.draft, edited);
+  useLeaveGuard(isFormUnsaved);
 
   /** Asks before the words in the open form are lost; answers whether to go on. */
   async function leaveForm(now: '关闭' | '离开'): Promise<boolean> {
-    if (!form || !(isAdding || edited) || !holdsText(form.draft, edited)) return true;
+    if (!isFormUnsaved) return true;
     const what = isAdding ? '这条新伏笔还没有「记入台账」' : '这条伏笔的修改还没有保存';
     return confirm.ask({
       title: '还有没保存的内容',

@@ -4,6 +4,7 @@ import { useDrawerConfirmState } from '../shell/confirm';
 import { Drawer } from '../shell/Drawer';
 import { EmptyState } from '../shell/EmptyState';
 import { IconSparkles } from '../shell/icons';
+import { useLeaveGuard } from '../shell/use-leave-guard';
 import styles from './HookPlan.module.css';
 import { PlanBanners } from './PlanBanners';
 import { CheckSection, DueSuggestions } from './PlanChecks';
@@ -29,6 +30,7 @@ function Editor({ workspaceId, onClose }: HookPlanPanelProps) {
   const body = useRef<HTMLDivElement>(null);
   useRowFocus(view, body);
   const isIntroOpen = useIntro(isReady, hasRows);
+  useLeaveGuard(dirty);
 
   async function requestClose() {
     const isSure =

@@ -17,6 +17,7 @@ import { invoke } from '../shell/request';
 import { useAgentResultWait } from '../shell/result-wait';
 import { StepBar } from '../shell/StepBar';
 import { TextField } from '../shell/TextField';
+import { useLeaveGuard } from '../shell/use-leave-guard';
 import { BookPlanningCenter } from './BookPlanningCenter';
 import BookPlanningDrawer from './BookPlanningDrawer';
 import { PlanContextSection } from './PlanContextSection';
@@ -65,6 +66,7 @@ function useWizard({ workspaceId, onDone }: NovelPlanWizardProps) {
     void session.open();
     return session.close;
   }, [session]);
+  useLeaveGuard(isProductUnsaved(state) || contextChanges(state.plan, state).decisionsDirty);
   useAgentResultWait(state.wait, () => void session.probeWait());
   const [{ genre }] = useBookProfile(workspaceId);
   const library = usePlanPresets();

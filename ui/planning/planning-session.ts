@@ -94,6 +94,11 @@ export const isReadOnly = (state: PlanningState): boolean =>
 
 export const isDirty = ({ draft, original }: PlanningState): boolean => draft !== original;
 
+const isAdviceEdited = ({ suggestion, advised }: PlanningState) => suggestion !== advised;
+
+/** Whether the text or the advice holds words that are nowhere else yet. */
+export const holdsText = (state: PlanningState): boolean => isDirty(state) || isAdviceEdited(state);
+
 /** The places disagree, and the author has not said which one counts. */
 export const needsSource = (state: PlanningState): boolean =>
   !state.sourceChosen && !isHistory(state) && sourcesDiffer(state.sources);
@@ -214,12 +219,10 @@ export function createPlanningSession(deps: PlanningDeps) {
       danger: true,
     })) && !isBusy();
 
-  const isAdviceEdited = () => state().suggestion !== state().advised;
-
   /** Every way out of the current text: asks before words are lost. */
   async function choose(go: () => unknown): Promise<void> {
     if (isBusy()) return;
-    if ((isDirty(state()) || isAdviceEdited()) && !(await askToDiscard())) return;
+    if (holdsText(state()) && !(await askToDiscard())) return;
     await go();
   }
 
@@ -301,7 +304,7 @@ export function createPlanningSession(deps: PlanningDeps) {
     const before = state();
     const target = advised();
     if (!target || isBusy() || needsSource(before) || isReadOnly(before) || isDirty(before)) return;
-    if (isAdviceEdited() && !(await askToDiscard())) return;
+    if (isAdviceEdited(state()) && !(await askToDiscard())) return;
     const { plan, step, path } = target;
     set({ sending: true, error: '', notice: '' });
     try {
@@ -335,7 +338,7 @@ export function createPlanningSession(deps: PlanningDeps) {
 
   async function refreshSuggestion(): Promise<void> {
     const target = advised();
-    if (!target || (isAdviceEdited() && !(await askToDiscard()))) return;
+    if (!target || (isAdviceEdited(state()) && !(await askToDiscard()))) return;
     const { selected } = state();
     set({ error: '' });
     try {

@@ -7,6 +7,7 @@ import { Disclosure } from '../shell/Disclosure';
 import { Drawer } from '../shell/Drawer';
 import { TextArea } from '../shell/TextArea';
 import { TextField } from '../shell/TextField';
+import { useLeaveGuard } from '../shell/use-leave-guard';
 import { assistantDisplayText } from '../shell/wording';
 import { CloudStorageChoice } from '../workspaces/CloudStorageChoice';
 import { CategoryChoice, Labelled, LengthChoice } from './Choices';
@@ -23,6 +24,7 @@ export function ShortSetupDrawer({ initial, onClose }: ShortSetupDrawerProps) {
   const setup = useShortSetup({ initial, onClose });
   const { busy, createdId, idea, error } = setup;
   const confirm = useDrawerConfirmState();
+  useLeaveGuard(idea.trim() !== '');
   const firstStep = idea.trim() ? '创建并开始写创作卡' : '创建并让助手定选题';
   const createText = createdId ? '继续创建' : firstStep;
 

@@ -9,6 +9,7 @@ import { Drawer } from '../shell/Drawer';
 import { invoke } from '../shell/request';
 import { TextArea } from '../shell/TextArea';
 import { localDay } from '../shell/time';
+import { useLeaveGuard } from '../shell/use-leave-guard';
 import styles from './BookSynopsisDrawer.module.css';
 import { type BookSynopsis, readBookSynopsis } from './book-synopsis';
 
@@ -73,6 +74,8 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
     }
   };
 
+  const isUnsaved = read !== null && text !== read.text;
+  useLeaveGuard(isUnsaved);
   /** A key or a press beside the drawer must not cost what was typed. */
   const leave = async () => {
     const question = {
@@ -82,7 +85,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
       cancelText: '继续编辑',
       danger: true,
     };
-    if (!read || text === read.text || (await confirm.ask(question))) onClose();
+    if (!isUnsaved || (await confirm.ask(question))) onClose();
   };
 
   const locked = loading || saving || !read;
