@@ -115,11 +115,14 @@ test('a blocked call tells whether the guard or the user spoke', () => {
   const { events } = fold([
     blocked('1', '栖墨：只能修改'),
     blocked('2', `栖墨 用户插话：${'长'.repeat(300)}`),
+    // A command that printed a book which quotes the words.
+    tool({ kind: 'result', toolCallId: '3', result: { success: false, error: '栖墨 用户插话：停' } }),
   ]);
   expect(events).toEqual([
     { type: 'tool_end', id: '1', ok: false, summary: '栖墨：只能修改' },
     { type: 'tool_end', id: '2', ok: false, summary: `栖墨 用户插话：${'长'.repeat(292)}…` },
     { type: 'steer_delivered', id: '2' },
+    { type: 'tool_end', id: '3', ok: false, summary: '栖墨 用户插话：停' },
   ]);
 });
 

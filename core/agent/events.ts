@@ -129,15 +129,12 @@ function sessionEvents(payload: Fields, state: TranslationState): RawEvent[] {
       return [{ type: 'net', phase: 'recovered' }];
     default: {
       const blocked = payload.hookEventName === 'PreToolUse' && payload.outcome === 'blocked';
-      if (!blocked || typeof payload.toolCallId !== 'string') return [];
-      return [
-        {
-          type: 'tool_end',
-          id: payload.toolCallId,
-          ok: false,
-          summary: cut(strOf(payload.blockReason) ?? ''),
-        },
-      ];
+      const { toolCallId: id } = payload;
+      if (!blocked || typeof id !== 'string') return [];
+      const reason = strOf(payload.blockReason) ?? '';
+      const end = { type: 'tool_end', id, ok: false, summary: cut(reason) } as const;
+      // Only a hook says this: a tool's own failure may quote any text of the book.
+      return reason.startsWith(STEER_MARKER) ? [end, { type: 'steer_delivered', id }] : [end];
     }
   }
 }
@@ -287,7 +284,6 @@ export class RunFold {
     const written = ok && write ? write.paths : [];
     for (const path of written) this.totals.changedFiles.add(path);
     this.emit({ type: 'tool_end', id, ok, summary });
-    if (!ok && summary.startsWith(STEER_MARKER)) this.emit({ type: 'steer_delivered', id });
     for (const path of written) {
       this.emit({ type: 'change', path, change: changeOf(write!, path, summary, fieldsOf(display)) });
     }
