@@ -1,5 +1,5 @@
+import { isOutOfReach } from '../../common/errors';
 import type { DesktopTask } from '../../common/records/task';
-import { isOutOfReach } from '../net/api-client';
 import type { LocalAgentDeps } from './agent-deps';
 
 /** By task, how it ended while the service was out of reach. It would be given out again, on files that changed. */
