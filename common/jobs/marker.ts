@@ -69,6 +69,12 @@ export const BATCH_DEFAULT = 3;
 export const jobModelRef = (job: WritingJob): ModelRef | null =>
   modelRefOf('model' in job ? job.model : undefined);
 
+const ESCAPES: Readonly<Record<string, string>> = { '<': '\\u003c', '>': '\\u003e' };
+
+/** A record as a comment that no text in it can end early. */
+export const markerText = (name: string, record: object): string =>
+  `<!--nimbra-${name} ${JSON.stringify(record).replace(/[<>]/g, (sign) => ESCAPES[sign]!)}-->`;
+
 const OPENING = '<!--nimbra-job {';
 const CLOSING = '}-->';
 

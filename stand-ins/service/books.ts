@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { JOB_VERSION, markerText } from '../../common/jobs/marker';
 import type { BookProfileDto, BookProfileSettings } from '../../common/records/book-profile';
 import type { HookDto, HookKind, HookStatus } from '../../common/records/hooks';
 import type { RadarAutoInput, RadarAutoScan } from '../../common/records/library';
@@ -55,8 +56,8 @@ export class Books {
       // A scan is attached to a file, as every task is
       const file = this.ctx.catalogue.list(radar.id).find((node) => node.type === 'file');
       if (now - last < radar.cadenceHours * 3600_000 || !workspace?.host || !file) continue;
-      const job = JSON.stringify({ v: 1, kind: 'radar', input: radar.input ?? {} });
-      const body = `自动选题雷达\n\n<!--nimbra-job ${job}-->`;
+      const job = { v: JOB_VERSION, kind: 'radar', input: radar.input ?? {} };
+      const body = `自动选题雷达\n\n${markerText('job', job)}`;
       const row = this.ctx.annotations.create(radar.accountId, { fileId: file.id, body }, 'agent');
       this.ctx.tasks.dispatch(row, { executor: 'desktop' });
       this.radars.put({ ...radar, lastScanAt: this.ctx.iso() });

@@ -1,5 +1,7 @@
 /** The comment at the end of an answer, from which the phone draws its buttons. */
 
+import { markerText } from '../../common/jobs/marker';
+
 export type PhoneAction = 'confirm' | 'redo' | 'rerun' | 'resume' | 'skip' | 'discard';
 
 /** How an engine's run stands. Runs of other engines add fields of their own after these. */
@@ -11,12 +13,6 @@ export interface RunMarker {
   /** What the author may reply now. */
   readonly actions: readonly PhoneAction[];
 }
-
-const ESCAPES: Readonly<Record<string, string>> = { '<': '\\u003c', '>': '\\u003e' };
-
-/** A record as a comment that no text in it can end early. */
-export const markerText = (name: string, record: object): string =>
-  `<!--nimbra-${name} ${JSON.stringify(record).replace(/[<>]/g, (sign) => ESCAPES[sign]!)}-->`;
 
 export const formatRunMarker = (marker: RunMarker): string => markerText('run', marker);
 

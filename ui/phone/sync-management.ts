@@ -1,11 +1,11 @@
 /** The phone looks after the catalogue of a book that this computer hosts. Its page is drawn from the answers alone. */
 
+import { markerText } from '../../common/jobs/marker';
 import type { ManifestResult, SkippedEntry, SyncStatusSnapshot } from '../../common/records/sync';
 import type { Fields } from '../book/values';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../shell/request';
 import { closed, commandOf, type PhoneAnswer, type Replies, waiting } from './phone-job';
-import { markerText } from './run-marker';
 
 const PAGE_SIZE = 30;
 const LABEL = '【目录管理】';
