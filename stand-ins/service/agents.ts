@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import type { FastifyRequest } from 'fastify';
+import { inPowerShellQuotes, inShellQuotes } from '../../common/quoting';
 import type {
   AgentRunner,
   AgentToken,
@@ -88,7 +89,9 @@ export class Agents {
         ['NIMBRA_WORKSPACE_ID', text(query.workspaceId)],
         ['NIMBRA_LOCAL_ROOT', text(query.localRoot)],
         ['NIMBRA_RUNNER_NAME', text(query.runner) || 'nimbra-runner'],
-      ].map(([name, value]) => (windows ? `$env:${name} = "${value}"` : `export ${name}="${value}"`));
+      ].map(([name, value]) =>
+        windows ? `$env:${name} = ${inPowerShellQuotes(value!)}` : `export ${name}=${inShellQuotes(value!)}`,
+      );
       return { content: ['# 先填好 NIMBRA_TOKEN，再运行 .nimbra 里的脚本', ...lines].join('\n') };
     });
     api.post('/api/v1/agent-setup/selftest', ({ caller, query }): SelfTestReply => {

@@ -248,6 +248,8 @@ test('agents outside the application, their prompts, and what the account uses',
   await api.deletePrompt(prompt.id!);
   expect(await api.prompts()).toMatchObject([{ code: 'polish-2', isBuiltin: false }]);
   expect((await api.snippet('r1', 'macos')).content).toContain(bench.service.url);
+  // The lines are pasted into a shell, and a book may be called anything.
+  expect((await api.snippet('r1', 'macos', '/书/$(reboot)')).content).toContain('="/书/\\$(reboot)"');
   expect((await api.selfTest('shell')).steps.every((step) => step.pass)).toBe(true);
   expect(await api.agentTasksNext()).toEqual({ tasks: [] });
   expect(await api.agentNextTask(1, 0, 'r1')).toEqual({ tasks: [] });

@@ -1,4 +1,4 @@
-import { shellArgument } from './quoting';
+import { shellArgument } from '../../../common/quoting';
 
 const TAG = 'NimbraAgent';
 

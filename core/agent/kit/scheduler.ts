@@ -4,10 +4,10 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { messageOf } from '../../../common/errors';
+import { shellArgument, xmlText } from '../../../common/quoting';
 import type { SchedulerRequest, SchedulerResult } from '../../../common/records/task';
 import { decodeText } from '../../store/text-file';
 import { writeAgentTemplates } from './kit';
-import { shellArgument, xmlText } from './quoting';
 import { cronLine, entryName } from './schedule-entry';
 
 /** What the installation needs of the central object. */

@@ -1,5 +1,5 @@
+import { inPowerShellQuotes, inShellQuotes } from '../../../common/quoting';
 import { BRIDGE_URL, type KitContext } from './kit-context';
-import { inPowerShellQuotes, inShellQuotes } from './quoting';
 import { TEMPLATE_VERSION } from './template-mark';
 
 const variables = (context: KitContext): readonly (readonly [name: string, value: string])[] => [
