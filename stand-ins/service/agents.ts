@@ -307,7 +307,8 @@ export class Agents {
       `请按批注修改文件「${node.path}」（${where}），只改批注要求的地方，保留其余内容。`,
       `批注：${row.body}`,
       ...(row.quote ? [`批注所在的原文：\n${row.quote}`] : []),
-      ...(template ? [`补充要求：${template.content}`] : []),
+      // A workspace may name a template of another account, whose words are not for this one.
+      ...(template?.accountId === task.accountId ? [`补充要求：${template.content}`] : []),
     ].join('\n\n');
     const callback = (end: string) => `/api/agent/v1/tasks/${task.id}/${end}`;
     return {

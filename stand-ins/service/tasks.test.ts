@@ -163,8 +163,13 @@ test('an agent outside the application works only while the desktop cannot, and 
   await desk.call('PUT', '/api/v1/devices/me/agent-capability', { ready: true, models: [] });
   expect(await next()).toEqual([]);
   await desk.call('PUT', '/api/v1/devices/me/agent-capability', { ready: false, models: [] });
+  const stranger = await bench.signIn('b@example.com');
+  const template = { code: 'own', content: '别人的要求' };
+  const agentDefaultPromptId = (await stranger.call('POST', '/api/v1/agent-prompts', template)).data.id;
+  await phone.call('PATCH', `/api/v1/workspaces/${space}`, { agentDefaultPromptId });
   const [task] = await next();
   expect(task!.prompt.rendered).toContain('改紧凑些');
+  expect(task!.prompt.rendered).not.toContain(template.content);
 
   const elsewhere = (await phone.call('POST', '/api/v1/workspaces', { name: '别的书' })).data.id;
   const narrow = (
