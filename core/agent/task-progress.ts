@@ -85,7 +85,9 @@ export async function failTask(
     await api().failDesktopTask(taskId, { errorCode, errorMessage, retryable });
   } catch (error) {
     log(`回填任务失败状态出错：${messageOf(error)}`);
-    keepUntold(taskId, error, () => failTask({ api, log }, taskId, errorCode, errorMessage, retryable));
+    // One that is to be tried again will be, as a task that was cut off.
+    const tell = () => failTask({ api, log }, taskId, errorCode, errorMessage, retryable);
+    if (!retryable) keepUntold(taskId, error, tell);
   }
 }
 
