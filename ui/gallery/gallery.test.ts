@@ -210,7 +210,8 @@ test('Markdown keeps its breaks and tables, and brings no script, no style and n
   const toHtml = (source: string) => page.evaluate(`markdown.markdownToHtml(${JSON.stringify(source)})`);
   expect(await toHtml('一\n二')).toBe('<p>一<br>二</p>\n');
   expect(await toHtml('| 甲 |\n|---|\n| 乙 |')).toContain('<td>乙</td>');
-  expect(await toHtml('[书](https://example.com)')).toContain('rel="noopener noreferrer"');
+  const links = ['[书](?)', '<svg><a href="?">书</a></svg>', '<map><area href="?"></map>'];
+  for (const link of links) expect(await toHtml(link)).toContain('target="_blank" rel="noopener noreferrer"');
   const hostile = '<script>x()</script><img src="a" onerror="x()"><a href="javascript:x()">书</a>';
   expect(await toHtml(hostile)).not.toContain('x()');
   const covering =

@@ -8,7 +8,8 @@ function guardLinks() {
   if (linksGuarded) return;
   linksGuarded = true;
   DOMPurify.addHook('afterSanitizeAttributes', (node) => {
-    if (node.tagName !== 'A') return;
+    // Drawings and image maps have links as well.
+    if (!node.hasAttribute('href') && !node.hasAttribute('xlink:href')) return;
     node.setAttribute('target', '_blank');
     node.setAttribute('rel', 'noopener noreferrer');
   });
