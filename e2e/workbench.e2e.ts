@@ -67,6 +67,8 @@ async function send(beginning: string | RegExp) {
   const field = center.getByLabel('发给云端助手的消息');
   await expect.poll(() => field.inputValue(), LATE).toMatch(beginning);
   await field.press('Enter');
+  // The field empties once the turn has begun: before that, the assistant still looks idle.
+  await expect.poll(() => field.inputValue(), LATE).toBe('');
 }
 
 test('a chapter is planned, written, audited and revised on one page', async () => {
