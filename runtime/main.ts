@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { messageOf } from '../common/errors';
+import { redactor } from '../common/redact';
 import { parseCommandLine } from './command-line';
 import { ModelFault } from './fault';
 import { readHooks } from './hooks';
 import { openModel } from './model';
 import { createFetch, observed } from './network';
-import { type Emit, type OutputRecord, redactor } from './output';
+import type { Emit, OutputRecord } from './output';
 import type { Pulse } from './request';
 import { Session } from './session';
 import { readSettings, type Settings } from './settings';

@@ -1,6 +1,3 @@
-/** A text this short is a placeholder, and may be part of ordinary words. */
-const SHORTEST_SECRET = 8;
-
 /** One record of the runtime's output; the driver reads them line by line. */
 export type OutputRecord =
   | { readonly type: 'turn.started' }
@@ -26,9 +23,3 @@ export interface Usage {
 }
 
 export type Emit = (record: OutputRecord) => void;
-
-/** Takes a secret out of every text that leaves the process or reaches the model. */
-export function redactor(secret: string): (text: string) => string {
-  if (secret.length < SHORTEST_SECRET) return (text) => text;
-  return (text) => (text.includes(secret) ? text.replaceAll(secret, '［已隐去］') : text);
-}

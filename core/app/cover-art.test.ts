@@ -32,7 +32,7 @@ const toPng = (bytes: Buffer) =>
   bytes.toString().startsWith('picture') ? Buffer.from(`PNG ${bytes}`) : null;
 const draw = (size: '' | '1024x1536' = '') =>
   generateCoverArt(
-    { baseUrl: `${address}/v1//`, apiKey: 'key', modelId: 'painter' },
+    { baseUrl: `${address}/v1//`, apiKey: 'sk-painter', modelId: 'painter' },
     '夜雨',
     '雨夜来客。',
     size,
@@ -44,7 +44,7 @@ const base64 = (text: string) => Buffer.from(text).toString('base64');
 test('asks for one picture, with a size only when there is one', async () => {
   reply = { body: image({ b64_json: base64('picture') }) };
   expect(await draw('1024x1536')).toBe('PNG picture');
-  expect(asked).toMatchObject({ url: '/v1/images/generations', authorization: 'Bearer key' });
+  expect(asked).toMatchObject({ url: '/v1/images/generations', authorization: 'Bearer sk-painter' });
   expect(asked.body).toMatchObject({ model: 'painter', n: 1, size: '1024x1536' });
   expect((asked.body as { prompt: string }).prompt).toMatch(/\nBook title: 夜雨\nSynopsis: 雨夜来客。$/);
   await draw();
@@ -56,6 +56,7 @@ test('asks for one picture, with a size only when there is one', async () => {
 test.each([
   [{ status: 502, body: '<html>' }, '图片生成服务返回了无法读取的内容（502），请确认它支持图片生成接口'],
   [{ status: 400, body: '{"error":{"message":"内容不合规"}}' }, '内容不合规'],
+  [{ status: 401, body: '{"error":{"message":"无效的密钥 sk-painter"}}' }, '无效的密钥 ［已隐去］'],
   [{ status: 429, body: '{}' }, '图片生成服务返回 429'],
   [{ body: 'null' }, '图片生成服务没有返回图片'],
   [{ body: image({ url: 'file:///etc/passwd' }) }, '图片生成服务返回了不支持的图片地址'],

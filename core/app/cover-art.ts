@@ -1,5 +1,6 @@
 import { messageOf } from '../../common/errors';
 import type { CoverSize } from '../../common/records/cover';
+import { redactor } from '../../common/redact';
 import type { ResolvedModel } from '../agent/providers';
 
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
@@ -54,7 +55,10 @@ export async function generateCoverArt(
   const reply = (await response.json().catch(() => {
     throw new Error(`图片生成服务返回了无法读取的内容（${response.status}），请确认它支持图片生成接口`);
   })) as ImagesReply | null;
-  if (!response.ok) throw new Error(reply?.error?.message || `图片生成服务返回 ${response.status}`);
+  if (!response.ok) {
+    const reason = reply?.error?.message || `图片生成服务返回 ${response.status}`;
+    throw new Error(redactor(provider.apiKey)(reason));
+  }
 
   const bytes = await imageOf(reply);
   if (bytes.length > MAX_IMAGE_BYTES) throw new Error('生成的图片超过 20 MB');
