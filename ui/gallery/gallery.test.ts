@@ -214,6 +214,7 @@ test('Markdown keeps its breaks and tables, and brings no script, no style and n
   for (const link of links) expect(await toHtml(link)).toContain('target="_blank" rel="noopener noreferrer"');
   const hostile = '<script>x()</script><img src="a" onerror="x()"><a href="javascript:x()">书</a>';
   expect(await toHtml(hostile)).not.toContain('x()');
+  expect(await toHtml(`${'>'.repeat(20_000)}书`)).toContain('书</pre>');
   const covering =
     '<p style="position: fixed" class="boot-placeholder">盖住</p><style>nav { display: none }</style>';
   expect(await toHtml(`好的\n\n${covering}`)).toBe('<p>好的</p>\n<p>盖住</p>');

@@ -1,5 +1,6 @@
 import DOMPurify from 'dompurify';
 import { marked } from 'marked';
+import { xmlText } from '../../common/quoting';
 
 let linksGuarded = false;
 
@@ -21,6 +22,14 @@ const WITHOUT_LOOKS = { FORBID_TAGS: ['style'], FORBID_ATTR: ['style', 'class'] 
 /** Sanitised HTML of a Markdown text; a single line break is a line break, as authors write them. */
 export function markdownToHtml(source: string | null | undefined): string {
   guardLinks();
-  const html = marked.parse(source ?? '', { async: false, gfm: true, breaks: true });
-  return DOMPurify.sanitize(html, WITHOUT_LOOKS);
+  return DOMPurify.sanitize(parse(source ?? ''), WITHOUT_LOOKS);
+}
+
+function parse(source: string): string {
+  try {
+    return marked.parse(source, { async: false, gfm: true, breaks: true });
+  } catch {
+    // A model that repeats one sign for ever nests deeper than the parser can follow. Its text can still be read.
+    return `<pre>${xmlText(source)}</pre>`;
+  }
 }
