@@ -36,6 +36,15 @@ test('the envelope of a failure becomes an error; other failures pass unchanged'
   expect(await invoke('auth:profile').catch((caught) => caught)).toBe(refusal);
 });
 
+test('a file made on Windows reads like the same text from anywhere else', async () => {
+  core(() => ({ text: '# 大纲\r\n\r\n第一卷\n', lineEnding: 'crlf', sha256: 'a' }));
+  expect(await invoke('file:read', { workspaceId: 'w', path: '大纲.md' })).toEqual({
+    text: '# 大纲\n\n第一卷\n',
+    lineEnding: 'crlf',
+    sha256: 'a',
+  });
+});
+
 test('a page without a core is a signed-out window', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   expect(await invoke('auth:restore')).toEqual({ authenticated: false });

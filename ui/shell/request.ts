@@ -1,7 +1,9 @@
 import type { Pushes, Requests, ResultFor } from '../../common/channels';
 import { CodedError } from '../../common/errors';
+import type { FileText } from '../../common/records/node';
 import { DEFAULT_SETTINGS } from '../../common/records/settings';
 import type { CursorPage } from '../../common/records/shared';
+import { toLf } from '../../common/text';
 
 /** The object that the core gives every window. */
 interface Bridge {
@@ -98,11 +100,18 @@ async function send(channel: string, payload: unknown): Promise<unknown> {
   const core = bridge();
   if (!core?.invoke) return answerAlone(channel);
   try {
-    return await core.invoke(channel, payload);
+    const answer = await core.invoke(channel, payload);
+    return channel === 'file:read' ? withPlainBreaks(answer as FileText) : answer;
   } catch (failure) {
     throw asError(failure);
   }
 }
+
+/**
+ * A file that was made on Windows has longer line breaks than the same text in the service's records, and would pass for
+ * another version of it. A save gives each line its own break back.
+ */
+const withPlainBreaks = (file: FileText): FileText => ({ ...file, text: toLf(file.text) });
 
 /** The core's failure crosses the bridge as a plain record; anything else is passed on as it is. */
 function asError(failure: unknown): unknown {
