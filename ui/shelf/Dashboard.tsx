@@ -38,7 +38,7 @@ export default function Dashboard() {
 
   const refresh = () => {
     void data.loadAll();
-    refreshWorkspacesQuietly();
+    void refreshWorkspacesQuietly();
     book.refresh();
     setRefreshKey(refreshKey + 1);
   };

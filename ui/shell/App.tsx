@@ -49,7 +49,7 @@ function useWorkspacesInStep() {
       const { authenticated, workspaces, workspacesMissing } = useApp.getState();
       const hostedElsewhere = workspaces.some(({ hostDeviceId, hostIsMe }) => hostDeviceId && !hostIsMe);
       const isBehind = workspacesMissing || hostedElsewhere;
-      if (authenticated && isBehind && !document.hidden) refreshWorkspacesQuietly();
+      if (authenticated && isBehind && !document.hidden) void refreshWorkspacesQuietly();
     }, WORKSPACES_EVERY_MS);
     return () => clearInterval(timer);
   }, []);

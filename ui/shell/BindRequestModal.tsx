@@ -9,6 +9,7 @@ import { Dialog } from './Dialog';
 import { hueColor } from './hue';
 import { IconCheck, IconFolder, IconHardDrive, IconPlus } from './icons';
 import { isEnterSubmit } from './keys';
+import { refreshWorkspacesQuietly } from './pushes';
 import { invoke } from './request';
 import { Spinner } from './Spinner';
 import { TextField } from './TextField';
@@ -81,7 +82,7 @@ function BindDialog({ request }: { request: { readonly path: string } }) {
       // Another folder may have come in meanwhile: its question stays.
       if (useApp.getState().bindRequest === request) cancel();
       app.showToast('ok', `绑定成功：本机开始托管，${files} 个文件的目录会出现在手机和其他设备上`);
-      await app.refreshWorkspaces();
+      await refreshWorkspacesQuietly();
       app.openWorkspace(workspaceId);
       app.setRoute('workspaces');
     });

@@ -15,12 +15,11 @@ type Handlers = { readonly [P in keyof Pushes]?: (payload: Pushes[P]) => void };
 
 const app = () => useApp.getState();
 
-/** A list that could not be read stays as it was. */
-export const refreshWorkspacesQuietly = () => {
+/** A list that could not be read stays as it was; it is read again once the service is back. */
+export const refreshWorkspacesQuietly = (): Promise<void> =>
   app()
     .refreshWorkspaces()
     .catch(() => {});
-};
 
 /** The sign-in page stands in the main window only: the others take up what was signed in there. */
 const takeUpSignIn = () => {
@@ -57,8 +56,8 @@ const HANDLERS: Handlers = {
     const isBack = state === 'online' && app().wsState !== 'online';
     useApp.setState({ wsState: state });
     takeUpSignIn();
+    if (isBack && app().authenticated) void refreshWorkspacesQuietly();
     if (isBack) void app().refreshCurrentView();
-    if (isBack && app().workspacesMissing) refreshWorkspacesQuietly();
     // A start without the service knows the account, but not its name.
     if (state === 'online' && app().authenticated && !app().profile) void app().refreshProfile();
   },
@@ -67,7 +66,7 @@ const HANDLERS: Handlers = {
     app().resetSession();
     app().showToast('err', '登录凭据已过期，请重新登录');
   },
-  'host:state': refreshWorkspacesQuietly,
+  'host:state': () => void refreshWorkspacesQuietly(),
   'menu:export-logs': () => {
     invoke('dialog:export-logs').catch(() => {});
   },
@@ -134,7 +133,7 @@ function onServerEvent(event: ServerEvent): void {
       if (event.annotationId) app().markAnnotationEditing(event.annotationId, event.editing === true);
       return;
     case 'private.host.changed':
-      refreshWorkspacesQuietly();
+      void refreshWorkspacesQuietly();
       return;
     case 'private.device.trusted':
       if (!event.mine) return;

@@ -131,7 +131,7 @@ export function useWorkbench() {
     if (!isOutdated) return;
     const readAgain = () => {
       refresh();
-      refreshWorkspacesQuietly();
+      void refreshWorkspacesQuietly();
     };
     readAgain();
     // It may keep the connection and still answer nothing.

@@ -3,6 +3,7 @@ import type { FolderPrescan, WorkspaceListItem } from '../../common/records/work
 import { fmtBytes } from '../shell/amounts';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
+import { refreshWorkspacesQuietly } from '../shell/pushes';
 import { invoke } from '../shell/request';
 import styles from './BindLocalFolderButton.module.css';
 import { pickFolder } from './bind-folder';
@@ -17,7 +18,7 @@ interface BindLocalFolderButtonProps {
 export function BindLocalFolderButton({ ws, compact = false }: BindLocalFolderButtonProps) {
   const [busy, setBusy] = useState(false);
   const [found, setFound] = useState<FolderPrescan | null>(null);
-  const { handleError, showToast, refreshWorkspaces, browse } = useApp.getState();
+  const { handleError, showToast, browse } = useApp.getState();
 
   const run = async (step: () => Promise<void>) => {
     if (busy) return;
@@ -43,12 +44,12 @@ export function BindLocalFolderButton({ ws, compact = false }: BindLocalFolderBu
         await invoke('binding:create', { workspaceId: ws.id, localPath });
       } catch (error) {
         // The binding may stand although another computer hosts the space: the list tells.
-        await refreshWorkspaces().catch(() => {});
+        await refreshWorkspacesQuietly();
         throw error;
       }
       setFound(null);
       showToast('ok', `已绑定：本机开始托管，${files} 个文件的目录会出现在手机和其他设备上`);
-      await refreshWorkspaces();
+      await refreshWorkspacesQuietly();
       await browse(useApp.getState().currentPath);
     });
 

@@ -4,6 +4,7 @@ import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { useInlineConfirm } from '../shell/InlineConfirm';
 import { IconAlert } from '../shell/icons';
+import { refreshWorkspacesQuietly } from '../shell/pushes';
 import { invoke } from '../shell/request';
 import styles from './HostBanner.module.css';
 import { hostingOf } from './hosting';
@@ -15,7 +16,7 @@ export function HostBanner({ ws }: { ws: WorkspaceListItem }) {
   const [busy, setBusy] = useState(false);
 
   const takeOver = async () => {
-    const { showToast, refreshWorkspaces, handleError } = useApp.getState();
+    const { showToast, handleError } = useApp.getState();
     const yes = await confirm.ask({
       title: `改由本机托管「${ws.name}」？`,
       message: `本机文件夹将成为权威副本；「${ws.hostDeviceName || '原托管电脑'}」会停止托管（它的本地文件保留）。\n请确认本机文件夹是最新的：接管后以本机内容为准。`,
@@ -27,7 +28,7 @@ export function HostBanner({ ws }: { ws: WorkspaceListItem }) {
     try {
       await invoke('host:takeover', { workspaceId: ws.id });
       showToast('ok', '已改由本机托管');
-      await refreshWorkspaces();
+      await refreshWorkspacesQuietly();
     } catch (error) {
       handleError(error);
     } finally {

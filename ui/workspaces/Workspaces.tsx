@@ -3,6 +3,7 @@ import { codeOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { useApp } from '../shell/app-store';
 import { useInlineConfirm } from '../shell/InlineConfirm';
+import { refreshWorkspacesQuietly } from '../shell/pushes';
 import { invoke } from '../shell/request';
 import { AllSpaces } from './AllSpaces';
 import { useCloudStorageChoice } from './cloud-choice';
@@ -76,7 +77,7 @@ function useSpaceSteps() {
     if (!yes) return;
     await run(async () => {
       await invoke('binding:remove', { workspaceId: ws.id });
-      await app().refreshWorkspaces();
+      await refreshWorkspacesQuietly();
       app().setWsHome(true);
       app().showToast('ok', '已解除本机绑定，本地文件夹未删除。');
     });
@@ -96,7 +97,7 @@ function useSpaceSteps() {
     if (!yes) return;
     await run(async () => {
       await invoke('workspace:delete', { id: ws.id });
-      await app().refreshWorkspaces();
+      await refreshWorkspacesQuietly();
       app().setWsHome(true);
       app().showToast('ok', '工作空间已删除，本地文件夹未删除。');
     });
@@ -132,10 +133,7 @@ export type SpaceSteps = ReturnType<typeof useSpaceSteps>;
 function useFreshCounts() {
   const isBusy = useApp(({ statusByWs }) => Object.values(statusByWs).some(isSyncing));
   useEffect(() => {
-    if (isBusy) return;
-    app()
-      .refreshWorkspaces()
-      .catch(() => {});
+    if (!isBusy) void refreshWorkspacesQuietly();
   }, [isBusy]);
 }
 
@@ -161,7 +159,7 @@ export default function Workspaces() {
           onClose={() => setSettingsOf(null)}
           onSaved={async () => {
             setSettingsOf(null);
-            await app().refreshWorkspaces();
+            await refreshWorkspacesQuietly();
           }}
         />
       )}

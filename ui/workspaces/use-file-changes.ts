@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { NodeEntry } from '../../common/records/node';
 import { useApp } from '../shell/app-store';
 import { useInlineConfirm } from '../shell/InlineConfirm';
+import { refreshWorkspacesQuietly } from '../shell/pushes';
 import { invoke } from '../shell/request';
 import { deletionWords } from './deletion';
 import { joinPath } from './file-kinds';
@@ -16,9 +17,7 @@ const currentSpace = () => app().workspaces.find(({ id }) => id === app().curren
 
 /** Lists again what the file browser shows, and counts the files of the space anew. */
 export async function refreshAfterNodeOp(): Promise<void> {
-  app()
-    .refreshWorkspaces()
-    .catch(() => {});
+  void refreshWorkspacesQuietly();
   if (app().fileCategory !== 'all') await app().loadTree();
   else await app().browse(app().currentPath);
 }
