@@ -117,6 +117,7 @@ test('an annotation handed to the assistant fails, is given again, and followed 
   const { id: fileId } = await book.node(CHAPTER);
   const phone = await takePhone(world);
   let heal = world.service.fail({ kind: 'refuse', status: 401, path: '/api/gateway/v1' });
+  await field(page).focus();
   await phone('POST', '/api/v1/annotations', {
     ...{ fileId, startLine: 1, endLine: 1, body: `改好以后写入 \`${CHAPTER}\`` },
     ...{ assignToAgent: true, executor: 'desktop' },
@@ -124,6 +125,10 @@ test('an annotation handed to the assistant fails, is given again, and followed 
   const drawer = page.getByRole('dialog', { name: '云端助手任务进度' });
   const close = () => drawer.getByRole('button', { name: '关闭', exact: true }).last().click();
   await drawer.getByText('未完成').waitFor(LATE);
+  // Whoever writes goes on writing; the next Tab leads into the drawer.
+  expect(await field(page).evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.keyboard.press('Tab');
+  expect(await drawer.locator(':focus').count()).toBe(1);
   heal();
   await close();
 

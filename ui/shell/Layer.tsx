@@ -9,7 +9,7 @@ import {
   useState,
 } from 'react';
 import { createPortal } from 'react-dom';
-import { keepTabInside, useFocusReturn } from './focus';
+import { bringTabInside, keepTabInside, useFocusReturn } from './focus';
 import styles from './Layer.module.css';
 import { closeLayer, isTopLayer, type LayerKind, nextLayer, type OpenLayer, openLayer } from './layers';
 
@@ -68,6 +68,7 @@ export function Layer({
 
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
+      if (isTopLayer(layer)) bringTabInside(event, panel.current);
       if (event.key !== 'Escape' || event.isComposing || event.keyCode === 229) return;
       if (event.defaultPrevented || !isTopLayer(layer)) return;
       event.preventDefault();

@@ -32,6 +32,19 @@ export function keepTabInside(event: KeyboardEvent, root: HTMLElement | null): v
   (event.shiftKey ? last : first).focus();
 }
 
+/**
+ * While the focus is still in the page behind a panel, Tab leads into the panel. A popover lies in neither, and
+ * keeps it.
+ */
+export function bringTabInside(event: globalThis.KeyboardEvent, root: HTMLElement | null): void {
+  const at = document.activeElement;
+  if (event.key !== 'Tab' || event.defaultPrevented || !root || root.contains(at)) return;
+  if (!at?.closest('#root, [aria-modal="true"]')) return;
+  event.preventDefault();
+  const stops = focusablesIn(root);
+  (stops.at(event.shiftKey ? -1 : 0) ?? root).focus();
+}
+
 /** Where a key leads in a row of `count` items; `at` is -1 while none has the focus. None for other keys. */
 export function stepTo(key: string, at: number, count: number): number | null {
   if (count === 0) return null;
