@@ -7,6 +7,7 @@ import { modelKey } from '../shell/chat-models';
 import { IconButton } from '../shell/IconButton';
 import { InlineConfirmBar } from '../shell/InlineConfirm';
 import { IconArrowUp, IconClose, IconStop } from '../shell/icons';
+import { isEnterSubmit } from '../shell/keys';
 import { ModelPicker } from '../shell/ModelPicker';
 import { TextArea } from '../shell/TextArea';
 import { useNow } from '../shell/use-now';
@@ -165,9 +166,7 @@ function MessageField({ scopeLabel }: { scopeLabel: string }) {
         void addAttachFiles([...event.clipboardData.files]);
       }}
       onKeyDown={(event) => {
-        if (event.key !== 'Enter' || event.shiftKey) return;
-        // The key that ends a composition belongs to the input method.
-        if (event.nativeEvent.isComposing || event.keyCode === 229) return;
+        if (!isEnterSubmit(event) || event.shiftKey) return;
         event.preventDefault();
         void trySend();
       }}

@@ -4,6 +4,7 @@ import { Checkbox } from '../shell/Checkbox';
 import { Drawer } from '../shell/Drawer';
 import { EmptyState } from '../shell/EmptyState';
 import { IconCheck, IconCopy, IconSparkles } from '../shell/icons';
+import { isEnterSubmit } from '../shell/keys';
 import { invoke } from '../shell/request';
 import { TextField } from '../shell/TextField';
 import { CategoryLegend, ContextStack } from './ContextStack';
@@ -83,7 +84,7 @@ export function WriterIdeationPanel({ workspaceId, onClose }: WriterIdeationPane
             value={query}
             onChange={trial.setQuery}
             onKeyDown={(event) => {
-              if (event.key === 'Enter' && !event.nativeEvent.isComposing) trial.again();
+              if (isEnterSubmit(event)) trial.again();
             }}
           />
           <Button busy={busy} onClick={trial.again}>

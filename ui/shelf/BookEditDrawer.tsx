@@ -7,6 +7,7 @@ import { type BookRow, useBooks } from '../shell/book-state';
 import { Chip, ChipGroup } from '../shell/Chip';
 import { Drawer } from '../shell/Drawer';
 import { IconBook, IconCheck } from '../shell/icons';
+import { isEnterSubmit } from '../shell/keys';
 import { TextField } from '../shell/TextField';
 import styles from './BookEditDrawer.module.css';
 import { type BookForm, formOf, patchOf } from './book-form';
@@ -36,7 +37,7 @@ export function BookEditDrawer({ book, onClose }: BookEditDrawerProps) {
     onClose();
   };
   const saveOnEnter = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing) save();
+    if (isEnterSubmit(event)) save();
   };
   return (
     <Drawer

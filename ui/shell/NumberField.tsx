@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { isEnterSubmit } from './keys';
 import styles from './NumberField.module.css';
 import { TextField } from './TextField';
 
@@ -33,7 +34,7 @@ export function NumberField({ label, name, value, onChange, disabled }: NumberFi
       onChange={(next) => setText(next.replace(/[^0-9０-９]/g, ''))}
       onBlur={finish}
       onKeyDown={(event) => {
-        if (event.key === 'Enter' && !event.nativeEvent.isComposing) finish();
+        if (isEnterSubmit(event)) finish();
       }}
     />
   );

@@ -7,6 +7,7 @@ import { Disclosure } from '../../shell/Disclosure';
 import { Drawer } from '../../shell/Drawer';
 import { IconButton } from '../../shell/IconButton';
 import { IconClose, IconLock, IconPlus } from '../../shell/icons';
+import { isEnterSubmit } from '../../shell/keys';
 import { Switch } from '../../shell/Switch';
 import { TextArea } from '../../shell/TextArea';
 import { TextField } from '../../shell/TextField';
@@ -185,7 +186,7 @@ function Levels({ form: { levels, smart }, set }: AdvancedProps) {
               value={typed}
               onChange={setTyped}
               onKeyDown={(event) => {
-                if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+                if (!isEnterSubmit(event)) return;
                 event.preventDefault();
                 add();
               }}
