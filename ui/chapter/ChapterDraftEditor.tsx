@@ -138,7 +138,9 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
         </p>
       </header>
       <div className={styles.tools}>
-        <code className={styles.path}>{props.path}</code>
+        <code className={styles.path} title={props.path}>
+          {props.path}
+        </code>
         {props.headExtra}
         {isSaved && props.onViewAnnotations && (
           <Button

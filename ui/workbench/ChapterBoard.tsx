@@ -5,6 +5,7 @@ import { Button } from '../shell/Button';
 import { moveFocus } from '../shell/focus';
 import { IconButton } from '../shell/IconButton';
 import { IconPlus } from '../shell/icons';
+import { isEnterSubmit } from '../shell/keys';
 import { TextField } from '../shell/TextField';
 import styles from './ChapterBoard.module.css';
 
@@ -81,11 +82,12 @@ interface RowProps
 
 function Row({ chapter, isSelected, isNew, stateOf, titleOf, wordsOf, excerpt, pending, ...rest }: RowProps) {
   const state = stateOf(chapter);
+  const title = titleOf(chapter);
   const words = wordsOf(chapter);
   return (
     <button type="button" className={styles.row} aria-current={isSelected || undefined} {...rest}>
       <span className={styles.name}>
-        <b>{chapterTag(chapter)}</b> {titleOf(chapter)}
+        <b>{chapterTag(chapter)}</b> {title && <span title={title}>{title}</span>}
         {isNew && <Badge>下一章</Badge>}
       </span>
       {isSelected && excerpt && <span className={styles.excerpt}>{excerpt}</span>}
@@ -107,7 +109,7 @@ function Jump({ onJump }: { onJump: (chapter: number) => void }) {
     setDigits('');
   };
   const jumpByKey = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing) jump();
+    if (isEnterSubmit(event)) jump();
   };
   return (
     <div className={styles.jump}>

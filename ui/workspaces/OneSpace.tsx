@@ -48,7 +48,7 @@ export function OneSpace({ workspaces, current, steps, onSettings }: OneSpacePro
               onClick={() => openWorkspace(id)}
             >
               <SpaceDot name={name} />
-              <span>{name}</span>
+              <span title={name}>{name}</span>
               {online && (
                 <i className={styles.online} role="img" aria-label="本机托管中" title="本机托管中" />
               )}
@@ -177,7 +177,7 @@ function SpaceSide({ workspaces, currentId }: SpaceSideProps) {
           onClick={() => openWorkspace(id)}
         >
           <SpaceDot name={name} />
-          <span>{name}</span>
+          <span title={name}>{name}</span>
         </button>
       ))}
     </nav>

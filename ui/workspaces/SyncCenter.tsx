@@ -155,7 +155,7 @@ function SpaceChooser({ workspaces, currentId, disabled }: SpaceChooserProps) {
             >
               {ws.storageMode === 'cloud' ? <IconCloud /> : <IconHardDrive />}
               <span>
-                <b>{ws.name}</b>
+                <b title={ws.name}>{ws.name}</b>
                 <small>
                   {workspaceHosting(ws)}
                   {ws.hostIsMe && report && ` · ${phaseText(report.phase).text}`}
