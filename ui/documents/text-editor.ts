@@ -194,7 +194,7 @@ export const editorState = (doc: Text, path: string, ...more: Extension[]): Edit
       // The line that is being written keeps away from the window's edge.
       EditorView.scrollMargins.of(() => ({ top: 48, bottom: 120 })),
       EditorState.phrases.of(PHRASES),
-      EditorView.contentAttributes.of({ 'aria-label': '正文' }),
+      EditorView.contentAttributes.of({ 'aria-label': '正文', tabindex: '0' }),
       look,
       ...more,
     ],
