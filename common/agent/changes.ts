@@ -1,3 +1,5 @@
+import { type Fields, fieldsOf, textOf } from '../values';
+
 const TODO_STATUSES = ['pending', 'in_progress', 'completed'] as const;
 
 export type TodoStatus = (typeof TODO_STATUSES)[number];
@@ -28,11 +30,7 @@ const DIFF_KEEP_CHARS = 6_000;
 /** Of a new file, when the runtime shows no diff. */
 const NEW_FILE_LINES = 40;
 
-type Fields = Readonly<Record<string, unknown>>;
-
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null ? (value as Fields) : {};
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const trimmed = (value: unknown) => textOf(value).trim();
 const numOf = (value: unknown) => (typeof value === 'number' ? value : undefined);
 const cutDiff = (diff: string, limit = DIFF_KEEP_CHARS) =>
   diff.length > limit ? `${diff.slice(0, limit)}\n…（已截断）` : diff;

@@ -2,6 +2,7 @@ import { isRadarResultPath } from '../book-files';
 import { modelRefOf } from '../model-ref';
 import type { ModelRef } from '../records/shared';
 import type { WritingJob, WritingJobKind } from '../records/writing-job';
+import { type Fields, fieldsOf } from '../values';
 
 /** What each kind of job is called wherever the desktop speaks of it. */
 export const JOB_LABEL: Readonly<Record<WritingJobKind, string>> = {
@@ -117,8 +118,6 @@ export function normalizeJob(value: unknown): WritingJob | null {
 
 // ── fields ──────────────────────────────────────────────────────────────────────────────────────
 
-type Fields = Readonly<Record<string, unknown>>;
-
 /** Thrown for a field that the job cannot do without. */
 const INVALID = new Error('invalid writing job');
 
@@ -127,8 +126,6 @@ function need<T>(value: T | null | undefined): T {
   return value;
 }
 
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null ? (value as Fields) : {};
 const text = (value: unknown, limit: number) => (typeof value === 'string' ? value.slice(0, limit) : null);
 const textOr = (value: unknown, limit: number) => text(value, limit) ?? '';
 /** Trimmed; null when nothing is left. */

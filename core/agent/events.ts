@@ -1,12 +1,11 @@
 import { type ChangeDescription, describeWrite, parseTodos } from '../../common/agent/changes';
 import type { AgentEvent, ToolInput } from '../../common/agent/events';
 import { dailyTrafficExhausted, type FailureInput } from '../../common/agent/failure';
+import { type Fields, fieldsOf } from '../../common/values';
 import { STEER_MARKER } from './hooks/steer';
 import { isWriteTool, targetsOf } from './hooks/tool-targets';
 
 const SUMMARY_CHARS = 300;
-
-type Fields = Readonly<Record<string, unknown>>;
 
 /** A tool's end still carries the runtime's display record, which tells what a write did. */
 type RawEvent = AgentEvent | (Extract<AgentEvent, { type: 'tool_end' }> & { readonly display?: unknown });
@@ -16,8 +15,6 @@ export interface TranslationState {
   faultOpen: boolean;
 }
 
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
 const numOf = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : undefined;
 const strOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);

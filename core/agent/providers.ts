@@ -13,6 +13,7 @@ import {
   type ProviderModel,
 } from '../../common/records/provider';
 import type { ModelRef } from '../../common/records/shared';
+import { fieldsOf } from '../../common/values';
 import type { ApiClient } from '../net/api-client';
 import { namesTextModel, withGatewayModels } from './gateway-models';
 import type { RunProvider } from './runtime-launch';
@@ -320,7 +321,7 @@ function modelOf(draft: ProviderDraft['models'][number] | null): ProviderModel {
 
 /** Capabilities entered by hand, when they are complete; else the runtime finds out by itself. */
 function sanitizeModelManual(value: unknown): ModelManual | undefined {
-  const given = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
+  const given = fieldsOf(value);
   const isCount = (count: unknown): count is number => Number.isInteger(count) && (count as number) > 0;
   const { contextWindow, maxOutputTokens } = given;
   const levels = Array.isArray(given.reasoningLevels)

@@ -1,4 +1,5 @@
 import type { BookProfileInput, BookProfileSettings } from '../../common/records/book-profile';
+import { isRecord } from '../../common/values';
 import type { RawArg } from './channels';
 
 /** Gives the value that the service takes, or undefined for one that it does not. */
@@ -36,10 +37,7 @@ const PROFILE: { readonly [K in keyof Required<BookProfileInput>]: Read } = {
   genre: text(),
   targetChapters: orNull(number),
   isBook: orNull(flag),
-  settings: (value) =>
-    typeof value === 'object' && value !== null && !Array.isArray(value)
-      ? keep(value as RawArg, SETTINGS)
-      : undefined,
+  settings: (value) => (isRecord(value) ? keep(value, SETTINGS) : undefined),
   updatedAt: orNull(number),
 };
 

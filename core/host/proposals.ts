@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { codeOf, HostError } from '../../common/errors';
 import type { ProposalDiff } from '../../common/records/proposal';
 import { applyEdits, extOfPath, isTextExt, type LineEdit, unifiedDiff } from '../../common/text';
+import { textOf } from '../../common/values';
 import { sha256Of } from '../store/digest';
 import type { HostProposalRow } from '../store/local-store';
 import { decodeText, encodeText, mergeIntoOriginal, platformLineEnding } from '../store/text-file';
@@ -14,7 +15,6 @@ import type { HostDeps, HostedWorkspace, Verb, VerbCall } from './host-service';
 import type { RelayRequest } from './relay-request';
 import { replaceText } from './replace-text';
 import { resolveSafe, resolveShared, type SafePath } from './resolve-safe';
-import { textOf } from './verbs';
 
 const DAY = 86_400_000;
 const KEEP_DECIDED = 7 * DAY;

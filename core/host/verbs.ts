@@ -3,6 +3,7 @@ import { open, readFile, stat } from 'node:fs/promises';
 import type { ChapterReviewSnapshot } from '../../common/chapter-review';
 import { HostError } from '../../common/errors';
 import { extOfPath, isTextExt, toLf } from '../../common/text';
+import { textOf } from '../../common/values';
 import { sha256Of } from '../store/digest';
 import { decodeText, newContent } from '../store/text-file';
 import { type LocalOpsTarget, localDelete, localMkdir, localMove } from '../sync/local-ops';
@@ -43,8 +44,6 @@ interface SaveTextResult {
   readonly auditReviewNeeded: boolean;
   readonly settlementReviewNeeded: boolean;
 }
-
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 async function statOf(abs: string): Promise<Stats> {
   try {

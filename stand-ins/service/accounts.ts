@@ -5,7 +5,7 @@ import type { Api } from './api';
 import type { Context } from './context';
 import type { Row, Table } from './database';
 import { fail, invalid, notFound } from './refusals';
-import { flag, text } from './values';
+import { type Fields, fields, flag, text } from './values';
 
 export interface Account extends Row {
   readonly email: string;
@@ -97,7 +97,7 @@ export class Accounts {
   }
 
   /** Signs a device of the account in. The same computer keeps its device id from one sign-in to the next. */
-  signIn(account: Account, info: Record<string, unknown>): TokenReply {
+  signIn(account: Account, info: Fields): TokenReply {
     const fingerprint = text(info.fingerprint) || text(info.deviceId) || 'browser';
     const known = this.devices.find((one) => one.accountId === account.id && one.fingerprint === fingerprint);
     const platform = text(info.platform);
@@ -153,7 +153,7 @@ export class Accounts {
   routes(api: Api): void {
     api.open('POST', '/api/v1/auth/register', ({ body }) => {
       const account = this.create(text(body.email), text(body.password), text(body.nickname));
-      return { ...profileOf(account), ...this.signIn(account, record(body.device)) };
+      return { ...profileOf(account), ...this.signIn(account, fields(body.device)) };
     });
 
     api.open('POST', '/api/v1/auth/login', ({ body }) => {
@@ -162,7 +162,7 @@ export class Accounts {
       if (!account || !sameText(hashPassword(text(body.password), account.salt), account.passwordHash)) {
         return fail(400, 'INVALID_CREDENTIALS', '账号或密码不正确');
       }
-      return { ...profileOf(account), ...this.signIn(account, record(body.device)) };
+      return { ...profileOf(account), ...this.signIn(account, fields(body.device)) };
     });
 
     api.open('POST', '/api/v1/auth/refresh', ({ body }) => {
@@ -190,7 +190,7 @@ export class Accounts {
 
     api.open('POST', '/api/v1/auth/otp/verify', ({ body }) => {
       const account = this.accountOfCode(body, text(body.purpose) || 'login');
-      return this.signIn(account, record(body.device));
+      return this.signIn(account, fields(body.device));
     });
 
     api.open('POST', '/api/v1/auth/password/reset', ({ body }) => {
@@ -338,10 +338,6 @@ function profileOf(account: Account) {
     email: account.email,
     createdAt: account.createdAt,
   };
-}
-
-function record(value: unknown): Record<string, unknown> {
-  return value !== null && typeof value === 'object' ? (value as Record<string, unknown>) : {};
 }
 
 const hashPassword = (password: string, salt: string): string =>

@@ -1,6 +1,6 @@
 /** The blueprint of a new long novel: twelve fields to plan it by, before anything goes into the book's plans. */
 
-import { isRecord } from '../book/values';
+import { isRecord } from '../../common/values';
 import type { Choice } from './checks';
 import type { ReferencePlan } from './reference-plan';
 

@@ -1,6 +1,6 @@
 /** Limits of what authors and assistants write. A failure names the value and what is wrong with it. */
 
-import { type Fields, isRecord } from '../book/values';
+import { type Fields, isRecord } from '../../common/values';
 
 /** Characters as an author counts them: one outside the basic plane is one, too. */
 export const lengthOf = (text: string): number => [...text].length;

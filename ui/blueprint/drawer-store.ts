@@ -1,8 +1,8 @@
 /** Where each book stands in blueprint mode, and which one the drawer shows. */
 
 import { create } from 'zustand';
+import { isRecord } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
-import { isRecord } from '../book/values';
 import { CHAPTER_CHARS, MAX_WAN_CHARS, START_KINDS, type Start } from './blueprint';
 import { isWhole } from './checks';
 

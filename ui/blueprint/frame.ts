@@ -1,7 +1,7 @@
 /** What every prompt of blueprint mode has around its task, and the form of the twelve fields. */
 
+import { isRecord } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
-import { isRecord } from '../book/values';
 import { genreBlock, genreRulesFor, isGenreTarget } from '../library/genres';
 import { type BoundSkill, boundSkillBlock, resolveBoundSkills } from '../library/skill-binding';
 import type { Invoke } from '../shell/request';

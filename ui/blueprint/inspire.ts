@@ -1,6 +1,6 @@
 /** From a vague idea to a blueprint: story cards to choose from, then everything from the chosen story. */
 
-import { isRecord } from '../book/values';
+import { isRecord } from '../../common/values';
 import { askFor, removeRoundFile } from './ask';
 import { type BookChannel, type BookLength, bookLength, newBlueprint } from './blueprint';
 import { replaceBlueprint } from './blueprint-file';

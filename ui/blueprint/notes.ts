@@ -1,7 +1,7 @@
 /** From the author's own notes to a blueprint: what they say stays, the assistant adds the rest. */
 
 import { messageOf } from '../../common/errors';
-import { fieldsOf } from '../book/values';
+import { fieldsOf } from '../../common/values';
 import { readWorkspaceText } from '../oneclick/job-parts';
 import { askFor, removeRoundFile } from './ask';
 import {

@@ -1,6 +1,6 @@
 /** What a new book borrows from the craft of another: nine kinds of technique, never its people or events. */
 
-import type { Fields } from '../book/values';
+import type { Fields } from '../../common/values';
 import { fail, isWhole, listIn, oneOf, recordIn, textIn } from './checks';
 
 /** In the order in which the items are shown. */

@@ -1,7 +1,7 @@
 /** What an author has typed and chosen at the start of a blueprint, kept for each book. */
 
+import { isRecord } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
-import { isRecord } from '../book/values';
 import type { PresetSeed } from '../library/preset-library';
 import { readStored, writeStored } from '../shell/storage';
 import { BOOK_CHANNELS, type BookChannel } from './blueprint';

@@ -3,10 +3,10 @@ import type {
   BookProfileInput,
   BookProfileSettings,
 } from '../../common/records/book-profile';
+import { fieldsOf } from '../../common/values';
 import { type ModelRoutes, sanitizeRoutes } from '../shell/model-routes';
 import { readStored, writeStored } from '../shell/storage';
 import { head } from './layout';
-import { fieldsOf } from './values';
 
 /** The settings of one book, kept in the window's storage; an absent field is unset. */
 export interface BookProfile extends Omit<BookProfileSettings, 'deslop' | 'promptVariants'> {

@@ -2,10 +2,10 @@
 
 import { CodedError } from '../../common/errors';
 import type { KnowledgeBase, KnowledgeEntry, KnowledgeEntryRow } from '../../common/records/knowledge';
+import { isRecord } from '../../common/values';
 import type { Invoke } from '../shell/request';
 import { mapPool } from './book-files';
 import { canonBaseOf } from './book-records';
-import { isRecord } from './values';
 
 const BACKGROUND = { background: true };
 const MAX_ENTRIES = 80;

@@ -2,6 +2,7 @@
 
 import type { KnowledgeEntry } from '../../common/records/knowledge';
 import { splitLines } from '../../common/text';
+import { textOf } from '../../common/values';
 import { isCardSection } from './card-sections';
 import type { GrowthLadder, LadderRecord } from './growth-ladder';
 import { head } from './layout';
@@ -117,7 +118,7 @@ export interface CardSlice {
 
 /** The cards in an entry that holds several; none when the whole entry is one card. */
 export function splitCards(value: unknown): CardSlice[] {
-  const content = typeof value === 'string' ? value : '';
+  const content = textOf(value);
   const headings = headingsOf(content);
   if (headings.some(({ level, text }) => level === 2 && isCardSection(text))) return [];
   const cardLevel = Math.max(0, ...headings.map(({ level }) => level));

@@ -1,10 +1,10 @@
 /** The files in which the assistant leaves a plan or the check of one. */
 
+import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
 import { extractAgentJson, isPending } from './agent-json';
 import { normalizePlan } from './hook-plan';
 import { head } from './layout';
 import type { HookPlan } from './plan-rows';
-import { fieldsOf, isRecord, listOf, textOf } from './values';
 
 /** What a result file holds while the assistant works. */
 export const PENDING_STUB = JSON.stringify({ pending: true }, null, 2);

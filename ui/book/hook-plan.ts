@@ -1,6 +1,7 @@
 /** The plan that an author lays out before writing: how it is read, merged, compared and shown to a chapter. */
 
 import type { HookDraft, HookDto } from '../../common/records/hooks';
+import { type Fields, fieldsOf, listOf, textOf } from '../../common/values';
 import { head } from './layout';
 import {
   blankHook,
@@ -17,7 +18,6 @@ import {
   templatePlan,
 } from './plan-rows';
 import { resolveHookId } from './settlement';
-import { type Fields, fieldsOf, listOf, textOf } from './values';
 
 export * from './hook-plan-check';
 export * from './plan-rows';

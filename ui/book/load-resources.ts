@@ -2,6 +2,7 @@
 
 import { CodedError } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
+import { isRecord } from '../../common/values';
 import { MAX_SUMMARIES, type Read, readPending, readPlans, readSummaries } from './book-files';
 import type { BookProfile } from './book-profile';
 import type { BookStatsDeps } from './book-stats';
@@ -16,7 +17,6 @@ import type { BookResources, FileFailures } from './resources';
 import { buildMainLine, buildPlaces, buildTracks } from './story-tracks';
 import { buildRows, buildTension, type TensionPoint } from './storyline';
 import { parseThrillPlanMarkdown } from './thrill-plan';
-import { isRecord } from './values';
 
 const BACKGROUND = { background: true };
 const TREE_DEPTH = 6;

@@ -1,6 +1,6 @@
 /** The comparison of a chapter's scene plan with what was written, confirmed by the author. */
 
-import { fieldsOf, listOf, textOf } from './values';
+import { fieldsOf, listOf, textOf } from '../../common/values';
 
 export const REVIEW_STATUS_LABELS = {
   fulfilled: '已兑现',

@@ -1,6 +1,7 @@
 /** Keeps the book profiles of this computer and those of the service alike: the newer one wins. */
 
 import type { BookProfileDto } from '../../common/records/book-profile';
+import { fieldsOf } from '../../common/values';
 import type { Invoke } from '../shell/request';
 import { readStored, writeStored } from '../shell/storage';
 import {
@@ -11,7 +12,6 @@ import {
   profileToInput,
   SYNCED_KEYS,
 } from './book-profile';
-import { fieldsOf } from './values';
 
 const STATE_KEY = 'nimbra.bookProfileSync.state';
 export const UNSUPPORTED_MS = 30 * 60_000;

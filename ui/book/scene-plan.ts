@@ -1,6 +1,7 @@
 /** The scene plan of a chapter: the author's own record of it, and the file that an assistant drafts. */
 
 import { splitLines } from '../../common/text';
+import { fieldsOf, listOf, textOf, uniqueTexts } from '../../common/values';
 import { chapterPlanningPath } from './layout';
 import {
   type CheckedReview,
@@ -8,7 +9,6 @@ import {
   type PlanningReviewItem,
   selectedPlanningReview,
 } from './planning-review';
-import { fieldsOf, listOf, textOf, uniqueTexts } from './values';
 
 export type WritingForm = 'long' | 'short' | 'drama';
 

@@ -1,6 +1,7 @@
 /** The settlement of a chapter as the assistant gave it, and what the author chose of it. */
 
 import type { HookKind } from '../../common/records/hooks';
+import { fieldsOf, filledOf, isRecord, listOf, textOf } from '../../common/values';
 import { findProtagonist, type GrowthLadder } from './growth-ladder';
 import { head } from './layout';
 import {
@@ -21,7 +22,6 @@ import {
 } from './ledgers';
 import { HOOK_KINDS } from './plan-rows';
 import { normalizePlanningReviews, type PlanningReviewItem } from './planning-review';
-import { fieldsOf, filledOf, isRecord, listOf, textOf } from './values';
 
 /** What the chapter did to a hook that was there before. */
 export interface HookOp {

@@ -1,9 +1,9 @@
 /** The prompts that have an assistant audit and revise a chapter, and how its audit is read. */
 
+import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
 import { extractAgentJson } from '../book/agent-json';
 import { type AnchorCard, anchorBlock } from '../book/anchor-card';
 import type { WritingForm } from '../book/scene-plan';
-import { fieldsOf, isRecord, listOf, textOf } from '../book/values';
 import { type GenreProfile, genreBlock } from '../library/genres';
 import type { MethodItem } from '../library/method-cards';
 import type { ProseSkillBlock } from '../library/prose-skill';

@@ -1,7 +1,7 @@
 /** An audit that was asked for: remembered over restarts, so that its result is found and can be called off. */
 
+import { fieldsOf } from '../../common/values';
 import { chapterAuditPath } from '../book/layout';
-import { fieldsOf } from '../book/values';
 import type { Invoke } from '../shell/request';
 import { isSameFile, readChapterFile } from './chapter-files';
 import { readChapterField, writeChapterField } from './stage-inputs';

@@ -2,9 +2,9 @@
 
 import type { KnowledgeInjection } from '../../common/records/knowledge';
 import { splitLines } from '../../common/text';
+import { isRecord } from '../../common/values';
 import { extractAgentJson } from '../book/agent-json';
 import { canonBaseOf } from '../book/book-records';
-import { isRecord } from '../book/values';
 import type { Invoke } from '../shell/request';
 import { clip, type PackDigest } from './prompt-blocks';
 

@@ -1,6 +1,6 @@
 /** What was typed into a chapter and not saved. It outlives its editor, its window and a restart. */
 
-import { fieldsOf } from '../book/values';
+import { fieldsOf } from '../../common/values';
 import { readStored, storedKeys, writeStored } from '../shell/storage';
 
 export interface DraftBuffer {

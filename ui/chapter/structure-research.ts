@@ -1,9 +1,9 @@
 /** What a study of a reference book found out about its structure, and what another book may take from it. */
 
+import { type Fields, fieldsOf } from '../../common/values';
 import { extractAgentJson } from '../book/agent-json';
 import { copyFinder } from '../book/copy-finder';
 import { WRITING_FORM_LABELS, type WritingForm } from '../book/scene-plan';
-import { type Fields, fieldsOf } from '../book/values';
 
 export const STRUCTURE_SCHEMA = 'structure-research.v1';
 export const STRUCTURE_TAG = 'structure-research';

@@ -1,3 +1,4 @@
+import { isRecord } from '../../common/values';
 import { Badge } from '../shell/Badge';
 import { Disclosure } from '../shell/Disclosure';
 import { IconSparkles } from '../shell/icons';
@@ -7,9 +8,6 @@ import styles from './StyleResultView.module.css';
 const DEFAULT_PINNED: readonly string[] = ['调用提示词', '句式种子库', '必须避免'];
 /** So deep the tree stands open at first. */
 const OPEN_DEPTH = 2;
-
-const isObject = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 interface JsonLeafProps {
   k: string;
@@ -57,7 +55,7 @@ interface StyleResultViewProps {
 
 /** The result of a study, with what writing needs most at its top. */
 export function StyleResultView({ parsed, raw, pinnedKeys = DEFAULT_PINNED }: StyleResultViewProps) {
-  if (!isObject(parsed)) return <MarkdownView source={raw} />;
+  if (!isRecord(parsed)) return <MarkdownView source={raw} />;
   const pinned = pinnedKeys.filter((key) => Object.hasOwn(parsed, key));
   const node = (key: string) => <JsonNode key={key} k={key} v={parsed[key]} depth={0} />;
   return (

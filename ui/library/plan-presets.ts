@@ -1,9 +1,9 @@
 /** The directions that a book's planning may follow: those built in and those that the service publishes. */
 
 import { useEffect, useState } from 'react';
+import { isRecord, textOf } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
 import { head } from '../book/layout';
-import { isRecord, textOf } from '../book/values';
 import { invoke } from '../shell/request';
 import { readStored, writeStored } from '../shell/storage';
 import { defaultPresetFor, GENRE_LABELS } from './genres';

@@ -1,7 +1,7 @@
 /** The library of plan presets as the service publishes it, checked row by row. */
 
+import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
 import { head } from '../book/layout';
-import { fieldsOf, isRecord, listOf, textOf } from '../book/values';
 
 /** A direction for a long book. */
 export interface PlanPreset {

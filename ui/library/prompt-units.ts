@@ -2,7 +2,7 @@
 
 import { useEffect, useState } from 'react';
 import type { PromptLibrary, PromptVariant } from '../../common/records/library';
-import { fieldsOf, isRecord, textOf } from '../book/values';
+import { fieldsOf, isRecord, textOf } from '../../common/values';
 import { invoke } from '../shell/request';
 import { readStored, writeStored } from '../shell/storage';
 

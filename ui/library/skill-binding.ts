@@ -1,9 +1,9 @@
 /** The built-in writing methods that each step's prompt brings along, within a budget. */
 
 import type { SkillItem } from '../../common/records/library';
+import { uniqueTexts } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
 import { head } from '../book/layout';
-import { uniqueTexts } from '../book/values';
 import type { Invoke } from '../shell/request';
 import { readStored, writeStored } from '../shell/storage';
 import { BUILTIN_SKILL, DEFAULT_USAGE, DESLOP_USAGE, USAGE } from './texts/skill-usage';

@@ -1,6 +1,6 @@
 /** The run of each book as the window's storage keeps it. */
 
-import { isRecord, listOf, textOf } from '../book/values';
+import { isRecord, listOf, textOf } from '../../common/values';
 import {
   type AppliedItems,
   type BackfillScope,

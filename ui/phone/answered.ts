@@ -4,7 +4,7 @@
  */
 
 import type { JobContext } from '../../common/records/writing-job';
-import { fieldsOf, listOf } from '../book/values';
+import { fieldsOf, listOf } from '../../common/values';
 import { latestCommand } from '../oneclick/run-commands';
 import { readStored, writeStored } from '../shell/storage';
 import type { PhoneAnswer } from './phone-job';

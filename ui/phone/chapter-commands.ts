@@ -1,5 +1,6 @@
 /** What the author changes of a chapter's materials from the phone. */
 
+import { type Fields, fieldsOf, isRecord } from '../../common/values';
 import { type BookProfile, MAX_STYLE_PICK, saveBookProfile } from '../book/book-profile';
 import { chapterPlanningPath, head } from '../book/layout';
 import {
@@ -11,7 +12,6 @@ import {
   planBudgetError,
   saveChapterPlan,
 } from '../book/scene-plan';
-import { type Fields, fieldsOf, isRecord } from '../book/values';
 import { readWritingFile } from '../book/writing-file';
 import { backUpPlan } from '../chapter/chapter-files';
 import type { GeneEntry } from '../chapter/digests';

@@ -1,8 +1,8 @@
 /** The phone's chapter page: each reply changes one thing, and gets the whole chapter as it is then. */
 
+import { fieldsOf } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
 import { phoneChapterPath } from '../book/phone-files';
-import { fieldsOf } from '../book/values';
 import { listMyGenes } from '../chapter/digests';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../shell/request';

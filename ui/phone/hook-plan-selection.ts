@@ -1,5 +1,6 @@
 /** What the author ticked of a plan on the phone, and changed there. */
 
+import { type Fields, fieldsOf } from '../../common/values';
 import type { DueSuggestion } from '../book/hook-plan';
 import {
   blankHook,
@@ -10,7 +11,6 @@ import {
   type PlanHook,
   type PlanThrill,
 } from '../book/plan-rows';
-import { type Fields, fieldsOf } from '../book/values';
 import { commandOf, indicesIn } from './phone-job';
 
 export interface HookPlanSelection {

@@ -1,7 +1,7 @@
 /** What all jobs of the phone have in common. */
 
 import type { JobContext, WritingJob, WritingJobKind } from '../../common/records/writing-job';
-import { type Fields, isRecord } from '../book/values';
+import { type Fields, isRecord } from '../../common/values';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import type { Arg, Invoke } from '../shell/request';

@@ -1,6 +1,7 @@
 /** The phone has the ledgers of an imported book rebuilt, a batch of chapters at a time. */
 
 import { parseWritingJob } from '../../common/jobs/marker';
+import type { Fields } from '../../common/values';
 import { applySettle, type SettleContext } from '../book/apply-settlement';
 import type { BookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
@@ -19,7 +20,6 @@ import {
   phoneRebuildSnapshotPath,
 } from '../book/phone-files';
 import { emptyDone, type SettleSelection } from '../book/settlement';
-import type { Fields } from '../book/values';
 import { readWritingFile } from '../book/writing-file';
 import { isPending, replaceFile } from '../chapter/chapter-files';
 import { gatherRecaps } from '../chapter/pack';

@@ -1,8 +1,8 @@
 /** The phone looks after the reference books of this computer, and has them studied. */
 
 import type { ShelfEntry } from '../../common/records/shelf';
+import type { Fields } from '../../common/values';
 import { isPhoneJobId, phoneBookPartsDir, phoneShelfPath } from '../book/phone-files';
-import type { Fields } from '../book/values';
 import { isOnShelfOf, workspaceBookChoice } from '../knowledge/workspace-books';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../shell/request';

@@ -1,5 +1,6 @@
 /** The author confirms a chapter's settlement on the phone, item by item, over as many replies as it takes. */
 
+import { fieldsOf } from '../../common/values';
 import { applySettle, type SettleContext, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
 import { settlePendingPath } from '../book/layout';
@@ -13,7 +14,6 @@ import {
   type SettleResult,
   type SettleSelection,
 } from '../book/settlement';
-import { fieldsOf } from '../book/values';
 import { readWritingFile } from '../book/writing-file';
 import { latestCommand } from '../oneclick/run-commands';
 import type { GrowthPart } from '../settle/evidence';

@@ -1,7 +1,7 @@
 /** What the phone asks of a reference book: its sections, a character, its style, and the studies of them. */
 
+import type { Fields } from '../../common/values';
 import { phoneStyleManualPath, phoneStylePromptPath } from '../book/phone-files';
-import type { Fields } from '../book/values';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import { textFingerprint } from '../shell/result-wait';

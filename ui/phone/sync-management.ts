@@ -2,7 +2,7 @@
 
 import { markerText } from '../../common/jobs/marker';
 import type { ManifestResult, SkippedEntry, SyncStatusSnapshot } from '../../common/records/sync';
-import type { Fields } from '../book/values';
+import type { Fields } from '../../common/values';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../shell/request';
 import { closed, commandOf, type PhoneAnswer, type Replies, waiting } from './phone-job';

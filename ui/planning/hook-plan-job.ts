@@ -1,7 +1,7 @@
 /** The one piece of work on a book's hook plan that the assistant has not answered yet. */
 
+import { isRecord } from '../../common/values';
 import { HOOK_PLAN_CHECK_PATH, HOOK_PLAN_DRAFT_PATH } from '../book/layout';
-import { isRecord } from '../book/values';
 
 export interface HookPlanJob {
   readonly kind: 'generate' | 'check';

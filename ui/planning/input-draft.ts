@@ -1,6 +1,6 @@
 /** What was typed for the current step of a plan, kept on this computer until the step is done. */
 
-import { isRecord } from '../book/values';
+import { isRecord } from '../../common/values';
 import { readStored, writeStored } from '../shell/storage';
 
 export interface PlanInputDraft {

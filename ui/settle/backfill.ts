@@ -1,10 +1,10 @@
 /** Growth that is recorded afterwards for chapters already written: reading it, and keeping only what is proved. */
 
+import { fieldsOf, textOf } from '../../common/values';
 import { extractAgentJson } from '../book/agent-json';
 import { findProtagonist, type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { LADDER_PATH } from '../book/layout';
 import { type GrowthEvidence, type GrowthFacts, NO_RESOURCES, normalizeGrowth } from '../book/ledgers';
-import { fieldsOf, textOf } from '../book/values';
 import {
   type EvidenceState,
   GROWTH_PART_LABEL,

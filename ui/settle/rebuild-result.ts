@@ -1,8 +1,8 @@
 /** Reads the settlements of a batch back. */
 
+import { isRecord } from '../../common/values';
 import { extractAgentJson } from '../book/agent-json';
 import { normalizeSettle, type SettleResult } from '../book/settlement';
-import { isRecord } from '../book/values';
 
 export interface RebuildResult {
   readonly byChapter: ReadonlyMap<number, SettleResult>;

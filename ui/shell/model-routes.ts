@@ -1,4 +1,5 @@
 import type { ModelRef } from '../../common/records/shared';
+import { isRecord } from '../../common/values';
 import { invoke } from './request';
 
 export const ROUTE_STAGES = [
@@ -34,9 +35,6 @@ export const routeStageLabel = (stage: string): string =>
   ROUTE_STAGES.find(({ key }) => key === stage)?.label ?? stage;
 
 export const routeKey = ({ providerId, modelId }: ModelRef): string => `${providerId}/${modelId}`;
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const isName = (value: unknown): value is string => typeof value === 'string' && value !== '';
 

@@ -1,6 +1,6 @@
 /** The documents that the assistant writes for a short story, read with care: each parser names the first fault. */
 
-import { isRecord, listOf, textOf } from '../book/values';
+import { isRecord, listOf, textOf } from '../../common/values';
 
 export type Parsed<Value> =
   { readonly ok: true; readonly value: Value } | { readonly ok: false; readonly error: string };

@@ -1,6 +1,6 @@
 /** Topics for short stories, proposed and scored by an assistant: its answer is read, and a topic becomes an idea. */
 
-import { isRecord, listOf, textOf } from '../book/values';
+import { isRecord, listOf, textOf } from '../../common/values';
 import { extractJson, textsOf } from './documents';
 
 const SCORE_KEYS = ['demand', 'competition', 'differentiation', 'fit', 'click'] as const;

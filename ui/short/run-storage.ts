@@ -1,7 +1,7 @@
 /** The run of each story as the window's storage keeps it. */
 
 import type { ModelRef } from '../../common/records/shared';
-import { fieldsOf, isRecord, listOf, textOf } from '../book/values';
+import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
 import { JOB_STATUS, RUN_STATES } from '../oneclick/job-run';
 import {
   isFilled,

@@ -1,7 +1,7 @@
 /** The short stories that this computer has started, and what each story's profile says of it. */
 
 import { useSyncExternalStore } from 'react';
-import { isRecord, listOf, textOf } from '../book/values';
+import { isRecord, listOf, textOf } from '../../common/values';
 import { readStored, writeStored } from '../shell/storage';
 import { shortFolder, UNTITLED } from './folder';
 import {

@@ -9,7 +9,7 @@ import type {
   ShortTrendSignal,
   ShortTrendTag,
 } from '../../common/records/library';
-import { fieldsOf, isRecord, listOf, textOf } from '../book/values';
+import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
 import { type Invoke, invoke } from '../shell/request';
 import { readStored, writeStored } from '../shell/storage';
 import { textsOf } from './documents';

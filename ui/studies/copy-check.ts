@@ -1,6 +1,6 @@
 /** Holds a study's result against the text that it was made from: it may learn from it, never copy it. */
 
-import { isRecord } from '../book/values';
+import { isRecord } from '../../common/values';
 import { extractNames, type NameCandidate } from './names';
 
 const MAX_DEPTH = 8;

@@ -2,7 +2,7 @@
 
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
 import type { SkillItem } from '../../common/records/library';
-import { isRecord } from '../book/values';
+import { isRecord } from '../../common/values';
 import { checkStyleOutput, indexFor, type StyleOutputCheck } from './copy-check';
 import { type EvidencePack, evidenceSource } from './evidence';
 import { entriesAbout, type StudyEntry, verdictTag, versioned } from './study-entry';

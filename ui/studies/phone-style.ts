@@ -2,8 +2,8 @@
 
 import { parseWritingJob } from '../../common/jobs/marker';
 import type { WritingJob } from '../../common/records/writing-job';
+import { fieldsOf } from '../../common/values';
 import { phoneShelfPath, phoneStyleResultPath } from '../book/phone-files';
-import { fieldsOf } from '../book/values';
 import { readWritingFile } from '../book/writing-file';
 import type { Invoke } from '../shell/request';
 import { parseAgentResultJson, textFingerprint } from '../shell/result-wait';

@@ -1,6 +1,6 @@
 /** The answer to a topic radar: read leniently, then judged for its honesty. */
 
-import { type Fields, fieldsOf, isRecord, listOf } from '../book/values';
+import { type Fields, fieldsOf, isRecord, listOf } from '../../common/values';
 
 export interface RadarSignal {
   readonly trend: string;

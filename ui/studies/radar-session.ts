@@ -3,8 +3,8 @@
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { RadarAutoInput } from '../../common/records/library';
+import { fieldsOf } from '../../common/values';
 import { extractAgentJson, isPending } from '../book/agent-json';
-import { fieldsOf } from '../book/values';
 import { readWritingFile } from '../book/writing-file';
 import type { AppState } from '../shell/app-store';
 import { copyText } from '../shell/copy-text';

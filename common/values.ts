@@ -1,4 +1,4 @@
-/** Reads what an assistant, the storage or the service gave: values of any shape. */
+/** Reads what an assistant, the storage, the service or another window gave: values of any shape. */
 
 export type Fields = Readonly<Record<string, unknown>>;
 
