@@ -175,7 +175,8 @@ test('an image provider draws a cover, which then lies in the book folder', asyn
   expect(readFileSync(join(folder, COVER)).equals(png)).toBe(true);
   expect(await changed()).toEqual([{ workspaceId: book }]);
   const nodes = await ask(page, 'node:children', { workspaceId: book, path: '写作任务' });
-  expect(nodes).toMatchObject([{ path: COVER, sha256: sha256(png) }]);
+  // The phone's snapshot of the book may lie beside it by now.
+  expect(nodes).toContainEqual(expect.objectContaining({ path: COVER, sha256: sha256(png) }));
 
   const target = world.app.control.answer({ paths: [join(world.dir, '导出.png')] });
   await ask(page, 'book-cover:export', { workspaceId: book, title: '夜/雨' });
