@@ -7,7 +7,7 @@ import type {
   CloudWriterStatus,
 } from '../../common/records/cloud-writer';
 import type { GatewayModel } from '../../common/records/gateway';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import type { CloudWriterDraft } from '../shell/app-store-agent';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
@@ -39,8 +39,6 @@ function errorWords(error: unknown, fallback: string): string {
   const words = code && cloudWriterErrorText(code);
   return words && words !== code ? words : reasonOf(error, code || fallback);
 }
-
-const toast = (text: string) => useApp.getState().showToast('err', text);
 
 /** Sends a prompt to the service's own writer, for a book that lives in the cloud. */
 export default function CloudWriterDrawer({ draft }: { draft: CloudWriterDraft }) {
@@ -99,14 +97,16 @@ export default function CloudWriterDrawer({ draft }: { draft: CloudWriterDraft }
   const stopRun = (id: string) =>
     work('stop', async () => {
       if (!(await confirm.ask(STOP))) return;
-      await invoke('cloud-writer:cancel', { id }).catch((error) => toast(`停止失败：${reasonOf(error, '')}`));
+      await invoke('cloud-writer:cancel', { id }).catch((error) =>
+        toast('err', `停止失败：${reasonOf(error, '')}`),
+      );
     });
 
   const revert = (id: string) =>
     work('revert', async () => {
       if (!(await confirm.ask(REVERT))) return;
       await invoke('cloud-writer:revert', { id }).then(setReverted, (error) =>
-        toast(`撤销失败：${errorWords(error, '')}`),
+        toast('err', `撤销失败：${errorWords(error, '')}`),
       );
     });
 
@@ -260,7 +260,7 @@ function AssistantRow({
       prefer="down"
       heading={{ title: '选择助手', hint: '只列支持工具调用的助手' }}
       onChange={(key) => pick(key.slice(key.indexOf('/') + 1))}
-      onAdd={() => toast('云端写作的助手由栖墨提供，不需要在这里管理')}
+      onAdd={() => toast('err', '云端写作的助手由栖墨提供，不需要在这里管理')}
     />
   );
   return (

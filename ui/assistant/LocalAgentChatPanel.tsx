@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef } from 'react';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { BookScopePicker } from '../shell/BookScopePicker';
 import { Button } from '../shell/Button';
@@ -103,7 +103,7 @@ export function LocalAgentChatPanel() {
 
 const openFolder = (workspaceId: string) =>
   invoke('file:reveal', { workspaceId, path: '' }).catch(() =>
-    useApp.getState().showToast('err', '打不开这个文件夹（可能被移走了）'),
+    toast('err', '打不开这个文件夹（可能被移走了）'),
   );
 
 function ChatHeader({ scope }: { scope: ScopeRow | undefined }) {

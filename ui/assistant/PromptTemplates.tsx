@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { PromptTemplate } from '../../common/records/task';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { copyText } from '../shell/copy-text';
@@ -21,8 +21,6 @@ export interface TemplateFields {
 }
 
 export const BLANK: TemplateFields = { code: '', name: '', description: '', content: '' };
-
-const toast = (kind: 'ok' | 'err', text: string) => useApp.getState().showToast(kind, text);
 
 async function copyPrompt({ name, content }: PromptTemplate) {
   if (await copyText(content)) toast('ok', `已复制 [${name}] 提示词到剪贴板！`);

@@ -2,7 +2,7 @@ import { memo } from 'react';
 import type { AgentChatMessage } from '../../common/agent/chats';
 import type { FailureAction } from '../../common/agent/failure';
 import { failureFromText } from '../shell/agent-notices';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { invoke } from '../shell/request';
 import { AgentChangeSummary } from './AgentChangeSummary';
 import { AgentErrorCard, StoppedLine } from './AgentErrorCard';
@@ -15,8 +15,6 @@ import { AgentMessageBlock } from './MessageBlocks';
 import styles from './MessageBlocks.module.css';
 import { parseMeta } from './message-meta';
 import { ReasoningBlock } from './ReasoningBlock';
-
-const toast = (kind: 'ok' | 'err', text: string) => useApp.getState().showToast(kind, text);
 
 const reveal = (path: string) =>
   invoke('file:reveal', { workspaceId: useChat.getState().wsId, path }).catch(() =>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { AgentTask } from '../../common/records/task';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { Chip, ChipGroup } from '../shell/Chip';
 import { EmptyState } from '../shell/EmptyState';
@@ -27,8 +27,6 @@ interface TaskStreamProps extends CenterListProps {
 }
 
 const PAGE = 20;
-
-const toast = (kind: 'ok' | 'err', text: string) => useApp.getState().showToast(kind, text);
 
 async function openDocument({ nodeId }: AgentTask) {
   const node = nodeId && (await invoke('node:get', { id: nodeId }).catch(() => null));

@@ -1,5 +1,5 @@
 import { loadBookProfile } from '../book/book-profile';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { confirmHolder } from '../shell/confirm';
 import {
   loadGlobalRoutes,
@@ -28,8 +28,6 @@ const AUTO_SEND_MS = 15_000;
 const SETTLE_MS = 60;
 
 const get = () => useChat.getState();
-const toast = (kind: 'ok' | 'err' | 'hint', text: string) => useApp.getState().showToast(kind, text);
-
 const needsHandoffConfirmation = (current: string, incoming: string): boolean =>
   current.trim() !== '' && current !== incoming;
 

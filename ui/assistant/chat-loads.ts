@@ -1,7 +1,7 @@
 import type { AgentChatMessage } from '../../common/agent/chats';
 import type { AgentDoneEvent } from '../../common/agent/events';
 import { messageOf } from '../../common/errors';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { toChatModels } from '../shell/chat-models';
 import { invoke, on } from '../shell/request';
 import { IS_AGENT_CENTER_WINDOW } from '../shell/window-kind';
@@ -9,8 +9,6 @@ import { assistantDisplayText } from '../shell/wording';
 import { currentModel, hostedSpaces, useChat } from './chat-store';
 
 const BACKGROUND = { background: true };
-
-const toast = (kind: 'ok' | 'err' | 'hint', text: string) => useApp.getState().showToast(kind, text);
 
 export const toastError = (error: unknown) => toast('err', assistantDisplayText(messageOf(error)));
 

@@ -1,6 +1,6 @@
 import { type AgentChatMessage, type AgentQueueItem, PROMPT_CUT } from '../../common/agent/chats';
 import type { ModelRef } from '../../common/records/shared';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { invoke } from '../shell/request';
 import { useAgentLive } from './agent-live';
 import { activate, loadChats, loadMessages, toastError } from './chat-loads';
@@ -20,8 +20,6 @@ import { parseMeta } from './message-meta';
 export type SendOutcome = 'sent' | 'bail' | 'mismatch';
 
 const get = () => useChat.getState();
-const toast = (kind: 'ok' | 'err' | 'hint', text: string) => useApp.getState().showToast(kind, text);
-
 const STEERED = '已插话：不打断当前操作，跑完手头这步就送达';
 
 export const busyText = (kind: 'task' | 'chat'): string =>

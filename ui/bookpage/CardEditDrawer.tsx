@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { type CardReplacement, replaceCard } from '../book/card-edits';
 import type { CardSource, CharacterCard } from '../book/characters';
 import { invalidateBookResources } from '../book/resources';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { useDrawerConfirmState } from '../shell/confirm';
 import { Drawer } from '../shell/Drawer';
@@ -87,7 +87,7 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
       if (!edited.ok) return refuse(edited);
       await invoke('knowledge:entry-update', { id: entryId, content: edited.content });
       invalidateBookResources(workspaceId);
-      useApp.getState().showToast('ok', '已保存');
+      toast('ok', '已保存');
       onChanged();
     } catch (failure) {
       useApp.getState().handleError(failure);

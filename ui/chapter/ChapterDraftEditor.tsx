@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react';
 import { grouped } from '../shell/amounts';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { copyText } from '../shell/copy-text';
 import { Menu } from '../shell/Menu';
@@ -53,8 +53,6 @@ export interface ChapterDraftEditorProps extends DraftSource, DraftReports {
   /** Stands among the buttons. */
   headExtra?: ReactNode;
 }
-
-const toast = (kind: 'ok' | 'err' | 'hint', text: string) => useApp.getState().showToast(kind, text);
 
 /** Edits one chapter's text. Give it a key of workspace and chapter. */
 export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {

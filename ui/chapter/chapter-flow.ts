@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'r
 import { useStore } from 'zustand';
 import { targetWordsOf } from '../book/book-profile';
 import { genreRulesFor } from '../library/genres';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { useInlineConfirm } from '../shell/InlineConfirm';
 import { invoke, on } from '../shell/request';
 import { isLocallyHosted } from '../shell/scope-rows';
@@ -28,7 +28,7 @@ export function useChapterFlow(input: ChapterFlowInput) {
     createChapterFlow(
       {
         ...{ invoke, on, ask: confirm.ask },
-        showToast: (kind, text) => useApp.getState().showToast(kind, text),
+        showToast: toast,
         hand: (prompt, to) => useApp.getState().handToAgentWindow(prompt, to),
         openSettle: (target) => useApp.getState().openSettleFor(target),
       },

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 're
 import { useStore } from 'zustand';
 import { invalidateBookStats } from '../book/book-stats';
 import { invalidateBookResources } from '../book/resources';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { useInlineConfirm } from '../shell/InlineConfirm';
 import { invoke } from '../shell/request';
 import { useLeaveGuard } from '../shell/use-leave-guard';
@@ -21,7 +21,7 @@ export function useDraft({ workspaceId, chapter }: DraftOf, source: DraftSource,
     createDraftSession(
       {
         ...{ invoke, ask: confirm.ask },
-        showToast: (kind, text) => useApp.getState().showToast(kind, text),
+        showToast: toast,
         bookChanged(changed) {
           invalidateBookResources(workspaceId, changed);
           invalidateBookStats(workspaceId, changed);

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import type { Annotation } from '../../common/records/annotation';
 import { AgentChoiceModal } from '../assistant/AgentChoiceModal';
 import { AgentLivePanel } from '../assistant/AgentLivePanel';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { ClampText } from '../shell/ClampText';
 import { IconButton } from '../shell/IconButton';
@@ -188,7 +188,7 @@ function CardActions({ a, busy, run, selection, onDeleted, onDispatch }: CardAct
   const relocate = () => {
     if (!lines) return;
     if (selection === undefined && useApp.getState().editorDirty) {
-      useApp.getState().showToast('hint', '请先保存正文，再重新定位批注');
+      toast('hint', '请先保存正文，再重新定位批注');
       return;
     }
     const { start: startLine, end: endLine } = lines;

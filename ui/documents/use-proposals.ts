@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Proposal, ProposalDecision } from '../../common/records/proposal';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { invoke, on } from '../shell/request';
 import { notAppliedText, proposalErrorText } from './proposals';
 
@@ -71,7 +71,7 @@ export function useProposals({ nodeId, workspaceId }: ProposalScope, rejectedTex
       setOpen((one) => (one?.id === id ? { id, diff } : one));
     } catch (error) {
       setOpen((one) => (one?.id === id ? null : one));
-      useApp.getState().showToast('err', proposalErrorText(error));
+      toast('err', proposalErrorText(error));
     }
   };
 

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { IconDownload, IconPlus, IconRefresh } from '../shell/icons';
 import { PageHead } from '../shell/PageHead';
@@ -41,7 +41,7 @@ export default function KnowledgeCenter() {
 
   /** Opens the page where it was left. Without the list of bases what was typed has no place yet. */
   const open = useCallback(async () => {
-    if (await resumeDraft(center)) useApp.getState().showToast('hint', '已恢复上次没有保存的编辑');
+    if (await resumeDraft(center)) toast('hint', '已恢复上次没有保存的编辑');
     if (center.store.getState().bases) setResuming(false);
   }, [center]);
   useEffect(() => {

@@ -8,7 +8,7 @@ import type {
 } from '../../common/records/knowledge';
 import { applyRemoteProfile, loadBookProfile, profileToInput, saveBookProfile } from '../book/book-profile';
 import { syncBookProfileNow } from '../book/profile-sync';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { useBookProfile } from '../shell/book-state';
 import { invoke } from '../shell/request';
 import { SEARCH_DELAY_MS } from './center';
@@ -194,7 +194,7 @@ export function useReferences(workspaceId: string, active: boolean, refresh: num
     try {
       await saveReference(action, referenceDeps(workspaceId));
       setPending(null);
-      useApp.getState().showToast('ok', '本书参考素材已更新');
+      toast('ok', '本书参考素材已更新');
     } catch (error) {
       setSyncError(messageOf(error) || '书籍资料同步失败，请稍后重试。');
     } finally {

@@ -1,6 +1,6 @@
 import { usePlanPresets } from '../library/plan-presets';
 import { extrasFor } from '../library/preset-library';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { PresetTextPicker } from '../shell/PresetTextPicker';
 import { TextArea } from '../shell/TextArea';
 import { TextLink } from '../shell/TextLink';
@@ -59,7 +59,7 @@ export function ExtraField({
         disabled={disabled}
         onPick={({ text }) => {
           add(text);
-          useApp.getState().showToast('ok', '已追加这条要求');
+          toast('ok', '已追加这条要求');
         }}
       />
     </div>

@@ -1,6 +1,6 @@
 import { usePlanPresets } from '../library/plan-presets';
 import { synopsesFor } from '../library/preset-library';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { useDrawerConfirm } from '../shell/Drawer';
 import { PresetTextPicker } from '../shell/PresetTextPicker';
 
@@ -37,7 +37,7 @@ export function SynopsisPicker({
       }));
     if (!isSure) return;
     onChange(text);
-    useApp.getState().showToast('ok', `已填入「${title}」${advice}`);
+    toast('ok', `已填入「${title}」${advice}`);
   }
   return (
     <PresetTextPicker

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { HookDto } from '../../common/records/hooks';
 import { invalidateBookStats } from '../book/book-stats';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
 import { useDrawerConfirmState } from '../shell/confirm';
@@ -88,7 +88,7 @@ function Ledger({ workspaceId, onClose }: HookLedgerPanelProps) {
   async function create() {
     if (!form) return;
     if (!form.draft.title.trim()) {
-      useApp.getState().showToast('err', '先给伏笔起个名（如"姜黎的玉佩来历"）');
+      toast('err', '先给伏笔起个名（如"姜黎的玉佩来历"）');
       return;
     }
     const hook = newHook(workspaceId, form.draft, currentChapter);

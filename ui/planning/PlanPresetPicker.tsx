@@ -6,7 +6,7 @@ import {
   type PresetSeed,
   usePlanPresets,
 } from '../library/plan-presets';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { Disclosure } from '../shell/Disclosure';
 import { useDrawerConfirm } from '../shell/Drawer';
 import { PresetTextPicker } from '../shell/PresetTextPicker';
@@ -47,7 +47,7 @@ export function PlanPresetPicker({ genre, choice, disabled, onChange }: PlanPres
       if (!isSure) return;
     }
     onChange({ ...choice, idea: text });
-    useApp.getState().showToast('ok', `已填入「${title}」——这就是个起点，直接改成你自己的故事`);
+    toast('ok', `已填入「${title}」——这就是个起点，直接改成你自己的故事`);
   }
   const card = (id: string, title: string, summary: string, isPressed: boolean) => (
     <button

@@ -4,7 +4,7 @@ import { GenreRulesToggle, PlanStepSkills, PromptVariantRow } from '../library/P
 import { allPlanPresets, extrasFor, usePlanPresets } from '../library/plan-presets';
 import { PROMPT_UNITS, stepUnitKey } from '../library/prompt-units';
 import { NOVICE_EXTRA_HINTS } from '../oneclick/extra-hints';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { useBookProfile } from '../shell/book-state';
 import { Disclosure } from '../shell/Disclosure';
@@ -142,7 +142,7 @@ function Requests({ workspaceId, step, state, session }: PlanStepFormProps) {
           disabled={busy}
           onPick={({ text }) => {
             session.addHint(text);
-            useApp.getState().showToast('ok', '已追加这条要求');
+            toast('ok', '已追加这条要求');
           }}
         />
       </div>

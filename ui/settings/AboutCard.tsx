@@ -1,5 +1,5 @@
 import type { AppVersions } from '../../common/records/app';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
@@ -38,7 +38,7 @@ export function AboutCard({ versions, update, onUpdate }: AboutCardProps) {
   const exportLogs = () =>
     exporting.run('export', async () => {
       const saved = await invoke('dialog:export-logs');
-      if (!saved.canceled) useApp.getState().showToast('ok', `诊断日志已导出至 ${saved.path}`);
+      if (!saved.canceled) toast('ok', `诊断日志已导出至 ${saved.path}`);
     });
 
   return (

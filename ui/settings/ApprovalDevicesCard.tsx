@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect } from 'react';
 import { messageOf } from '../../common/errors';
 import type { TrustedDevice, TrustRequest } from '../../common/records/host';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
@@ -11,8 +11,6 @@ import { localDay } from '../shell/time';
 import { SettingRow } from './SettingRow';
 import { useLoad } from './use-load';
 import { useStep } from './use-step';
-
-const toast = (kind: 'ok' | 'err', text: string) => useApp.getState().showToast(kind, text);
 
 /** The devices whose approvals of change proposals count on this computer. */
 export function ApprovalDevicesCard() {

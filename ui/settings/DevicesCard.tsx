@@ -1,6 +1,6 @@
 import { reasonOf } from '../../common/errors';
 import type { SignedInDevice } from '../../common/records/account';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
@@ -30,7 +30,7 @@ export function DevicesCard() {
     if (!sure) return;
     await run(id, async () => {
       await invoke('devices:revoke', { id });
-      useApp.getState().showToast('ok', `已移除「${name}」`);
+      toast('ok', `已移除「${name}」`);
       await reload();
     });
   };

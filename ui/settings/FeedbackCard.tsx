@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { FeedbackItem } from '../../common/records/app';
 import { head } from '../../common/text';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
@@ -34,7 +34,7 @@ export function FeedbackCard() {
   const submit = () =>
     run('submit', async () => {
       await invoke('feedback:submit', { content: content.trim(), contact: contact.trim() || null });
-      useApp.getState().showToast('ok', '留言已提交，感谢反馈！');
+      toast('ok', '留言已提交，感谢反馈！');
       setContent('');
       setContact('');
       await reload();

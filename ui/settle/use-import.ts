@@ -4,7 +4,7 @@ import type { SkippedLocalFile } from '../../common/records/shelf';
 import type { BookModel } from '../book/book-model';
 import type { BookProfile } from '../book/book-profile';
 import { resolveWriteDir } from '../book/layout';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { invoke } from '../shell/request';
 import {
   buildImportItems,
@@ -121,7 +121,7 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
       const answer = await invoke('import:pick-files');
       if (answer.canceled) return;
       setSkipped(answer.skipped);
-      if (answer.files.length === 0) useApp.getState().showToast('err', '没有读到可导入的文本文件');
+      if (answer.files.length === 0) toast('err', '没有读到可导入的文本文件');
       setFiles(answer.files.length > 0 ? answer.files.map(({ name, text }) => ({ name, text })) : null);
     });
 

@@ -6,7 +6,7 @@ import { knownStats, readStatsOf } from '../book/known-stats';
 import { thrillAdvice } from '../book/ledger-stats';
 import { formatWords } from '../book/next-action';
 import { AnchoredPopover } from '../shell/AnchoredPopover';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { useBookScope } from '../shell/book-scope';
@@ -210,8 +210,7 @@ function Title({ title, route, onNew }: { title: string; route?: string; onNew: 
 /** Where the book's files lie on this computer. */
 function Place({ workspace, title }: Pick<BookProps, 'workspace'> & { title: string }) {
   const { id, name, localPath } = workspace;
-  const reveal = () =>
-    revealBookFolder(id).catch(() => useApp.getState().showToast('err', '打不开这个文件夹（可能被移走了）'));
+  const reveal = () => revealBookFolder(id).catch(() => toast('err', '打不开这个文件夹（可能被移走了）'));
   return (
     <p className={styles.place}>
       <IconFolder size={13} />

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { codeOf, messageOf } from '../../common/errors';
 import type { CoverSize } from '../../common/records/cover';
 import type { ModelRef } from '../../common/records/shared';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { invoke } from '../shell/request';
 import { assistantDisplayText } from '../shell/wording';
 import { readBookSynopsis } from '../workspaces/book-synopsis';
@@ -86,7 +86,7 @@ export function useCoverMaker(workspaceId: string, title: string) {
     setSaved(dataUrl);
     setVersion(answer.baseVersion);
     setError('');
-    useApp.getState().showToast('ok', done);
+    toast('ok', done);
   };
 
   const isOutdated = preview !== null && preview.madeFrom !== fingerprint(inputs);

@@ -13,3 +13,6 @@ export const useApp = create<AppState>()((...store) => ({
   ...fileSlice(...store),
   ...agentSlice(...store),
 }));
+
+/** Tells the author something in passing. */
+export const toast: AppState['showToast'] = (...message) => useApp.getState().showToast(...message);

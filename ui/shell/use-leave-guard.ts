@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { useApp } from './app-store';
+import { toast } from './app-store';
 
 /** While text would be lost with the page, its window is neither closed nor loaded anew. Who quits is asked by the core. */
 export function useLeaveGuard(holdsText: boolean, hint = '还有没保存的文字：先保存，再关闭窗口'): void {
@@ -8,7 +8,7 @@ export function useLeaveGuard(holdsText: boolean, hint = '还有没保存的文�
     const askToStay = (event: BeforeUnloadEvent) => {
       event.preventDefault();
       // The window stays without a word of its own.
-      if (event.isTrusted) useApp.getState().showToast('hint', hint);
+      if (event.isTrusted) toast('hint', hint);
     };
     window.addEventListener('beforeunload', askToStay);
     return () => window.removeEventListener('beforeunload', askToStay);

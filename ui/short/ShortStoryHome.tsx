@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { grouped } from '../shell/amounts';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
@@ -56,13 +56,13 @@ export default function ShortStoryHome({ onSwitchLong }: { onSwitchLong: () => v
       close();
       useShortStory.getState().open(book.workspaceId);
     } catch (error) {
-      useApp.getState().showToast('err', reasonOf(error, '打开短篇失败'));
+      toast('err', reasonOf(error, '打开短篇失败'));
     }
   }
 
   function remove({ workspaceId, title }: ShortBook) {
     if (isActive(runs[workspaceId])) {
-      useApp.getState().showToast('hint', '这次短篇还在进行：先打开它暂停或放弃，再移除。');
+      toast('hint', '这次短篇还在进行：先打开它暂停或放弃，再移除。');
     } else if (window.confirm(`只从短篇列表移除《${title}》，不删空间和文件。确定吗？`)) {
       removeStory(workspaceId);
     }

@@ -2,7 +2,7 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { localDay } from '../shell/time';
 import { useCategory } from './category';
 import { parseShortRadar, radarToIdea, type ShortRadar, type ShortRadarCandidate } from './radar';
@@ -87,7 +87,7 @@ export function useShortRadar() {
       setError(message);
       setPhase(result ? 'result' : 'form');
       // Over the result before, nothing else would say that there is no new one.
-      if (result && !own.stopped) useApp.getState().showToast('err', message);
+      if (result && !own.stopped) toast('err', message);
     } finally {
       own.cancel = () => {};
     }

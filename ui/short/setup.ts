@@ -3,7 +3,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { codeOf, reasonOf } from '../../common/errors';
 import type { ShortGenre, ShortTaxonomy } from '../../common/records/library';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { type ChatModel, modelKey, useChatModels } from '../shell/chat-models';
 import { invoke } from '../shell/request';
 import { bindFolder, pickFolder } from '../workspaces/bind-folder';
@@ -153,7 +153,7 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
     useShortStory.getState().open(id);
     if (isNew) {
       const said = story.idea ? `《${name}》开始写创作卡了` : '助手开始定选题了：出好候选会停下来等你挑';
-      useApp.getState().showToast('ok', said);
+      toast('ok', said);
     }
     // Closed before: another setup may be open by now.
     if (isShown.current) onClose();
@@ -196,7 +196,7 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
         if (codeOf(failure) === 'CLOUD_CONSENT_REQUIRED') void reload();
         const message = reasonOf(failure, '操作失败');
         setError(message);
-        if (!isShown.current) useApp.getState().showToast('err', message);
+        if (!isShown.current) toast('err', message);
       } finally {
         setBusy(false);
       }

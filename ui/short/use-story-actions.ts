@@ -4,7 +4,7 @@ import { useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import type { Ask } from '../shell/confirm';
 import { copyText } from '../shell/copy-text';
 import { invoke } from '../shell/request';
@@ -16,9 +16,6 @@ import { bodyOnly } from './section-text';
 import { saveShortMeta } from './story-profile';
 import { changeCardTitle, renameStory } from './story-title';
 import type { StoryFiles } from './use-story-files';
-
-const toast: ReturnType<typeof useApp.getState>['showToast'] = (kind, text) =>
-  useApp.getState().showToast(kind, text);
 
 interface StoryActionsOptions {
   readonly run: ShortRun;

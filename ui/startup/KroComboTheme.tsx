@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import styles from './KroComboTheme.module.css';
 import { WhaleWidget } from './WhaleWidget';
 
@@ -45,7 +45,7 @@ function Wallpaper({ customBackground, videoPath }: KroComboThemeProps) {
           playsInline
           onError={() => {
             setFailedPath(videoPath);
-            useApp.getState().showToast('err', '视频壁纸无法播放，请检查文件或重新选择');
+            toast('err', '视频壁纸无法播放，请检查文件或重新选择');
           }}
         />
       ) : (

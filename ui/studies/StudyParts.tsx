@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { grouped } from '../shell/amounts';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { copyText } from '../shell/copy-text';
@@ -74,7 +74,7 @@ export function CopyPrompt({
   const copy = async () => {
     const done = await copyText(text);
     setCopied(done);
-    useApp.getState().showToast(done ? 'ok' : 'err', done ? copied : failed);
+    toast(done ? 'ok' : 'err', done ? copied : failed);
   };
   return (
     <Button icon={isCopied ? <IconCheck /> : <IconCopy />} onClick={() => void copy()}>

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import { AUTHOR_SYNOPSIS_PATH } from '../book/layout';
 import { authorSynopsisFile } from '../library/synopsis-prompts';
-import { useApp } from '../shell/app-store';
+import { toast } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { useDrawerConfirmState } from '../shell/confirm';
 import { Drawer } from '../shell/Drawer';
@@ -65,7 +65,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
         ...(read.sha256 ? { baseSha: read.sha256 } : {}),
         createOnly: !read.exists,
       });
-      useApp.getState().showToast('ok', `已保存《${title}》的简介`);
+      toast('ok', `已保存《${title}》的简介`);
       onClose();
     } catch (failure) {
       setError(reasonOf(failure, '保存简介失败'));

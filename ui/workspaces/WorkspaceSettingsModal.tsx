@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { Checkbox } from '../shell/Checkbox';
 import { Dialog } from '../shell/Dialog';
@@ -33,7 +33,7 @@ export function WorkspaceSettingsModal({ ws, onClose, onSaved }: WorkspaceSettin
       const patch = settingsPatch(before, form);
       if (Object.keys(patch).length > 0) {
         await invoke('workspace:update', { id: ws.id, patch });
-        useApp.getState().showToast('ok', '空间设置已保存');
+        toast('ok', '空间设置已保存');
       }
       await onSaved();
     } catch (error) {

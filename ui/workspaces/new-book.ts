@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { codeOf, reasonOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookProfile } from '../book/book-profile';
-import { useApp } from '../shell/app-store';
+import { toast, useApp } from '../shell/app-store';
 import { useBooks } from '../shell/book-state';
 import { hostStateOf } from '../shell/host-state';
 import { invoke } from '../shell/request';
@@ -98,7 +98,7 @@ export function useNewBookForm({ initialTab, active = true, onClose, onDone }: N
   };
 
   const finish = (workspaceId: string, text: string) => {
-    useApp.getState().showToast('ok', text);
+    toast('ok', text);
     onDone?.(workspaceId);
     onClose();
   };

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { AgentProviderView } from '../../../common/records/provider';
-import { useApp } from '../../shell/app-store';
+import { toast } from '../../shell/app-store';
 import { Button } from '../../shell/Button';
 import { Card } from '../../shell/Card';
 import { EmptyState } from '../../shell/EmptyState';
@@ -41,7 +41,7 @@ export function AgentProvidersPanel() {
     refresh.run('sync', async () => {
       const { models, keyIssued } = await invoke('local-agent:cloud-sync');
       const issued = keyIssued ? '，并为本设备签发了网关密钥' : '';
-      useApp.getState().showToast('ok', `已获取最新云端小助手 ${models} 个${issued}`);
+      toast('ok', `已获取最新云端小助手 ${models} 个${issued}`);
       await load();
     });
   const remove = async ({ id, name }: AgentProviderView) => {

@@ -1,6 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react';
 import type { AgentProvider, AgentProviderView } from '../../../common/records/provider';
-import { useApp } from '../../shell/app-store';
+import { toast, useApp } from '../../shell/app-store';
 import { Button } from '../../shell/Button';
 import { useDrawerConfirmState } from '../../shell/confirm';
 import { Drawer } from '../../shell/Drawer';
@@ -84,7 +84,7 @@ export function ProviderEditor({ initial, imageService = false, onClose, onSaved
   const save = () => {
     const apiKey = key.trim();
     if (imageService && isNew && !apiKey) {
-      return useApp.getState().showToast('err', '请填写图片服务商提供的 API Key');
+      return toast('err', '请填写图片服务商提供的 API Key');
     }
     return saving.run('save', async () => {
       const stored = await invoke('local-agent:provider-save', {
@@ -100,7 +100,7 @@ export function ProviderEditor({ initial, imageService = false, onClose, onSaved
         // Absent: the stored key stays.
         apiKey: apiKey || (isNew ? '' : undefined),
       });
-      useApp.getState().showToast('ok', '已保存');
+      toast('ok', '已保存');
       onSaved(stored);
     });
   };
