@@ -89,6 +89,25 @@ test('a short story that is open in the file browser is no book to write', async
   expect(books.now!.workspaceId).toBe('S');
 });
 
+test('while the list is short, no other book takes the place of the chosen one', async () => {
+  useApp.setState({
+    workspaces: [{ id: 'A', name: '甲' }] as never,
+    workspacesMissing: true,
+    currentWorkspaceId: 'A',
+  });
+  setWriteWorkspaceId('B');
+  const books: { now?: Books } = {};
+  await draw(<Holder useIt={useBooks} arg={undefined} into={books} />);
+  expect(books.now!.workspaceId).toBeNull();
+  await act(async () => books.now!.switchTo('A'));
+  expect(books.now!.workspaceId).toBe('A');
+  await act(async () => {
+    setWriteWorkspaceId('B');
+    useApp.setState({ workspacesMissing: false });
+  });
+  expect(books.now!.workspaceId).toBe('A');
+});
+
 test('a book that shows on the shelf stays there, and one taken off gives up being written', async () => {
   useApp.setState({
     workspaces: [

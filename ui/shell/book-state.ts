@@ -91,17 +91,22 @@ export interface WriteWorkspace {
 export function useWriteWorkspace(): WriteWorkspace {
   const scope = useBookScope();
   const workspaces = useApp((app) => app.workspaces);
+  const isListShort = useApp((app) => app.workspacesMissing);
   const currentId = useApp((app) => app.currentWorkspaceId);
   useProfileChanges();
 
+  const boundId = getWriteWorkspaceId();
+  // The chosen book may be missing in the list only for now: no other takes its place, to give way in mid-sentence.
+  const isAwaited = isListShort && boundId !== null && !workspaces.some(({ id }) => id === boundId);
   const shelfFirst = workspaces.find(({ id }) => isOnShelf(loadBookProfile(id), false));
+  // A short story has no chapters to write, and no place on the shelf.
+  const isShort = currentId !== null && holdsShortStory(loadBookProfile(currentId));
   const { workspaceId, isBound } = resolveWriteWorkspace({
     scopeBookId: scope?.bookId,
-    boundId: getWriteWorkspaceId(),
+    boundId,
     workspaces: scope ? workspaces.filter(({ id }) => loadBookProfile(id).isBook !== false) : workspaces,
-    shelfFirstId: shelfFirst?.id,
-    // A short story has no chapters to write, and no place on the shelf.
-    currentId: currentId && holdsShortStory(loadBookProfile(currentId)) ? null : currentId,
+    shelfFirstId: isAwaited ? null : shelfFirst?.id,
+    currentId: isAwaited || isShort ? null : currentId,
   });
 
   const tabKey = scope?.tabKey;
