@@ -147,7 +147,8 @@ test('a service in trouble makes no book look empty', async () => {
   await standing.getByText('— 章已写').waitFor(LATE);
   await button('进入逐章写作').waitFor();
   await page.getByText('批注动态暂时读不到，请刷新后重试。').waitFor();
-  await page.getByText('章节暂时读不到。').waitFor();
+  // The chapters lie on this computer: they stay as they were last seen.
+  await page.getByRole('region', { name: '最新章节' }).getByText('第005章_钥匙').waitFor();
   await pictures('dashboard-trouble');
   await openLongBooks(page);
   await page.getByText('暂时读不到', { exact: true }).first().waitFor(LATE);
