@@ -1,3 +1,4 @@
+import { nameOf, parentOf } from './paths';
 import type { TreeNode } from './records/node';
 
 /** A chapter file found in a book folder. */
@@ -34,9 +35,6 @@ const PLANNING_BOUNDARY = String.raw`(?=$|[\s_\-—·.（(【\[0-9]|v[0-9])`;
 const PLANNING_TITLE = new RegExp(`^(?:${PLANNING_LABELS.join('|')})${PLANNING_BOUNDARY}`, 'i');
 const PLANNING_ENTRY_POINT = new RegExp(`^.{0,10}切入点${PLANNING_BOUNDARY}`, 'u');
 
-const baseName = (path: string) => path.slice(path.lastIndexOf('/') + 1);
-const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')));
-
 /** A file name without its extension and its leading number. */
 export const numberedTitle = (name: string): string =>
   name
@@ -51,7 +49,7 @@ function isPlanningDocTitle(title: string): boolean {
 
 /** The chapter number in a file's name; 0 is no chapter, which callers drop. */
 export function chapterOfPath(path: string | null | undefined): number | null {
-  const name = baseName(path ?? '');
+  const name = nameOf(path ?? '');
   const named = /第\s*(\d{1,5})\s*章/.exec(name);
   if (named) return Number(named[1]);
   const numbered = /^(\d{1,5})\s*[-_.、 ]/.exec(name);
@@ -59,7 +57,7 @@ export function chapterOfPath(path: string | null | undefined): number | null {
 }
 
 function isManuscriptFile(path: string, name: string): boolean {
-  const words = OWN_CHAPTER_NAME.test(name) ? folderOf(path) : path;
+  const words = OWN_CHAPTER_NAME.test(name) ? parentOf(path) : path;
   return MANUSCRIPT_EXT.test(name) && !NON_MANUSCRIPT.test(words) && !CHAPTER_SKIP.test(words);
 }
 
@@ -74,7 +72,7 @@ function candsOf(nodes: readonly TreeNode[] | undefined): ChapterCand[] {
     if (node.type === 'dir') return candsOf(node.children);
     const { id, path, name, size = null } = node;
     const ch = isManuscriptFile(path, name) ? chapterOfPath(path) : null;
-    return ch ? [{ id, path, name, ch, size, dir: folderOf(path) }] : [];
+    return ch ? [{ id, path, name, ch, size, dir: parentOf(path) }] : [];
   });
 }
 

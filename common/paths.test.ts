@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { isInsideFolder, isNimbraTempName, normalizePath } from './paths';
+import { isInsideFolder, isNimbraTempName, isWithin, normalizePath, parentOf } from './paths';
 
 const accepted = (value: string) => ({ ok: true, value });
 const refused = (reason: string) => ({ ok: false, reason });
@@ -52,4 +52,10 @@ it('knows what lies inside a folder, also when that is the root of a drive', () 
   expect(isInsideFolder('/books/a', '/books/a/1.md', '/')).toBe(true);
   expect(isInsideFolder('/books/a', '/books/ab/1.md', '/')).toBe(false);
   expect(isInsideFolder('D:\\', 'E:\\1.md', '\\')).toBe(false);
+});
+
+it('knows the parent of an entry and what lies in a folder', () => {
+  expect(['a/b/c.md', 'chapter.md', '/x'].map(parentOf)).toEqual(['a/b', '', '']);
+  expect(isWithin('正文/第一卷', '正文')).toBe(true);
+  expect(isWithin('正文稿', '正文')).toBe(false);
 });

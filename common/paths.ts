@@ -54,3 +54,13 @@ export function isInsideFolder(folder: string, path: string, separator: string):
 
 /** Whether a path or a name is that of a temporary file of an atomic write. */
 export const isNimbraTempName = (path: string): boolean => /\.nimbra-[0-9a-f]{8}\.tmp$/i.test(path);
+
+/** The last part of a path. */
+export const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
+
+/** The folder that an entry lies in; empty for the workspace's root. */
+export const parentOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
+
+/** Whether a path is the folder itself or lies below it. */
+export const isWithin = (path: string, folder: string): boolean =>
+  path === folder || path.startsWith(`${folder}/`);

@@ -1,4 +1,5 @@
 import { HostError } from './errors';
+import { nameOf } from './paths';
 
 /** "mixed" files get LF for new lines; every line that stays keeps its own end. */
 export type LineEnding = 'lf' | 'crlf' | 'mixed';
@@ -45,7 +46,7 @@ export const isTextExt = (ext: string): boolean => TEXT_EXTS.includes(ext.toLowe
 
 /** The lower-case extension of the last segment, empty without a dot. */
 export function extOfPath(path: string): string {
-  const name = path.slice(path.lastIndexOf('/') + 1);
+  const name = nameOf(path);
   const dot = name.lastIndexOf('.');
   return dot < 0 ? '' : name.slice(dot + 1).toLowerCase();
 }

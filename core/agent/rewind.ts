@@ -14,9 +14,11 @@ import type {
   RewindStep,
   RewindUnsafeReason,
 } from '../../common/agent/rewind';
-import { codeOf, messageOf } from '../../common/errors';
+import { messageOf } from '../../common/errors';
 import { isInsideFolder } from '../../common/paths';
 import { atomicWrite } from '../store/atomic-write';
+import { sha256Of } from '../store/digest';
+import { isMissing } from '../sync/presence';
 import { toRel } from './book-paths';
 
 /** Of larger files no copy is kept, so that a turn that touches one cannot be undone. */
@@ -47,9 +49,6 @@ export async function readRewind(dir: string): Promise<RewindRecord | null> {
 
 const writeRecord = (dir: string, record: RewindRecord) =>
   atomicWrite(join(dir, RECORD), Buffer.from(JSON.stringify(record)));
-
-const digest = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
-const isMissing = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '');
 
 /** What a read gives, or null when there is no such file; any other failure is one. */
 const unlessMissing = <T>(reading: Promise<T>): Promise<T | null> =>
@@ -120,7 +119,7 @@ async function entryOf(dir: string, root: string, key: string): Promise<RewindEn
   if (!journal || !rel) return null;
   const existed = journal.existed === true;
   const before = existed && journal.backup ? await unlessMissing(readFile(join(dir, 'b', key))) : null;
-  const beforeHash = before && digest(before);
+  const beforeHash = before && sha256Of(before);
   const { hash: afterHash, bytes } = await stateAfter(journal.p);
   if (existed ? beforeHash !== null && beforeHash === afterHash : afterHash === null) return null;
   const copied =
@@ -147,7 +146,7 @@ async function stateAfter(path: string): Promise<{ hash: string | null; bytes: B
   if (!found?.isFile()) return { hash: null, bytes: null };
   if (found.size > REWIND_MAX_BYTES) return { hash: await hashFile(path), bytes: null };
   const bytes = await readFile(path);
-  return { hash: digest(bytes), bytes };
+  return { hash: sha256Of(bytes), bytes };
 }
 
 // ── undo and redo ───────────────────────────────────────────────────────────────────────────────
@@ -265,7 +264,7 @@ export const applyRewind = (dir: string, direction: RewindDirection): Promise<Re
         // The author may have saved the file since the plan was made, or does so at this moment.
         const readExpected = async () => {
           const bytes = await unlessMissing(readFile(entry.abs));
-          if ((bytes && digest(bytes)) !== expected) throw new Error(`文件刚刚又被修改：${rel}`);
+          if ((bytes && sha256Of(bytes)) !== expected) throw new Error(`文件刚刚又被修改：${rel}`);
           return bytes;
         };
         const wanted = action === 'restore' ? await readCopy(copyFor(dir, entry, direction)) : null;
@@ -284,7 +283,7 @@ export const applyRewind = (dir: string, direction: RewindDirection): Promise<Re
 
 async function readCopy(copy: Copy | null): Promise<Buffer> {
   const bytes = copy && (await readFile(copy.path));
-  if (!bytes || digest(bytes) !== copy.hash) throw new Error('保存的副本已损坏');
+  if (!bytes || sha256Of(bytes) !== copy.hash) throw new Error('保存的副本已损坏');
   return bytes;
 }
 
@@ -337,8 +336,8 @@ export const includeRewindSystemChanges = (dir: string, changes: readonly System
       if (!entry) continue;
       const applied = record.state === 'applied';
       const expected = applied ? entry.afterHash : entry.beforeHash;
-      const hash = digest(marked);
-      if ((previous ? digest(previous) : null) !== expected) continue;
+      const hash = sha256Of(marked);
+      if ((previous ? sha256Of(previous) : null) !== expected) continue;
       if ((await currentState(record.root, entry.abs)) !== hash) continue;
       // A file that the mark created needs a copy as well, else the way back to this state would be closed.
       const copy = applied ? entry.afterBackup : entry.backup;

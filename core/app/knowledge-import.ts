@@ -1,6 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CodedError } from '../../common/errors';
+import { nameOf } from '../../common/paths';
 import type {
   KnowledgeFolderGroup,
   KnowledgeFolderScan,
@@ -66,8 +67,7 @@ export interface MarkdownFile {
   readonly rel: string;
 }
 
-const nameOf = ({ rel }: MarkdownFile): string => rel.slice(rel.lastIndexOf('/') + 1);
-export const titleOf = (file: MarkdownFile): string => nameOf(file).replace(/\.md$/i, '');
+export const titleOf = ({ rel }: MarkdownFile): string => nameOf(rel).replace(/\.md$/i, '');
 /** Empty for a file that lies directly in the chosen folder. */
 export const topFolderOf = ({ rel }: MarkdownFile): string => rel.slice(0, Math.max(0, rel.indexOf('/')));
 
@@ -113,7 +113,7 @@ export async function scanKnowledgeFolder(dir: string): Promise<KnowledgeFolderS
     skipped,
     totalBytes: folders.reduce((sum, { bytes }) => sum + bytes, 0),
     folders,
-    samples: files.slice(0, SAMPLES).map(nameOf),
+    samples: files.slice(0, SAMPLES).map(({ rel }) => nameOf(rel)),
   };
 }
 

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import type { KnowledgeEntry } from '../../common/records/knowledge';
+import { sha256Of } from '../store/digest';
 import type { AppContext } from './context';
 
 type Core = Pick<AppContext, 'api' | 'store' | 'settings' | 'resolveUserId'>;
@@ -40,7 +40,7 @@ export class KnowledgeReader {
   private async keyOf(id: string): Promise<string | null> {
     const account = await this.ctx.resolveUserId();
     const parts = ['knowledge', this.ctx.api.apiBase, account, id];
-    return account && createHash('sha256').update(parts.join(':')).digest('hex');
+    return account && sha256Of(parts.join(':'));
   }
 
   private keptEntry(key: string, id: string): KnowledgeEntry | null {

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
@@ -9,6 +8,7 @@ import { app } from 'electron';
 import { codeOf, messageOf } from '../../common/errors';
 import { locateOrvikRuntime, type RuntimeInfo } from '../agent/locate';
 import { OrvikRuntime } from '../agent/runtime';
+import { sha256Of } from '../store/digest';
 import { LocalStore } from '../store/local-store';
 
 const RUN_TIMEOUT_MS = 120_000;
@@ -75,7 +75,7 @@ async function checkIntegrity(orvik: RuntimeInfo | null): Promise<string> {
   };
   for (const [path, sha256] of Object.entries(manifest.files)) {
     const bytes = await readFile(join(folder, ...path.split('/')));
-    if (createHash('sha256').update(bytes).digest('hex') !== sha256) throw new Error(`${path} sha256 不符`);
+    if (sha256Of(bytes) !== sha256) throw new Error(`${path} sha256 不符`);
   }
   const shell = ['electron', 'chrome', 'node', 'v8'].filter((name) => process.versions[name]).slice(0, 2);
   return [`Orvik ${manifest.orvikVersion}`, ...shell.map((name) => `${name} ${process.versions[name]}`)].join(

@@ -11,6 +11,7 @@ import {
   shell,
 } from 'electron';
 import type { TaskLiveBuffer } from '../../common/agent/live';
+import { nameOf } from '../../common/paths';
 import { type ClientSettings, DEFAULT_SETTINGS } from '../../common/records/settings';
 import type { AgentHandoff, ComposerTarget, DocTarget } from '../../common/records/window';
 import { centred, mainSize, readBounds, type SavedBounds, savedPosition } from './window-size';
@@ -267,8 +268,6 @@ const route = (name: string, parameters: Readonly<Record<string, string>>) =>
     .map(([key, value]) => `${key}=${encodeURIComponent(value)}`)
     .join('&')}`;
 
-const fileName = (path: string) => path.slice(path.lastIndexOf('/') + 1) || path;
-
 /** The work area where the user is at work. */
 function currentWorkArea() {
   const focused = BrowserWindow.getFocusedWindow();
@@ -309,7 +308,7 @@ export function openDocWindow({ nodeId, workspaceId, path }: DocTarget): void {
   const place = centred(currentWorkArea(), { width: 1600, height: 1040 }, { width: 48, height: 48 });
   const window = openAuxiliary(
     {
-      title: `${fileName(path)} · 栖墨批注`,
+      title: `${nameOf(path)} · 栖墨批注`,
       ...place,
       minWidth: Math.min(940, place.width),
       minHeight: Math.min(600, place.height),
@@ -327,7 +326,7 @@ export function openComposerWindow(target: ComposerTarget): void {
   if (composerWin && !composerWin.isDestroyed()) composerWin.destroy();
   const range = whole ? '整文件批注' : `批注 L${start}-${end}`;
   const window = openAuxiliary(
-    { title: `${range} · ${fileName(path)}`, width: 620, height: 840, minWidth: 480, minHeight: 640 },
+    { title: `${range} · ${nameOf(path)}`, width: 620, height: 840, minWidth: 480, minHeight: 640 },
     route('compose', {
       nodeId,
       workspaceId,

@@ -11,6 +11,7 @@ import {
 } from '../../common/chapter-review';
 import { isInManuscript, pickManuscriptDir, scanChapterCands } from '../../common/chapters';
 import { HostError } from '../../common/errors';
+import { nameOf } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
 import { atomicWrite } from '../store/atomic-write';
 import type { LocalStore } from '../store/local-store';
@@ -66,7 +67,7 @@ export async function prepareChapterReview(
   ws: HostedWorkspace,
   path: string,
 ): Promise<ChapterReview | null> {
-  const name = path.slice(path.lastIndexOf('/') + 1);
+  const name = nameOf(path);
   const [own] = scanChapterCands([{ id: '', type: 'file', path, name }]);
   if (!own) return null;
   const { tree, manuscriptDir } = await deps.manuscriptContext(ws.workspaceId);

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
 import { writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomicWrite } from './atomic-write';
+import { sha256Of } from './digest';
 import { LocalStore } from './local-store';
 
 // The process that crash.test.ts kills: replaces chapters and writes the store back without a pause, and names on its
@@ -13,7 +13,7 @@ const report = (what: string, round: number) => writeSync(1, `${what} ${round}\n
 /** A text that proves itself: its first line is the digest of the rest. */
 function chapter(round: number): string {
   const body = `${round}\n${'雨还在下。'.repeat(2000 + ((round * 7919) % 40_000))}`;
-  return `${createHash('sha256').update(body).digest('hex')}\n${body}`;
+  return `${sha256Of(body)}\n${body}`;
 }
 
 async function writeChapters(name: string): Promise<never> {

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, messageOf } from '../../common/errors';
-import { isNimbraTempName, toNfc } from '../../common/paths';
+import { isNimbraTempName, nameOf, parentOf, toNfc } from '../../common/paths';
 import {
   CHECK_FAILED,
   type ManifestItem,
@@ -563,7 +563,7 @@ export class WorkspaceEngine {
 
   /** A file brings its folders into the catalogue; without a baseline row nobody would report that they are gone. */
   private async reportParent(path: string): Promise<void> {
-    const parent = path.slice(0, Math.max(0, path.lastIndexOf('/')));
+    const parent = parentOf(path);
     if (parent === '' || this.store.getIndex(this.workspaceId, parent)?.type === 'dir') return;
     await this.reportParent(parent);
     await this.indexer.mkdir(parent);
@@ -868,6 +868,6 @@ const isDeletion = (kind: WatchEvent['kind']): boolean => kind === 'unlink' || k
 
 /** The extension as the name spells it. */
 function writtenExt(path: string): string {
-  const name = path.slice(path.lastIndexOf('/') + 1);
+  const name = nameOf(path);
   return name.includes('.') ? name.slice(name.lastIndexOf('.') + 1) : '';
 }

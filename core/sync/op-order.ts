@@ -1,10 +1,11 @@
+import { isWithin } from '../../common/paths';
 import type { PendingOp } from '../store/rows';
 
 type Places = Pick<PendingOp, 'path'> & Partial<Pick<PendingOp, 'new_path'>>;
 
 const placesOf = ({ path, new_path }: Places): string[] => (new_path ? [path, new_path] : [path]);
 
-const overlap = (a: string, b: string): boolean => a === b || a.startsWith(`${b}/`) || b.startsWith(`${a}/`);
+const overlap = (a: string, b: string): boolean => isWithin(a, b) || isWithin(b, a);
 
 /**
  * Whether an operation must wait for one of the earlier ones. Until the service has followed a move, it knows what was

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { type FSWatcher, watch } from 'chokidar';
 import { messageOf } from '../../common/errors';
+import { nameOf } from '../../common/paths';
 
 type WatchEventKind = 'add' | 'change' | 'unlink' | 'addDir' | 'unlinkDir';
 
@@ -94,7 +95,7 @@ export class WorkspaceWatcher {
 
   private isIgnored(relPath: string, stats?: Stats): boolean {
     if (relPath === '' || relPath === '.') return false;
-    const name = relPath.slice(relPath.lastIndexOf('/') + 1);
+    const name = nameOf(relPath);
     const isIgnored = this.options.isExcluded(relPath, stats ? stats.isDirectory() : !name.includes('.'));
     if (stats?.isFile()) this.files.add(relPath);
     else if (stats?.isDirectory() && !isIgnored && this.files.has(relPath)) this.reportBlindSpot();

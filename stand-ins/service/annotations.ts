@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { nameOf } from '../../common/paths';
 import type {
   AnchorStatus,
   Annotation,
@@ -10,7 +11,7 @@ import type {
 import type { Priority } from '../../common/records/shared';
 import type { RelocateRequest } from '../../common/records/sync';
 import type { Api } from './api';
-import { type Node, nameOf } from './catalogue';
+import type { Node } from './catalogue';
 import type { Context } from './context';
 import type { Row, Table } from './database';
 import { digestOfText } from './files';

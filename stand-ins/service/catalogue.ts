@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isWithin, parentOf } from '../../common/paths';
 import type { Context } from './context';
 import type { Row, Table } from './database';
 import { fail, notFound } from './refusals';
@@ -48,10 +49,7 @@ const FOLDER: FileFacts = {
   lineCount: null,
 };
 
-export const parentOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
-export const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
-export const isUnder = (path: string, folder: string): boolean =>
-  folder === '' || path === folder || path.startsWith(`${folder}/`);
+export const isUnder = (path: string, folder: string): boolean => folder === '' || isWithin(path, folder);
 
 /** What the service knows of every workspace's files and folders. */
 export class Catalogue {

@@ -1,7 +1,8 @@
+import { nameOf } from '../../common/paths';
 import type { FileLockDetail, RemoteSaved, TextPage, WorkspaceSearchPage } from '../../common/records/node';
 import { countLines, extOfPath, isTextExt, splitLines, toLf } from '../../common/text';
 import type { Api, Call } from './api';
-import { type Author, type FileFacts, type Node, nameOf } from './catalogue';
+import type { Author, FileFacts, Node } from './catalogue';
 import type { Context } from './context';
 import type { Row } from './database';
 import { pathOf } from './nodes';

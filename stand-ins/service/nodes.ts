@@ -1,10 +1,10 @@
 import { CodedError } from '../../common/errors';
-import { normalizePath } from '../../common/paths';
+import { nameOf, normalizePath, parentOf } from '../../common/paths';
 import type { NodeDto, TreeNode } from '../../common/records/node';
 import type { IndexResult, ManifestReply } from '../../common/records/sync';
 import { extOfPath } from '../../common/text';
 import type { Api } from './api';
-import { type FileFacts, isUnder, type Node, nameOf, parentOf } from './catalogue';
+import { type FileFacts, isUnder, type Node } from './catalogue';
 import type { Context } from './context';
 import { fail, invalid } from './refusals';
 import { count, type Fields, fields, list, numberOr, text } from './values';

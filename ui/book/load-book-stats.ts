@@ -1,5 +1,6 @@
 /** Reads a book's writing state from its folder tree, its records on the service and its files. */
 
+import { nameOf } from '../../common/paths';
 import type { HookDto } from '../../common/records/hooks';
 import type { TreeNode } from '../../common/records/node';
 import { currentNode } from './anchor-card';
@@ -81,9 +82,7 @@ async function readStory(tree: Tree, digests: Digests, currentChapter: number, r
     horizon: {
       known: segments.length > 0 || isKnown(STEP7_PATH, step7),
       planned: hasPlans ? computeHorizon(segments, step7).planned : 0,
-      stale: staleSegments(segmentPlans, card, currentChapter).map(({ path }) =>
-        path.slice(path.lastIndexOf('/') + 1),
-      ),
+      stale: staleSegments(segmentPlans, card, currentChapter).map(({ path }) => nameOf(path)),
     },
     growth: isKnown(LADDER_PATH, plans.ladderText)
       ? growthState(plans, currentChapter, growth.reverse())

@@ -1,5 +1,6 @@
 /** The author's fields of a chapter, and how every caller turns them into the prompts of its stages. */
 
+import { nameOf } from '../../common/paths';
 import type { BookProfile } from '../book/book-profile';
 import { chapterHeadName } from '../book/manuscript';
 import type { ChapterPlan, WritingForm } from '../book/scene-plan';
@@ -43,7 +44,7 @@ export const writeChapterField = (
 ): void => writeStored(lsKey(workspaceId, chapter, field), text);
 
 /** The chapter title that a file's name carries. */
-export const titleOfPath = (path: string): string => chapterHeadName(path.slice(path.lastIndexOf('/') + 1));
+export const titleOfPath = (path: string): string => chapterHeadName(nameOf(path));
 
 export interface ChapterPackSource {
   readonly workspaceId: string;

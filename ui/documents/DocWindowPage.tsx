@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { codeOf } from '../../common/errors';
+import { nameOf } from '../../common/paths';
 import { useApp } from '../shell/app-store';
 import { errorText } from '../shell/app-store-session';
 import { Button } from '../shell/Button';
@@ -8,7 +9,6 @@ import { invoke } from '../shell/request';
 import { ToastHost } from '../shell/ToastHost';
 import { TopLoadingBar } from '../shell/TopLoadingBar';
 import EditorPage from './EditorPage';
-import { nameOf } from './full-text';
 import { hashParams } from './hash-params';
 
 type Phase = { readonly kind: 'loading' | 'ready' } | { readonly kind: 'error'; readonly text: string };

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { codeOf, messageOf } from '../../common/errors';
+import { nameOf } from '../../common/paths';
 import { extOfPath } from '../../common/text';
 import { fmtBytes } from '../shell/amounts';
 import { useApp } from '../shell/app-store';
@@ -8,7 +9,6 @@ import { EmptyState } from '../shell/EmptyState';
 import { IconDownload, IconFileText, IconFolder, IconRefresh } from '../shell/icons';
 import { invoke } from '../shell/request';
 import styles from './FilePanels.module.css';
-import { nameOf } from './full-text';
 
 async function download(name: string) {
   const { openNodeId: nodeId, showToast, handleError } = useApp.getState();

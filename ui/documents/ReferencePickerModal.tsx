@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { nameOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
@@ -6,7 +7,6 @@ import { Dialog } from '../shell/Dialog';
 import { EmptyState } from '../shell/EmptyState';
 import { IconChevronRight, IconFileText, IconFolder } from '../shell/icons';
 import { invoke } from '../shell/request';
-import { nameOf } from './full-text';
 import styles from './ReferencePickerModal.module.css';
 import { type PickedLines, pickLine, type ReferenceTarget, referenceQuote } from './reference-quote';
 

@@ -1,9 +1,9 @@
 import { codeOf, messageOf } from '../../common/errors';
+import { nameOf } from '../../common/paths';
 import type { AnnotationCreateResult, AnnotationDraft } from '../../common/records/annotation';
 import type { Priority } from '../../common/records/shared';
 import type { Invoke } from '../shell/request';
 import { agentSkipText, modelNameOf } from './annotation-model';
-import { nameOf } from './full-text';
 import type { LineRange } from './text-editor';
 
 /** What a composer window was opened for. */

@@ -1,6 +1,7 @@
 import { Text } from '@codemirror/state';
 import { createStore } from 'zustand/vanilla';
 import { codeOf, messageOf } from '../../common/errors';
+import { nameOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
 import {
   type DocumentSession,
@@ -10,7 +11,7 @@ import {
   START,
 } from './document-state';
 import type { Draft } from './drafts';
-import { isSameText, type LoadedText, loadFullText, nameOf } from './full-text';
+import { isSameText, type LoadedText, loadFullText } from './full-text';
 
 /** The longest that typed text exists in the window's memory only. */
 const DRAFT_MS = 1000;

@@ -14,8 +14,6 @@ export function fileViewOf(path: string): FileView {
   return IMAGE_EXTS.includes(ext) ? 'image' : 'other';
 }
 
-export const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
-
 /** A whole text as it lies on the disk or in the service's storage. */
 export interface LoadedText {
   /** Lines joined by a line feed. */

@@ -1,5 +1,6 @@
 import { chapterOfPath } from '../../common/chapters';
 import { CodedError } from '../../common/errors';
+import { nameOf } from '../../common/paths';
 import type { NodeEntry, TreeNode } from '../../common/records/node';
 import type { ShelfEntry, ShelfWorkspaceEntry } from '../../common/records/shelf';
 import { invoke } from '../shell/request';
@@ -139,7 +140,7 @@ const folderNode = (path: string, children: Tree): TreeNode => ({
   id: path,
   type: 'dir',
   path,
-  name: path.slice(path.lastIndexOf('/') + 1),
+  name: nameOf(path),
   ext: '',
   reviewStatus: null,
   openAnnotationCount: 0,

@@ -1,5 +1,6 @@
 /** Asks the assistant what a finished chapter changed in the book's ledgers. */
 
+import { nameOf } from '../../common/paths';
 import type { HookDto } from '../../common/records/hooks';
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
 import { anchorNodesBlock } from '../book/anchor-card';
@@ -145,7 +146,7 @@ function buildChapterSettlePrompt(input: ChapterSettlePromptInput): string {
   const { chapterNo, currentChapter, pool, canonEntries, canonBaseName, growthLadder, methodBodies } = input;
   const growth = growthLadder && findProtagonist(growthLadder) ? growthLadder : null;
   const { shown, omitted } = plannedForSettle(input.planned, chapterNo);
-  const fileName = input.chapterPath.slice(input.chapterPath.lastIndexOf('/') + 1);
+  const fileName = nameOf(input.chapterPath);
   const cut = input.bodyTruncated ? `，超 ${input.bodyLimit} 字已截断` : '';
   return [
     `你是${input.formLabel}的"章节结算员"。下面是第 ${chapterNo} 章的正文，以及这本书目前的伏笔池与设定集条目。`,

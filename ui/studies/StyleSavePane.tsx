@@ -1,3 +1,4 @@
+import { nameOf } from '../../common/paths';
 import { StyleResultView } from '../knowledge/StyleResultView';
 import { grouped } from '../shell/amounts';
 import { Badge } from '../shell/Badge';
@@ -55,7 +56,7 @@ export function StyleSavePane({ session, state, style, bases, active }: StylePan
         </p>
       </div>
       <div className={styles.row}>
-        <Button onClick={() => void study.readResult()}>读取 {path.slice(path.lastIndexOf('/') + 1)}</Button>
+        <Button onClick={() => void study.readResult()}>读取 {nameOf(path)}</Button>
         <span className={styles.dim}>或</span>
       </div>
       <PasteBox

@@ -2,6 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
+import { nameOf } from '../../common/paths';
 import type { RadarAutoInput } from '../../common/records/library';
 import { fieldsOf } from '../../common/values';
 import { extractAgentJson, isPending } from '../book/agent-json';
@@ -171,7 +172,7 @@ export function createRadarSession(deps: RadarDeps) {
       } catch (error) {
         return `结果未保存：${messageOf(error)}。请检查文件后重试`;
       }
-      const file = { path: savePath, name: savePath.slice(savePath.lastIndexOf('/') + 1) };
+      const file = { path: savePath, name: nameOf(savePath) };
       const others = state().history.filter(({ path }) => path !== savePath);
       set({ history: newestFirst([file, ...others]) });
     }

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
+import { nameOf } from '../../common/paths';
 import { isAgentActive } from '../documents/annotation-model';
-import { nameOf } from '../documents/full-text';
 import { ModernAnnCard } from '../documents/ModernAnnCard';
 import { ProposalPanel } from '../documents/ProposalPanel';
 import type { LineRange } from '../documents/text-editor';

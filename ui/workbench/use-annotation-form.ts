@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
+import { nameOf } from '../../common/paths';
 import type { Priority } from '../../common/records/shared';
 import { toLf } from '../../common/text';
 import { useDesktopAgent } from '../assistant/AgentChoiceModal';
@@ -8,7 +9,6 @@ import { isSameFile } from '../chapter/chapter-files';
 import { createAnnotationKeys, newIdemKey } from '../documents/annotation-key';
 import { agentSkipText } from '../documents/annotation-model';
 import { draftOf } from '../documents/compose';
-import { nameOf } from '../documents/full-text';
 import { useApp } from '../shell/app-store';
 import { invoke } from '../shell/request';
 import { useKeptText } from '../shell/use-kept-text';

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { parentOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
@@ -15,7 +16,7 @@ import { asNodeEntry, type EntryActions, narrowByName } from './entry-view';
 import styles from './FileBrowser.module.css';
 import { FileGrid } from './FileGrid';
 import { FileList } from './FileList';
-import { CAT_LABEL, flattenFiles, handleReveal, isInCategory, parentOf } from './file-kinds';
+import { CAT_LABEL, flattenFiles, handleReveal, isInCategory } from './file-kinds';
 import { StaleNote, Unreachable } from './ListingTrouble';
 import { useListing } from './listing';
 import { type MenuRequest, menuAt } from './menu-request';

@@ -1,7 +1,7 @@
+import { parentOf } from '../../common/paths';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
 import { EmptyState } from '../shell/EmptyState';
-import { parentOf } from './file-kinds';
 import styles from './ListingTrouble.module.css';
 
 const browse = (path: string) => void useApp.getState().browse(path);

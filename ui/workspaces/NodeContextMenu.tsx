@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { parentOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
 import { useApp } from '../shell/app-store';
 import { Button } from '../shell/Button';
@@ -12,7 +13,7 @@ import { placeInside } from '../shell/popover-place';
 import { invoke } from '../shell/request';
 import { TextField } from '../shell/TextField';
 import { deletionWords } from './deletion';
-import { parentOf, siblingPath } from './file-kinds';
+import { siblingPath } from './file-kinds';
 import styles from './NodeContextMenu.module.css';
 
 /** What the menu has done to its entry. */

@@ -1,3 +1,4 @@
+import { nameOf } from '../../common/paths';
 import type { NodeEntry, WorkspaceSearchItem } from '../../common/records/node';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
@@ -112,7 +113,7 @@ function entryOfResult(result: WorkspaceSearchItem, workspaceId: string): NodeEn
     parentId: null,
     type: 'file',
     path,
-    name: path.slice(path.lastIndexOf('/') + 1) || path,
+    name: nameOf(path) || path,
     ext,
     size: null,
     sha256: null,

@@ -1,5 +1,5 @@
+import { isWithin, parentOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
-import { isWithin, parentOf } from './file-kinds';
 import type { NodeChange } from './NodeContextMenu';
 
 /** One folder of the path that is shown. */

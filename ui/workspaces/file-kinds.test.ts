@@ -1,15 +1,6 @@
 import { expect, test } from 'vitest';
 import type { TreeNode } from '../../common/records/node';
-import {
-  fileKindOf,
-  flattenFiles,
-  fmtMtime,
-  isInCategory,
-  isWithin,
-  parentOf,
-  siblingPath,
-  syncStateOf,
-} from './file-kinds';
+import { fileKindOf, flattenFiles, fmtMtime, isInCategory, siblingPath, syncStateOf } from './file-kinds';
 
 test.each([
   [{ type: 'dir', ext: 'md' }, 'dir', []],
@@ -39,11 +30,8 @@ test('a time that is missing or cannot be read is a dash', () => {
 });
 
 test('paths', () => {
-  expect(['a/b/c.md', 'chapter.md', '/x'].map(parentOf)).toEqual(['a/b', '', '']);
   expect(siblingPath('a/b.md', 'c.md')).toBe('a/c.md');
   expect(siblingPath('b.md', 'c.md')).toBe('c.md');
-  expect(isWithin('正文/第一卷', '正文')).toBe(true);
-  expect(isWithin('正文稿', '正文')).toBe(false);
 });
 
 test('the files of a tree come in its order', () => {

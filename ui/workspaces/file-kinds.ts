@@ -1,5 +1,6 @@
 /** How a workspace's entries are named and sorted into kinds and categories, wherever files are listed. */
 
+import { parentOf } from '../../common/paths';
 import type { NodeSyncState, NodeType, ReviewStatus, TreeNode } from '../../common/records/node';
 import {
   type Icon,
@@ -161,17 +162,10 @@ export function fmtMtime(iso: string | null | undefined): string {
   return `${date} ${two(at.getHours())}:${two(at.getMinutes())}`;
 }
 
-/** The folder that an entry lies in; empty for the workspace's root. */
-export const parentOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
-
 export const joinPath = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name);
 
 /** The path of another name in the same folder. */
 export const siblingPath = (path: string, newName: string): string => joinPath(parentOf(path), newName);
-
-/** Whether a path is the folder itself or lies below it. */
-export const isWithin = (path: string, folder: string): boolean =>
-  path === folder || path.startsWith(`${folder}/`);
 
 /** Every file of a tree, in the tree's order. */
 export function flattenFiles(nodes: readonly TreeNode[] | null | undefined): TreeNode[] {

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256Of } from '../../store/digest';
 
 export const TEMPLATE_VERSION = '1.4';
 
@@ -27,5 +27,5 @@ export function versionOf(text: string): string | null {
 export function fingerprintOf(text: string): string {
   // trim() takes a byte-order mark as well.
   const body = MARKS.reduce((rest, mark) => rest.replace(mark, ''), text).trim();
-  return createHash('sha256').update(body).digest('hex').slice(0, 16);
+  return sha256Of(body).slice(0, 16);
 }

@@ -4,6 +4,7 @@ import { type BrowserWindow, dialog, shell } from 'electron';
 import type { Requests } from '../../../common/channels';
 import type { FileRequests, NodeRequests } from '../../../common/channels/file';
 import { CodedError, codeOf } from '../../../common/errors';
+import { parentOf } from '../../../common/paths';
 import type {
   FileLocation,
   FileText,
@@ -120,7 +121,7 @@ export function fileHandlers(
       lastRead.delete(keyOf(workspaceId, path));
       return { deleted };
     }
-    const parent = path.slice(0, Math.max(0, path.lastIndexOf('/')));
+    const parent = parentOf(path);
     const entry = (await ctx.api.children(workspaceId, parent)).find((one) => one.path === path);
     if (!entry) return { deleted: 0 };
     const reply = await ctx.api.deleteNodes([entry.id]);
