@@ -346,7 +346,9 @@ export class OrvikRuntime {
   }
 }
 
-const remove = (folder: string) => rm(folder, { recursive: true, force: true }).catch(() => {});
+/** Windows keeps the files of a process that was killed for a moment. */
+const remove = (folder: string) =>
+  rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
 
 interface Output {
   readonly exitCode: number | null;
