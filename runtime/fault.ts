@@ -40,10 +40,10 @@ export function faultOf(error: unknown): ModelFault {
     const { code, message } = tellingOf(error.responseBody);
     if (statusCode === undefined || statusCode < 400) return brokenConnection(error);
     const text = message ?? `HTTP ${statusCode}`;
+    const lasting = lastingCause(`${code} ${text}`);
     return new ModelFault(code && !text.includes(code) ? `${code}: ${text}` : text, {
-      reason: reasonOf(statusCode),
-      retryable:
-        isPassing(statusCode) && !/insufficient_quota|exceeded your current quota/i.test(`${code} ${text}`),
+      reason: lasting ?? reasonOf(statusCode),
+      retryable: isPassing(statusCode) && !lasting,
       code,
       statusCode,
       retryAfterMs: retryAfter(responseHeaders),
@@ -55,8 +55,9 @@ export function faultOf(error: unknown): ModelFault {
   if (isPlainObject(error)) {
     // An error record inside a stream that began well.
     const { code, message = JSON.stringify(error) } = tellingOf(JSON.stringify(error));
-    const retryable = !/invalid|not_found|permission|authentication/i.test(code ?? '');
-    return new ModelFault(message, { reason: code ?? 'server_error', retryable, code });
+    const lasting = lastingCause(`${code} ${message}`);
+    const retryable = !lasting && !/invalid|not_found|permission|authentication/i.test(code ?? '');
+    return new ModelFault(message, { reason: lasting ?? code ?? 'server_error', retryable, code });
   }
   return brokenConnection(error);
 }
@@ -91,10 +92,19 @@ function tellingOf(body: string | undefined): { code?: string; message?: string 
   };
 }
 
+/** What only the user can mend. Services say it under all kinds of statuses, so their words count. */
+function lastingCause(text: string): string | undefined {
+  const unpaid =
+    /insufficient[ _](?:quota|balance|funds|credit)|exceeded your current quota|credit balance is too low|余额不足|欠费/i;
+  if (unpaid.test(text)) return 'insufficient_balance';
+  return /\bmodel\b.{0,80}\bnot exist/i.test(text) ? 'model_not_found' : undefined;
+}
+
 const isPassing = (status: number) => [408, 409, 425, 429].includes(status) || status >= 500;
 
 function reasonOf(status: number): string {
   if (status === 401 || status === 403) return 'auth_failed';
+  if (status === 402) return 'insufficient_balance';
   if (status === 429) return 'rate_limited';
   if (status === 529) return 'overloaded';
   if (status === 408 || status === 504) return 'timeout';

@@ -315,6 +315,32 @@ test("the gateway's second refusal ends a turn, as a failure and not as a stop",
   });
 });
 
+test('what keeps the model from answering reaches the writer with its cause', async () => {
+  const { agent } = room;
+  const refusals: [status: number, message: string, code: string, kind: string, requests: number][] = [
+    [401, 'Incorrect API key provided', 'invalid_api_key', 'auth', 1],
+    [402, 'Payment required', 'invalid_request_error', 'quota', 1],
+    [400, 'Your credit balance is too low', 'invalid_request_error', 'quota', 1],
+    [429, '您的账户已欠费，请充值后重试。', '1113', 'quota', 1],
+    [400, 'Model Not Exist', 'invalid_request_error', 'model', 1],
+    [529, 'Overloaded', 'overloaded_error', 'overloaded', 4],
+  ];
+  const causes = [];
+  for (const [status, message, code] of refusals) {
+    const { id } = await agent.createChat('__common__');
+    const before = model.requests.length;
+    const refuses = (): ScriptedAnswer => ({
+      refuse: { status, body: { error: { message, code } }, headers: { 'retry-after-ms': '1' } },
+    });
+    script = Array(4).fill(refuses);
+    await agent.send(id, '写');
+    const { failure } = await room.turn(id, 1);
+    causes.push([status, message, code, failure?.kind, model.requests.length - before]);
+    expect(room.told(id).at(-1)).toMatchObject({ role: 'error', failure });
+  }
+  expect(causes).toEqual(refusals);
+});
+
 test('what the end of the application cut off is told at the next start', async () => {
   const { id } = await room.agent.createChat(room.space);
   room.store.addAgentChatMessage(id, 'user', '写第二章');
