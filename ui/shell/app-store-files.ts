@@ -65,6 +65,9 @@ export interface FileSlice {
 export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) => {
   /** The sign-in for which the service has told the workspaces. */
   let listedFor = -1;
+  let listSeq = 0;
+  /** The latest request for the workspaces whose answer is shown. */
+  let listShown = 0;
   let browseSeq = 0;
   let treeSeq = 0;
 
@@ -126,6 +129,8 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
 
     async refreshWorkspaces() {
       const asked = sessionNumber();
+      listSeq += 1;
+      const turn = listSeq;
       const goOnWithout = () => {
         if (asked === sessionNumber() && listedFor !== asked) showOwnBooks();
       };
@@ -136,7 +141,8 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
           throw error;
         })
         .finally(() => clearTimeout(late));
-      if (asked !== sessionNumber()) return;
+      if (asked !== sessionNumber() || turn < listShown) return;
+      listShown = turn;
       listedFor = asked;
       set({ workspaces, workspacesMissing: false });
       remember(

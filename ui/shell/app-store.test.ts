@@ -156,6 +156,23 @@ test('a workspace that leaves the list gives way to the first one', async () => 
   expect(app.getState()).toMatchObject({ currentWorkspaceId: null, nodes: [], wsHome: false });
 });
 
+test('a list that was asked for before a book was made does not take it away again', async () => {
+  const app = await openWindow();
+  await app.getState().boot();
+  const lists = heldBack('workspace:list');
+  const early = app.getState().refreshWorkspaces();
+  const late = app.getState().refreshWorkspaces();
+  lists[1]!.answer([{ id: 'A' }, { id: 'new' }]);
+  await late;
+  app.getState().openWorkspace('new');
+  lists[0]!.answer([{ id: 'A' }]);
+  await early;
+  expect(app.getState()).toMatchObject({
+    currentWorkspaceId: 'new',
+    workspaces: [{ id: 'A' }, { id: 'new' }],
+  });
+});
+
 test('of two folders asked for, the last one shows, whichever answers first', async () => {
   const app = await openWindow();
   app.setState({ currentWorkspaceId: 'A' });
