@@ -191,6 +191,28 @@ test('a job that waits for its window runs once, and its turns share its session
   await vi.waitUntil(() => messages.length === 2, { timeout: 60_000 });
 });
 
+test('a job that the page could not finish is tried again only when it wrote nothing', async () => {
+  let wroteFiles = true;
+  openPage((message) => {
+    if (message.type !== 'run') return;
+    const failed = { ok: false, retryable: true, replyBody: '', annotationStatus: 'waiting_user' } as const;
+    room.writingJobs.finish(message.taskId, { ...failed, error: '写到一半断了', wroteFiles });
+  });
+  room.agent.start();
+  const run = async () => {
+    const { taskId } = await annotate(jobText({ kind: 'chapter-workbench', chapter: 1 }));
+    await room.agent.poll();
+    await vi.waitUntil(async () => (await taskOf(taskId)).errorCode !== null, { timeout: 60_000 });
+    return taskOf(taskId);
+  };
+  expect(await run()).toMatchObject({
+    ...{ status: 'dead', errorCode: 'WRITING_JOB_FAILED' },
+    lastError: '写到一半断了。本轮已修改文件，请先核对后再重新派发。',
+  });
+  wroteFiles = false;
+  expect(await run()).toMatchObject({ status: 'queued', attempts: 1, lastError: '写到一半断了' });
+});
+
 test('a job that the phone takes back stops, and nothing is reported about it', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const { taskId } = await annotate(jobText({ kind: 'chapter-workbench', chapter: 1 }));
