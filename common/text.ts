@@ -57,6 +57,10 @@ export function head(text: string, length: number): string {
   return cut.length < text.length && /[\uD800-\uDBFF]$/.test(cut) ? cut.slice(0, -1) : cut;
 }
 
+/** The last characters of a text; half a character at the cut is left out. */
+export const tail = (text: string, length: number): string =>
+  text.slice(-length).replace(/^[\uDC00-\uDFFF]/, '');
+
 export const toLf = (text: string): string => (text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text);
 
 export const terminatorOf = (ending: LineEnding): string => (ending === 'crlf' ? '\r\n' : '\n');

@@ -126,7 +126,7 @@ export interface ShortTrendTag extends ShortTrendMove {
   readonly name: string;
 }
 
-export interface ShortTrendSignal {
+export interface TrendSignal {
   readonly trend: string;
   readonly evidence: string;
   readonly source: string;
@@ -141,7 +141,7 @@ export interface ShortTrendDigest {
     readonly rising: readonly ShortTrendMove[];
     readonly declining: readonly ShortTrendMove[];
     readonly newTags: readonly ShortTrendTag[];
-    readonly signals: readonly ShortTrendSignal[];
+    readonly signals: readonly TrendSignal[];
     readonly honesty: readonly string[];
   };
 }

@@ -1,5 +1,6 @@
 import { chmodSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import type { KeychainBackend } from '../../common/records/account';
 import { readIfThereSync, replaceFileSync } from './whole-file';
 
 /** The operating system's string encryption, bound to the user account; the desktop shell's `safeStorage` fits. */
@@ -15,8 +16,6 @@ export interface AuthTokens {
   /** Milliseconds since the epoch. */
   readonly expiresAt: number;
 }
-
-export type KeychainBackend = 'os-keychain' | 'memory-only';
 
 /** Credentials by name, in one encrypted file; in memory only where the system offers no encryption. */
 export class Keychain {

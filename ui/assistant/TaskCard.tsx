@@ -5,6 +5,7 @@ import { Button } from '../shell/Button';
 import { IconAlert, IconCheck, IconClock, IconClose } from '../shell/icons';
 import { MarkdownView } from '../shell/MarkdownView';
 import { Spinner } from '../shell/Spinner';
+import { localTime } from '../shell/time';
 import { assistantDisplayText } from '../shell/wording';
 import { AgentLivePanel } from './AgentLivePanel';
 import styles from './TaskCard.module.css';
@@ -37,8 +38,6 @@ const LOOK = {
   failed: { tone: 'danger', icon: <IconAlert size={12} /> },
   cancelled: { tone: undefined, icon: <IconClose size={12} /> },
 } as const;
-
-const localTime = (time: string) => new Date(time).toLocaleString('zh-CN');
 
 export function TaskCard({ task, question, onRetry, onCancel, onOpen, onDelete }: TaskCardProps) {
   const { filePath, lines } = task;

@@ -1,5 +1,6 @@
 /** The prompts that have the assistant lay out, continue or check a plan of hooks and thrills. */
 
+import { tail } from '../../common/text';
 import type { PlantedHook } from './hook-plan';
 import type { PlanIssue } from './hook-plan-check';
 import { HOOK_PLAN_CHECK_PATH, HOOK_PLAN_DRAFT_PATH, head } from './layout';
@@ -81,9 +82,7 @@ function recapBody({ text, source }: ChapterRecap): string {
   const whole = text.trim();
   if (whole.length <= RECAP_CAP) return whole;
   if (source !== '正文节选') return `${head(whole, RECAP_CAP)}…`;
-  // A low surrogate at the cut is half a character.
-  const end = whole.slice(-350).replace(/^[\uDC00-\uDFFF]/, '');
-  return `${head(whole, 300)}\n（中间略）\n${end}`;
+  return `${head(whole, 300)}\n（中间略）\n${tail(whole, 350)}`;
 }
 
 function recapTitle({ chapter, source, path }: ChapterRecap): string {
@@ -199,10 +198,10 @@ const bookName = ({ title, genre }: PlanGenerateTask) =>
   `长篇小说《${title.trim() || '未命名'}》${genre ? `（${genre}）` : ''}`;
 
 /** What the author wrote stays. */
-function keepExisting(number: number, existing: HookPlan | null | undefined): string {
+function keepExisting(existing: HookPlan | null | undefined): string {
   const own = existing ? planText(existing) : '';
   if (own === '') return '';
-  return `${number}. 作者已经填了下面这些：全部保留、一个字都不要改，只补缺的栏（例如没写的收章、没排的爽点）和空档。\n${own}`;
+  return `6. 作者已经填了下面这些：全部保留、一个字都不要改，只补缺的栏（例如没写的收章、没排的爽点）和空档。\n${own}`;
 }
 
 export function buildPlanGeneratePrompt(task: PlanGenerateTask): string {
@@ -216,7 +215,7 @@ export function buildPlanGeneratePrompt(task: PlanGenerateTask): string {
     '3. 爽点：前 10 章内至少 1 个，之后每卷 3–5 个关键爽点，相邻两个不要隔太久；每个都写清在第几章附近、类型、强度（小 / 中 / 大）和一句话发生什么。',
     '4. 伏笔和爽点要互相呼应：大伏笔揭晓的那一章，往往就是一个大爽点。',
     '5. 只用材料里已有的设定和人物；拿不准的就写得保守一点。',
-    keepExisting(6, task.existing),
+    keepExisting(task.existing),
     '## 输出格式（只输出 JSON）',
     FORMAT,
     '## 规划材料',
@@ -250,7 +249,7 @@ export function buildPlanInferPrompt(task: PlanInferTask): string {
     `3. thrills 从第 ${next} 章排起：接下来 10 章内至少 1 个，之后每卷 3–5 个关键爽点；每个都写清在第几章附近、类型、强度（小 / 中 / 大）和一句话发生什么。`,
     '4. 伏笔和爽点要互相呼应，已经埋下的伏笔也算在内。',
     '5. 只用已有的设定和人物；摘要和节选不够用时，可以自己去读章节正文；拿不准的就写得保守一点。',
-    keepExisting(6, task.existing),
+    keepExisting(task.existing),
     '## 输出格式（只输出 JSON；没有建议就给空数组）',
     FORMAT_INFER,
     `## 已经埋下的伏笔（悬置中 ${planted.length} 条；只能给建议收章）`,

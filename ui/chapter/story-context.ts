@@ -1,5 +1,6 @@
 /** What a chapter must not contradict, gathered from the book's folder before any of its stages is handed over. */
 
+import { tail } from '../../common/text';
 import { ANCHOR_PATH, type AnchorCard, parseAnchorCard } from '../book/anchor-card';
 import { type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { resolveStage, type StageInfo, stageBlock } from '../book/growth-stage';
@@ -95,8 +96,8 @@ export const pickRelevant = (
 /** The end of a chapter's text, from the start of a line on. */
 export function cutEnding(text: string, length = PREV_ENDING_CHARS): string {
   const whole = text.trimEnd();
-  const tail = whole.slice(-length).replace(/^[\uDC00-\uDFFF]/, '');
-  const ending = whole.length > length ? tail.slice(tail.indexOf('\n') + 1) : tail;
+  const end = tail(whole, length);
+  const ending = whole.length > length ? end.slice(end.indexOf('\n') + 1) : end;
   return ending.replace(/^\uFEFF?#[^\S\n]*第.*/, '').trim();
 }
 

@@ -20,7 +20,7 @@ export function ProposalPanel({ nodeId }: { nodeId: string }) {
       <p className={styles.hint}>写入托管电脑上的文件需要本机设备签名，批准前请先展开差异</p>
       {proposals.map(({ proposalId: id, shortId, summary, addedLines, removedLines }) => (
         <div key={id} className={styles.proposal}>
-          <p className={styles.title}>
+          <p>
             <b>{shortId}</b> {summary || '云端助手修改'}{' '}
             <LineCounts added={addedLines} removed={removedLines} />
           </p>

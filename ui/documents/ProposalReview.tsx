@@ -64,7 +64,7 @@ export function ProposalReview() {
       </div>
       {proposals.map(({ proposalId: id, shortId, summary, path, addedLines, removedLines, createdAt }) => (
         <article key={id} className={styles.card}>
-          <p className={styles.title}>
+          <p>
             <b>{shortId}</b> {summary || '云端助手的修改'} <Badge tone="warn">待审批</Badge>
           </p>
           <p className={styles.place}>

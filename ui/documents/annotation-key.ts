@@ -1,7 +1,7 @@
 /** A name for one annotation: however often it is sent under it, it is made once. */
-export function newIdemKey(prefix: string, length: number, now = Date.now()): string {
+export function newIdemKey(prefix: string, length: number): string {
   const random = crypto.getRandomValues(new Uint8Array(length));
-  return `${prefix}:${now.toString(36)}:${[...random].map((byte) => (byte % 36).toString(36)).join('')}`;
+  return `${prefix}:${Date.now().toString(36)}:${[...random].map((byte) => (byte % 36).toString(36)).join('')}`;
 }
 
 /** Answers the key to send an annotation with; one that was changed after a failure is another annotation. */

@@ -3,6 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { codeOf, messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
+import { twoDigits } from '../shell/time';
 import {
   type DocumentSession,
   type DocumentState,
@@ -34,10 +35,9 @@ export function copyPath(path: string, now: number): string {
   const name = nameOf(path);
   const dot = name.lastIndexOf('.');
   const stem = dot > 0 ? name.slice(0, dot) : name;
-  const two = (part: number) => String(part).padStart(2, '0');
   const at = new Date(now);
-  const date = `${two(at.getMonth() + 1)}${two(at.getDate())}`;
-  const time = `${two(at.getHours())}${two(at.getMinutes())}${two(at.getSeconds())}`;
+  const date = [at.getMonth() + 1, at.getDate()].map(twoDigits).join('');
+  const time = [at.getHours(), at.getMinutes(), at.getSeconds()].map(twoDigits).join('');
   return `${path.slice(0, path.length - name.length)}${stem}（我的修改 ${date}-${time}）${name.slice(stem.length)}`;
 }
 

@@ -9,13 +9,13 @@ import { MarkdownView } from '../shell/MarkdownView';
 import { SelectPopover } from '../shell/SelectPopover';
 import { TextArea } from '../shell/TextArea';
 import { TextField } from '../shell/TextField';
+import { localTime } from '../shell/time';
 import { ALL_CATS, catLabel } from './categories';
 import { tagsOf } from './center';
 import styles from './EntryPane.module.css';
 import type { KnowledgePage } from './KnowledgeCenter';
 import { sizeText } from './sizes';
 import { Notice } from './TargetNotice';
-import { localTime } from './times';
 import { useCenter } from './use-center';
 
 const MAX_TITLE = 256;

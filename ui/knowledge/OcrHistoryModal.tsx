@@ -162,7 +162,7 @@ export function OcrHistoryModal({
           用 APK 的「OCR」菜单识别图片后，文字结果会出现在这里
         </EmptyState>
       )}
-      <ul className={styles.list}>
+      <ul>
         {texts.map((text) => (
           <OcrRow
             key={text.id}

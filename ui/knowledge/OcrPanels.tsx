@@ -7,11 +7,11 @@ import { IconClock } from '../shell/icons';
 import { invoke } from '../shell/request';
 import { TextArea } from '../shell/TextArea';
 import { TextField } from '../shell/TextField';
+import { localTime } from '../shell/time';
 import type { OcrEdit } from './OcrHistoryModal';
 import styles from './OcrPanels.module.css';
 import { appendToFile, engineOf, entryTitleOf, textFilesOf } from './ocr-archive';
 import { STORED_IN_BASE } from './ocr-intake';
-import { localTime } from './times';
 
 const BACKGROUND = { background: true };
 const MAX_FILES = 12;

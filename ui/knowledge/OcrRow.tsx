@@ -5,6 +5,7 @@ import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { IconCheck } from '../shell/icons';
 import { invoke } from '../shell/request';
+import { localTime } from '../shell/time';
 import type { OcrEdit } from './OcrHistoryModal';
 import {
   AppendPanel,
@@ -17,7 +18,6 @@ import {
 } from './OcrPanels';
 import styles from './OcrRow.module.css';
 import { engineOf } from './ocr-archive';
-import { localTime } from './times';
 import { useFlash } from './use-flash';
 
 /** What stands open under a row: the bases to store it in, or the files to append it to. */

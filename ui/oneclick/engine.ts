@@ -15,7 +15,7 @@ import { patchJobs } from './job-run';
 import { useOneClick } from './one-click-store';
 import { patientReads } from './patient-reads';
 import type { OneClickDeps, RunContext, RunNotice, RunOrigin } from './run-context';
-import { createRunDriver, type JobContext } from './run-driver';
+import { createRunDriver, type JobContext, PAUSED_BY_USER } from './run-driver';
 import { redoLadder } from './run-jobs';
 import {
   isActive,
@@ -35,8 +35,6 @@ import { usableModels } from './stage-model';
 import type { BackfillStart, BatchStart, OneClickStart, RunStarter } from './starters';
 import { pauseRestored } from './stored-runs';
 
-const PAUSED_BY_USER =
-  '你暂停了。点「继续」会接着做，这一轮没做完的会重新做。已有的文件改动会保留，继续前请先核对。';
 const NO_PROTAGONIST = '阶梯里没有找到主角：二期的成长约束不会启用';
 
 const isGrowth = ({ kind }: OneClickJob) => kind === 'growth-batch' || kind === 'growth-apply';

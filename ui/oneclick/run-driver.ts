@@ -81,6 +81,9 @@ interface DriverParts<Run extends JobRun> {
   readonly stopElsewhere?: (run: Run) => Promise<void> | null;
 }
 
+export const PAUSED_BY_USER =
+  '你暂停了。点「继续」会接着做，这一轮没做完的会重新做。已有的文件改动会保留，继续前请先核对。';
+
 const sleepFor = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
 export function createRunDriver<Run extends JobRun>(parts: DriverParts<Run>) {

@@ -9,6 +9,7 @@ import { IconRefresh } from '../shell/icons';
 import { invoke } from '../shell/request';
 import { TextArea } from '../shell/TextArea';
 import { TextField } from '../shell/TextField';
+import { localTime } from '../shell/time';
 import styles from './FeedbackCard.module.css';
 import { useLoad } from './use-load';
 import { useStep } from './use-step';
@@ -107,7 +108,7 @@ function Message({ message: { content, status, reply, createdAt }, isExpanded, o
     <li className={styles.message}>
       <div className={styles.facts}>
         <Badge tone={tone}>{label}</Badge>
-        <time dateTime={createdAt}>{new Date(createdAt).toLocaleString('zh-CN', { hourCycle: 'h23' })}</time>
+        <time dateTime={createdAt}>{localTime(createdAt)}</time>
         {isLong && (
           <Button size="sm" variant="ghost" aria-expanded={isExpanded} onClick={onToggle}>
             {isExpanded ? '收起' : '展开全文'}

@@ -1,5 +1,5 @@
 import type { TrafficToday, TrafficWindow, UsageToday } from '../../common/records/usage';
-import { DAY, localDay } from '../shell/time';
+import { DAY, localDay, twoDigits } from '../shell/time';
 
 /** A byte count in decimal units: "1.50 MB", "1.0 KB", "999 B". */
 export function fmtTrafficBytes(bytes: number): string {
@@ -8,8 +8,6 @@ export function fmtTrafficBytes(bytes: number): string {
   if (bytes >= 1e3) return `${(bytes / 1e3).toFixed(1)} KB`;
   return `${bytes} B`;
 }
-
-const twoDigits = (part: number) => String(part).padStart(2, '0');
 
 /** A minute of the day as hours and minutes. */
 const hhmm = (minute: number): string => `${twoDigits(Math.floor(minute / 60))}:${twoDigits(minute % 60)}`;

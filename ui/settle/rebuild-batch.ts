@@ -1,6 +1,6 @@
 /** Cuts the chapters that were never settled into batches that one prompt can carry. */
 
-import { toLf } from '../../common/text';
+import { tail, toLf } from '../../common/text';
 import { head } from '../book/layout';
 import type { ChapterCand } from '../book/manuscript';
 import { grouped } from '../shell/amounts';
@@ -55,7 +55,7 @@ export function clipChapter(
 ): Pick<RebuildBatchChapter, 'sent' | 'truncated'> {
   if (text.length <= cap) return { sent: text, truncated: false };
   const start = Math.round(cap * 0.7);
-  const end = text.slice(text.length - (cap - start)).replace(/^[\uDC00-\uDFFF]/, '');
+  const end = tail(text, cap - start);
   const note = `（……本章过长，中间约 ${grouped(text.length - cap)} 字已省略……）`;
   return { sent: [head(text, start), note, end].join('\n\n'), truncated: true };
 }

@@ -1,3 +1,5 @@
+import { timeOfDay } from './time';
+
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const;
 
 /** A size in decimal units: "0 B", "1.2 MB", "150 KB". */
@@ -26,6 +28,5 @@ export function fmtPoints(value: unknown): string {
 export function resetHint(resetAtUtc?: string | number | null): string {
   const at = new Date(resetAtUtc ?? Number.NaN);
   if (Number.isNaN(at.getTime())) return '每天美东时间 00:00 重置';
-  const two = (part: number) => String(part).padStart(2, '0');
-  return `每天美东时间 00:00（本机 ${two(at.getHours())}:${two(at.getMinutes())}）重置`;
+  return `每天美东时间 00:00（本机 ${timeOfDay(at)}）重置`;
 }

@@ -3,11 +3,11 @@ export const DAY = 86_400_000;
 /** The local midnight that begins the day of `time`. */
 const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
 
+export const twoDigits = (part: number): string => String(part).padStart(2, '0');
+
 /** The local calendar date, as year-month-day. */
-export function localDay(date = new Date()): string {
-  const two = (part: number) => String(part).padStart(2, '0');
-  return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
-}
+export const localDay = (date = new Date()): string =>
+  `${String(date.getFullYear()).padStart(4, '0')}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 
 /** "08:05", on whatever clock the system shows its own. */
 export const timeOfDay = (time: number | string | Date): string =>
@@ -16,6 +16,12 @@ export const timeOfDay = (time: number | string | Date): string =>
 /** "2026-03-10 08:05". */
 export const dayAndTime = (time: number | string | Date): string =>
   `${localDay(new Date(time))} ${timeOfDay(time)}`;
+
+/** Local date and time to the second; a time that cannot be read stays as it came. */
+export function localTime(iso: string): string {
+  const time = new Date(iso);
+  return Number.isNaN(time.getTime()) ? iso : time.toLocaleString('zh-CN', { hourCycle: 'h23' });
+}
 
 /** How long ago something happened, in a few words; nothing for a time that is missing. */
 export function relativeTime(ts: number | null | undefined, now = Date.now()): string {

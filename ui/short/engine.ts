@@ -2,7 +2,7 @@
 
 import type { ModelRef } from '../../common/records/shared';
 import { agentRound } from '../oneclick/agent-round';
-import { createRunDriver, type JobContext } from '../oneclick/run-driver';
+import { createRunDriver, type JobContext, PAUSED_BY_USER } from '../oneclick/run-driver';
 import { usableModels } from '../oneclick/stage-model';
 import {
   isRouteAvailable,
@@ -37,7 +37,6 @@ import { pauseRestored, shortRuns } from './run-storage';
 import { useShortStory } from './short-store';
 
 const ALREADY_ACTIVE = '这个短篇已经有一次创建在进行：先继续它，或者放弃它。';
-const PAUSED = '你暂停了。点「继续」会接着做，这一轮没做完的会重新做。已有的文件改动会保留，继续前请先核对。';
 const PAUSED_IN_CLOUD =
   '你暂停了。继续时会先接回已有的云端运行；已停止的步骤会重新执行。已有的文件改动会保留，继续前请先核对。';
 
@@ -152,7 +151,7 @@ export function createShortEngine(deps: ShortEngineDeps) {
 
     async pause(ws: string): Promise<void> {
       const isCloud = Boolean(runOf(ws)?.cloudModel);
-      await driver.pause(ws, isCloud ? PAUSED_IN_CLOUD : PAUSED, isCloud);
+      await driver.pause(ws, isCloud ? PAUSED_IN_CLOUD : PAUSED_BY_USER, isCloud);
     },
 
     confirm(ws: string): void {

@@ -6,6 +6,7 @@ import { stageModel } from '../oneclick/stage-model';
 import { createTurns } from '../oneclick/turns';
 import { loadGlobalRoutes } from '../shell/model-routes';
 import { type Invoke, invoke as invokeCore, type On, on as onPush } from '../shell/request';
+import { timeOfDay } from '../shell/time';
 
 const BUSY_RETRIES = 20;
 const BUSY_RETRY_MS = 2000;
@@ -28,11 +29,7 @@ export function pickRadarReply(messages: readonly Said[]): string | null {
   return answers.findLast((answer) => answer.includes('{')) ?? answers.at(-1) ?? null;
 }
 
-function stamp(date: Date): string {
-  const two = (part: number) => String(part).padStart(2, '0');
-  const time = `${two(date.getHours())}:${two(date.getMinutes())}`;
-  return `${date.getMonth() + 1}/${date.getDate()} ${time}`;
-}
+const stamp = (date: Date): string => `${date.getMonth() + 1}/${date.getDate()} ${timeOfDay(date)}`;
 
 function chatTitle(workspaceId: string, date: Date): string {
   const { title } = loadBookProfile(workspaceId);

@@ -1,5 +1,6 @@
 /** Topics for short stories, proposed and scored by an assistant: its answer is read, and a topic becomes an idea. */
 
+import type { TrendSignal } from '../../common/records/library';
 import { isRecord, listOf, textOf } from '../../common/values';
 import { extractJson, textsOf } from './documents';
 
@@ -11,13 +12,6 @@ export interface ShortRadarScores extends Readonly<Record<ScoreKey, number>> {
   readonly total: number;
   /** What the answer gave no number for: it counts 5. */
   readonly inferred: readonly ScoreKey[];
-}
-
-interface ShortRadarSignal {
-  readonly trend: string;
-  readonly evidence: string;
-  readonly source: string;
-  readonly confidence: string;
 }
 
 export interface ShortRadarCandidate {
@@ -38,7 +32,7 @@ export interface ShortRadarCandidate {
 
 export interface ShortRadar {
   readonly generatedAt: string;
-  readonly signals: readonly ShortRadarSignal[];
+  readonly signals: readonly TrendSignal[];
   /** The best first. */
   readonly candidates: readonly ShortRadarCandidate[];
   readonly honesty: readonly string[];

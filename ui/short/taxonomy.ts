@@ -6,8 +6,8 @@ import type {
   ShortTag,
   ShortTaxonomy,
   ShortTrendMove,
-  ShortTrendSignal,
   ShortTrendTag,
+  TrendSignal,
 } from '../../common/records/library';
 import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
 import { type Invoke, invoke } from '../shell/request';
@@ -165,7 +165,7 @@ export interface ShortTrend {
   readonly rising: readonly ShortTrendMove[];
   readonly declining: readonly ShortTrendMove[];
   readonly newTags: readonly ShortTrendTag[];
-  readonly signals: readonly ShortTrendSignal[];
+  readonly signals: readonly TrendSignal[];
   readonly honesty: readonly string[];
 }
 

@@ -3,6 +3,7 @@ import { Card } from '../shell/Card';
 import { Checkbox } from '../shell/Checkbox';
 import { Note } from '../shell/Note';
 import { Seg } from '../shell/Seg';
+import { localTime } from '../shell/time';
 import type { RadarInput } from './radar';
 import styles from './Study.module.css';
 import type { useRadarAuto } from './use-radar-auto';
@@ -17,8 +18,6 @@ interface RadarAutoSectionProps {
   input: RadarInput;
   isHosted: boolean;
 }
-
-const localTime = (iso: string): string => new Date(iso).toLocaleString('zh-CN', { hour12: false });
 
 export function RadarAutoSection({ auto, input, isHosted }: RadarAutoSectionProps) {
   const { available, enabled, cadenceHours, lastScanAt, saving } = auto.view;

@@ -1,11 +1,12 @@
 import { useMemo } from 'react';
+import type { TrendSignal } from '../../common/records/library';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Card } from '../shell/Card';
 import { IconAlert } from '../shell/icons';
 import { Note } from '../shell/Note';
 import radarStyles from './Radar.module.css';
-import { type RadarCandidate, type RadarResult, type RadarSignal, radarProblems } from './radar-result';
+import { type RadarCandidate, type RadarResult, radarProblems } from './radar-result';
 import type { RadarSession } from './radar-session';
 import styles from './Study.module.css';
 
@@ -73,7 +74,7 @@ export function RadarResultView({ session, radar, askedWeb }: RadarResultViewPro
 
 const CONF_TONE: Readonly<Record<string, 'ok' | 'accent'>> = { 高: 'ok', 中: 'accent' };
 
-const Signal = ({ trend, evidence, source, confidence }: RadarSignal) => (
+const Signal = ({ trend, evidence, source, confidence }: TrendSignal) => (
   <div className={radarStyles.signal}>
     <div>
       <p>{trend}</p>

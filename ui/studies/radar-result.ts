@@ -1,13 +1,7 @@
 /** The answer to a topic radar: read leniently, then judged for its honesty. */
 
+import type { TrendSignal } from '../../common/records/library';
 import { type Fields, fieldsOf, isRecord, listOf } from '../../common/values';
-
-export interface RadarSignal {
-  readonly trend: string;
-  readonly evidence: string;
-  readonly source: string;
-  readonly confidence: string;
-}
 
 export interface RadarCandidate {
   readonly title: string;
@@ -31,7 +25,7 @@ export interface RadarResult {
     /** null: the assistant does not say. */
     readonly usedWeb: boolean | null;
   };
-  readonly signals: readonly RadarSignal[];
+  readonly signals: readonly TrendSignal[];
   readonly candidates: readonly RadarCandidate[];
   /** What was found, what was inferred, what was not covered. */
   readonly honesty: readonly string[];

@@ -3,10 +3,10 @@
 import { STRUCTURE_TAG, type StructureResearch } from '../chapter/structure-research';
 import type { StudyEntry } from './study-entry';
 
-export function structureEntry(research: StructureResearch, now = new Date()): StudyEntry {
+export function structureEntry(research: StructureResearch): StudyEntry {
   const { referenceBook, form, genre, verification } = research;
   return {
-    title: `《${referenceBook}》· 结构与情绪研究 · ${now.toLocaleString('zh-CN')}`,
+    title: `《${referenceBook}》· 结构与情绪研究 · ${new Date().toLocaleString('zh-CN')}`,
     category: 'material',
     content: JSON.stringify(research, null, 2),
     tags: [

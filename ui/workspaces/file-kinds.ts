@@ -18,6 +18,7 @@ import {
   IconSync,
 } from '../shell/icons';
 import { invoke } from '../shell/request';
+import { dayAndTime } from '../shell/time';
 
 export type FileKind = 'dir' | 'md' | 'txt' | 'doc' | 'sheet' | 'img' | 'code' | 'other';
 
@@ -152,14 +153,10 @@ export const REVIEW_TEXT: Readonly<
 /** A batch of more entries than this is deleted only after its number was typed. */
 export const BATCH_DELETE_RISK_THRESHOLD = 20;
 
-const two = (part: number) => String(part).padStart(2, '0');
-
 /** A modification time as the file list shows it: "2024-03-05 09:07". */
 export function fmtMtime(iso: string | null | undefined): string {
   const at = new Date(iso || Number.NaN);
-  if (!at.getTime()) return '—';
-  const date = [at.getFullYear(), two(at.getMonth() + 1), two(at.getDate())].join('-');
-  return `${date} ${two(at.getHours())}:${two(at.getMinutes())}`;
+  return at.getTime() ? dayAndTime(at) : '—';
 }
 
 export const joinPath = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name);
