@@ -324,7 +324,7 @@ test.runIf(process.platform === 'linux')(
     write('b.md');
     expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 1, onlyServer: 0, diff: 0 });
     await vi.waitFor(() => expect(desk.catalogue()).toHaveProperty(['b.md']));
-    expect(desk.engine.snapshot()).toMatchObject({ errorCount: 1 });
+    await vi.waitFor(() => expect(desk.engine.snapshot()).toMatchObject({ errorCount: 1 }));
     remove('locked.docx');
     write('locked.docx', '解锁');
     desk.engine.retryAll();
