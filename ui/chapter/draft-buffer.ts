@@ -22,6 +22,18 @@ export const isDirty = ({ base, text }: DraftBuffer): boolean => text !== (base 
 /** The window's own copies: they also hold what the storage refuses. */
 const held = new Map<string, DraftBuffer>();
 
+/** What an open editor holds unsaved. */
+type Unsaved = () => DraftBuffer | null;
+
+const editors = new Map<string, Set<Unsaved>>();
+
+/** The open editors of a chapter: two tabs can show the same one, and only one text is kept for it. */
+export function editorsOf(key: string): Set<Unsaved> {
+  const known = editors.get(key) ?? new Set();
+  editors.set(key, known);
+  return known;
+}
+
 export function loadBuffer(key: string): DraftBuffer | null {
   const known = held.get(key);
   if (known) return known;

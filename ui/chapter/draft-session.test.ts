@@ -153,6 +153,21 @@ test('a chapter that is opened again still counts as unsaved, and a save from be
   expect(partsOf(state()).body).toBe('一二');
 });
 
+test('two tabs write on one chapter: what one saves does not cost the other its words', async () => {
+  open(1);
+  const first = { session, stop };
+  open(1);
+  first.session.editBody('第一页写的。');
+  session.editBody('第二页写的。');
+  await first.session.save();
+  expect(files.get(PATH)).toContain('第一页写的。');
+  first.stop();
+  stop();
+  open(1);
+  expect(partsOf(state()).body).toBe('第二页写的。');
+  expect(state().conflict?.latest).toContain('第一页写的。');
+});
+
 test('a change in the very moment of the save wins, and leaves no mark behind', async () => {
   files.set(chapterAuditPath(1), '{"verdict":"pass"}');
   session.editBody('我的');

@@ -13,7 +13,14 @@ import {
   setChapterTitle,
   splitChapterText,
 } from './chapter-text';
-import { type DraftBuffer, draftBufferKey, isDirty, loadBuffer, storeBuffer } from './draft-buffer';
+import {
+  type DraftBuffer,
+  draftBufferKey,
+  editorsOf,
+  isDirty,
+  loadBuffer,
+  storeBuffer,
+} from './draft-buffer';
 import type { AwaitedStage } from './flow-state';
 import { saveDraft } from './save-draft';
 
@@ -156,8 +163,17 @@ export function createDraftSession(
     deps.onStatus(chapter, isUnsaved(state()), state().saving);
   };
 
+  const editors = editorsOf(key);
+  const unsaved = () => (isUnsaved(state()) ? state().buffer : null);
+
+  /** Without words of its own to keep, this editor leaves the place to those of another tab. */
+  const letGo = () => {
+    const others = [...editors].filter((editor) => editor !== unsaved);
+    return storeBuffer(key, others.map((editor) => editor()).find((buffer) => buffer !== null) ?? null);
+  };
+
   const keep = (buffer: DraftBuffer, headLength = state().headLength) =>
-    storeBuffer(key, isUnsaved({ buffer, headLength }) ? buffer : null);
+    isUnsaved({ buffer, headLength }) ? storeBuffer(key, buffer) : letGo();
 
   const load = (path: string, draft: string | null) => {
     const text = draft ?? '';
@@ -297,7 +313,7 @@ export function createDraftSession(
       danger: true,
     });
     if (!yes || !isOpen || state().conflict !== conflict) return;
-    storeBuffer(key, null);
+    letGo();
     load(source.path, conflict.latest);
     report();
     deps.onReload();
@@ -305,12 +321,16 @@ export function createDraftSession(
 
   function start(): () => void {
     isOpen = true;
+    editors.add(unsaved);
     if (source.ready) follow();
     planAutosave();
     // Text that was left unsaved is unsaved from the start.
     report();
     return () => {
       isOpen = false;
+      editors.delete(unsaved);
+      const left = unsaved();
+      if (left) storeBuffer(key, left);
       planAutosave();
     };
   }
