@@ -141,14 +141,16 @@ test('a quote as long as a chapter does not hold up the core', async () => {
   const lines = Array.from({ length: 1500 }, line);
   const rewritten = (text: string) => [...text].map((c) => (random(5) ? c : '改')).join('');
   const quote = lines.slice(700, 850).map(rewritten).join('\n');
+  // In processor time: a busy machine keeps the event loop waiting, too.
+  const worked = () => process.cpuUsage().user / 1000;
   let longest = 0;
-  let last = performance.now();
+  let last = worked();
   const beat = setInterval(() => {
-    longest = Math.max(longest, performance.now() - last);
-    last = performance.now();
+    longest = Math.max(longest, worked() - last);
+    last = worked();
   }, 1);
   const match = await relocate(anchorOf(quote, 10, 159), lines);
   clearInterval(beat);
   expect(match?.newStartLine).toBe(701);
-  expect(longest).toBeLessThan(250);
+  expect(longest).toBeLessThan(100);
 });
