@@ -12,6 +12,7 @@ beforeAll(() => {
     mkdirSync(join(base, dir), { recursive: true });
   writeFileSync(join(base, 'elsewhere/secret.md'), '');
   symlinkSync(join(base, 'elsewhere'), join(root, 'out'));
+  symlinkSync(join(base, 'elsewhere/missing.md'), join(root, 'broken.md'));
   symlinkSync(join(root, '卷一'), join(root, 'in'));
   symlinkSync(join(root, '.nimbra'), join(root, 'keys'));
   symlinkSync(root, join(base, 'linked-book'));
@@ -36,6 +37,7 @@ test.each([
   ['C:/Windows', '非法路径：名称含禁用字符：C:'],
   ['out/secret.md', '路径经符号链接越出了绑定的文件夹'],
   ['out/not/there/yet.md', '路径经符号链接越出了绑定的文件夹'],
+  ['broken.md', '路径经符号链接越出了绑定的文件夹'],
   ['.nimbra/agent.env', '非法路径：.nimbra 由应用自己管理'],
   ['.NIMBRA/new.sh', '非法路径：.nimbra 由应用自己管理'],
   ['.nimbra. /agent.env', '非法路径：.nimbra 由应用自己管理'],

@@ -1,4 +1,4 @@
-import { readdir, realpath } from 'node:fs/promises';
+import { lstat, readdir, realpath } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { HostError } from '../../common/errors';
 import { isInsideFolder, normalizePath, toNfc } from '../../common/paths';
@@ -48,6 +48,8 @@ export async function resolveSafe(
       refuseOwnFolder(landing);
       return { rel, abs, real: landing };
     }
+    // Whether the place that a link names is there is none of the asker's business.
+    if (realRoot !== null && (await isLink(probe))) throw refuse('路径经符号链接越出了绑定的文件夹');
     if (dirname(probe) === probe) return { rel, abs, real: rel };
   }
 }
@@ -82,6 +84,12 @@ export async function refuseUncovering(
     if (isClosed(ws, from.rel + path) && !isClosed(ws, to.rel + path)) throw refuseClosed();
   }
 }
+
+const isLink = (path: string): Promise<boolean> =>
+  lstat(path).then(
+    (stats) => stats.isSymbolicLink(),
+    () => false,
+  );
 
 const real = (path: string): Promise<string | null> => realpath(path).catch(() => null);
 
