@@ -64,6 +64,8 @@ await new Promise((ready) => {
     if (String(part).includes('http://')) ready();
   });
   service.on('close', (status) => {
+    // Another one is running already, and so is the application: this start brings its window back.
+    if (status === 0) return;
     if (!ending) console.error(`The local service ended with ${status}: see its messages above.`);
     end(1);
   });

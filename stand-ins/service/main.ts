@@ -40,11 +40,27 @@ function prepareAccount(service: Service, dataDir: string): void {
   console.log(`[service] 本机账号 ${account.email}，密码 ${account.password}（也存放在 ${file}）`);
 }
 
+/** Whether a service of ours answers there; another program would not send the envelope. */
+async function isServedAt(url: string): Promise<boolean> {
+  try {
+    const reply = await fetch(`${url}/api/v1/me/profile`, { signal: AbortSignal.timeout(5000) });
+    return typeof (await reply.json()).ok === 'boolean';
+  } catch {
+    return false;
+  }
+}
+
 async function main(): Promise<void> {
   const dataDir = resolve(argument('data') ?? join(homedir(), '.vellicor-service'));
   const port = Number(argument('port') ?? DEFAULT_PORT);
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
-  const service = await startService({ dataDir, port });
+  const service = await startService({ dataDir, port }).catch(async (error) => {
+    const url = `http://127.0.0.1:${port}`;
+    if (codeOf(error) !== 'FOLDER_IN_USE' || !(await isServedAt(url))) throw error;
+    console.log(`[service] 本机服务已在运行：${url}`);
+    return null;
+  });
+  if (!service) return;
   prepareAccount(service, dataDir);
   console.log(`[service] ${service.url}`);
 
