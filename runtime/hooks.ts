@@ -69,6 +69,8 @@ export async function askHooks(hooks: Hooks, event: ToolEvent): Promise<string |
 function runHook(hook: Hook, { env, timeoutMs }: Hooks, event: string) {
   return new Promise<{ code: number | string | null; reason: string }>((resolve) => {
     const child = spawn(hook.command, hook.args ?? [], {
+      // The shell of Windows complains about a folder on a network, in the middle of the reason that it passes on.
+      cwd: homedir(),
       env,
       windowsHide: true,
       stdio: ['pipe', 'ignore', 'pipe'],

@@ -26,6 +26,8 @@ export const Bash = tool({
     timeout: z.number().int().min(1).max(MAX_TIMEOUT_MS).optional().describe('最多执行多少毫秒'),
   }),
   async run({ command, timeout = DEFAULT_TIMEOUT_MS }, { cwd, env }) {
+    // The shell of Windows would go to the system's folder instead.
+    if (cwd.startsWith('\\\\')) throw new Error('工作文件夹在网络路径上，命令不能在那里执行，请用文件工具');
     // In the runtime's own process group, so that stopping the turn ends the command as well.
     const child = spawn(command, {
       cwd,
