@@ -22,6 +22,7 @@ export function ChatList() {
   const failed = useChat((chat) => chat.failed[chat.wsId] ?? false);
   const activeId = useChat((chat) => chat.activeId);
   const [task, setTask] = useState<RowTask>(null);
+  const list = useRef<HTMLUListElement>(null);
   if (!chats) {
     return failed ? (
       <p className={styles.note}>
@@ -40,10 +41,17 @@ export function ChatList() {
     return <p className={styles.note}>这本书还没有对话。直接在右边输入，就会开始一段新对话。</p>;
   }
   return (
-    <ul className={styles.list}>
-      {chats.map((chat) => {
+    <ul ref={list} className={styles.list}>
+      {chats.map((chat, at) => {
         const doing = task?.id === chat.id ? task.kind : null;
-        const end = () => setTask(null);
+        /** The focus stays in the row, unless it is wanted elsewhere. */
+        const end = () => {
+          setTask(null);
+          requestAnimationFrame(() => {
+            if (document.activeElement !== document.body) return;
+            list.current?.children[at]?.querySelector('button')?.focus();
+          });
+        };
         return (
           <li key={chat.id} className={styles.row} data-current={chat.id === activeId || undefined}>
             {doing === 'delete' && <DeleteQuestion chat={chat} onEnd={end} />}
@@ -116,7 +124,14 @@ interface TaskProps {
 
 const DeleteQuestion = ({ chat: { id, title }, onEnd }: TaskProps) => (
   // biome-ignore lint/a11y/useSemanticElements: a group of buttons, not of fields.
-  <div role="group" className={styles.question} aria-label={`确认删除对话「${title}」`}>
+  <div
+    role="group"
+    className={styles.question}
+    aria-label={`确认删除对话「${title}」`}
+    onKeyDown={({ key }) => {
+      if (key === 'Escape') onEnd();
+    }}
+  >
     <p>删除对话「{title}」？</p>
     <small>本机记录会一并删除，不可恢复。</small>
     <div>
