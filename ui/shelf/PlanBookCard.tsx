@@ -29,7 +29,7 @@ export function PlanBookCard({ book, stats, selected, onSelect }: PlanBookCardPr
           <b className="book-title" title={title}>
             《{title}》
           </b>
-          <span>目标空间：{workspace.name}</span>
+          <span title={workspace.name}>目标空间：{workspace.name}</span>
         </span>
         {selected && <IconCheck size={16} />}
       </span>

@@ -56,7 +56,7 @@ export function TodoHub() {
                 ●
               </span>
               <p>
-                《{todo.bookTitle}》 · {todo.text}
+                <span title={todo.bookTitle}>《{todo.bookTitle}》</span> · {todo.text}
               </p>
               {todo.target && (
                 <Button size="sm" variant="ghost" onClick={() => act(todo)}>
