@@ -285,6 +285,13 @@ test('an empty folder is checked with one empty slice; a folder that cannot be l
   execFileSync('rm', ['-rf', join(desk.root, name)]);
 });
 
+test('a link back to a folder above it ends the walk there', async () => {
+  write('卷一/a.md');
+  symlinkSync('..', join(desk.root, '卷一/回'));
+  symlinkSync(desk.dir, join(desk.root, '卷一/外'));
+  expect(await desk.engine.prescan()).toMatchObject({ files: 1, dirs: 3 });
+});
+
 test('names that differ by case, or that no system takes, are listed and left out by every scan', async () => {
   for (const path of ['Ch1.md', 'ch1.md', 'a:b.md', 'ok.md', 'x.bak', 'dir/y.md']) write(path);
   desk.engine.setGateContext(['*.bak']);
