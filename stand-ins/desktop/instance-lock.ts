@@ -2,6 +2,7 @@ import { linkSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { bornOf } from '../running';
 
 export interface SecondStart {
   argv: string[];
@@ -14,22 +15,6 @@ interface Holder {
   /** Tells a running holder from a later process that was given the same id. */
   born: string;
   door: string;
-}
-
-function bornOf(pid: number): string | null {
-  try {
-    process.kill(pid, 0);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EPERM') return null;
-  }
-  if (process.platform !== 'linux') return '';
-  try {
-    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
-    const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
-    return fields[0] === 'Z' ? null : (fields[19] ?? '');
-  } catch {
-    return null;
-  }
 }
 
 /** One running application for each user-data folder; later starts hand their arguments over. */

@@ -144,7 +144,10 @@ test('a second service leaves the folder of a running one alone', async () => {
   await bench.stop();
   writeFileSync(lock, other);
   await expect(bench.start()).rejects.toMatchObject({ code: 'FOLDER_IN_USE' });
-  // Left by a process that is gone
-  writeFileSync(lock, '999999999');
-  await bench.start();
+  // Left by a process that is gone, or whose id another one has by now
+  for (const left of ['999999999', `${other} 1`]) {
+    writeFileSync(lock, left);
+    await bench.start();
+    await bench.stop();
+  }
 });

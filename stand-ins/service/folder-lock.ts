@@ -1,6 +1,7 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { CodedError, codeOf } from '../../common/errors';
+import { bornOf } from '../running';
 
 /**
  * Keeps a second service away from the folder: it would replace the log under the first one, whose later changes
@@ -8,13 +9,14 @@ import { CodedError, codeOf } from '../../common/errors';
  */
 export function lockFolder(dir: string): () => void {
   const file = join(dir, 'service.lock');
-  const take = () => writeFileSync(file, String(process.pid), { flag: 'wx', mode: 0o600 });
+  const take = () =>
+    writeFileSync(file, `${process.pid} ${bornOf(process.pid)}`, { flag: 'wx', mode: 0o600 });
   try {
     take();
   } catch (error) {
     if (codeOf(error) !== 'EEXIST') throw error;
-    const holder = Number(readFileSync(file, 'utf8'));
-    if (holder !== process.pid && isRunning(holder)) {
+    const [holder, born] = readFileSync(file, 'utf8').split(' ');
+    if (Number(holder) !== process.pid && isRunning(Number(holder), born)) {
       throw new CodedError(
         'FOLDER_IN_USE',
         `数据文件夹正由另一个服务使用（进程 ${holder}）。确认它已结束后可删除 ${file}`,
@@ -26,12 +28,7 @@ export function lockFolder(dir: string): () => void {
   return () => rmSync(file, { force: true });
 }
 
-function isRunning(pid: number): boolean {
-  if (!pid) return false;
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return codeOf(error) === 'EPERM';
-  }
+function isRunning(pid: number, born: string | undefined): boolean {
+  const running = pid ? bornOf(pid) : null;
+  return running !== null && (born === undefined || born === running);
 }
