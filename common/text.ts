@@ -61,6 +61,9 @@ export function head(text: string, length: number): string {
 export const tail = (text: string, length: number): string =>
   text.slice(-length).replace(/^[\uDC00-\uDFFF]/, '');
 
+/** A number of at least two digits. */
+export const pad2 = (number: number): string => String(Math.max(0, Math.trunc(number))).padStart(2, '0');
+
 export const toLf = (text: string): string => (text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text);
 
 export const terminatorOf = (ending: LineEnding): string => (ending === 'crlf' ? '\r\n' : '\n');

@@ -1,5 +1,6 @@
 import { messageOf } from '../../common/errors';
 import type { DesktopTask, DesktopTaskCompletion, TaskUsage } from '../../common/records/task';
+import { pad2 } from '../../common/text';
 import type { LocalAgentDeps } from './agent-deps';
 import type { CloudModels } from './cloud-models';
 import { isQuotaExhausted } from './gateway-limits';
@@ -9,8 +10,6 @@ import { changedNote, failTask } from './task-progress';
 import { keepUntold } from './untold-outcomes';
 
 const TRANSIENT = /timeout|timed out|ECONN|ENOTFOUND|EAI_AGAIN|network|socket|5\d\d|overload|429|rate/i;
-
-const two = (value: number) => String(value).padStart(2, '0');
 
 export function trafficText(bytes: number): string {
   if (bytes >= 1_000_000) return `${(bytes / 1_000_000).toFixed(1)} MB`;
@@ -25,8 +24,8 @@ export function costText(cost: number): string {
 /** Who answered, when, and at what price. */
 export function signatureOf(modelLabel: string, at: Date, usage: TaskUsage | null): string {
   const alias = modelLabel.slice(modelLabel.lastIndexOf('·') + 1).trim();
-  const day = `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}`;
-  const signature = `—— 云端助手-${alias} - ${day} ${two(at.getHours())}:${two(at.getMinutes())}`;
+  const day = `${at.getFullYear()}-${pad2(at.getMonth() + 1)}-${pad2(at.getDate())}`;
+  const signature = `—— 云端助手-${alias} - ${day} ${pad2(at.getHours())}:${pad2(at.getMinutes())}`;
   if (!usage) return signature;
   const spent = `消耗 ${trafficText(usage.trafficBytes)} 流量、${costText(usage.costCny)} 积分`;
   return `${signature}，${spent}${usage.approximate ? '（近似）' : ''}`;

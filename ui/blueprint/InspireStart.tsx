@@ -5,6 +5,7 @@ import { synopsesFor } from '../library/preset-library';
 import { Button } from '../shell/Button';
 import { Chip, ChipGroup } from '../shell/Chip';
 import { isEnterSubmit } from '../shell/keys';
+import { Labelled } from '../shell/Labelled';
 import { TextField } from '../shell/TextField';
 import { lengthOf } from './checks';
 import { useBlueprintDrawer } from './drawer-store';
@@ -102,8 +103,7 @@ export function InspireStart({ ws, bookTitle }: { ws: string; bookTitle: string 
         }}
       />
       <Tags tags={tags} disabled={isActive} onChange={(next) => change({ tags: next })} />
-      <div className={screen.part}>
-        <b className={screen.label}>挑一个故事起点</b>
+      <Labelled label="挑一个故事起点">
         {hasTrack ? (
           <StoryChoice
             draft={draft}
@@ -115,7 +115,7 @@ export function InspireStart({ ws, bookTitle }: { ws: string; bookTitle: string 
         ) : (
           <p className={screen.note}>先选频道和类型</p>
         )}
-      </div>
+      </Labelled>
       <RawResult
         error={error}
         raw={raw}
@@ -164,8 +164,7 @@ function Tags({ tags, disabled, onChange }: TagsProps) {
     setError('');
   };
   return (
-    <div className={screen.part}>
-      <b className={screen.label}>标签</b>
+    <Labelled label="标签">
       {tags.length > 0 && (
         <ChipGroup label="标签">
           {tags.map((tag, at) => (
@@ -196,6 +195,6 @@ function Tags({ tags, disabled, onChange }: TagsProps) {
           if (isEnterSubmit(event)) add();
         }}
       />
-    </div>
+    </Labelled>
   );
 }

@@ -7,6 +7,7 @@ import { useBooks } from '../shell/book-state';
 import { Chip, ChipGroup } from '../shell/Chip';
 import { EmptyState } from '../shell/EmptyState';
 import { isEnterSubmit } from '../shell/keys';
+import { Labelled } from '../shell/Labelled';
 import { TextField } from '../shell/TextField';
 import { TextLink } from '../shell/TextLink';
 import { BookChoice } from './BookChoice';
@@ -165,8 +166,7 @@ function TargetLength() {
     if (isSound) go({ wanChars: typed });
   };
   return (
-    <div className={screen.part}>
-      <b className={screen.label}>目标篇幅</b>
+    <Labelled label="目标篇幅">
       <ChipGroup label="目标篇幅">
         {LENGTH_PRESETS.map((length) => (
           <Chip key={length} pressed={custom === null && wanChars === length} onClick={() => choose(length)}>
@@ -196,6 +196,6 @@ function TargetLength() {
       <p className={screen.note}>
         ≈ {chapters} 章 · {volumes} 卷{LENGTH_NOTE}
       </p>
-    </div>
+    </Labelled>
   );
 }

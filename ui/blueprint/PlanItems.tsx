@@ -1,5 +1,7 @@
+import { pad2 } from '../../common/text';
 import { Button } from '../shell/Button';
 import { Chip, ChipGroup } from '../shell/Chip';
+import { Labelled } from '../shell/Labelled';
 import { TextArea } from '../shell/TextArea';
 import styles from './ReferenceStart.module.css';
 import { type ReferenceDraft, USE_LABEL } from './reference-draft';
@@ -39,7 +41,7 @@ export function PlanItems({ draft, index, disabled, onIndex, onChange }: PlanIte
       <ChipGroup label="写法">
         {items.map((each, at) => (
           <Chip key={each.slot} pressed={at === index} disabled={disabled} onClick={() => onIndex(at)}>
-            {String(at + 1).padStart(2, '0')} {SLOT_LABEL[each.slot]} · {USE_LABEL[each.use].name}
+            {pad2(at + 1)} {SLOT_LABEL[each.slot]} · {USE_LABEL[each.use].name}
           </Chip>
         ))}
       </ChipGroup>
@@ -68,8 +70,7 @@ export function PlanItems({ draft, index, disabled, onIndex, onChange }: PlanIte
           {exclusive.length > 0 ? exclusive.map((word) => <span key={word}>{word}</span>) : '无'}
         </div>
         <p className={screen.note}>不超过 10 字且不含逗号、空白的专名会写进禁词；较长的只放进提示词。</p>
-        <div className={screen.part}>
-          <b className={screen.label}>这一项怎么用</b>
+        <Labelled label="这一项怎么用">
           <ChipGroup label="这一项怎么用">
             {USES.map((each) => (
               <Chip
@@ -84,7 +85,7 @@ export function PlanItems({ draft, index, disabled, onIndex, onChange }: PlanIte
             ))}
           </ChipGroup>
           <p className={screen.note}>{USE_LABEL[use].hint}</p>
-        </div>
+        </Labelled>
         <TextArea
           label="具体怎么改"
           disabled={disabled}

@@ -1,7 +1,7 @@
 import { usePlanPresets } from '../library/plan-presets';
 import { Chip, ChipGroup } from '../shell/Chip';
+import { Labelled } from '../shell/Labelled';
 import type { BookChannel } from './blueprint';
-import screen from './Screen.module.css';
 
 interface ChoiceProps<Value> {
   label: string;
@@ -14,8 +14,7 @@ interface ChoiceProps<Value> {
 export function GenreChoice({ label, value, disabled, onPick }: ChoiceProps<string>) {
   const { genres } = usePlanPresets();
   return (
-    <div className={screen.part}>
-      <b className={screen.label}>{label}</b>
+    <Labelled label={label}>
       <ChipGroup label={label}>
         {genres.map(({ name }) => (
           <Chip key={name} pressed={name === value} disabled={disabled} onClick={() => onPick(name)}>
@@ -23,13 +22,12 @@ export function GenreChoice({ label, value, disabled, onPick }: ChoiceProps<stri
           </Chip>
         ))}
       </ChipGroup>
-    </div>
+    </Labelled>
   );
 }
 
 export const ChannelChoice = ({ label, value, disabled, onPick }: ChoiceProps<BookChannel>) => (
-  <div className={screen.part}>
-    <b className={screen.label}>{label}</b>
+  <Labelled label={label}>
     <ChipGroup label={label}>
       {(['男频', '女频'] as const).map((channel) => (
         <Chip key={channel} pressed={channel === value} disabled={disabled} onClick={() => onPick(channel)}>
@@ -37,5 +35,5 @@ export const ChannelChoice = ({ label, value, disabled, onPick }: ChoiceProps<Bo
         </Chip>
       ))}
     </ChipGroup>
-  </div>
+  </Labelled>
 );

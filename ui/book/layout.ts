@@ -2,6 +2,7 @@
 
 import { fold, safeFileName } from '../../common/book-files';
 import { pad3 } from '../../common/chapter-review';
+import { pad2 } from '../../common/text';
 import type { BookProfile } from './book-profile';
 
 export { COCKPIT_PATH, safeFileName } from '../../common/book-files';
@@ -20,10 +21,7 @@ export {
   settlementReviewPath,
   settlePendingPath,
 } from '../../common/chapter-review';
-export { head } from '../../common/text';
-
-/** A number of at least two digits. */
-export const pad2 = (number: number): string => String(Math.max(0, Math.trunc(number))).padStart(2, '0');
+export { head, pad2 } from '../../common/text';
 
 /** The same for the results of studies, where a line break is a space. */
 const studyName = (title: string, length: number) => fold(title.replace(/[\\/:*?"<>|]/g, '_'), length);

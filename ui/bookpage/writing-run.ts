@@ -1,7 +1,7 @@
 /** What the writing console makes of a run. */
 
+import { pad2 } from '../../common/text';
 import { isFinished, modeOf, nextJob, type OneClickRun, progressOf } from '../oneclick/run-model';
-import { twoDigits } from '../shell/time';
 
 /** Jobs that write into a chapter's file. */
 export const LIVE_KINDS: readonly string[] = ['ch-write', 'ch-revise'];
@@ -82,5 +82,5 @@ export function wordsDelta(samples: readonly Sample[], now: number, span = 60_00
 export function fmtClock(ms: number): string {
   const seconds = Math.max(0, Math.floor(ms / 1000));
   const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
-  return [...(hours > 0 ? [hours, twoDigits(minutes)] : [minutes]), twoDigits(seconds % 60)].join(':');
+  return [...(hours > 0 ? [hours, pad2(minutes)] : [minutes]), pad2(seconds % 60)].join(':');
 }

@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { codeOf, messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
-import { twoDigits } from '../shell/time';
+import { pad2 } from '../../common/text';
 import {
   type DocumentSession,
   type DocumentState,
@@ -36,8 +36,8 @@ export function copyPath(path: string, now: number): string {
   const dot = name.lastIndexOf('.');
   const stem = dot > 0 ? name.slice(0, dot) : name;
   const at = new Date(now);
-  const date = [at.getMonth() + 1, at.getDate()].map(twoDigits).join('');
-  const time = [at.getHours(), at.getMinutes(), at.getSeconds()].map(twoDigits).join('');
+  const date = [at.getMonth() + 1, at.getDate()].map(pad2).join('');
+  const time = [at.getHours(), at.getMinutes(), at.getSeconds()].map(pad2).join('');
   return `${path.slice(0, path.length - name.length)}${stem}（我的修改 ${date}-${time}）${name.slice(stem.length)}`;
 }
 

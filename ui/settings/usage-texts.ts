@@ -1,5 +1,6 @@
 import type { TrafficToday, TrafficWindow, UsageToday } from '../../common/records/usage';
-import { DAY, localDay, twoDigits } from '../shell/time';
+import { pad2 } from '../../common/text';
+import { DAY, localDay } from '../shell/time';
 
 /** A byte count in decimal units: "1.50 MB", "1.0 KB", "999 B". */
 export function fmtTrafficBytes(bytes: number): string {
@@ -10,7 +11,7 @@ export function fmtTrafficBytes(bytes: number): string {
 }
 
 /** A minute of the day as hours and minutes. */
-const hhmm = (minute: number): string => `${twoDigits(Math.floor(minute / 60))}:${twoDigits(minute % 60)}`;
+const hhmm = (minute: number): string => `${pad2(Math.floor(minute / 60))}:${pad2(minute % 60)}`;
 
 const times = (multiplierX100: number) => (multiplierX100 / 100).toFixed(1);
 

@@ -1,13 +1,12 @@
+import { pad2 } from '../../common/text';
 export const DAY = 86_400_000;
 
 /** The local midnight that begins the day of `time`. */
 const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
 
-export const twoDigits = (part: number): string => String(part).padStart(2, '0');
-
 /** The local calendar date, as year-month-day. */
 export const localDay = (date = new Date()): string =>
-  `${String(date.getFullYear()).padStart(4, '0')}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+  `${String(date.getFullYear()).padStart(4, '0')}-${pad2(date.getMonth() + 1)}-${pad2(date.getDate())}`;
 
 /** "08:05", on whatever clock the system shows its own. */
 export const timeOfDay = (time: number | string | Date): string =>

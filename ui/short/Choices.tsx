@@ -4,22 +4,9 @@ import type { ReactNode } from 'react';
 import type { ShortGenre, ShortTaxonomy } from '../../common/records/library';
 import { grouped } from '../shell/amounts';
 import { Chip, ChipGroup } from '../shell/Chip';
+import { Labelled } from '../shell/Labelled';
 import styles from './parts.module.css';
 import { SHORT_TARGET_WORDS, shortSectionCount } from './run-model';
-
-interface LabelledProps {
-  label: ReactNode;
-  hint?: ReactNode;
-  children: ReactNode;
-}
-
-export const Labelled = ({ label, hint, children }: LabelledProps) => (
-  <div className={styles.part}>
-    <b className={styles.label}>{label}</b>
-    {children}
-    {hint && <p className={styles.note}>{hint}</p>}
-  </div>
-);
 
 interface LengthChoiceProps {
   value: number;

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
 import { Disclosure } from '../shell/Disclosure';
+import { Labelled } from '../shell/Labelled';
 import { Note } from '../shell/Note';
 import type { ShortAudit } from './documents';
 import { pad2, shortPaths } from './folder';
@@ -49,8 +50,7 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
       </ol>
       {audit && <Audit audit={audit} />}
       {hasText && (
-        <div className={parts.part}>
-          <b className={parts.label}>正文（单节可重写）</b>
+        <Labelled label="正文（单节可重写）">
           <ul className={styles.sections}>
             {sections.map(({ n, title, text }) => {
               const job = jobById(run, `write:${n}`);
@@ -78,7 +78,7 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
               );
             })}
           </ul>
-        </div>
+        </Labelled>
       )}
       {manuscript && <Manuscript text={manuscript} isDone={isDone} />}
       <div className={parts.row}>

@@ -1,4 +1,5 @@
 import type { ModelPreset } from '../../../common/records/provider';
+import { pad2 } from '../../../common/text';
 import { Badge } from '../../shell/Badge';
 import { Button } from '../../shell/Button';
 import { IconCheck } from '../../shell/icons';
@@ -34,7 +35,7 @@ export function ModelRowFields({
     <li className={styles.row} aria-label={`助手 ${number}`}>
       <div className={styles.head}>
         <span className={styles.title}>
-          <b>{String(number).padStart(2, '0')}</b> 助手
+          <b>{pad2(number)}</b> 助手
         </span>
         <Button size="sm" variant="ghost" disabled={isOnly} onClick={onRemove}>
           移除
