@@ -83,7 +83,10 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
   const saveByKey = (event: KeyboardEvent) => {
     if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') return;
     event.preventDefault();
-    void session.save();
+    const save = () => void session.save();
+    if (event.nativeEvent.isComposing)
+      window.addEventListener('compositionend', () => setTimeout(save), { once: true });
+    else save();
   };
 
   /** A caret from the menu stands for its line. */
@@ -110,7 +113,13 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
   }
 
   return (
-    <section id="cw-manuscript" className={styles.editor} aria-label="本章正文">
+    <section
+      id="cw-manuscript"
+      className={styles.editor}
+      aria-label="本章正文"
+      onCompositionStart={() => session.setComposing(true)}
+      onCompositionEnd={() => session.setComposing(false)}
+    >
       <header className={styles.head}>
         <span className={styles.chapter}>第 {chapter} 章</span>
         <TextField

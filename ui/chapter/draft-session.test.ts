@@ -103,6 +103,17 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+test('the letters of a word that an input method still puts together are not saved', async () => {
+  session.setComposing(true);
+  session.editBody('林风shang');
+  await rest();
+  expect(files.get(PATH)).toBe(`${SHOWN}\n`);
+  session.editBody('林风上');
+  session.setComposing(false);
+  await rest();
+  expect(files.get(PATH)).toBe('# 第1章 渡口\n\n林风上\n');
+});
+
 test('a pause saves what was typed; what is typed meanwhile is still unsaved', async () => {
   session.editBody('林风上了船');
   await vi.advanceTimersByTimeAsync(AUTOSAVE_MS - 1);

@@ -75,6 +75,8 @@ export interface DraftState {
   readonly savedAt: string | null;
   readonly autoFailed: string | null;
   readonly titleFocused: boolean;
+  /** An input method is putting a word together: until then its letters are no text to save. */
+  readonly composing: boolean;
   /** The file's text, which is neither what was loaded nor what was typed. */
   readonly conflict: { readonly latest: string | null } | null;
 }
@@ -130,6 +132,7 @@ export function createDraftSession(
     savedAt: null,
     autoFailed: null,
     titleFocused: false,
+    composing: false,
     conflict: null,
   }));
   const state = store.getState;
@@ -151,6 +154,7 @@ export function createDraftSession(
       source.autoSave &&
       !isSaveBlocked(now, source) &&
       !waitsForTitle(now, source) &&
+      !now.composing &&
       now.autoFailed === null;
     const text = canSave ? (now.buffer?.text ?? null) : null;
     if (text === timedText) return;
@@ -345,5 +349,6 @@ export function createDraftSession(
     save,
     loadLatest,
     setTitleFocused: (titleFocused: boolean) => set({ titleFocused }),
+    setComposing: (composing: boolean) => set({ composing }),
   };
 }
