@@ -207,6 +207,20 @@ test('a saved change marks the audit; a save that fails keeps the text and says 
   expect(said.at(-1)).toBe('第 1 章正文已保存');
 });
 
+test('a file that gets another name while its text is edited takes the text along', async () => {
+  session.editBody('我的');
+  const renamed = '正文/第001章_夜渡.md';
+  files.set(renamed, files.get(PATH)!);
+  files.delete(PATH);
+  await rest();
+  expect(state().conflict).toEqual({ latest: null });
+  reread({ path: renamed });
+  expect(state().conflict).toBeNull();
+  await rest();
+  expect([...files.keys()]).toEqual([renamed]);
+  expect(files.get(renamed)).toContain('我的');
+});
+
 test('a new chapter waits for its title, and its unsaved text goes with it', async () => {
   stop();
   open(2, { title: '', path: '正文/第002章.md', draft: null });

@@ -195,14 +195,15 @@ export function createDraftSession(
       else load(path, draft);
       return;
     }
-    const isMoved = buffer.path !== path;
-    if (isMoved && buffer.base === null) {
-      const moved = { ...buffer, path };
-      set({ buffer: moved, stored: keep(moved), conflict: draft === null ? null : { latest: draft } });
+    const isKnown = isSameFile(buffer.base, draft) || isSameFile(buffer.text, draft);
+    const conflict = isKnown ? null : { latest: draft };
+    if (buffer.path === path) {
+      set({ conflict });
       return;
     }
-    const isKnown = !isMoved && (isSameFile(buffer.base, draft) || isSameFile(buffer.text, draft));
-    set({ conflict: isKnown ? null : { latest: draft } });
+    // A new chapter got its title, or the file another name.
+    const moved = { ...buffer, path };
+    set({ buffer: moved, stored: keep(moved), conflict });
   }
 
   function accept(next: DraftSource): void {
