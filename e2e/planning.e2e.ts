@@ -59,6 +59,10 @@ test('a novel is planned from its positioning to its first chapter', async () =>
   await button('保存并进入下一步').click();
   await wizard.getByRole('heading', { name: '第 2 步 · 核心创意' }).waitFor();
   expect(await product.inputValue()).toBe('');
+  await button('关闭').click();
+  await shows('进行中 1/9 步');
+  await button('开始规划').click();
+  await wizard.getByRole('heading', { name: '第 2 步 · 核心创意' }).waitFor();
   await product.fill('少年捡到半张残卷。');
   await button('关闭').click();
   await button('继续编辑').click();
@@ -108,6 +112,7 @@ test('a finished step is improved with the assistant, and nothing that stood the
   await button('放弃修改').click();
   await planning.waitFor({ state: 'hidden' });
   await button('关闭', wizard).click();
+  await shows('2 章可导出');
 });
 
 test('hooks and thrills are laid out before writing, by hand and with the assistant', async () => {

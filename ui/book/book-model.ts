@@ -11,6 +11,7 @@ import {
   settledChapters,
   taskedChapters,
 } from './manuscript';
+import { useCatalogueChanges } from './use-catalogue-changes';
 
 /** A book's chapters and what was done for each, as its folder tells. */
 export interface BookModel {
@@ -79,7 +80,7 @@ function recallFolder(workspaceId: string): BookFolder | null {
   return { ...known, settled: new Set(settled), tasked: new Set(tasked), audited: new Set(audited) };
 }
 
-/** The book model of a screen; it keeps what it shows while it reads anew. */
+/** The book model of a screen, read anew when the folder changes; it keeps what it shows meanwhile. */
 export function useBookModel(
   workspaceId: string | null | undefined,
   { manuscriptDir }: Pick<BookProfile, 'manuscriptDir'>,
@@ -120,5 +121,6 @@ export function useBookModel(
   }, [load]);
 
   const refresh = useCallback(() => void load(), [load]);
+  useCatalogueChanges(workspaceId, refresh);
   return { ...(held.workspaceId === workspaceId ? held.folder : LOADING), refresh };
 }

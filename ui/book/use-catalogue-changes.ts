@@ -5,7 +5,7 @@ import { on } from '../shell/request';
 const BURST_MS = 600;
 
 /** Calls `refresh` when the catalogue of a book has changed: new files are in it a moment after they are written. */
-export function useCatalogueChanges(workspaceId: string | null, refresh: () => void): void {
+export function useCatalogueChanges(workspaceId: string | null | undefined, refresh: () => void): void {
   useEffect(() => {
     let burst: ReturnType<typeof setTimeout> | undefined;
     let lastPhase: string | undefined;

@@ -22,11 +22,9 @@ export function ImportRebuild({ tabs }: { tabs: ReactNode }) {
   const [profile] = useBookProfile(workspaceId);
   const model = useBookModel(workspaceId, profile);
   const { go } = useBookNav();
-  const { refresh } = model;
   const countAnew = useCallback(() => {
-    refresh();
     if (workspaceId) invalidateBookStats(workspaceId);
-  }, [refresh, workspaceId]);
+  }, [workspaceId]);
   useCatalogueChanges(workspaceId, countAnew);
   return (
     <div className={styles.page}>

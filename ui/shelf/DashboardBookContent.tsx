@@ -3,7 +3,6 @@ import { type BookModel, useBookModel } from '../book/book-model';
 import type { ReadStats } from '../book/known-stats';
 import { pad2 } from '../book/layout';
 import type { ChapterCand } from '../book/manuscript';
-import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { useApp } from '../shell/app-store';
 import { Badge } from '../shell/Badge';
 import { Button } from '../shell/Button';
@@ -46,7 +45,6 @@ export function DashboardBookContent({ book, read, statsReadFailed, refreshKey }
     seenKey.current = refreshKey;
   }, [refreshKey, refresh]);
   useOnReturn(refresh);
-  useCatalogueChanges(book.id, refresh);
 
   const show = (tab: string) => useApp.getState().openMode('book', tab, book.id);
   return (

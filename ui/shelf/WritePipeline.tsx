@@ -42,12 +42,15 @@ function Pipeline({ workspaceId }: { workspaceId: string }) {
   const { setRoute, openMode } = useApp.getState();
 
   const close = () => setDrawer(null);
-  const changed = () => {
-    reload();
-    invalidateBookStats(workspaceId);
+  const changed = () => invalidateBookStats(workspaceId);
+  /** A plan left half-way has come further, too. */
+  const closeChanged = () => {
+    close();
+    changed();
   };
   const refreshAll = () => {
     changed();
+    reload();
     model.refresh();
     refreshStats();
   };
@@ -142,7 +145,7 @@ function Pipeline({ workspaceId }: { workspaceId: string }) {
       {drawer === 'wizard' && (
         <NovelPlanWizard
           workspaceId={workspaceId}
-          onClose={close}
+          onClose={closeChanged}
           onOpenChapter={openFirstChapter}
           onDone={changed}
         />
@@ -151,15 +154,7 @@ function Pipeline({ workspaceId }: { workspaceId: string }) {
         <BookPlanningDrawer {...ofBook} onOpenChapter={openFirstChapter} onChanged={changed} />
       )}
       {drawer === 'ideation' && <WriterIdeationPanel workspaceId={workspaceId} onClose={close} />}
-      {drawer === 'ledger' && (
-        <HookLedgerPanel
-          workspaceId={workspaceId}
-          onClose={() => {
-            close();
-            changed();
-          }}
-        />
-      )}
+      {drawer === 'ledger' && <HookLedgerPanel workspaceId={workspaceId} onClose={closeChanged} />}
       {drawer === 'export' && <ExportBookDrawer {...ofBook} model={model} />}
       {drawer === 'audit' && <AiAuditDrawer {...ofBook} model={model} />}
     </section>

@@ -32,11 +32,11 @@ async function readRecords(workspaceId: string): Promise<Records> {
 
 /**
  * The records of one book that its writing pipeline is judged by; what a later reading misses stays.
- * `seenAt`: when the book could last be read, which ends the waiting for what is missing.
+ * `countedAt`: when the book was last counted; what made it count anew may have changed the records.
  */
 export function usePipeline(
   workspaceId: string,
-  seenAt: number | undefined,
+  countedAt: number | undefined,
 ): Records & { loading: boolean; reload(): void } {
   const [records, setRecords] = useState<Records>({});
   const [loading, setLoading] = useState(true);
@@ -52,17 +52,12 @@ export function usePipeline(
     });
   }, [workspaceId]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each counting of the book asks again.
   useEffect(() => {
     reload();
     return () => {
       asked.current += 1;
     };
-  }, [reload]);
-
-  const isLacking = !loading && !(records.hooks && records.entries && records.plan !== undefined);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another reading of the book asks again.
-  useEffect(() => {
-    if (isLacking && seenAt) reload();
-  }, [seenAt]);
+  }, [reload, countedAt]);
   return { ...records, loading, reload };
 }
