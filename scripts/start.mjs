@@ -48,8 +48,8 @@ function start(command, args, options = {}) {
   child.on('close', () => children.delete(child));
   return child;
 }
-process.on('SIGINT', () => end(0));
-process.on('SIGTERM', () => end(0));
+// A terminal that closes counts as well: nobody would ever end the service.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => end(0));
 
 const service = start(
   process.execPath,
