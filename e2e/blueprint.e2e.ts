@@ -26,7 +26,7 @@ afterAll(() => world?.end());
 
 const drawer = () => page.getByRole('dialog', { name: '蓝图模式 · 新建长篇' });
 const button = (name: string | RegExp, within: Page | Locator = drawer()) =>
-  within.getByRole('button', { name, ...(typeof name === 'string' ? { exact: true } : {}) });
+  within.getByRole('button', { name, exact: true });
 const shows = (text: string | RegExp) => drawer().getByText(text).first().waitFor(LATE);
 const field = (name: string) => drawer().getByRole('region', { name, exact: true });
 

@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect } from 'vitest';
-import type { NodeEntry } from '../common/records/node';
+import { expect, vi } from 'vitest';
+import type { NodeEntry, TreeNode } from '../common/records/node';
 import { call, type Reply } from '../stand-ins/service/testing';
 import { ask } from './bridge';
 import { signIn, type World, WRITER } from './world';
@@ -17,6 +17,9 @@ export interface Book {
   /** The catalogue's entry of a file, once the service has it. */
   node(path: string): Promise<NodeEntry>;
 }
+
+const pathsOf = (tree: readonly TreeNode[]): string[] =>
+  tree.flatMap(({ path, children = [] }) => [path, ...pathsOf(children)]);
 
 export async function hostBook(
   world: World,
@@ -33,6 +36,15 @@ export async function hostBook(
   for (const [path, content] of Object.entries(files)) put(path, content);
   const { id } = await ask(page, 'workspace:create', { name: '夜雨' });
   await ask(page, 'binding:create', { workspaceId: id, localPath: folder });
+  // A page that opens on half a book shows another chapter. Names that begin with a dot are not listed.
+  const listed = Object.keys(files).filter((path) => !path.startsWith('.'));
+  await vi.waitFor(
+    async () => {
+      const tree = await ask(page, 'node:tree', { workspaceId: id, depth: 9 });
+      expect(pathsOf(tree)).toEqual(expect.arrayContaining(listed));
+    },
+    { timeout: 90_000, interval: 100 },
+  );
 
   const find = async (path: string) => {
     const parent = path.slice(0, Math.max(0, path.lastIndexOf('/')));
@@ -50,6 +62,14 @@ export async function hostBook(
       return (await find(path))!;
     },
   };
+}
+
+/** Opens one of the pages, also one that is listed under "更多". */
+export async function openPage(page: Page, name: string): Promise<void> {
+  const pages = page.getByRole('navigation', { name: '页面' });
+  const entry = pages.getByRole('button', { name, exact: true });
+  if ((await entry.count()) === 0) await pages.getByRole('button', { name: '更多', exact: true }).click();
+  await entry.click();
 }
 
 /** The page of all books opens with the short stories: goes on to the long ones. */

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Book, hostBook, takePhone } from './book';
+import { type Book, hostBook, openPage, takePhone } from './book';
 import { ask } from './bridge';
 import { bothSizes, createWorld, picture, type World } from './world';
 
@@ -31,22 +31,15 @@ beforeAll(async () => {
 });
 afterAll(() => world?.end());
 
-const openPage = async (name: string) => {
-  const pages = page.getByRole('navigation', { name: '页面' });
-  if ((await pages.getByRole('button', { name, exact: true }).count()) === 0) {
-    await pages.getByRole('button', { name: '更多', exact: true }).click();
-  }
-  await pages.getByRole('button', { name, exact: true }).click();
-};
 const button = (name: string | RegExp, within: Page | ReturnType<Page['locator']> = page) =>
-  within.getByRole('button', { name, ...(typeof name === 'string' ? { exact: true } : {}) });
+  within.getByRole('button', { name, exact: true });
 const shows = (text: string | RegExp) => page.getByText(text).first().waitFor();
 const basesOf = async () => (await ask(page, 'knowledge:bases', {})).items;
 
 const pictures = (name: string) => bothSizes(world, page, name);
 
 test('a writer collects notes in a base of their own: typed, imported, searched and mended', async () => {
-  await openPage('知识库');
+  await openPage(page, '知识库');
   await shows('还没有个人参考库');
   await pictures('knowledge-empty');
   await button('新建参考库').click();
@@ -99,7 +92,7 @@ test('a writer collects notes in a base of their own: typed, imported, searched 
   await shows('保存或取消编辑后可切换知识库和条目。');
   await pictures('knowledge-edit');
   await button(/^关闭.*知识库/).click();
-  await openPage('知识库');
+  await openPage(page, '知识库');
   await shows('已恢复上次没有保存的编辑');
   expect(await page.getByLabel('条目正文').inputValue()).toBe('# 渡口\n\n四更以后没有船。');
   await button('保存').click();
@@ -114,7 +107,7 @@ test('a writer collects notes in a base of their own: typed, imported, searched 
 });
 
 test('an official library is subscribed to, and its materials are chosen for the book', async () => {
-  await openPage('素材工坊');
+  await openPage(page, '素材工坊');
   await shows('还没有订阅官方库，点击上方「管理官方库」选择。');
   await button('管理官方库').click();
   const drawer = page.getByRole('dialog', { name: '官方参考库' });
@@ -149,7 +142,7 @@ test('recognised texts go to a file of the book and into a base, each use on rec
       modelManifest: JSON.stringify({ engine: 'mlkit-chinese' }),
       durationMs: 5,
     });
-  await openPage('OCR 识别');
+  await openPage(page, 'OCR 识别');
   await shows('还没有归档的识别文本');
   await send('江湖夜雨-封底.png', '桃李春风一杯酒，江湖夜雨十年灯。');
   await send('scan01.PNG', `雨声盖过了脚步声。${'他没有回头。'.repeat(60)}`);
@@ -211,7 +204,7 @@ test('recognised texts go to a file of the book and into a base, each use on rec
   await chosen;
   if (process.platform !== 'darwin') await shows('本机 OCR 引擎仅支持 macOS（OCR_ENGINE_UNAVAILABLE）');
 
-  await openPage('素材工坊');
+  await openPage(page, '素材工坊');
   await page.getByRole('tab', { name: '研究参考书' }).click();
   await button(/^OCR 入库/).click();
   await page.getByRole('checkbox', { name: /封底题诗/ }).check();

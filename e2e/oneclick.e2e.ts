@@ -23,7 +23,7 @@ afterAll(() => world?.end());
 
 const drawer = () => page.getByRole('dialog').last();
 const button = (name: string | RegExp, within: Page | ReturnType<Page['locator']> = page) =>
-  within.getByRole('button', { name, ...(typeof name === 'string' ? { exact: true } : {}) });
+  within.getByRole('button', { name, exact: true });
 const shows = (text: string | RegExp, options?: object) => page.getByText(text).first().waitFor(options);
 const textOf = (path: string) => book.bytes(path).toString();
 const has = (path: string) => existsSync(join(book.folder, path));

@@ -1,10 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Book, hostBook } from './book';
+import type { Book } from './book';
 import { ask } from './bridge';
-import { openOnPhone, type Phone } from './phone';
+import { markerIn, type Phone, planOnPhone } from './phone';
 import { createWorld, type World } from './world';
-
-const NOTES = '想法.md';
 
 let world: World;
 let book: Book;
@@ -12,10 +10,7 @@ let phone: Phone;
 
 beforeAll(async () => {
   world = await createWorld();
-  const scene = '「船开了。」林风说。他把残卷收进怀里，雨水顺着竹篙往下流。老船夫看了他一眼，没有作声。';
-  const chapters = Array.from({ length: 5 }, (_, at) => `第${at + 1}章 渡口\n\n${`${scene}\n`.repeat(30)}`);
-  book = await hostBook(world, { [NOTES]: '雨夜、渡口、残卷。\n', '参考/江上.txt': chapters.join('\n') });
-  phone = await openOnPhone(world, book, NOTES);
+  ({ book, phone } = await planOnPhone(world));
 });
 afterAll(() => world?.end());
 
@@ -141,7 +136,7 @@ test('a short story is found, told and renamed from the phone', async () => {
   const id = await phone.send(story);
   const card = await phone.answered(id);
   expect(card.body).toMatch(/^【短篇 · 等你确认创作卡】/);
-  const { shortTitles } = JSON.parse(/<!--nimbra-run (.*)-->$/.exec(card.body)![1]!);
+  const { shortTitles } = markerIn(card.body);
   expect((await phone.say(id, '【短篇】换书名 2')).body).toContain(`《${shortTitles[1]}》`);
   expect((await phone.say(id, '跳过')).body).toContain('短篇没有可跳过的步骤');
   const done = await phone.say(id, '确认');

@@ -1,12 +1,11 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Book, hostBook } from './book';
+import type { Book } from './book';
 import { ask } from './bridge';
-import { LATE, openOnPhone, type Phone } from './phone';
+import { LATE, markerIn, type Phone, planOnPhone } from './phone';
 import { createWorld, type World } from './world';
 
-const NOTES = '想法.md';
 const SYNOPSIS =
   '雨夜的渡口，少年林风捡到半张残卷。残卷能看见别人藏起来的记忆，每看一次，他就忘掉自己的一天。';
 
@@ -16,14 +15,9 @@ let phone: Phone;
 
 beforeAll(async () => {
   world = await createWorld();
-  const scene = '「船开了。」林风说。他把残卷收进怀里，雨水顺着竹篙往下流。老船夫看了他一眼，没有作声。';
-  const chapters = Array.from({ length: 5 }, (_, at) => `第${at + 1}章 渡口\n\n${`${scene}\n`.repeat(30)}`);
-  book = await hostBook(world, { [NOTES]: '雨夜、渡口、残卷。\n', '参考/江上.txt': chapters.join('\n') });
-  phone = await openOnPhone(world, book, NOTES);
+  ({ book, phone } = await planOnPhone(world));
 });
 afterAll(() => world?.end());
-
-const markerIn = (body: string) => JSON.parse(/<!--nimbra-run (.*)-->$/.exec(body)![1]!);
 
 test('a book is planned from the phone, and its ladder waits for the author', async () => {
   const id = await phone.send({ kind: 'oneclick', synopsis: SYNOPSIS });

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Book, hostBook } from './book';
-import { LATE, openOnPhone, type Phone } from './phone';
+import { LATE, markerIn, openOnPhone, type Phone } from './phone';
 import { createWorld, type World } from './world';
 
 const CHAPTER_1 = '正文/第001章_渡口.md';
@@ -20,7 +20,6 @@ beforeAll(async () => {
 });
 afterAll(() => world?.end());
 
-const markerIn = (body: string) => JSON.parse(/<!--nimbra-run (.*)-->$/.exec(body)![1]!);
 const placesOf = (items: readonly unknown[]) => [...items.keys()];
 
 test('a hosted book has a snapshot of its state', async () => {
@@ -126,7 +125,9 @@ test('a batch that the phone has begun is written once, whatever happens to the 
   const paused = await phone.answered(id);
   expect(paused.body).toMatch(/^【按批连写 · 已暂停】/);
   const { actions } = markerIn(paused.body);
-  const done = await phone.say(id, actions.includes('rerun') ? '重新执行这一步' : '继续');
+  let done = await phone.say(id, actions.includes('rerun') ? '重新执行这一步' : '继续');
+  // The power cut may have taken a chat that had just been made.
+  if (done.body.includes('对话被删掉了')) done = await phone.say(id, '继续');
   expect(done).toEqual({ body: expect.stringMatching(/^【按批连写 · 已完成】/), status: 'resolved' });
   expect(markerIn(done.body)).toMatchObject({ state: 'done', actions: [] });
   const written = ['004', '005', '006', '007'].map((chapter) => phone.has(`正文/第${chapter}章.md`));

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect } from 'vitest';
 import type { AnnotationReplyEntry } from '../common/records/annotation';
-import { type Book, takePhone } from './book';
+import { type Book, hostBook, takePhone } from './book';
 import type { World } from './world';
 
 export const LATE = { timeout: 240_000, interval: 500 };
@@ -57,3 +57,18 @@ export async function openOnPhone(world: World, book: Book, path: string) {
 }
 
 export type Phone = Awaited<ReturnType<typeof openOnPhone>>;
+
+/** The phone in a book that has only notes, with a text beside them that can be taken for a reference. */
+export async function planOnPhone(world: World): Promise<{ readonly book: Book; readonly phone: Phone }> {
+  const scene = '「船开了。」林风说。他把残卷收进怀里，雨水顺着竹篙往下流。老船夫看了他一眼，没有作声。';
+  const chapters = Array.from({ length: 5 }, (_, at) => `第${at + 1}章 渡口\n\n${`${scene}\n`.repeat(30)}`);
+  const notes = '想法.md';
+  const book = await hostBook(world, {
+    [notes]: '雨夜、渡口、残卷。\n',
+    '参考/江上.txt': chapters.join('\n'),
+  });
+  return { book, phone: await openOnPhone(world, book, notes) };
+}
+
+/** What the desktop tells the phone of a run, at the end of a reply. */
+export const markerIn = (body: string) => JSON.parse(/<!--nimbra-run (.*)-->$/.exec(body)![1]!);

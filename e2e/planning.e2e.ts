@@ -23,7 +23,7 @@ beforeAll(async () => {
 afterAll(() => world?.end());
 
 const button = (name: string | RegExp, within: Page | Locator = page) =>
-  within.getByRole('button', { name, ...(typeof name === 'string' ? { exact: true } : {}) });
+  within.getByRole('button', { name, exact: true });
 const drawer = (name: string) => page.getByRole('dialog', { name });
 const shows = (text: string | RegExp, options?: object) => page.getByText(text).first().waitFor(options);
 const textOf = (path: string) => book.bytes(path).toString();

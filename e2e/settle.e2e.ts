@@ -27,7 +27,7 @@ beforeAll(async () => {
 afterAll(() => world?.end());
 
 const button = (name: string | RegExp, within: Page | ReturnType<Page['locator']> = page) =>
-  within.getByRole('button', { name, ...(typeof name === 'string' ? { exact: true } : {}) });
+  within.getByRole('button', { name, exact: true });
 const shows = (text: string | RegExp, options?: object) =>
   page.getByText(text).filter({ visible: true }).first().waitFor(options);
 const textOf = (path: string) => book.bytes(path).toString();

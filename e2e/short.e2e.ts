@@ -26,7 +26,7 @@ async function openHome() {
 
 const drawer = (name: string | RegExp) => page.getByRole('dialog', { name });
 const button = (name: string | RegExp, within: Page | Locator = page) =>
-  within.getByRole('button', { name, ...(typeof name === 'string' ? { exact: true } : {}) });
+  within.getByRole('button', { name, exact: true });
 const shows = (text: string | RegExp) => page.getByText(text).first().waitFor(LATE);
 const run = () => drawer(/的创建进度$/);
 const finished = () => run().getByText('写完了：6 节').waitFor(LATE);

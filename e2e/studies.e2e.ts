@@ -2,7 +2,7 @@ import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Book, hostBook } from './book';
+import { type Book, hostBook, openPage } from './book';
 import { ask } from './bridge';
 import { bothSizes, createWorld, type World } from './world';
 
@@ -37,19 +37,13 @@ beforeAll(async () => {
 afterAll(() => world?.end());
 
 const button = (name: string | RegExp, within: Page | Locator = page) =>
-  within
-    .getByRole('button', { name, ...(typeof name === 'string' ? { exact: true } : {}) })
-    .filter({ visible: true });
+  within.getByRole('button', { name, exact: true }).filter({ visible: true });
 const shows = (text: string | RegExp) => page.getByText(text).filter({ visible: true }).first().waitFor(LATE);
 
 const pictures = (name: string) => bothSizes(world, page, name);
 
 async function openMode(name: RegExp) {
-  const pages = page.getByRole('navigation', { name: '页面' });
-  if ((await pages.getByRole('button', { name: '素材工坊' }).count()) === 0) {
-    await pages.getByRole('button', { name: '更多', exact: true }).click();
-  }
-  await pages.getByRole('button', { name: '素材工坊' }).click();
+  await openPage(page, '素材工坊');
   await page.getByRole('tab', { name: '研究参考书' }).click();
   await button(name).click();
 }

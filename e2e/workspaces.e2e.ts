@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { hostBook, takePhone } from './book';
+import { hostBook, openPage, takePhone } from './book';
 import { ask } from './bridge';
 import { createWorld, picture, signIn, type World } from './world';
 
@@ -14,14 +14,6 @@ beforeEach(async () => {
   page = await world.app.window('main');
 });
 afterEach(() => world.end());
-
-const openPage = async (name: string) => {
-  const pages = page.getByRole('navigation', { name: '页面' });
-  if ((await pages.getByRole('button', { name, exact: true }).count()) === 0) {
-    await pages.getByRole('button', { name: '更多', exact: true }).click();
-  }
-  await pages.getByRole('button', { name, exact: true }).click();
-};
 
 const files = () => page.getByRole('region', { name: '文件', exact: true });
 const row = (name: string) => files().getByRole('row', { name, exact: true });
@@ -37,7 +29,7 @@ const resize = async (width: number, height: number) => {
 
 test('a writer makes a space of a folder, works in it by keyboard, and finds what was deleted', async () => {
   await signIn(page);
-  await openPage('全部文件');
+  await openPage(page, '全部文件');
   await page.getByText('欢迎使用栖墨工作台').waitFor();
   await picture(page, 'workspaces-welcome');
 
@@ -134,7 +126,7 @@ test('two thousand chapters are as quick as two', async () => {
     (await ask(page, 'node:children', { workspaceId: book.id, path: '正文' })).length;
   await expect.poll(listed, { timeout: 90_000, interval: 500 }).toBe(2_000);
 
-  await openPage('全部文件');
+  await openPage(page, '全部文件');
   await page.getByRole('main').getByRole('button', { name: '夜雨' }).click();
   await row('正文').click();
   await files().getByText('共 2000 个项目').waitFor();
@@ -169,7 +161,7 @@ test('two thousand chapters are as quick as two', async () => {
 
 test('a space in the cloud: its terms, its files, its copy on disk, and no promise that a delete cannot keep', async () => {
   await signIn(page);
-  await openPage('全部文件');
+  await openPage(page, '全部文件');
   await page.getByRole('button', { name: '新建空间' }).first().click();
   const dialog = page.getByRole('dialog', { name: '创建新空间' });
   await dialog.getByLabel('空间名称').fill('云上');
@@ -204,7 +196,7 @@ test('the hosting centre: pause, check, a mass delete held back, and the hosting
   const chapters = Array.from({ length: 60 }, (_, at) => `正文/第${at + 1}章.md`);
   const book = await hostBook(world, Object.fromEntries(chapters.map((path) => [path, `${path}\n`])));
   await book.node('正文/第60章.md');
-  await openPage('目录与托管');
+  await openPage(page, '目录与托管');
   const state = page.getByRole('region', { name: '目录状态' });
   await state.getByText('目录已是最新').first().waitFor({ timeout: 90_000 });
   await page.getByRole('button', { name: '以本机为准核对目录' }).click();
@@ -239,7 +231,7 @@ test('the hosting centre: pause, check, a mass delete held back, and the hosting
 test('a folder that cannot be read is not an empty one, and a search finds a line in any folder', async () => {
   const book = await hostBook(world, { '正文/第1章.md': '灯笼照着山门。\n', '设定/人物.md': '提灯人\n' });
   await book.node('正文/第1章.md');
-  await openPage('全部文件');
+  await openPage(page, '全部文件');
   await page.getByRole('main').getByRole('button', { name: '夜雨' }).click();
   await row('正文').waitFor();
 
@@ -284,7 +276,7 @@ test('a folder that cannot be read is not an empty one, and a search finds a lin
 test('the columns follow the keyboard, and a renamed folder takes the writer along', async () => {
   const book = await hostBook(world, { '正文/第1卷/第1章.md': '一\n', '正文/第2卷/第2章.md': '二\n' });
   await book.node('正文/第2卷/第2章.md');
-  await openPage('全部文件');
+  await openPage(page, '全部文件');
   await page.getByRole('main').getByRole('button', { name: '夜雨' }).click();
   await page.getByRole('button', { name: '分栏视图（Finder 风）' }).click();
   const entry = (name: string) => files().getByRole('option', { name });
@@ -320,7 +312,7 @@ test('a book whose folder was renamed while the application was closed is found 
   await world.restart();
   page = await world.app.window('main');
 
-  await openPage('目录与托管');
+  await openPage(page, '目录与托管');
   await page.getByText(/^找不到「夜雨」的文件夹/).waitFor();
   expect(await page.getByText('目录已完整上报').count()).toBe(0);
 
