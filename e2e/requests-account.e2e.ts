@@ -165,7 +165,8 @@ test('a job from the phone runs in the page that registered for it', async () =>
   const sent = async () => (await jobs.jsonValue()) as WritingJobMessage[];
   await ask(page, 'writing-job:ready');
   expect(await ask(page, 'writing-job:cockpit', { workspaceId, text: '{"v":1}' })).toEqual({ ok: true });
-  expect(book.bytes('写作任务/驾驶舱快照.json').toString()).toBe('{"v":1}');
+  // The page may have written one before, whose last line break stays.
+  expect(JSON.parse(book.bytes('写作任务/驾驶舱快照.json').toString())).toEqual({ v: 1 });
   expect(await ask(page, 'writing-job:cockpit', { workspaceId: 'x', text: '{}' })).toEqual({
     ok: false,
     reason: 'not-hosted',
