@@ -64,6 +64,7 @@ function useSettlePage(session: SettleSession, state: SettleState, workspaceId: 
     useApp.getState().clearSettleTarget();
     void session.takeTarget(target);
   }, [session, target, loading, sourceError, busy, activeTab, scope, workspaceId]);
+  useCatalogueChanges(workspaceId, session.followFolder);
   // A chapter counts as settled once the catalogue has its summary.
   const hasApplied = Boolean(state.review?.applied);
   const countAnew = useCallback(() => invalidateBookStats(workspaceId), [workspaceId]);

@@ -98,6 +98,21 @@ test('only the chapter picked last is shown, whichever answer comes first', asyn
   expect([await first, state().picked, state().fullBody]).toEqual([false, TWO, '天亮了。']);
 });
 
+test('a chapter whose file gets another name while it is settled is still the chosen one', async () => {
+  const { session, state, files, said } = await open();
+  await session.pick(ONE);
+  session.store.setState({ rawJson: resultOf('雨停了') });
+  session.parse();
+  const renamed = '正文/第001章_夜渡.md';
+  files.set(renamed, files.get(ONE.path)!);
+  files.delete(ONE.path);
+  files.set('正文/第003章.md', '又下雨了。');
+  await session.followFolder();
+  expect(state().allCands.map(({ path }) => path)).toEqual([renamed, TWO.path, '正文/第003章.md']);
+  await session.apply();
+  expect(said.at(-1)).toMatch(/^结算完成/);
+});
+
 test('what the author typed or reviews is never replaced, and a newer result survives the apply', async () => {
   const { session, state, files, said } = await open();
   await session.pick(ONE);

@@ -2,6 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
+import type { TreeNode } from '../../common/records/node';
 import { loadBookProfile } from '../book/book-profile';
 import { isOutdatedPending, OUTDATED_PENDING_MESSAGE, settlePendingPath } from '../book/layout';
 import { pickManuscriptDir, scanChapterCands } from '../book/manuscript';
@@ -82,6 +83,23 @@ export function createSettleSession(deps: SettleDeps) {
     return creatingCanon;
   }
 
+  /** The chapters as the folder has them; the chosen one may have got another name. */
+  function listChapters(tree: readonly TreeNode[]): void {
+    const allCands = scanChapterCands(tree);
+    const chapterDir = pickManuscriptDir(allCands);
+    const { picked, showAll } = state();
+    set({ allCands, chapterDir });
+    if (!picked || allCands.some(({ path }) => path === picked.path)) return;
+    const renamed = shownChapters({ allCands, chapterDir, showAll }).find(({ ch }) => ch === picked.ch);
+    if (renamed) set({ picked: renamed });
+  }
+
+  async function followFolder(): Promise<void> {
+    const own = loads;
+    const tree = await invoke('node:tree', { workspaceId, depth: 6 }).catch(() => null);
+    if (tree && own === loads) listChapters(tree);
+  }
+
   async function load(): Promise<void> {
     loads += 1;
     const own = loads;
@@ -93,11 +111,8 @@ export function createSettleSession(deps: SettleDeps) {
       ]);
       const base = canonBase ?? (await createCanon());
       if (own !== loads) return;
-      const allCands = scanChapterCands(tree);
-      set({
-        ...{ allCands, chapterDir: pickManuscriptDir(allCands), hooks, canonEntries, canonBase: base },
-        ...{ ...planning, prompt: '', sourceError: '' },
-      });
+      listChapters(tree);
+      set({ hooks, canonEntries, canonBase: base, ...planning, prompt: '', sourceError: '' });
     } catch (error) {
       if (own === loads) set({ sourceError: messageOf(error) || '结算材料读取失败，请刷新重试' });
     } finally {
@@ -325,7 +340,7 @@ export function createSettleSession(deps: SettleDeps) {
 
   return {
     store,
-    ...{ load, pick, generate, copyPrompt, handToAssistant },
+    ...{ load, followFolder, pick, generate, copyPrompt, handToAssistant },
     ...{ stopWait, checkWait, readPending, parse, apply, canGo },
     go(stage: SettleStage) {
       if (canGo(stage)) set({ stage });
