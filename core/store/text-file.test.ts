@@ -38,6 +38,13 @@ describe('decodeText and encodeText', () => {
     expect(encodeText(text, encoding, hasBom)).toEqual(file);
   });
 
+  it('keep the wide blanks of old Chinese programs', () => {
+    const file = Buffer.concat([bytes(0xa3, 0xa0, 0xa1, 0xa1), iconv.encode(CHINESE, 'gb18030')]);
+    const { text, encoding } = decodeText(file);
+    expect([text.trim(), encoding]).toEqual([CHINESE.trim(), 'gb18030']);
+    expect(encodeText(text, encoding, false)).toEqual(file);
+  });
+
   it('prefer GB18030 among readings that are equally plausible', () => {
     const file = iconv.encode('王国', 'gb18030');
     expect(encodeText(iconv.decode(file, 'big5'), 'big5', false)).toEqual(file);

@@ -41,6 +41,18 @@ export function detectLineEnding(text: string): LineEnding {
   return crlf * 10 >= all * 9 ? 'crlf' : lf * 10 >= all * 9 ? 'lf' : 'mixed';
 }
 
+/**
+ * Old Chinese programs wrote the wide blank as A3 A0. The converter reads it like the usual one and would write that
+ * back, so that a whole book seemed to be no Chinese text. It gets a blank of the same width to itself.
+ */
+const OLD_WIDE_BLANK = ['a3a0', '\u2001'];
+iconv.getCodec('utf-8'); // The list of encodings is there from the first use on.
+const gb18030 = iconv.encodings!.gb18030;
+if (typeof gb18030 === 'object') {
+  const { table } = gb18030;
+  gb18030.table = () => [...table(), OLD_WIDE_BLANK];
+}
+
 const unsupported = (message: string) => new HostError('ENCODING_UNSUPPORTED', message);
 
 // A further mark inside the text is a character of the text and must survive.
