@@ -1,3 +1,6 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { toolTarget, toRel } from './book-paths';
 import { changedInBook } from './turn-record';
@@ -31,4 +34,14 @@ it('names what tools work on as the book does', () => {
     '*.md',
     '',
   ]);
+});
+
+it('knows the files of a book that is bound through a link by both of their paths', () => {
+  const area = realpathSync(mkdtempSync(join(tmpdir(), 'book-paths-')));
+  const [disk, root] = [join(area, 'disk'), join(area, 'book')];
+  mkdirSync(disk);
+  symlinkSync(disk, root, 'junction');
+  const changedFiles = [join(disk, 'a.md'), join(root, 'b.md'), join(area, 'c.md')];
+  expect(changedInBook(root, { changedFiles })).toEqual(['a.md', 'b.md']);
+  rmSync(area, { recursive: true });
 });
