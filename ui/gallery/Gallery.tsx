@@ -5,6 +5,7 @@ import { Seg } from '../shell/Seg';
 import { ToastHost } from '../shell/ToastHost';
 import { TopLoadingBar } from '../shell/TopLoadingBar';
 import { Basics } from './Basics';
+import { Content } from './Content';
 import styles from './Gallery.module.css';
 import { Layers } from './Layers';
 import { Look } from './Look';
@@ -32,6 +33,7 @@ export function Gallery() {
       </PageHead>
       <Look />
       <Basics />
+      <Content />
       <Pickers />
       <States />
       <Layers />
