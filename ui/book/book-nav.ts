@@ -2,20 +2,22 @@ import { useCallback } from 'react';
 import { useApp } from '../shell/app-store';
 import type { SettleTarget } from '../shell/app-store-tabs';
 import { type BookScope, useBookScope } from '../shell/book-scope';
-import { isPinnable } from '../shell/tabs';
+import { useWriteWorkspace } from '../shell/book-state';
 
-/** Opens another page from here: inside a book's tab it is that book's page. */
+/** Opens another page for the book of this one: a route alone would show whichever book's tab stands first. */
 export function useBookNav(): { go(route: string, mode?: string): void } {
-  const bookId = useBookScope()?.bookId;
+  const isBound = useBookScope() !== null;
+  const { workspaceId } = useWriteWorkspace();
   const go = useCallback(
     (route: string, mode?: string) => {
-      const { openMode, openTab, setRoute } = useApp.getState();
-      const book = bookId && isPinnable(route) ? bookId : undefined;
-      if (mode) openMode(route, mode, book);
-      else if (book) openTab(route, { bookId: book });
-      else setRoute(route);
+      const { tabs, openMode, openTab } = useApp.getState();
+      // A tab without a book follows the written one: it shows this book already, and keeps its page.
+      const follows = !isBound && tabs.some(({ key }) => key === route);
+      const bookId = follows ? null : workspaceId;
+      if (mode) openMode(route, mode, bookId);
+      else openTab(route, { bookId });
     },
-    [bookId],
+    [isBound, workspaceId],
   );
   return { go };
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useBookModel } from '../book/book-model';
+import { useBookNav } from '../book/book-nav';
 import { bookTitleOf } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
 import { knownStats } from '../book/known-stats';
@@ -39,7 +40,7 @@ function Pipeline({ workspaceId }: { workspaceId: string }) {
   const facts = { ...records, model };
   const { canon, loading } = records;
   const title = bookTitleOf(profile, workspace?.name ?? '', stats?.planTitle);
-  const { setRoute, openMode } = useApp.getState();
+  const { go } = useBookNav();
 
   const close = () => setDrawer(null);
   const changed = () => invalidateBookStats(workspaceId);
@@ -56,13 +57,13 @@ function Pipeline({ workspaceId }: { workspaceId: string }) {
   };
   const openFirstChapter = () => {
     close();
-    openMode('chapter', 'chapter:1');
+    go('chapter', 'chapter:1');
   };
   const act: Record<StepKey, () => void> = {
     plan: () => setDrawer('wizard'),
-    canon: () => openMode('book', 'world'),
+    canon: () => go('book', 'world'),
     hooks: () => setDrawer('ledger'),
-    write: () => setRoute('chapter'),
+    write: () => go('chapter'),
     aiaudit: () => setDrawer('audit'),
     export: () => setDrawer('export'),
   };
@@ -107,7 +108,7 @@ function Pipeline({ workspaceId }: { workspaceId: string }) {
                   {step.action}
                 </Button>
                 {step.key === 'hooks' && (
-                  <Button size="sm" variant="ghost" onClick={() => setRoute('settle')}>
+                  <Button size="sm" variant="ghost" onClick={() => go('settle')}>
                     结算本章
                   </Button>
                 )}
@@ -131,7 +132,7 @@ function Pipeline({ workspaceId }: { workspaceId: string }) {
           stats={stats}
           bookTitle={title}
           onOpenLedger={() => setDrawer('ledger')}
-          onSettle={() => setRoute('settle')}
+          onSettle={() => go('settle')}
         />
       )}
       {entries && <CanonGauge entries={entries} name={canon?.name ?? '设定集'} />}
@@ -193,16 +194,16 @@ function PlanProgress({ plan, canon, hooks }: PipelineFacts) {
 }
 
 function StartRow() {
-  const { openMode } = useApp.getState();
+  const { go } = useBookNav();
   return (
     <p className={styles.start}>
       <b>从哪里开始：</b>
       没想好写什么？
-      <Button size="sm" onClick={() => openMode('workshop', 'radar')}>
+      <Button size="sm" onClick={() => go('workshop', 'radar')}>
         选题雷达
       </Button>
       书稿已经写了一部分？
-      <Button size="sm" onClick={() => openMode('settle', 'batch')}>
+      <Button size="sm" onClick={() => go('settle', 'batch')}>
         导入已有书稿并重建状态
       </Button>
     </p>
