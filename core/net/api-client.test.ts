@@ -378,6 +378,13 @@ describe('operations', () => {
     ]);
   });
 
+  it('keeps the blank lines at the end of a text', async () => {
+    const lines = ['完', '', ''].map((text, index) => ({ n: index + 1, text }));
+    answer = () => ok({ revisionId: 'v1', lines, toLine: 3, truncated: false });
+    const { text } = await api.fullText('n');
+    expect(text.replaceAll('\r', '')).toBe('完\n\n\n');
+  });
+
   it('never gives half a text as the whole', async () => {
     const page = { revisionId: 'v1', lines: [{ n: 1, text: '第一章' }], toLine: 1, truncated: true };
     answer = () => ok(page);

@@ -36,10 +36,10 @@ export const ofThisPlatform = (page: TextPage): TextPage => ({
 });
 
 export function joinPages(pages: readonly TextPage[]): string {
-  const text = pages
-    .flatMap(({ lines }) => lines.map((line) => line.text))
-    .join('\n')
-    .replaceAll('\r\n', '\n');
+  const lines = pages.flatMap((page) => page.lines.map((line) => line.text));
+  // The last line's own break is not sent, but an empty line only counts where one follows it.
+  if (lines.at(-1) === '') lines.push('');
+  const text = lines.join('\n').replaceAll('\r\n', '\n');
   return pages[0]?.lineEnding === 'crlf' ? text.replaceAll('\n', '\r\n') : text;
 }
 
