@@ -3,7 +3,7 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { forgetRemembered } from '../shell/offline-memory';
-import { type BookModel, useBookModel } from './book-model';
+import { type BookModel, rememberSaved, useBookModel } from './book-model';
 import { canTakeSettleTarget } from './book-nav';
 
 let root: Root;
@@ -71,6 +71,19 @@ test('without the service a book is as it was last seen, until its writer signs 
   await show('A');
   await settle(() => asked[6]!.fail({ code: 'NETWORK', message: '断网' }));
   expect(model).toMatchObject({ error: '断网', chapters: [] });
+});
+
+test('what is written without the service belongs to the book at once', async () => {
+  await show('A');
+  await settle(() => asked[0]!.answer(tree('正文/第1章.md', '章节结算/第001章-摘要.md')));
+  rememberSaved('A', '正文/第002章_船上.md', '船离了岸。');
+  rememberSaved('A', '正文/第1章.md', '改过。');
+  await settle(() => model.refresh());
+  await settle(() => asked[1]!.fail({ code: 'NETWORK', message: '断网' }));
+  expect(model).toMatchObject({
+    ...{ offline: true, currentChapter: 2, manuscriptRoot: '正文', settled: new Set() },
+    chapters: [{ id: '正文/第1章.md' }, { id: '', ch: 2, dir: '正文', size: 15 }],
+  });
 });
 
 test('only the latest answer counts', async () => {

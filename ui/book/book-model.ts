@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { isOutOfReach, reasonOf } from '../../common/errors';
+import { nameOf } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
 import { recall, remember } from '../shell/offline-memory';
 import { invoke } from '../shell/request';
@@ -7,6 +8,7 @@ import type { BookProfile } from './book-profile';
 import {
   auditedFiles,
   type ChapterCand,
+  chapterOfPath,
   deriveManuscript,
   settledChapters,
   taskedChapters,
@@ -78,6 +80,25 @@ function recallFolder(workspaceId: string): BookFolder | null {
   if (!known) return null;
   const { settled, tasked, audited } = known;
   return { ...known, settled: new Set(settled), tasked: new Set(tasked), audited: new Set(audited) };
+}
+
+/** Chapters that are saved without the service are in no catalogue yet, and still belong to the book. */
+export function rememberSaved(workspaceId: string, path: string, text: string): void {
+  const known = recallFolder(workspaceId);
+  if (!known) return;
+  const listed = known.chapters.find((chapter) => chapter.path === path);
+  const size = new TextEncoder().encode(text).length;
+  const saved = { id: listed?.id ?? '', path, name: nameOf(path), size };
+  const files = [...known.chapters.filter((chapter) => chapter !== listed), saved];
+  const { root: _, ...manuscript } = deriveManuscript(
+    files.map((file) => ({ ...file, type: 'file' })),
+    known.manuscriptRoot,
+  );
+  const chapter = chapterOfPath(path);
+  const others = (chapters: ReadonlySet<number>) => new Set([...chapters].filter((ch) => ch !== chapter));
+  // Its summary and its audit are about the text before.
+  const stale = { settled: others(known.settled), audited: others(known.audited) };
+  rememberFolder(workspaceId, { ...known, ...manuscript, ...stale });
 }
 
 /** The book model of a screen, read anew when the folder changes; it keeps what it shows meanwhile. */

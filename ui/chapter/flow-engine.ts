@@ -2,6 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
+import { rememberSaved } from '../book/book-model';
 import { invalidateBookStats } from '../book/book-stats';
 import { loadChapterPlan } from '../book/scene-plan';
 import { loadProseSkill } from '../library/prose-skill';
@@ -226,7 +227,9 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       invalidAudits: new Set(invalidAudits).add(chapter),
       ...(summaryNeedsReview ? { summaryOk: true, editedSettled: true } : {}),
     });
-    if (structural) results.bookChanged(place);
+    const { offline } = input.model;
+    if (structural || offline) rememberSaved(workspaceId, path, text);
+    if (structural || (offline && !isListed)) results.bookChanged(place);
   }
 
   const saveField = (field: 'title' | 'intent' | 'must' | 'mustNot') => (text: string) => {

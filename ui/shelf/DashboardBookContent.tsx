@@ -184,19 +184,23 @@ function Chapters({ bookId, model, read }: { bookId: string; model: BookModel; r
       </p>
     );
   }
-  const open = ({ id, path }: ChapterCand) =>
-    invoke('window:open-doc', { nodeId: id, workspaceId: bookId, path }).catch(useApp.getState().handleError);
+  const open = ({ id, path, ch }: ChapterCand) => {
+    const { openMode, handleError } = useApp.getState();
+    // A chapter that the service has not seen yet has no window of its own.
+    if (!id) return openMode('chapter', `chapter:${ch}`, bookId);
+    invoke('window:open-doc', { nodeId: id, workspaceId: bookId, path }).catch(handleError);
+  };
   return (
     <ul>
       {shown.map((chapter) => {
         const state = settleState(chapter.ch, read.chapters, settled);
         return (
-          <li key={chapter.id}>
+          <li key={chapter.path}>
             <button
               type="button"
               className={styles.chapter}
               title={chapter.path}
-              onClick={() => void open(chapter)}
+              onClick={() => open(chapter)}
             >
               <span className={styles.number}>{pad2(chapter.ch)}</span>
               <span className={styles.name}>{withoutTextExt(chapter.name)}</span>
