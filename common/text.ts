@@ -82,6 +82,10 @@ export function linesOf(text: string): string[] {
   return lines.at(-1) === '' ? lines.slice(0, -1) : lines;
 }
 
+/** The text of counted lines. They leave out the last line break, but an empty last line had one of its own. */
+export const textOfLines = (lines: readonly string[]): string =>
+  lines.join('\n') + (lines.at(-1) === '' ? '\n' : '');
+
 /** How many line breaks of each kind a text holds. */
 export function countBreaks(text: string): {
   readonly crlf: number;

@@ -1,6 +1,7 @@
 import { normalizePath } from '../../common/paths';
 import type { NodeDto, NodeEntry, TextPage } from '../../common/records/node';
 import type { AgentToken } from '../../common/records/task';
+import { applyLineEnding, textOfLines } from '../../common/text';
 import { platformLineEnding } from '../store/text-file';
 
 /** An address whose values are encoded, so that an id can never name another resource. */
@@ -37,10 +38,7 @@ export const ofThisPlatform = (page: TextPage): TextPage => ({
 
 export function joinPages(pages: readonly TextPage[]): string {
   const lines = pages.flatMap((page) => page.lines.map((line) => line.text));
-  // The last line's own break is not sent, but an empty line only counts where one follows it.
-  if (lines.at(-1) === '') lines.push('');
-  const text = lines.join('\n').replaceAll('\r\n', '\n');
-  return pages[0]?.lineEnding === 'crlf' ? text.replaceAll('\n', '\r\n') : text;
+  return applyLineEnding(textOfLines(lines), pages[0]?.lineEnding ?? 'lf');
 }
 
 /** The items of a reply that holds them all, else null. */

@@ -1,6 +1,6 @@
 import { CodedError } from '../../common/errors';
 import type { TextLine, TextPage } from '../../common/records/node';
-import { extOfPath, isTextExt } from '../../common/text';
+import { extOfPath, isTextExt, textOfLines } from '../../common/text';
 import type { Invoke } from '../shell/request';
 
 const IMAGE_EXTS: readonly string[] = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp'];
@@ -42,10 +42,8 @@ export async function loadFullText(invoke: Invoke, nodeId: string): Promise<Load
   if (lines.length < (first.lineCount ?? 0)) {
     throw new CodedError('INCOMPLETE_TEXT', '文件没有读完整，请重试');
   }
-  const text = lines.map((line) => line.text).join('\n');
   return {
-    // Pages leave out the last line break: an empty last line had one of its own.
-    text: lines.at(-1)?.text === '' ? `${text}\n` : text,
+    text: textOfLines(lines.map((line) => line.text)),
     sha256: first.sha256 || null,
     revisionId: first.revisionId || null,
     revNo: first.revNo ?? null,
