@@ -6,6 +6,7 @@ import { syncBookProfileNow } from '../book/profile-sync';
 import { probeFile } from '../book/writing-file';
 import { getOneClickEngine } from '../oneclick/background';
 import { useApp } from '../shell/app-store';
+import { sessionNumber } from '../shell/app-store-session';
 import { notifyOnce } from '../shell/notices';
 import { invoke, on } from '../shell/request';
 import { startCockpitSync } from './cockpit-sync';
@@ -17,6 +18,13 @@ function bookTitle(workspaceId: string): string {
   const name = workspaces().find(({ id }) => id === workspaceId)?.name ?? '';
   const planTitle = peekBookStats(workspaceId)?.planTitle;
   return bookTitleOf(loadBookProfile(workspaceId), name, planTitle) || '未命名';
+}
+
+/** Ends with the sign-in: a profile of this account must not go to the next one. */
+function syncProfile(workspaceId: string): Promise<void> {
+  const asked = sessionNumber();
+  const isCurrent = () => asked === sessionNumber();
+  return syncBookProfileNow({ invoke, workspaceIds: [workspaceId], isCurrent }, true);
 }
 
 /** Read after the phone has asked: what was read before may lack what an earlier job has written. */
@@ -31,7 +39,7 @@ export function startPhoneLink(): { dispose(): void } {
   const parts = [
     startPhoneJobs({
       ...{ invoke, on, bookTitle, loadProfile: loadBookProfile, engine: getOneClickEngine },
-      syncProfile: (workspaceId) => syncBookProfileNow({ invoke, workspaceIds: [workspaceId] }, true),
+      syncProfile,
       bookStats: readBookStats,
       notify: (notice) => notifyOnce({ route: 'write', ...notice }),
       openSettle: (target) => useApp.getState().openSettleFor(target),
