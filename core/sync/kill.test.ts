@@ -47,7 +47,7 @@ async function startHost(check: boolean): Promise<ChildProcess> {
     check,
   };
   const child = spawn(process.execPath, [script, JSON.stringify(args)], {
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['pipe', 'pipe', 'inherit'],
   });
   await new Promise((resolve) => child.stdout!.once('data', resolve));
   return child;

@@ -38,5 +38,5 @@ async function host({ storeDir, apiBase, accessToken, check, ...binding }: HostA
 }
 
 // Nobody is left to kill it when the test itself ends early.
-setTimeout(() => process.exit(), 30_000);
+process.stdin.on('end', () => process.exit()).resume();
 void host(JSON.parse(process.argv[2]!));
