@@ -9,6 +9,7 @@ import type { HookStats } from './hook-stats';
 import type { ThrillPlanCheck, ThrillStats } from './ledger-stats';
 import type { MoodTone } from './ledgers';
 import { createSnapshotCache } from './snapshot-cache';
+import { bookStatsReadFailures } from './stats-failures';
 import { forgetSummary } from './summary-cache';
 
 export { bookStatsReadFailures, type StatsSource } from './stats-failures';
@@ -110,6 +111,15 @@ export const {
 export function invalidateBookStats(workspaceId: string, chapter?: number): void {
   if (chapter !== undefined) forgetSummary(workspaceId, chapter);
   cache.invalidate(workspaceId);
+}
+
+/** The service is there again: the books that it could not tell about are counted anew. */
+export function retryBookStats(workspaceIds: readonly string[]): void {
+  for (const id of workspaceIds) {
+    const stats = cache.peek(id);
+    const isIncomplete = stats !== null && bookStatsReadFailures(stats).length > 0;
+    if (isIncomplete || cache.hasFailure(id)) cache.retry(id);
+  }
 }
 
 export function fetchBookStats(

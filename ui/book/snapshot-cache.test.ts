@@ -47,6 +47,8 @@ test('a failed load keeps the last snapshot and pauses what loads by itself', as
   expect(cache.peek('W')).toEqual({ loadedAt: 0 });
   expect([cache.isFresh('W', 1), cache.hasFailure('W')]).toEqual([false, true]);
   expect([cache.needsRefresh('W', 9_999), cache.needsRefresh('W', 10_000)]).toEqual([false, true]);
+  cache.retry('W');
+  expect([cache.needsRefresh('W', 1), cache.hasFailure('W')]).toEqual([true, true]);
   clock.now = 5;
   const retry = fetch(true);
   loads[2]!.resolve({ loadedAt: 5 });

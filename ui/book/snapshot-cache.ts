@@ -75,6 +75,13 @@ export function createSnapshotCache<S extends Snapshot>({ freshWhileLoading = tr
       notify(workspaceId);
     },
 
+    /** What kept the last load from succeeding is over: the next one need not wait. */
+    retry(workspaceId: string): void {
+      if (failures.has(workspaceId)) failures.set(workspaceId, Number.NEGATIVE_INFINITY);
+      stale.add(workspaceId);
+      notify(workspaceId);
+    },
+
     fetch(
       workspaceId: string,
       load: () => Promise<S>,

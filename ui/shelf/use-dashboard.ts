@@ -51,6 +51,7 @@ export function useDashboard(): DashboardData & { loadAll(options?: LoadOptions)
   const asked = useRef(0);
   const answered = useRef<Record<Group, number>>({ feed: 0, today: 0, lifetime: 0 });
   const inFront = useRef(0);
+  const isIncomplete = useRef(false);
 
   const loadAll = useCallback(async ({ background = false }: LoadOptions = {}) => {
     asked.current += 1;
@@ -72,7 +73,10 @@ export function useDashboard(): DashboardData & { loadAll(options?: LoadOptions)
     }
     void fetchPages('annotation:mine', {}, FEED_SIZE, FEED_SIZE, options).then(
       ({ items }) => take('feed', { feed: items, feedFailed: false, feedLoading: false }),
-      () => take('feed', { feedFailed: true, feedLoading: false }),
+      () => {
+        isIncomplete.current = true;
+        take('feed', { feedFailed: true, feedLoading: false });
+      },
     );
     const lifetime = invoke('agent:usage-lifetime', undefined, options).then(
       (record) => take('lifetime', { lifetime: record, lifetimeFailure: null }),
@@ -90,6 +94,7 @@ export function useDashboard(): DashboardData & { loadAll(options?: LoadOptions)
       ]);
       take('today', { traffic, usage, counts: { pending, waiting }, error: null });
     } catch (failure) {
+      isIncomplete.current = true;
       if (!background && isShown.current && own > answered.current.today) {
         set({ error: messageOf(failure) || '读取失败' });
         useApp.getState().handleError(failure);
@@ -109,10 +114,16 @@ export function useDashboard(): DashboardData & { loadAll(options?: LoadOptions)
       window.clearTimeout(timer);
       timer = window.setTimeout(() => void loadAll({ background: true }), PUSH_SETTLES_MS);
     });
+    const unwatch = useApp.subscribe(({ wsState }, before) => {
+      if (wsState !== 'online' || before.wsState === 'online' || !isIncomplete.current) return;
+      isIncomplete.current = false;
+      void loadAll({ background: true });
+    });
     void loadAll();
     return () => {
       isShown.current = false;
       unsubscribe();
+      unwatch();
       window.clearTimeout(timer);
     };
   }, [loadAll]);

@@ -2,7 +2,7 @@ import { type AgentNetState, reduceNet } from '../../common/agent/net-state';
 import type { AgentChatEventPayload } from '../../common/agent/pushes';
 import type { Pushes } from '../../common/channels';
 import type { ServerEvent } from '../../common/records/server-event';
-import { invalidateBookStats } from '../book/book-stats';
+import { invalidateBookStats, retryBookStats } from '../book/book-stats';
 import { invalidateBookResources } from '../book/resources';
 import { chatDoneNotice, netOutageNotice } from './agent-notices';
 import { useApp } from './app-store';
@@ -58,6 +58,7 @@ const HANDLERS: Handlers = {
     takeUpSignIn();
     if (isBack && app().authenticated) void refreshWorkspacesQuietly();
     if (isBack) void app().refreshCurrentView();
+    if (isBack) retryBookStats(app().workspaces.map(({ id }) => id));
     // A start without the service knows the account, but not its name.
     if (state === 'online' && app().authenticated && !app().profile) void app().refreshProfile();
   },
