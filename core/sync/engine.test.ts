@@ -321,6 +321,19 @@ test('names that differ by case, or that no system takes, are listed and left ou
 });
 
 test.runIf(process.platform === 'linux')(
+  'a name that macOS wrote decomposed is listed, not missing without a word',
+  async () => {
+    const [folder, file] = ['ガラス'.normalize('NFD'), 'é.md'.normalize('NFD')];
+    write(`${folder}/第1章.md`);
+    write(file);
+    await reportAll();
+    expect(desk.catalogue()).toEqual({});
+    const listed = desk.engine.skippedList().map(({ path }) => path);
+    expect(listed.sort()).toEqual([file, folder, `${folder}/第1章.md`].sort());
+  },
+);
+
+test.runIf(process.platform === 'linux')(
   'a file that cannot be read holds up none of the others',
   async () => {
     write('a.md');

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -16,7 +17,7 @@ import { ApiError } from '../net/api-client';
 import type { LocalIndexRow, LocalStore, PendingOp, PendingOpKind, SkippedFile } from '../store/local-store';
 import { Turns } from '../store/turns';
 import { sha256File } from './disk-reader';
-import { detectCaseConflicts, ExcludeMatcher, evaluateGates, isHiddenBy } from './exclude';
+import { detectCaseConflicts, ExcludeMatcher, evaluateGates, type GateResult, isHiddenBy } from './exclude';
 import { compareManifest, type ManifestApi } from './manifest';
 import { mustFollow } from './op-order';
 import { pacer } from './pace';
@@ -308,7 +309,7 @@ export class WorkspaceEngine {
       // Reading a pipe or a device could wait for ever.
       if (!stats?.isFile() && !stats?.isDirectory()) continue;
       const isDirectory = stats.isDirectory();
-      const gate = evaluateGates({ relPath, isDirectory }, this.exclude);
+      const gate = this.gate(relPath, isDirectory);
       if (gate.ok) {
         this.store.clearSkipped(this.workspaceId, gate.relPath);
         this.enqueue(isDirectory ? 'mkdir' : 'upload', gate.relPath, at);
@@ -649,7 +650,7 @@ export class WorkspaceEngine {
     for (const { relPath, size, sha256, isDir } of entries) {
       await pace();
       if (isDir || conflicts.has(relPath)) continue;
-      const gate = evaluateGates({ relPath, isDirectory: false }, this.exclude);
+      const gate = this.gate(relPath, false);
       if (!gate.ok) continue;
       if (sha256 === null) unread.push(gate.relPath);
       else items.push({ path: gate.relPath, size, sha256, type: 'file' });
@@ -768,7 +769,7 @@ export class WorkspaceEngine {
     const pace = pacer();
     for (const { relPath, isDir, size, ext } of entries) {
       await pace();
-      const gate = evaluateGates({ relPath, isDirectory: isDir }, this.exclude);
+      const gate = this.gate(relPath, isDir);
       if (conflicts.has(relPath)) skipped.push({ path: relPath, reason: 'case_conflict', ext, size });
       else if (!gate.ok) skipped.push({ path: relPath, reason: gate.reason, ext, size });
       else if (isDir) counts.dirs++;
@@ -795,6 +796,13 @@ export class WorkspaceEngine {
     });
   }
 
+  private gate(relPath: string, isDirectory: boolean): GateResult {
+    const gate = evaluateGates({ relPath, isDirectory }, this.exclude);
+    // Windows and Linux do not find a name that macOS wrote decomposed under the catalogue's spelling.
+    const isLost = gate.ok && gate.relPath !== relPath && !existsSync(this.indexer.abs(gate.relPath));
+    return isLost ? { ok: false, reason: 'case_conflict', detail: '名称在磁盘上是另一种写法' } : gate;
+  }
+
   /** The path under which a scanned entry enters the catalogue, or null when it is recorded as skipped. */
   admit(entry: ScanEntry, conflicts: ReadonlySet<string>, at: number): string | null {
     const { relPath, isDir, size, ext } = entry;
@@ -802,7 +810,7 @@ export class WorkspaceEngine {
       this.skip(relPath, 'case_conflict', size, ext, at);
       return null;
     }
-    const gate = evaluateGates({ relPath, isDirectory: isDir }, this.exclude);
+    const gate = this.gate(relPath, isDir);
     if (gate.ok) {
       this.store.clearSkipped(this.workspaceId, gate.relPath);
       return gate.relPath;
