@@ -15,6 +15,7 @@ interface Asked {
 
 interface Answer {
   readonly status?: number;
+  readonly type?: string;
   readonly body?: string | Buffer;
 }
 
@@ -53,8 +54,8 @@ beforeEach(async () => {
     const { method = '', url = '', headers } = request;
     const one = { method, url, headers, body: Buffer.concat(chunks).toString() };
     asked.push(one);
-    const { status = 200, body = '' } = await answer(one);
-    response.writeHead(status).end(body);
+    const { status = 200, type, body = '' } = await answer(one);
+    response.writeHead(status, type ? { 'Content-Type': type } : {}).end(body);
   });
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   api = new ApiClient({
@@ -335,7 +336,7 @@ describe('operations', () => {
     });
   });
 
-  it('tells a failed download, and a login page in place of a backup', async () => {
+  it('tells a failed download, and a login page in place of a file or a backup', async () => {
     answer = () => ({ status: 404 });
     await expect(api.rawBytes('n')).rejects.toMatchObject({
       code: 'HTTP_ERROR',
@@ -346,6 +347,10 @@ describe('operations', () => {
     await expect(api.rawBytes('n')).rejects.toMatchObject({ code: 'GONE', status: 410 });
     answer = () => LOGIN_PAGE;
     await expect(api.cloudExport('w')).rejects.toMatchObject({ code: 'NETWORK' });
+    answer = () => ({ ...LOGIN_PAGE, type: 'text/html; charset=utf-8' });
+    await expect(api.rawBytes('n')).rejects.toMatchObject({ code: 'NETWORK' });
+    answer = () => ({ ...LOGIN_PAGE, type: 'application/octet-stream' });
+    expect((await api.rawBytes('n')).toString()).toBe(LOGIN_PAGE.body);
   });
 
   it('joins the pages of one revision', async () => {

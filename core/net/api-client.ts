@@ -223,12 +223,9 @@ export class ApiClient extends ApiSession {
   }
 
   /** A ZIP file of the workspace's current version. */
-  async cloudExport(id: string): Promise<Buffer> {
-    const path = at`/api/v1/workspaces/${id}/cloud-export`;
-    const zip = await this.request<Buffer>('POST', path, undefined, { raw: true, timeoutMs: 120_000 });
-    // The login page of a network must not pass for a writer's backup.
-    if (zip[0] === '<'.charCodeAt(0)) throw noAnswer('the reply is not a ZIP file', path, this.apiBase);
-    return zip;
+  cloudExport(id: string): Promise<Buffer> {
+    const options = { raw: true, timeoutMs: 120_000 };
+    return this.request('POST', at`/api/v1/workspaces/${id}/cloud-export`, undefined, options);
   }
 
   saveCloud(workspaceId: string, body: RemoteSave): Promise<RemoteSaved> {

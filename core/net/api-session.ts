@@ -49,6 +49,7 @@ export type RefreshOutcome = 'ok' | 'invalid' | 'unreachable';
 interface Reply {
   readonly status: number;
   readonly ok: boolean;
+  readonly type: string;
   readonly bytes: Buffer;
 }
 
@@ -259,6 +260,7 @@ async function exchange(url: URL, { timeoutMs, ...sending }: Sending): Promise<R
     return {
       status: response.status,
       ok: response.ok,
+      type: response.headers.get('Content-Type') ?? '',
       bytes: Buffer.from(await response.arrayBuffer()),
     };
   } finally {
@@ -274,7 +276,15 @@ function envelopeOf({ bytes }: Reply): Envelope {
   }
 }
 
+/** The login page of a network answers everything with 200. */
+const notTheService = () => new Error('the reply is not the service’s');
+
+/** The service sends every file as plain bytes, also a page that a writer keeps. */
+const isPage = ({ type, bytes }: Reply): boolean =>
+  type ? type.startsWith('text/html') : bytes[0] === '<'.charCodeAt(0);
+
 function bytesOf(reply: Reply): Buffer {
+  if (reply.ok && isPage(reply)) throw notTheService();
   if (reply.ok) return reply.bytes;
   const { error } = envelopeOf(reply);
   const message = error?.message || `请求失败（HTTP ${reply.status}）`;
@@ -285,8 +295,7 @@ function dataOf(reply: Reply, asked: { readonly method: Method; readonly path: s
   if (reply.ok && reply.bytes.length === 0) return undefined;
   const { ok, data, error } = envelopeOf(reply);
   if (reply.ok && ok === true) return data;
-  // The login page of a network answers everything with 200: that is not the service.
-  if (reply.ok && ok !== false) throw new Error('the reply is not the service’s');
+  if (reply.ok && ok !== false) throw notTheService();
   const plain = reply.status >= 500 ? '服务暂时不可用，请稍后重试' : `请求失败（HTTP ${reply.status}）`;
   throw new ApiError(
     error?.code || `HTTP_${reply.status}`,
