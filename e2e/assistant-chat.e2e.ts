@@ -276,10 +276,16 @@ test('a long answer streams while its reader reads above and writes the next mes
   await thread.getByText('第 200 段').hover();
   await page.mouse.wheel(0, -3_000);
   await page.getByText('回到最新').waitFor();
-  const place = () => thread.getByText('第 20 段', { exact: false }).first().boundingBox();
-  const before = await place();
+  // Only what is in view has a place: the browser leaves out the rest of a long answer.
+  const inView = () =>
+    thread.evaluate((region) => {
+      const { x, y, width, height } = region.getBoundingClientRect();
+      const line = document.elementFromPoint(x + width / 2, y + height / 2);
+      return [line?.textContent, line?.getBoundingClientRect().y];
+    });
+  const before = await inView();
   await field(page).pressSequentially('下一部写短一点', { delay: 60 });
-  expect(await place()).toEqual(before);
+  expect(await inView()).toEqual(before);
   await page.getByText('回到最新').click();
   await thread.getByText('第 1200 段').waitFor(LATE);
   await idle(page);
