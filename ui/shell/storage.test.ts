@@ -11,8 +11,16 @@ test('clearing the cache keeps what the author typed, runs and profiles', () => 
     'nimbra.oneClick.v1:w1',
     'nimbra.blueprint.notes.w1',
     'novel-plan-chat:w1:p1',
+    // Without a network this alone leads to the books in the folders of this computer.
+    'nimbra.offline.v1.workspaces',
   ];
-  const cleared = ['nimbra.sidebar.more', 'nimbra.promptLibrary.v1', 'nimbra:splash-skin'];
+  const cleared = [
+    'nimbra.sidebar.more',
+    'nimbra.promptLibrary.v1',
+    'nimbra:splash-skin',
+    'nimbra.bookPage.tab.w1',
+    'nimbra.cw.side',
+  ];
   for (const key of [...kept, ...cleared]) localStorage.setItem(key, 'x');
   clearDisposable();
   expect(Object.keys(localStorage).sort()).toEqual(kept.sort());
