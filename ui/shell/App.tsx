@@ -55,16 +55,16 @@ function useWorkspacesInStep() {
   }, []);
 }
 
-/** Takes the folder that this start was given. The core answers it once, so only the window with the dialog asks. */
+/** Takes the folder that this start was given. The core answers it once, so only a window with the dialog asks. */
 function useHandedInFolder() {
-  const booted = useApp((app) => app.booted);
+  const canAsk = useApp(({ booted, authenticated }) => IS_MAIN_WINDOW && booted && authenticated);
   useEffect(() => {
-    if (!booted || !IS_MAIN_WINDOW) return;
+    if (!canAsk) return;
     invoke('binding:consume-pending').then(
       ({ path }) => path && useApp.getState().setBindRequest({ path }),
       () => {},
     );
-  }, [booted]);
+  }, [canAsk]);
 }
 
 function WindowContent() {
