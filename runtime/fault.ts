@@ -1,5 +1,8 @@
 import { APICallError } from '@ai-sdk/provider';
 
+/** The reason of a refusal that has no better known one. */
+const REFUSED = 'request_refused';
+
 /** Why a model request did not give a whole answer. */
 export class ModelFault extends Error {
   constructor(
@@ -21,7 +24,8 @@ export class ModelFault extends Error {
 
   /** The service does not like the request as such. */
   get isRefusal(): boolean {
-    return [400, 422].includes(this.kind.statusCode ?? 0) && !this.exceedsContext;
+    const { statusCode = 0, reason } = this.kind;
+    return [400, 422].includes(statusCode) && reason === REFUSED && !this.exceedsContext;
   }
 
   /** The service says that the conversation does not fit the model. */
@@ -108,7 +112,7 @@ function reasonOf(status: number): string {
   if (status === 429) return 'rate_limited';
   if (status === 529) return 'overloaded';
   if (status === 408 || status === 504) return 'timeout';
-  return status >= 500 ? 'server_error' : 'request_refused';
+  return status >= 500 ? 'server_error' : REFUSED;
 }
 
 function retryAfter(headers: Readonly<Record<string, string | undefined>>): number | undefined {

@@ -8,10 +8,12 @@ const ANTHROPIC_OUTPUT_TOKENS = 8192;
 
 /** A model behind one of the three request forms. */
 export interface Model {
-  readonly language: LanguageModelV3;
-  /** Some endpoints refuse the fields that save money or show the reasoning; they can be left out. */
-  readonly hasNiceties: boolean;
-  /** What every request adds; with `plain` only what any service understands. */
+  /**
+   * Some endpoints refuse the fields that save money, count tokens or show the reasoning; with `plain` a request has
+   * only what any service understands.
+   */
+  language(plain: boolean): LanguageModelV3;
+  /** What every request adds. */
   extras(prompt: LanguageModelV3Prompt, plain: boolean): Partial<LanguageModelV3CallOptions>;
 }
 
@@ -23,23 +25,23 @@ export async function openModel(settings: ModelSettings, fetch: Fetch): Promise<
   switch (settings.apiType) {
     case 'openai-chat-completions': {
       const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
-      const provider = createOpenAICompatible({
-        ...common,
-        name: 'orvik',
-        includeUsage: true,
-        transformRequestBody: (body) => (RENAMED_LIMIT.test(modelId) ? renameLimit(body) : body),
-      });
+      const chat = (includeUsage: boolean) =>
+        createOpenAICompatible({
+          ...common,
+          name: 'orvik',
+          includeUsage,
+          transformRequestBody: (body) => (RENAMED_LIMIT.test(modelId) ? renameLimit(body) : body),
+        }).chatModel(modelId);
       return {
-        language: provider.chatModel(modelId),
-        hasNiceties: false,
+        language: (plain) => chat(!plain),
         extras: () => ({ maxOutputTokens }),
       };
     }
     case 'openai-responses': {
       const { createOpenAI } = await import('@ai-sdk/openai');
+      const language = createOpenAI(common).responses(modelId);
       return {
-        language: createOpenAI(common).responses(modelId),
-        hasNiceties: true,
+        language: () => language,
         extras: (_, plain) => ({
           maxOutputTokens,
           // Nothing of a book stays with the service.
@@ -50,9 +52,9 @@ export async function openModel(settings: ModelSettings, fetch: Fetch): Promise<
     case 'anthropic-messages': {
       const { createAnthropic } = await import('@ai-sdk/anthropic');
       const versioned = /\/v\d+(?:\/|$)/.test(baseURL) ? baseURL : `${baseURL}/v1`;
+      const language = createAnthropic({ ...common, baseURL: versioned }).languageModel(modelId);
       return {
-        language: createAnthropic({ ...common, baseURL: versioned }).languageModel(modelId),
-        hasNiceties: true,
+        language: () => language,
         extras: (prompt, plain) => ({
           maxOutputTokens: maxOutputTokens ?? ANTHROPIC_OUTPUT_TOKENS,
           ...(plain

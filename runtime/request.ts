@@ -35,7 +35,7 @@ export async function requestReply(
   prompt: LanguageModelV3Prompt,
   tools: readonly LanguageModelV3FunctionTool[],
 ): Promise<Reply> {
-  const { model, emit, callIds } = requester;
+  const { emit, callIds } = requester;
   const patience = new Patience(requester);
   /** Text of broken answers, which the reader has seen already. */
   let kept = '';
@@ -44,7 +44,7 @@ export async function requestReply(
     const answer = new Answer(emit, callIds);
     const fault = await ask(requester, answer, continued(prompt, kept), tools, plain, patience);
     if (!fault) return answer.reply(kept);
-    if (fault.isRefusal && model.hasNiceties && !plain) {
+    if (fault.isRefusal && !plain) {
       plain = true;
       continue;
     }
@@ -76,7 +76,7 @@ async function ask(
 ): Promise<ModelFault | null> {
   const watch = watchStream(pulse, limits, (idleMs) => patience.reportSilence(idleMs));
   try {
-    const { stream } = await model.language.doStream({
+    const { stream } = await model.language(plain).doStream({
       prompt,
       ...(tools.length > 0 ? { tools: [...tools] } : {}),
       abortSignal: watch.signal,

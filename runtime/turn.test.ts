@@ -222,13 +222,16 @@ test('a long turn stays within the window and keeps the author’s own words', a
   expect(model.requests[0]!.body).toMatchObject({ reasoning_effort: 'high', max_tokens: 1000 });
 });
 
-test('a service that refuses what only saves money gets a plain request', async () => {
+test.each([
+  ['anthropic-messages', 'cache_control'],
+  ['openai-chat-completions', 'stream_options'],
+] as const)('a service over %s that does not know %s gets a plain request', async (apiType, field) => {
   const { records } = await turn(
     ({ body }) =>
-      JSON.stringify(body).includes('cache_control')
-        ? { refuse: { status: 400, body: { error: { message: 'unknown field' } } } }
+      JSON.stringify(body).includes(field)
+        ? { refuse: { status: 422, body: { error: { message: 'Extra inputs are not permitted' } } } }
         : { text: '好' },
-    { apiType: 'anthropic-messages' },
+    { apiType },
   );
   expect(records.at(-1)).toMatchObject({ type: 'result', response: '好' });
 });

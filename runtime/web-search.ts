@@ -27,7 +27,7 @@ export function webSearchOf(
     const prompt: LanguageModelV3CallOptions['prompt'] = [
       { role: 'user', content: [{ type: 'text', text }] },
     ];
-    const { content } = await model.language.doGenerate({
+    const { content } = await model.language(true).doGenerate({
       ...model.extras(prompt, true),
       prompt,
       tools: [tool],
