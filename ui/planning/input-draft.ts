@@ -8,6 +8,8 @@ export interface PlanInputDraft {
   readonly step: number;
   readonly title: string;
   readonly hint: string;
+  /** The step's text, while the plan has another one. */
+  readonly product?: string;
 }
 
 const inputDraftKey = (workspaceId: string, planId: string): string =>
@@ -17,9 +19,9 @@ export function readInputDraft(workspaceId: string, planId: string): PlanInputDr
   try {
     const draft: unknown = JSON.parse(readStored(inputDraftKey(workspaceId, planId)) ?? 'null');
     if (!isRecord(draft)) return null;
-    const { step, title, hint } = draft;
+    const { step, title, hint, product } = draft;
     const isDraft = typeof step === 'number' && typeof title === 'string' && typeof hint === 'string';
-    return isDraft ? { step, title, hint } : null;
+    return isDraft ? { step, title, hint, ...(typeof product === 'string' && { product }) } : null;
   } catch {
     return null;
   }

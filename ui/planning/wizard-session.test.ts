@@ -184,6 +184,19 @@ test('what was typed comes back for its own step only', async () => {
   expect(state(await opened())).toMatchObject({ title: '', hint: '' });
 });
 
+test('a product that is being written outlives a power cut, until it is saved or given up', async () => {
+  (await opened()).setProduct('我自己写的');
+  const session = await opened();
+  expect(state(session)).toMatchObject({ plan: { step: 0 }, product: '我自己写的' });
+  await session.save();
+  expect(state(await opened())).toMatchObject({ plan: { step: 1 }, product: '' });
+
+  session.setProduct('不要了');
+  answers = [true];
+  expect(await session.mayClose()).toBe(true);
+  expect(state(await opened()).product).toBe('');
+});
+
 test('a topic begins a plan of its own and keeps its title', async () => {
   plans = [planAt(2, { title: '旧书' })];
   wizardSeed = { title: '夜雨', hint: '双男主' };

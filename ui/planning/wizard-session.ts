@@ -102,7 +102,9 @@ export function createWizardSession(deps: WizardDeps) {
       return;
     }
     const draft = readInputDraft(workspaceId, plan.id);
-    if (draft?.step === plan.step) set({ title: draft.title, hint: draft.hint });
+    if (draft?.step !== plan.step) return;
+    const { step: _, ...typed } = draft;
+    set(typed);
   }
 
   async function loadPlan(id: string, keepTitle = false): Promise<void> {
@@ -148,8 +150,20 @@ export function createWizardSession(deps: WizardDeps) {
 
   function keepInput(input: Partial<Pick<WizardState, 'title' | 'hint'>>): void {
     set({ ...input, ...HIDDEN });
-    const { plan, title, hint } = state();
-    if (plan) saveInputDraft(workspaceId, plan.id, { step: plan.step, title, hint });
+    keepDraft();
+  }
+
+  function setProduct(product: string): void {
+    set({ product });
+    keepDraft();
+  }
+
+  /** What was typed outlives a power cut; a product only until it is saved or given up. */
+  function keepDraft(isProductKept = isProductUnsaved(state())): void {
+    const { plan, title, hint, product } = state();
+    if (!plan) return;
+    const typed = { step: plan.step, title, hint, ...(isProductKept && { product }) };
+    saveInputDraft(workspaceId, plan.id, typed);
   }
 
   function setChoice(choice: PlanPresetChoice): void {
@@ -232,7 +246,7 @@ export function createWizardSession(deps: WizardDeps) {
     if (verdict.kind === 'waiting') return;
     stopWait();
     if (verdict.kind === 'adopt') {
-      set({ product: verdict.text });
+      setProduct(verdict.text);
       toast('ok', filledText(wait.path));
     } else toast('hint', NOT_FILLED);
   }
@@ -251,7 +265,7 @@ export function createWizardSession(deps: WizardDeps) {
       const isOther = isProductUnsaved(state()) && text !== state().product.trim();
       if (isOther && !(await askToReplace())) return;
       stopWait();
-      set({ product: text });
+      setProduct(text);
       toast('ok', `已读取 ${path}`);
     });
 
@@ -346,7 +360,11 @@ export function createWizardSession(deps: WizardDeps) {
 
   /** Answers whether nothing that was typed would be lost, or its author agrees. */
   async function mayClose(): Promise<boolean> {
-    if (isProductUnsaved(state())) return askToLose('关闭', '丢弃并关闭');
+    if (isProductUnsaved(state())) {
+      const isGivenUp = await askToLose('关闭', '丢弃并关闭');
+      if (isGivenUp) keepDraft(false);
+      return isGivenUp;
+    }
     if (!contextChanges(state().plan, state()).decisionsDirty) return true;
     return ask({
       title: '讨论结论还没有保存',
@@ -370,7 +388,7 @@ export function createWizardSession(deps: WizardDeps) {
       const before = state().hint.trim();
       keepInput({ hint: before ? head(`${before}；${text}`, HINT_CHARS) : text });
     },
-    setProduct: (product: string) => set({ product }),
+    setProduct,
     setChoice,
     /** The choice as it is stored, or what suits the genre. */
     readChoice(genre: string | undefined) {
