@@ -53,7 +53,10 @@ async function main(): Promise<void> {
       command,
       settings,
       session,
-      requester: { model, limits: patienceOf(limits, command.mode), emit, pulse, callIds: session.callIds },
+      requester: {
+        ...{ model, limits: patienceOf(limits, command.mode), emit, pulse },
+        ...{ callIds: session.callIds, plain: false },
+      },
       hooks: readHooks(process.env),
       context: {
         cwd: command.cwd,

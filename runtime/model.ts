@@ -34,7 +34,8 @@ export async function openModel(settings: ModelSettings, fetch: Fetch): Promise<
         }).chatModel(modelId);
       return {
         language: (plain) => chat(!plain),
-        extras: () => ({ maxOutputTokens }),
+        // The same model has another limit with each service, and too high a number is refused.
+        extras: (_, plain) => (plain ? {} : { maxOutputTokens }),
       };
     }
     case 'openai-responses': {

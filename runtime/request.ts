@@ -22,6 +22,8 @@ export interface Requester {
   readonly pulse: Pulse;
   /** The ids of all tool calls so far: some services count anew in each answer. */
   readonly callIds: Set<string>;
+  /** Set when the service has refused more than a plain request; it would refuse it each time. */
+  plain: boolean;
 }
 
 const LONGEST_ASKED_WAIT_MS = 120_000;
@@ -39,13 +41,12 @@ export async function requestReply(
   const patience = new Patience(requester);
   /** Text of broken answers, which the reader has seen already. */
   let kept = '';
-  let plain = false;
   for (;;) {
     const answer = new Answer(emit, callIds);
-    const fault = await ask(requester, answer, continued(prompt, kept), tools, plain, patience);
+    const fault = await ask(requester, answer, continued(prompt, kept), tools, patience);
     if (!fault) return answer.reply(kept);
-    if (fault.isRefusal && !plain) {
-      plain = true;
+    if (fault.isRefusal && !requester.plain) {
+      requester.plain = true;
       continue;
     }
     kept += answer.text;
@@ -67,11 +68,10 @@ function continued(prompt: LanguageModelV3Prompt, kept: string): LanguageModelV3
 
 /** One request; gives what went wrong, or null once `answer` is whole. */
 async function ask(
-  { model, limits, emit, pulse }: Requester,
+  { model, limits, emit, pulse, plain }: Requester,
   answer: Answer,
   prompt: LanguageModelV3Prompt,
   tools: readonly LanguageModelV3FunctionTool[],
-  plain: boolean,
   patience: Patience,
 ): Promise<ModelFault | null> {
   const watch = watchStream(pulse, limits, (idleMs) => patience.reportSilence(idleMs));

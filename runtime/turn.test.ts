@@ -225,14 +225,18 @@ test('a long turn stays within the window and keeps the author’s own words', a
 test.each([
   ['anthropic-messages', 'cache_control'],
   ['openai-chat-completions', 'stream_options'],
-] as const)('a service over %s that does not know %s gets a plain request', async (apiType, field) => {
+  ['openai-chat-completions', 'max_tokens'],
+] as const)('a service over %s that does not like %s gets plain requests', async (apiType, field) => {
   const { records } = await turn(
-    ({ body }) =>
-      JSON.stringify(body).includes(field)
-        ? { refuse: { status: 422, body: { error: { message: 'Extra inputs are not permitted' } } } }
-        : { text: '好' },
-    { apiType },
+    ({ body }, index) => {
+      if (JSON.stringify(body).includes(field)) {
+        return { refuse: { status: 422, body: { error: { message: 'Extra inputs are not permitted' } } } };
+      }
+      return index === 1 ? { calls: [write('a.md', '雨')] } : { text: '好' };
+    },
+    { apiType, modelId: 'qwen-plus' },
   );
+  expect(model.requests).toHaveLength(3);
   expect(records.at(-1)).toMatchObject({ type: 'result', response: '好' });
 });
 
