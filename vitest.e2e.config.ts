@@ -5,6 +5,8 @@ export default defineConfig({
     include: ['e2e/**/*.e2e.ts'],
     testTimeout: 300_000,
     hookTimeout: 120_000,
+    // On a busy machine a window takes seconds to open.
+    expect: { poll: { timeout: 90_000 } },
     // Each journey starts an application, a service and a browser of its own.
     maxWorkers: 3,
   },

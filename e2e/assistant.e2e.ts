@@ -21,7 +21,7 @@ afterAll(() => world?.end());
 /** A chat's messages once its turn is over. */
 async function told(chatId: string) {
   const running = async () => (await ask(book.page, 'local-agent:status')).running.length;
-  await expect.poll(running, { timeout: 90_000 }).toBe(0);
+  await expect.poll(running).toBe(0);
   const messages = await ask(book.page, 'local-agent:chat-messages', { chatId });
   return messages.map(({ role, content, meta_json }) => ({
     role,
@@ -38,7 +38,7 @@ test('an annotation made on the phone is answered by this computer', async () =>
     ...{ assignToAgent: true, executor: 'desktop' },
   });
   const status = async () => (await phone('GET', `/api/v1/annotations/${data.annotation.id}`)).data.status;
-  await expect.poll(status, { timeout: 90_000 }).toBe('resolved');
+  await expect.poll(status).toBe('resolved');
   expect(book.bytes(CHAPTER).toString()).toContain('示例模型');
 });
 
@@ -71,8 +71,8 @@ test('the assistant writes into the book, is stopped, undone, and waits for its 
   const again = await world.app.window('main');
   book = { ...book, page: again };
   const queue = () => ask(again, 'local-agent:queue', { chatId });
-  await expect.poll(queue, { timeout: 90_000 }).toMatchObject({ paused: 'restart' });
+  await expect.poll(queue).toMatchObject({ paused: 'restart' });
   await ask(again, 'local-agent:queue-resume', { chatId });
-  await expect.poll(queue, { timeout: 90_000 }).toEqual({ items: [], paused: null });
+  await expect.poll(queue).toEqual({ items: [], paused: null });
   expect((await told(chatId)).at(-1)).toMatchObject({ role: 'assistant' });
 });

@@ -106,8 +106,6 @@ test('a settled chapter that changes is settled anew, also after its summary was
   await clearAuditReview(invoke, id, 1);
   expect(bytes(chapterSummaryPath(1)).toString()).toMatch(/^# 第 1 章结算/);
   await expect
-    .poll(async () => [settledChapters(await tree()).size, auditedFiles(await tree()).size], {
-      timeout: 90_000,
-    })
+    .poll(async () => [settledChapters(await tree()).size, auditedFiles(await tree()).size])
     .toEqual([1, 1]);
 });

@@ -58,7 +58,7 @@ export async function hostBook(
     put,
     bytes: (path) => readFileSync(join(folder, path)),
     async node(path) {
-      await expect.poll(() => find(path), { timeout: 90_000 }).toMatchObject({ syncState: 'synced' });
+      await expect.poll(() => find(path)).toMatchObject({ syncState: 'synced' });
       return (await find(path))!;
     },
   };

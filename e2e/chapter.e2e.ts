@@ -76,7 +76,7 @@ async function send(prompt: string, workspaceId: string) {
 
 const idle = async () => {
   const running = async () => (await ask(book.page, 'local-agent:status')).running.length;
-  await expect.poll(running, { timeout: 90_000 }).toBe(0);
+  await expect.poll(running).toBe(0);
 };
 
 beforeAll(async () => {
@@ -144,7 +144,7 @@ test('a chapter is planned, written, audited and revised', async () => {
     },
     pack: { recaps: [1], planning: expect.stringContaining('示例模型') },
   });
-  await expect.poll(() => state().awaiting, { timeout: 90_000 }).toBeNull();
+  await expect.poll(() => state().awaiting).toBeNull();
   const written = textOf(DRAFT);
   expect(written).toMatch(/^# 第2章 雨夜来客\n/);
   expect(state().draftText).toBe(written);
@@ -154,20 +154,18 @@ test('a chapter is planned, written, audited and revised', async () => {
 
   await actions.handoffAudit();
   expect(JSON.parse(textOf('写作任务/第002章-审稿.json'))).toEqual({ chapter: 2, pending: true });
-  await expect
-    .poll(() => state().agentAudit, { timeout: 90_000 })
-    .toEqual({ verdict: 'pass', observations: [] });
+  await expect.poll(() => state().agentAudit).toEqual({ verdict: 'pass', observations: [] });
   await expect.poll(stage).toBe('audited');
   await idle();
 
   expect(state().pickedLocal.size).toBeGreaterThan(0);
   await actions.handoffRevise();
-  await expect.poll(() => state().awaiting, { timeout: 90_000 }).toBeNull();
+  await expect.poll(() => state().awaiting).toBeNull();
   await idle();
   expect(state().draftText).toContain('示例模型修订过这一段');
   expect(textOf(PREVIOUS)).toBe(written);
   // The audit was about the text before.
-  await expect.poll(() => state().auditReviewNeeded, { timeout: 90_000 }).toBe(true);
+  await expect.poll(() => state().auditReviewNeeded).toBe(true);
   expect([stage(), state().agentAudit]).toEqual(['drafted', null]);
   expect(said).toEqual([
     '规划已读回，请复核后采用',
@@ -184,10 +182,10 @@ test('what the author wrote survives a rewrite and the revision after it', async
   await actions.probe();
   await actions.handoffWrite();
   expect(questions).toEqual(['第 2 章已有草稿']);
-  await expect.poll(() => state().awaiting, { timeout: 90_000 }).toBeNull();
+  await expect.poll(() => state().awaiting).toBeNull();
   await idle();
   await actions.handoffRevise();
-  await expect.poll(() => state().awaiting, { timeout: 90_000 }).toBeNull();
+  await expect.poll(() => state().awaiting).toBeNull();
   await idle();
   const copies = readdirSync(join(book.folder, '写作任务')).filter((name) => name.includes('-上一版'));
   expect(copies.map((name) => textOf(`写作任务/${name}`))).toContain(own);
@@ -219,7 +217,7 @@ test('an audit of a text that has changed meanwhile is not taken for an audit of
   const heal = world.service.fail({ kind: 'slow', ms: 1500, path: '/api/gateway' });
   await actions.handoffAudit();
   book.put(DRAFT, `${textOf(DRAFT)}\n别处添的一句。\n`);
-  await expect.poll(() => state().awaiting, { timeout: 90_000 }).toBeNull();
+  await expect.poll(() => state().awaiting).toBeNull();
   heal();
   expect(said).toEqual(['审稿期间正文发生了变化，审稿结果需要重新核对。']);
   expect(state()).toMatchObject({ agentAudit: null, auditReviewNeeded: true });

@@ -49,13 +49,10 @@ async function openDocument(path: string, workspaceId = book.id): Promise<Page> 
   const list = () => ask(main, 'node:children', { workspaceId, path: folder }).catch(() => []);
   let nodeId = '';
   await expect
-    .poll(
-      async () => {
-        nodeId = (await list()).find((entry) => entry.path === path)?.id ?? '';
-        return nodeId;
-      },
-      { timeout: 90_000 },
-    )
+    .poll(async () => {
+      nodeId = (await list()).find((entry) => entry.path === path)?.id ?? '';
+      return nodeId;
+    })
     .not.toBe('');
   await ask(main, 'window:open-doc', { nodeId, workspaceId, path });
   return pageOf(nodeId);
@@ -155,7 +152,7 @@ test('another program changes the file: an untouched text follows, one with own 
   const path = '正文/第2章.md';
   const page = await openDocument(path);
   book.put(path, '雨又下起来了。\n');
-  await expect.poll(() => textOf(page).innerText(), { timeout: 90_000 }).toBe('雨又下起来了。');
+  await expect.poll(() => textOf(page).innerText()).toBe('雨又下起来了。');
 
   await type(page, '我写的。');
   book.put(path, '别人写的。\n');
@@ -309,7 +306,7 @@ test('a change by the assistant is written once its difference was read', async 
   await picture(page, 'documents-proposal');
   await panel.getByRole('button', { name: '批准' }).click();
   await panel.waitFor({ state: 'detached' });
-  await expect.poll(() => textOf(page).innerText(), { timeout: 90_000 }).toContain('第一章 夜雨人');
+  await expect.poll(() => textOf(page).innerText()).toContain('第一章 夜雨人');
 });
 
 test('the application is killed in the middle of a save, while the writer types on', async () => {
@@ -353,12 +350,9 @@ test('an expired sign-in takes neither the file nor the text away', async () => 
   await main.getByRole('navigation').first().waitFor();
   expect(await textOf(page).innerText()).toContain('外面还在下雨。');
   await expect
-    .poll(
-      async () => {
-        await save(page);
-        return onDisk('正文/第4章.md');
-      },
-      { timeout: 90_000 },
-    )
+    .poll(async () => {
+      await save(page);
+      return onDisk('正文/第4章.md');
+    })
     .toContain('外面还在下雨。');
 });

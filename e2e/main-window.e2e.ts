@@ -59,12 +59,12 @@ test('a lost network is named in the status bar, and so is its return', async ()
   await expect.poll(() => status.innerText()).not.toContain('连接云端');
   const { port } = new URL(world.service.url);
   await world.service.close();
-  await expect.poll(() => status.innerText(), { timeout: 90_000 }).toContain('未连接云端');
+  await expect.poll(() => status.innerText()).toContain('未连接云端');
   await picture(page, 'offline');
   Object.assign(world, {
     service: await startService({ dataDir: join(world.dir, 'service'), port: Number(port) }),
   });
-  await expect.poll(() => status.innerText(), { timeout: 90_000 }).not.toContain('连接云端');
+  await expect.poll(() => status.innerText()).not.toContain('连接云端');
 });
 
 test('a start without the service does not pass for an empty account, and finds the books once it is back', async () => {

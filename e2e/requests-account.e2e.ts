@@ -75,7 +75,7 @@ test('a workspace is renamed, hides files, is unbound and deleted; its folder st
   await ask(page, 'workspace:update', { id, patch: { name: '新名', excludePatterns: ['私人/'] } });
   writeFileSync(join(folder, '私人/密信.md'), '雨');
   writeFileSync(join(folder, '二.md'), '雨');
-  await expect.poll(() => inCatalogue(id), { timeout: 90_000 }).toContain('二.md');
+  await expect.poll(() => inCatalogue(id)).toContain('二.md');
   expect(inCatalogue(id)).not.toContain('私人/密信.md');
   expect(await rowOf(id)).toMatchObject({ name: '新名', excludePatterns: ['私人/'] });
 
@@ -145,7 +145,7 @@ test('settings, versions, announcements, traffic and the gateway answer', async 
   expect((await ask(page, 'gateway:usage')).days).toHaveLength(7);
   expect((await ask(page, 'gateway:models')).models.length).toBeGreaterThan(0);
   await expect
-    .poll(() => ask(page, 'workspace:desktop-agent', { workspaceId: book.id }), { timeout: 90_000 })
+    .poll(() => ask(page, 'workspace:desktop-agent', { workspaceId: book.id }))
     .toMatchObject({ hostBound: true, ready: true });
 
   const active = async () => (await ask(page, 'gateway:keys')).filter((key) => key.active);
@@ -179,14 +179,12 @@ test('a job from the phone runs in the page that registered for it', async () =>
     ...{ fileId, startLine: 1, endLine: 1, body, assignToAgent: true, executor: 'desktop' },
   });
   const taskId = data.agentTask.id as string;
-  await expect.poll(sent, { timeout: 90_000 }).toMatchObject([{ type: 'run', taskId, job: { chapter: 1 } }]);
+  await expect.poll(sent).toMatchObject([{ type: 'run', taskId, job: { chapter: 1 } }]);
   await ask(page, 'writing-job:progress', { taskId, text: '正在写' });
   const result = { taskId, ok: true, replyBody: '第 1 章写好了', annotationStatus: 'Resolved' as 'resolved' };
   await ask(page, 'writing-job:finish', result);
   await expect
-    .poll(async () => (await phone('GET', `/api/v1/annotations/${data.annotation.id}`)).data, {
-      timeout: 90_000,
-    })
+    .poll(async () => (await phone('GET', `/api/v1/annotations/${data.annotation.id}`)).data)
     .toMatchObject({ status: 'waiting_user', replies: [{ body: expect.stringContaining('第 1 章写好了') }] });
 });
 

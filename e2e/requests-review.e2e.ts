@@ -54,7 +54,7 @@ test('an annotation carries its place with it, and the same request makes it onc
   const edited = ['题记', ...LINES, ''].join('\n').replace('来的是一个陌生人。', '故人来了。');
   await ask(page, 'file:write', { workspaceId: id, path: PATH, text: edited });
   const read = () => ask(page, 'annotation:get', { id: annotation.id });
-  await expect.poll(read, { timeout: 90_000 }).toMatchObject({ startLine: 6, anchorStatus: 'shifted' });
+  await expect.poll(read).toMatchObject({ startLine: 6, anchorStatus: 'shifted' });
 
   expect(await ask(page, 'annotation:get', { id: fromPhone })).toMatchObject({ anchorStatus: 'shifted' });
   await ask(page, 'annotation:delete', { id: fromPhone });

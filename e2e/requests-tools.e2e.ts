@@ -344,7 +344,7 @@ test('a chat with the assistant of this computer answers, and takes a pasted fil
   expect(await ask(page, 'local-agent:chat-send', message)).toEqual({ started: true });
   expect(await refusal(page, 'local-agent:chat-send', message)).toMatch(/^AGENT_BUSY /);
   const running = async () => (await ask(page, 'local-agent:status')).running;
-  await expect.poll(running, { timeout: 90_000 }).toEqual([]);
+  await expect.poll(running).toEqual([]);
   const messages = await ask(page, 'local-agent:chat-messages', { chatId });
   expect(messages.map(({ role }) => role)).toEqual(['user', 'assistant']);
 
@@ -433,7 +433,7 @@ test('the cloud writer works on books of the service only, and its changes can b
   );
   const { runId: id } = await ask(page, 'cloud-writer:create', order);
   const status = async () => (await ask(page, 'cloud-writer:get', { id })).status;
-  await expect.poll(status, { timeout: 90_000 }).toBe('completed');
+  await expect.poll(status).toBe('completed');
   const events = await ask(page, 'cloud-writer:events', { id });
   const last = events.at(-1)!.seq;
   await run([

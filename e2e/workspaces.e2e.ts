@@ -48,8 +48,8 @@ test('a writer makes a space of a folder, works in it by keyboard, and finds wha
   const bind = page.getByRole('dialog', { name: '把本地文件夹绑定到空间' });
   await bind.getByRole('button', { name: /夜雨/ }).click();
   await bind.getByRole('button', { name: '确认由本机托管' }).click();
-  await expect.poll(() => row('正文').count(), { timeout: 90_000 }).toBe(1);
-  await expect.poll(() => row('大纲.md').getByTitle('同步完成').count(), { timeout: 90_000 }).toBe(1);
+  await expect.poll(() => row('正文').count()).toBe(1);
+  await expect.poll(() => row('大纲.md').getByTitle('同步完成').count()).toBe(1);
   await resize(1360, 880);
   await picture(page, 'workspaces-list');
   await resize(1100, 720);

@@ -70,7 +70,7 @@ export async function bothSizes({ app }: World, page: Page, name: string): Promi
     [1360, 880],
   ] as const) {
     await app.control.place(main!.id, { width, height });
-    await expect.poll(() => page.evaluate(() => innerWidth), { timeout: 90_000 }).toBe(width);
+    await expect.poll(() => page.evaluate(() => innerWidth)).toBe(width);
     await picture(page, `${name}-${width}`);
   }
 }
