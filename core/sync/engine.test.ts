@@ -110,6 +110,9 @@ test('many deletions at once wait for the user, and only what is still missing g
     pendingDeleteCount: 51,
   });
 
+  await desk.engine.queueDeletes(unlinks(paths.slice(60, 70)), 4);
+  expect(queued()).toHaveLength(50);
+
   write('99.md');
   desk.engine.pause();
   expect(await desk.engine.confirmPendingDeletes()).toBe(50);
@@ -121,6 +124,13 @@ test('a disk that spells a name in another normal form still deletes it', async 
   pretendReported(1, 'é');
   await desk.engine.queueDeletes(unlinks(['é0.md'.normalize('NFD')]), 1);
   expect(queued()).toEqual(['delete é0.md']);
+});
+
+test('what a scan found in a new folder is missed, though it went before the folder was watched', async () => {
+  pretendReported(2, '卷一/');
+  write('卷一/1.md');
+  await desk.engine.handleEvents([{ kind: 'addDir', relPath: '卷一' }]);
+  expect(queued()).toEqual(['mkdir 卷一', 'delete 卷一/0.md']);
 });
 
 test('an unplugged folder deletes nothing', async () => {

@@ -298,6 +298,7 @@ export class WorkspaceEngine {
 
   private async handleBatch(events: readonly WatchEvent[]): Promise<void> {
     const at = Date.now();
+    const deletions = events.filter(({ kind, relPath }) => isDeletion(kind) && !isNimbraTempName(relPath));
     for (const changed of this.changedDuring) for (const { relPath } of events) changed.add(toNfc(relPath));
     for (const { kind, relPath } of events) {
       if (relPath.startsWith(WATCHER_ERROR)) {
@@ -313,15 +314,25 @@ export class WorkspaceEngine {
       if (gate.ok) {
         this.store.clearSkipped(this.workspaceId, gate.relPath);
         this.enqueue(isDirectory ? 'mkdir' : 'upload', gate.relPath, at);
+        if (isDirectory) deletions.push(...(await this.lostIn(gate.relPath)));
       } else if (gate.reason !== 'excluded') {
         this.skip(relPath, gate.reason, isDirectory ? 0 : stats.size, writtenExt(relPath), at);
         this.emit();
       }
     }
-    const deletions = events.filter(({ kind, relPath }) => isDeletion(kind) && !isNimbraTempName(relPath));
     for (const { relPath } of deletions) this.store.clearSkipped(this.workspaceId, relPath);
     if (deletions.length > 0) await this.queueDeletes(deletions, at);
     this.emit();
+  }
+
+  /** What a scan has found in a new folder and reported, but was gone before the watch could see into the folder. */
+  private async lostIn(folder: string): Promise<WatchEvent[]> {
+    const lost: WatchEvent[] = [];
+    for (const { path } of this.store.indexUnder(this.workspaceId, folder)) {
+      const isHere = await isThere(this.indexer.abs(path)).catch(() => true);
+      if (!isHere) lost.push({ kind: 'unlink', relPath: path });
+    }
+    return lost;
   }
 
   /** A folder that seems to lose much at once may have been moved, emptied by mistake or unplugged. */
@@ -333,7 +344,9 @@ export class WorkspaceEngine {
       const reported = this.store.getIndex(this.workspaceId, path) || this.isBeingReported(path);
       if (reported && !(await this.isHosted(path))) gone.push(path);
     }
-    if (gone.length === 0) return;
+    // What is only told again must not slip past the question that it has raised.
+    const held = new Set(this.pendingDeletes);
+    if (gone.every((path) => held.has(path))) return;
     if (!(await isThere(this.localRoot))) {
       this.setPhase('error', missingRoot(this.localRoot));
       return;

@@ -75,6 +75,15 @@ test('a file is handed over once it has stopped growing, its deletion at once', 
   await seen('add a.md', 'unlink b.md');
 });
 
+test('what went before the watch had met it is told all the same: a scan may have seen it', async () => {
+  await watchFolder(1000);
+  for (const path of ['x.tmp', 'a.md']) {
+    write(path);
+    rmSync(join(root, path));
+  }
+  await seen('unlink a.md');
+});
+
 test('stopping hands over the open batch, and nothing after it', async () => {
   await watchFolder(60_000);
   mkdirSync(join(root, 'dir'));

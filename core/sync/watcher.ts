@@ -4,6 +4,8 @@ import { join, relative, sep } from 'node:path';
 import { type FSWatcher, watch } from 'chokidar';
 import { messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
+import { isHiddenBy } from './exclude';
+import { isMissing } from './presence';
 
 type WatchEventKind = 'add' | 'change' | 'unlink' | 'addDir' | 'unlinkDir';
 
@@ -48,8 +50,11 @@ export class WorkspaceWatcher {
   /** Files that may still be written to. The watch library's own wait would swallow the deletion of such a file. */
   private readonly unsettled = new Map<string, Unsettled>();
   private settleTimer: NodeJS.Timeout | null = null;
-  /** The files that the watch has met. It takes a folder in the place of one for the old file, and never looks inside. */
-  private readonly files = new Set<string>();
+  /**
+   * What the watch has met, and whether as a file. It takes a folder in the place of one for the old file, and never
+   * looks inside.
+   */
+  private readonly met = new Map<string, boolean>();
   private hasBlindSpot = false;
 
   constructor(private readonly options: WatcherOptions) {}
@@ -72,6 +77,10 @@ export class WorkspaceWatcher {
       this.endWait = resolve;
     });
     for (const kind of KINDS) watcher.on(kind, (path) => this.notice({ kind, relPath: this.rel(path) }));
+    watcher.on('raw', (event, name, details) => {
+      const { watchedPath } = details as { watchedPath: string };
+      if (event === 'rename' && name) void this.noticeLoss(this.rel(join(watchedPath, name)));
+    });
     watcher.on('error', (error) => {
       this.options.onEvents([{ kind: 'change', relPath: WATCHER_ERROR + messageOf(error) }]);
     });
@@ -97,9 +106,16 @@ export class WorkspaceWatcher {
     if (relPath === '' || relPath === '.') return false;
     const name = nameOf(relPath);
     const isIgnored = this.options.isExcluded(relPath, stats ? stats.isDirectory() : !name.includes('.'));
-    if (stats?.isFile()) this.files.add(relPath);
-    else if (stats?.isDirectory() && !isIgnored && this.files.has(relPath)) this.reportBlindSpot();
+    if (stats?.isDirectory() && !isIgnored && this.met.get(relPath)) this.reportBlindSpot();
+    else if (stats) this.met.set(relPath, stats.isFile());
     return isIgnored;
+  }
+
+  /** The watch says nothing of what went before it had met it. A scan may have been faster and reported it. */
+  private async noticeLoss(relPath: string): Promise<void> {
+    if (this.met.has(relPath) || relPath.startsWith('..') || isHiddenBy(this.options, relPath)) return;
+    const isGone = await stat(join(this.options.localRoot, relPath)).then(() => false, isMissing);
+    if (isGone && this.watch) this.notice({ kind: 'unlink', relPath });
   }
 
   private reportBlindSpot(): void {
@@ -119,7 +135,7 @@ export class WorkspaceWatcher {
       return;
     }
     this.unsettled.delete(relPath);
-    this.files.delete(relPath);
+    this.met.delete(relPath);
     this.collect(event);
   }
 
