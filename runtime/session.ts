@@ -105,15 +105,6 @@ export class Session {
     return new Session(id, file, answered(messages), texts);
   }
 
-  /** Forgets the reasoning so far: most services want it back only within the turn that it belongs to. */
-  forgetReasoning(): void {
-    this.all = this.all.flatMap((message): Message[] => {
-      if (message.role !== 'assistant') return [message];
-      const content = message.content.filter((part) => part.type !== 'reasoning');
-      return content.length > 0 ? [{ ...message, content }] : [];
-    });
-  }
-
   add(message: Message): void {
     this.all = [...this.all, message];
     this.write({ message });

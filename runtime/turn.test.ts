@@ -175,6 +175,21 @@ test('a session goes on where it stood, also after a turn that was cut off, but 
   expect(fresh.records[0].sessionId).not.toBe(sessionId);
 });
 
+test.each([
+  ['openai-chat-completions', 'test-model'],
+  ['anthropic-messages', 'test-model'],
+  ['openai-responses', 'gpt-5'],
+] as const)(
+  'a service over %s that wants all reasoning back gets it in the next turn, too',
+  async (apiType, modelId) => {
+    const script = [{ reasoning: '先看设定', calls: [write('a.md', '雨')] }, { text: '好' }];
+    const { records } = await turn(script, { apiType, modelId });
+    await model.close();
+    await turn([{ text: '嗯' }], { apiType, modelId, resumeSessionId: records[0].sessionId });
+    expect(JSON.stringify(model.requests[0]!.body)).toContain('先看设定');
+  },
+);
+
 test('a chapter that its author changed between two turns is not replaced unread', async () => {
   const chapter = join(work, 'book/第1章.md');
   const first = await turn([{ calls: [write('第1章.md', '雨。\n')] }, { text: '写好了' }]);

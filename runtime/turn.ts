@@ -46,8 +46,6 @@ export async function runTurn(turn: Turn): Promise<TurnResult> {
   const { command, settings, session } = turn;
   const requester = { ...turn.requester, emit: withParagraphs(turn.requester.emit) };
   const { emit, limits } = requester;
-  // The form that keeps its reasoning sealed refuses answers without it.
-  if (settings.apiType !== 'openai-responses') session.forgetReasoning();
   const tools = toolsFor(command.mode, command.disallowed);
   const system: Message = { role: 'system', content: instructionsFor(command, new Date()) };
   const window = new ContextWindow(settings);
