@@ -115,6 +115,30 @@ test('a step is saved in all its places, after a copy of what stood there', asyn
   expect(sent.at(-1)).toBe('changed');
 });
 
+test('an unsaved text outlives a power cut, until it is saved, given up or about another text', async () => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  });
+  (await opened()).setDraft('灵气有价');
+  const session = await opened();
+  expect(state(session)).toMatchObject({ draft: '灵气有价', original: '灵气' });
+  await session.save();
+  expect([isDirty(state(await opened())), stored.size]).toEqual([false, 0]);
+
+  session.setDraft('不要了');
+  answers = [true];
+  await session.selectStep('chapters');
+  expect(state(await opened()).draft).toBe('灵气有价');
+
+  (await opened()).setDraft('旧文的修改');
+  [files[WORLD!], canon.world] = ['别处改过', '别处改过'];
+  plan = { ...plan, products: { world: '别处改过' } };
+  expect(state(await opened()).draft).toBe('别处改过');
+});
+
 test('what is typed while a save runs stays unsaved; a retry makes no second copy', async () => {
   const session = await opened();
   session.setDraft('灵气有价');

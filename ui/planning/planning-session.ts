@@ -15,6 +15,7 @@ import type { AppState } from '../shell/app-store';
 import type { Ask } from '../shell/confirm';
 import type { Invoke } from '../shell/request';
 import { textFingerprint } from '../shell/result-wait';
+import { readTextDraft, saveTextDraft } from './input-draft';
 import { composePlanningReview, parsePlanningReview } from './plan-review';
 import { IN_FILE, IN_RECORD, loadPlanningSources, type PlanningSource, sourcesDiffer } from './plan-sources';
 import { OPENING } from './plan-states';
@@ -180,9 +181,11 @@ export function createPlanningSession(deps: PlanningDeps) {
       const { sources, sha256 } = await readSelection(before, step);
       const text = startText(sources, { stepKey: step?.key, isHistory: isHistory(before) });
       const advice = step && !isReadOnly(before) ? await readAdvice(before, step) : null;
+      const path = isReadOnly(before) ? null : selectedPath(before);
+      const draft = (path && readTextDraft(workspaceId, path, text)) ?? text;
       return () =>
         set({
-          ...{ sources, sha256, draft: text, original: text, selectionReady: true },
+          ...{ sources, sha256, draft, original: text, selectionReady: true },
           ...(advice ? adviceOf(advice) : {}),
         });
     });
@@ -205,6 +208,12 @@ export function createPlanningSession(deps: PlanningDeps) {
     return { sources, sha256: file?.sha256 ?? null };
   }
 
+  /** An unsaved text outlives a power cut. */
+  function keepDraft(draft = state().draft): void {
+    const path = selectedPath(state());
+    if (path && !isReadOnly(state())) saveTextDraft(workspaceId, path, draft, state().original);
+  }
+
   // Leaving.
 
   const isBusy = () => state().saving || state().sending;
@@ -222,7 +231,10 @@ export function createPlanningSession(deps: PlanningDeps) {
   /** Every way out of the current text: asks before words are lost. */
   async function choose(go: () => unknown): Promise<void> {
     if (isBusy()) return;
-    if (holdsText(state()) && !(await askToDiscard())) return;
+    if (holdsText(state())) {
+      if (!(await askToDiscard())) return;
+      keepDraft(state().original);
+    }
     await go();
   }
 
@@ -258,6 +270,7 @@ export function createPlanningSession(deps: PlanningDeps) {
         // What was typed meanwhile is still to be saved.
         ...(state().draft === draft ? { draft: text } : {}),
       });
+      keepDraft();
     } catch (error) {
       const what = isWritten
         ? '规划文件已保存，但设定集或规划记录未能更新，请保留内容并重试：'
@@ -396,7 +409,10 @@ export function createPlanningSession(deps: PlanningDeps) {
     loadSource: ({ text }: PlanningSource) =>
       choose(() => set({ draft: text, original: text, sourceChosen: true })),
     setPlan: (plan: NovelPlan) => set({ plan }),
-    setDraft: (draft: string) => set({ draft }),
+    setDraft(draft: string) {
+      set({ draft });
+      keepDraft();
+    },
     setSuggestion: (suggestion: string) => set({ suggestion }),
     setHint: (hint: string) => set({ hint }),
     openAssist: () => set({ assist: true }),
