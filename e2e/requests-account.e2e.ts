@@ -66,9 +66,11 @@ test('a workspace is renamed, hides files, is unbound and deleted; its folder st
   const folder = join(world.dir, '旧稿');
   mkdirSync(join(folder, '私人'), { recursive: true });
   for (const name of ['一.md', '私人/日记.md']) writeFileSync(join(folder, name), '雨');
-  const prescan = await ask(page, 'binding:prescan', { workspaceId: id, localPath: folder });
-  expect(prescan).toMatchObject({ localPath: folder, files: 2, dirs: 1, skipped: [] });
+  const prescan = () => ask(page, 'binding:prescan', { workspaceId: id, localPath: folder });
+  expect(await prescan()).toMatchObject({ localPath: folder, files: 2, dirs: 1, skipped: [] });
   await ask(page, 'binding:create', { workspaceId: id, localPath: folder });
+  // The kit that now lies in the folder is none of the book's files.
+  expect(await prescan()).toMatchObject({ files: 2, dirs: 1 });
   await expect.poll(() => inCatalogue(id)).toEqual(['一.md', '私人', '私人/日记.md']);
   expect(await rowOf(id)).toMatchObject({ localPath: folder, online: true, hostIsMe: true });
 

@@ -45,6 +45,13 @@ const OPEN_DOCUMENTS = '~$*';
 const STOPPED = 'STOPPED';
 const REPLACED_MESSAGE = '该空间已由另一台电脑接管托管，本机已停止上报目录（本地文件保留）';
 
+/** What a workspace leaves out of the catalogue: its own rules, and those that hold for every folder. */
+export const withCommonExcludes = (own: readonly string[]): readonly string[] => [
+  ...KIT_FILES,
+  OPEN_DOCUMENTS,
+  ...own,
+];
+
 /**
  * The one central object of the core: it makes every long-lived service, gives each its collaborators,
  * and keeps what joins them (bindings, engines, hosting roles, identity, settings).
@@ -395,8 +402,7 @@ export class AppContext {
   }
 
   private excludePatterns(workspaceId: string): readonly string[] {
-    const own = this.store.getSetting<readonly string[]>(EXCLUDES_KEY + workspaceId, []);
-    return [...KIT_FILES, OPEN_DOCUMENTS, ...own];
+    return withCommonExcludes(this.store.getSetting<readonly string[]>(EXCLUDES_KEY + workspaceId, []));
   }
 
   statusOf(workspaceId: string): SyncStatusSnapshot | null {

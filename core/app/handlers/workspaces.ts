@@ -8,7 +8,7 @@ import { CodedError } from '../../../common/errors';
 import type { ScanCounts, WorkspaceDto, WorkspaceListItem } from '../../../common/records/workspace';
 import { WorkspaceEngine } from '../../sync/engine';
 import { type Handlers, str } from '../channels';
-import type { AppContext } from '../context';
+import { type AppContext, withCommonExcludes } from '../context';
 
 type Channels = Exclude<keyof WorkspaceRequests | keyof BindingRequests, 'workspace:desktop-agent'>;
 
@@ -120,7 +120,9 @@ export function workspaceHandlers(
           workspaceId,
           name: '',
           localPath,
-          excludePatterns: list.find((item) => item.id === workspaceId)?.excludePatterns ?? [],
+          excludePatterns: withCommonExcludes(
+            list.find((item) => item.id === workspaceId)?.excludePatterns ?? [],
+          ),
           bindingEpoch: 0,
           epochChanged: false,
         },
