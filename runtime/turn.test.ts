@@ -256,9 +256,12 @@ test.each([
 });
 
 test('an answer that ends at the output limit goes on, and an empty one is asked for again', async () => {
-  const { records } = await turn([{ text: '前半，', cutOff: true }, {}, { text: '后半。' }]);
+  const onlyThought = { reasoning: '想太久', cutOff: true };
+  const { records } = await turn([{ text: '前半，', cutOff: true }, onlyThought, {}, { text: '后半。' }]);
   expect(records.at(-1)).toMatchObject({ type: 'result', response: '前半，后半。' });
-  expect(model.requests).toHaveLength(3);
+  expect(model.requests).toHaveLength(4);
+  // Services refuse reasoning that led to nothing.
+  expect(JSON.stringify(model.requests[2]!.body)).not.toContain('想太久');
 });
 
 test('requests go through the proxy that the system names', async () => {

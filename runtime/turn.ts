@@ -92,7 +92,8 @@ export async function runTurn(turn: Turn): Promise<TurnResult> {
     const reply = await ask();
     count(reply);
     window.learn([system, ...session.messages], tools.offered, reply.usage.inputTokens);
-    if (reply.parts.length > 0) session.add({ role: 'assistant', content: [...reply.parts] });
+    const isAnswer = reply.parts.some(({ type }) => type !== 'reasoning');
+    if (isAnswer) session.add({ role: 'assistant', content: [...reply.parts] });
     // The parts of an answer that was continued belong together; what was said between tool calls does not.
     response = cutOffs > 0 ? response + reply.text : reply.text || response;
     if (reply.calls.length > 0) {
