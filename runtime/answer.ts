@@ -56,6 +56,15 @@ export class Answer {
     return this.parts.map((part) => (part.type === 'text' ? part.text : '')).join('');
   }
 
+  /** What was thought, as far as it bears no seal: a sealed thought belongs to its own answer alone. */
+  get thoughts(): LanguageModelV3ReasoningPart[] {
+    return this.parts.flatMap((part) =>
+      part.type === 'reasoning' && part.text !== '' && !part.providerOptions
+        ? [{ type: part.type, text: part.text }]
+        : [],
+    );
+  }
+
   /** What came before the service stepped in is no whole answer. */
   get isFiltered(): boolean {
     return this.finish === 'content-filter' && this.calls.length === 0;
@@ -112,7 +121,8 @@ export class Answer {
     }
   }
 
-  reply(kept: string): Reply {
+  /** The whole answer, with what broken ones before it had said and thought. */
+  reply(kept: string, thoughts: readonly LanguageModelV3ReasoningPart[]): Reply {
     const text = kept + this.text;
     const parts = this.parts.flatMap((part): ReplyPart[] => {
       if (part.type === 'tool-call') return [part];
@@ -123,7 +133,9 @@ export class Answer {
     });
     const of = (type: ReplyPart['type']) => parts.filter((part) => part.type === type);
     return {
-      parts: kept.trim() ? [...of('reasoning'), { type: 'text', text }, ...of('tool-call')] : parts,
+      parts: kept.trim()
+        ? [...thoughts, ...of('reasoning'), { type: 'text', text }, ...of('tool-call')]
+        : parts,
       text,
       calls: this.calls,
       cutOff: this.finish === 'length',

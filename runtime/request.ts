@@ -1,8 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type {
   LanguageModelV3FunctionTool,
-  LanguageModelV3Message,
   LanguageModelV3Prompt,
+  LanguageModelV3ReasoningPart,
 } from '@ai-sdk/provider';
 import { Answer, type Reply } from './answer';
 import { faultOf, ModelFault } from './fault';
@@ -41,15 +41,17 @@ export async function requestReply(
   const patience = new Patience(requester);
   /** Text of broken answers, which the reader has seen already. */
   let kept = '';
+  const thoughts: LanguageModelV3ReasoningPart[] = [];
   for (;;) {
     const answer = new Answer(emit, callIds);
-    const fault = await ask(requester, answer, continued(prompt, kept), tools, patience);
-    if (!fault) return answer.reply(kept);
+    const fault = await ask(requester, answer, continued(prompt, kept, thoughts), tools, patience);
+    if (!fault) return answer.reply(kept, thoughts);
     if (fault.isRefusal && !requester.plain) {
       requester.plain = true;
       continue;
     }
     kept += answer.text;
+    thoughts.push(...answer.thoughts);
     await patience.after(fault, answer.begun);
   }
 }
@@ -57,13 +59,18 @@ export async function requestReply(
 const CONTINUE =
   '（上一条回复在传输中断开了。请从断开的地方直接接着写，不要重复已经写出的内容，也不要提到中断。）';
 
-function continued(prompt: LanguageModelV3Prompt, kept: string): LanguageModelV3Prompt {
+function continued(
+  prompt: LanguageModelV3Prompt,
+  kept: string,
+  thoughts: readonly LanguageModelV3ReasoningPart[],
+): LanguageModelV3Prompt {
   if (kept.trim() === '') return prompt;
-  const say = (role: 'assistant' | 'user', text: string): LanguageModelV3Message => ({
-    role,
-    content: [{ type: 'text', text }],
-  });
-  return [...prompt, say('assistant', kept), say('user', CONTINUE)];
+  return [
+    ...prompt,
+    // Some services refuse what a thinking model has said without its thoughts.
+    { role: 'assistant', content: [...thoughts, { type: 'text', text: kept }] },
+    { role: 'user', content: [{ type: 'text', text: CONTINUE }] },
+  ];
 }
 
 /** One request; gives what went wrong, or null once `answer` is whole. */

@@ -255,6 +255,15 @@ test.each([
   expect(records.at(-1)).toMatchObject({ type: 'result', response: '好' });
 });
 
+test('an answer that broke off keeps what was thought before it', async () => {
+  const script = [{ reasoning: '要写雪', text: '雪夜，', ending: 'break' } as const, { text: '门响了。' }];
+  const { records } = await turn(script);
+  await model.close();
+  await turn([{ text: '嗯' }], { resumeSessionId: records[0].sessionId });
+  const [, , said] = model.requests[0]!.body.messages;
+  expect(said).toEqual({ role: 'assistant', content: '雪夜，门响了。', reasoning_content: '要写雪' });
+});
+
 test('an answer that ends at the output limit goes on, and an empty one is asked for again', async () => {
   const onlyThought = { reasoning: '想太久', cutOff: true };
   const { records } = await turn([{ text: '前半，', cutOff: true }, onlyThought, {}, { text: '后半。' }]);
