@@ -92,6 +92,10 @@ export class AppContext {
 
   // ── start and stop ────────────────────────────────────────────────────────────────────────────
 
+  constructor() {
+    this.opening.catch(() => {}); // `init` tells of it
+  }
+
   async init(push: PushFn): Promise<void> {
     this.push = push;
     this.store = await this.opening;
