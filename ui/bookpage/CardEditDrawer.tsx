@@ -9,6 +9,7 @@ import { Drawer } from '../shell/Drawer';
 import { Note } from '../shell/Note';
 import { invoke } from '../shell/request';
 import { TextArea } from '../shell/TextArea';
+import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../shell/text-draft';
 import { useLeaveGuard } from '../shell/use-leave-guard';
 import styles from './CharacterDrawer.module.css';
 import { Dim } from './parts';
@@ -45,6 +46,7 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
   const lastLoad = useRef(0);
+  const draft = `card.${entryId}.${index}`;
 
   const refuse = useCallback(({ reason }: Extract<CardReplacement, { ok: false }>) => {
     setPhase(reason);
@@ -65,9 +67,9 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
     }
     const found = replaceCard(content, index, body, body);
     if (!found.ok) return refuse(found);
-    setText(body);
+    setText(recallTextDraft(draft, body));
     setPhase('ready');
-  }, [entryId, index, body, refuse]);
+  }, [entryId, index, body, draft, refuse]);
 
   useEffect(() => {
     void load();
@@ -86,6 +88,7 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
       const edited = replaceCard(content, index, body, text);
       if (!edited.ok) return refuse(edited);
       await invoke('knowledge:entry-update', { id: entryId, content: edited.content });
+      forgetTextDraft(draft);
       invalidateBookResources(workspaceId);
       toast('ok', '已保存');
       onChanged();
@@ -95,13 +98,18 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
       setBusy(false);
     }
   };
-  return { phase, text, setText, error, busy, load, save, isDirty: text !== null && text !== body };
+  const change = (next: string) => {
+    setText(next);
+    keepTextDraft(draft, next, body);
+  };
+  const giveUp = () => forgetTextDraft(draft);
+  return { phase, text, change, giveUp, error, busy, load, save, isDirty: text !== null && text !== body };
 }
 
 /** Edits one card in its entry; whatever else the entry holds stays as it is. */
 export function CardEditDrawer(props: CardEditDrawerProps) {
   const { workspaceId, bookTitle, card, source, onClose, onChanged } = props;
-  const { phase, text, setText, error, busy, load, save, isDirty } = useCardEdit(props);
+  const { phase, text, change, giveUp, error, busy, load, save, isDirty } = useCardEdit(props);
   const confirm = useDrawerConfirmState();
   useLeaveGuard(isDirty);
   const isStale = phase === 'changed' || phase === 'missing';
@@ -117,7 +125,9 @@ export function CardEditDrawer(props: CardEditDrawerProps) {
         okText: '放弃修改',
         cancelText: '继续改',
       }));
-    if (mayClose) onClose();
+    if (!mayClose) return;
+    giveUp();
+    onClose();
   };
   const reload = () => {
     invalidateBookResources(workspaceId);
@@ -160,7 +170,7 @@ export function CardEditDrawer(props: CardEditDrawerProps) {
             readOnly={phase !== 'ready'}
             disabled={busy}
             value={text}
-            onChange={setText}
+            onChange={change}
           />
         )}
         {text !== null && <Dim>只会改这一张卡；同一条设定里的其他人物、别的段落都不动。</Dim>}

@@ -15,7 +15,7 @@ import type { AppState } from '../shell/app-store';
 import type { Ask } from '../shell/confirm';
 import type { Invoke } from '../shell/request';
 import { textFingerprint } from '../shell/result-wait';
-import { readTextDraft, saveTextDraft } from './input-draft';
+import { keepTextDraft, recallTextDraft } from '../shell/text-draft';
 import { composePlanningReview, parsePlanningReview } from './plan-review';
 import { IN_FILE, IN_RECORD, loadPlanningSources, type PlanningSource, sourcesDiffer } from './plan-sources';
 import { OPENING } from './plan-states';
@@ -181,8 +181,7 @@ export function createPlanningSession(deps: PlanningDeps) {
       const { sources, sha256 } = await readSelection(before, step);
       const text = startText(sources, { stepKey: step?.key, isHistory: isHistory(before) });
       const advice = step && !isReadOnly(before) ? await readAdvice(before, step) : null;
-      const path = isReadOnly(before) ? null : selectedPath(before);
-      const draft = (path && readTextDraft(workspaceId, path, text)) ?? text;
+      const draft = isReadOnly(before) ? text : recallTextDraft(draftName(), text);
       return () =>
         set({
           ...{ sources, sha256, draft, original: text, selectionReady: true },
@@ -208,10 +207,11 @@ export function createPlanningSession(deps: PlanningDeps) {
     return { sources, sha256: file?.sha256 ?? null };
   }
 
+  const draftName = () => `planning.${workspaceId}.${selectedPath(state())}`;
+
   /** An unsaved text outlives a power cut. */
   function keepDraft(draft = state().draft): void {
-    const path = selectedPath(state());
-    if (path && !isReadOnly(state())) saveTextDraft(workspaceId, path, draft, state().original);
+    if (!isReadOnly(state())) keepTextDraft(draftName(), draft, state().original);
   }
 
   // Leaving.

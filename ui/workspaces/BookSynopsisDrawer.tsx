@@ -8,6 +8,7 @@ import { useDrawerConfirmState } from '../shell/confirm';
 import { Drawer } from '../shell/Drawer';
 import { invoke } from '../shell/request';
 import { TextArea } from '../shell/TextArea';
+import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../shell/text-draft';
 import { localDay } from '../shell/time';
 import { useLeaveGuard } from '../shell/use-leave-guard';
 import styles from './BookSynopsisDrawer.module.css';
@@ -31,6 +32,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState('');
   const confirm = useDrawerConfirmState();
+  const draft = `synopsis.${workspaceId}`;
 
   useEffect(() => {
     let isShown = true;
@@ -41,7 +43,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
         // Without its hash a save would go over whatever the file holds by then.
         if (found.exists && !found.sha256) throw new Error('无法读取简介文件版本，请重新打开后重试');
         setRead(found);
-        setText(found.text);
+        setText(recallTextDraft(draft, found.text));
       } catch (failure) {
         if (isShown) setError(reasonOf(failure, '读取简介失败'));
       }
@@ -51,7 +53,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
     return () => {
       isShown = false;
     };
-  }, [workspaceId]);
+  }, [workspaceId, draft]);
 
   const save = async () => {
     if (!read || saving) return;
@@ -65,6 +67,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
         ...(read.sha256 ? { baseSha: read.sha256 } : {}),
         createOnly: !read.exists,
       });
+      forgetTextDraft(draft);
       toast('ok', `已保存《${title}》的简介`);
       onClose();
     } catch (failure) {
@@ -74,6 +77,10 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
     }
   };
 
+  const change = (next: string) => {
+    setText(next);
+    keepTextDraft(draft, next, read?.text ?? '');
+  };
   const isUnsaved = read !== null && text !== read.text;
   useLeaveGuard(isUnsaved);
   /** A key or a press beside the drawer must not cost what was typed. */
@@ -85,7 +92,9 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
       cancelText: '继续编辑',
       danger: true,
     };
-    if (!isUnsaved || (await confirm.ask(question))) onClose();
+    if (isUnsaved && !(await confirm.ask(question))) return;
+    if (isUnsaved) forgetTextDraft(draft);
+    onClose();
   };
 
   const locked = loading || saving || !read;
@@ -116,7 +125,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
           placeholder={loading ? '正在读取简介…' : '写下这本书的故事简介'}
           disabled={locked}
           value={text}
-          onChange={setText}
+          onChange={change}
         />
         {error && (
           <p className={styles.error} role="alert">
