@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -44,6 +44,22 @@ test.each<[ApiType, string]>([
     expect(readFileSync(join(work, 'book/正文/第001章.md'), 'utf8')).toMatch(
       /^# 第1章\n\n（以下是示例模型写的样文/,
     );
+  } finally {
+    rmSync(work, { recursive: true, force: true });
+  }
+});
+
+test('a chapter that repeats its first paragraph is revised there', async () => {
+  const work = mkdtempSync(join(tmpdir(), 'agent-'));
+  try {
+    const chapter = join(work, 'book/正文/第001章.md');
+    mkdirSync(join(work, 'book/正文'), { recursive: true });
+    writeFileSync(chapter, '# 第1章\n\n雨。\n\n雨。\n');
+    await runRuntime(runtime, work, {
+      ...{ baseUrl: `${bench.service.url}/api/gateway/v1`, apiType: 'openai-chat-completions', apiKey },
+      ...{ modelId: 'sample-writer', prompt: '读取 `正文/第001章.md`，改完**覆盖写回同一个文件**。' },
+    });
+    expect(readFileSync(chapter, 'utf8')).toBe('# 第1章\n\n雨。（示例模型修订过这一段。）\n\n雨。\n');
   } finally {
     rmSync(work, { recursive: true, force: true });
   }

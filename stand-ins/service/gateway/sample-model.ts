@@ -76,8 +76,14 @@ function revise(path: string, { tools, steps }: Turn): ModelReply {
   const read = steps.find(({ tool }) => tool === reader);
   if (!read) return { text: `${SIGN}正在读 ${path}。`, call: { name: reader, input: { file_path: path } } };
   const lines = read.result.split('\n').map((line) => line.replace(/^\s*\d+\t/, ''));
-  const first = lines.find((line) => line.trim() !== '' && !line.startsWith('#')) ?? lines[0]!;
-  const input = { file_path: path, old_string: first, new_string: `${first}（${SIGN}修订过这一段。）` };
+  const first = lines.findIndex((line) => line.trim() !== '' && !line.startsWith('#'));
+  // With the heading before it, a paragraph that comes again further down is still told from the others.
+  const beginning = lines.slice(0, Math.max(0, first) + 1).join('\n');
+  const input = {
+    file_path: path,
+    old_string: beginning,
+    new_string: `${beginning}（${SIGN}修订过这一段。）`,
+  };
   return { text: `${SIGN}正在修订 ${path}。`, call: { name: editor, input } };
 }
 
