@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { ClientSettings } from '../common/records/settings';
 import { LocalStore } from '../core/store/local-store';
+import { seriousFindings } from '../stand-ins/desktop/testing';
 import { type Service, startService } from '../stand-ins/service/service';
 import { type LaunchOptions, launchApp, type RunningApp, removeFolder } from './app';
 
@@ -53,11 +54,18 @@ export async function signIn(page: Page, { account, password } = WRITER): Promis
   await page.getByRole('button', { name: '登录', exact: true }).click();
 }
 
-/** Keeps a picture of a screen under artifacts/, in the light and the dark theme, for people to look at. */
+/** Its tiles are written in a given colour on given ones. */
+const OVERVIEW = '[aria-labelledby="knowledge-overview"]';
+
+/**
+ * Keeps a picture of a screen under artifacts/, in the light and the dark theme, for people to look at, and makes sure
+ * that everybody can use it.
+ */
 export async function picture(page: Page, name: string): Promise<void> {
   for (const colorScheme of ['light', 'dark'] as const) {
     await page.emulateMedia({ colorScheme });
     await page.screenshot({ path: `artifacts/${name}-${colorScheme}.png`, animations: 'disabled' });
+    expect(await seriousFindings(page, [OVERVIEW]), `${name}, ${colorScheme}`).toEqual([]);
   }
   await page.emulateMedia({ colorScheme: null });
 }

@@ -1,17 +1,14 @@
-import { readFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
-import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { AxeResults } from 'axe-core';
 import { build as esbuild } from 'esbuild';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { build as vite } from 'vite';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { findBrowser } from '../../stand-ins/desktop/find-browser';
+import { seriousFindings } from '../../stand-ins/desktop/testing';
 
 const ORIGIN = 'https://gallery.invalid';
-const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 const ui = join(import.meta.dirname, '..');
 
 let folder: string;
@@ -64,22 +61,14 @@ const focused = () =>
 const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 60_000 });
 const hasFocus = (name: string) => eventually(focused).toBe(name);
 
-async function seriousFindings(): Promise<string[]> {
-  await page.evaluate(axe);
-  const { violations } = await page.evaluate<AxeResults>('axe.run()');
-  return violations
-    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    .map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target).join(', ')}`);
-}
-
 test.each(['light', 'dark'])(
   'nothing serious keeps anybody out of a widget, in the %s theme',
   async (theme) => {
     await open(theme);
-    expect(await seriousFindings()).toEqual([]);
+    expect(await seriousFindings(page)).toEqual([]);
     await button('抽屉').click();
     await button('题材：悬疑').click();
-    expect(await seriousFindings()).toEqual([]);
+    expect(await seriousFindings(page)).toEqual([]);
   },
 );
 
