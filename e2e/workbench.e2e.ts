@@ -206,6 +206,14 @@ test('nothing that was typed is lost: power cut, another hand in the file, no ne
   await page.keyboard.type('重新打开也能写。');
   await expect.poll(() => file(FIRST_PATH), LATE).toContain('重新打开也能写。');
   await pictures('workbench-offline');
+
+  // A chapter that is begun now belongs to the book like any other.
+  await page.getByRole('button', { name: '新建下一章（第 3 章）' }).click();
+  await page.getByLabel('第 3 章章名').fill('船上');
+  await text(3).fill('船离了岸。');
+  await chapters().getByRole('button', { name: '第004章 下一章' }).waitFor(LATE);
+  await chapters().getByRole('button', { name: '第001章' }).click();
+  await chapters().getByRole('button', { name: '第003章 船上 草稿已落地' }).waitFor(LATE);
   heal();
   await page.getByText('没有连上云端：这里是上次读到的章节。').waitFor({ ...LATE, state: 'detached' });
 });
