@@ -26,7 +26,7 @@ export default function HookPlanPanel(props: HookPlanPanelProps) {
 function Editor({ workspaceId, onClose }: HookPlanPanelProps) {
   const confirm = useDrawerConfirmState();
   const view = useHookPlan(workspaceId);
-  const { loading, isReady, hasRows, dirty, saving, skillStatus } = view;
+  const { loading, isReady, hasRows, dirty, saving, skillStatus, session } = view;
   const body = useRef<HTMLDivElement>(null);
   useRowFocus(view, body);
   const isIntroOpen = useIntro(isReady, hasRows);
@@ -42,7 +42,9 @@ function Editor({ workspaceId, onClose }: HookPlanPanelProps) {
         cancelText: '继续编辑',
         danger: true,
       }));
-    if (isSure) onClose();
+    if (!isSure) return;
+    session.giveUp();
+    onClose();
   }
   function jumpToRows(keys: readonly string[]) {
     const row = keys.map((key) => rowAt(body.current, key)).find((each) => each !== null);

@@ -114,6 +114,37 @@ test('what is typed while a save runs is kept and still to be saved', async () =
   expect(isDirty(session.store.getState())).toBe(false);
 });
 
+test('an unsaved table outlives a power cut, also one in the middle of a save', async () => {
+  const first = await opened();
+  const [scroll, jade] = tableOf(first).hooks;
+  first.patchHook(scroll!.key, { question: '谁留下的？' });
+  first.removeHook(jade!.key);
+  first.addHook();
+  first.patchHook(tableOf(first).hooks[1]!.key, { title: '旧疤' });
+  first.patchThrill(tableOf(first).thrills[0]!.key, { note: '当众亮出真本事' });
+  const typed = tableOf(first);
+
+  const again = await opened();
+  expect(tableOf(again)).toEqual(typed);
+  const isCreated = () => hooks.some(({ title }) => title === '旧疤');
+  before = () => (isCreated() ? new Promise(() => {}) : undefined);
+  void again.save();
+  await vi.waitUntil(isCreated);
+
+  before = () => {};
+  const last = await opened();
+  expect(titles(last)).toEqual(['残卷', '旧疤']);
+  expect(await last.save()).toBe(true);
+  expect(hooks).toMatchObject([{ title: '残卷', readerQuestion: '谁留下的？' }, { title: '旧疤' }]);
+  expect(files.get(THRILL_PLAN_PATH)).toContain('当众亮出真本事');
+  expect(stored.size).toBe(0);
+
+  last.addHook();
+  last.patchHook(tableOf(last).hooks[2]!.key, { title: '不要了' });
+  last.giveUp();
+  expect(titles(await opened())).toEqual(['残卷', '旧疤']);
+});
+
 test('a row that was not saved keeps its words, and saving again saves only the rest', async () => {
   const session = await opened();
   const [scroll, jade] = tableOf(session).hooks;

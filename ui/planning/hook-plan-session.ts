@@ -34,6 +34,7 @@ import { boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding'
 import type { AppState } from '../shell/app-store';
 import type { Invoke } from '../shell/request';
 import type { ProbeMode } from '../shell/result-wait';
+import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../shell/text-draft';
 import { type HookPlanJob, RESULT_PATH, readJob, writeJob } from './hook-plan-job';
 import { createPlanTable } from './plan-table';
 import { rebasePlan } from './rebase-plan';
@@ -92,8 +93,11 @@ const initialState = (): HookPlanState => ({
   ...{ note: null, offer: null, adopted: null, check: null, focusKey: null, inferInfo: null, due: [] },
 });
 
-export const isDirty = ({ plan, base, due }: HookPlanState): boolean =>
-  planSignature(plan) !== planSignature(base.plan) || due.some(({ checked }) => checked);
+const isTableDirty = ({ plan, base }: HookPlanState): boolean =>
+  planSignature(plan) !== planSignature(base.plan);
+
+export const isDirty = (now: HookPlanState): boolean =>
+  isTableDirty(now) || now.due.some(({ checked }) => checked);
 
 /** 0 while nothing is written, or that is not known. */
 export const writtenChapters = ({ inferInfo }: HookPlanState): number => inferInfo?.currentChapter ?? 0;
@@ -120,6 +124,29 @@ export function createHookPlanSession(deps: HookPlanDeps) {
     set({ job });
     writeJob(workspaceId, storage, job);
   }
+
+  // An unsaved table outlives a power cut.
+
+  const draftName = `hookplan.${workspaceId}`;
+
+  function keepTable(now: HookPlanState): void {
+    const versions = { base: now.base.plan, plan: now.plan };
+    keepTextDraft(draftName, isTableDirty(now) ? JSON.stringify(versions) : '', '');
+  }
+
+  /** Takes up the table as it was left. A save may have got through to some of it, so it counts as sent. */
+  function recallTable(): void {
+    const draft = recallTextDraft(draftName, '');
+    if (draft === '') return;
+    const { base, plan }: { readonly base: HookPlan; readonly plan: HookPlan } = JSON.parse(draft);
+    sent = { ...plan, hooks: [...plan.hooks, ...base.hooks] };
+    set({ plan, base: { ...state().base, plan: base } });
+  }
+
+  store.subscribe((now, before) => {
+    const isChanged = now.plan !== before.plan || now.base !== before.base || now.loading !== before.loading;
+    if (isOpen && isChanged && !now.loading && now.loadError === null) keepTable(now);
+  });
 
   // Opening.
 
@@ -153,6 +180,7 @@ export function createHookPlanSession(deps: HookPlanDeps) {
     const own = openings;
     const isCurrent = () => isOpen && own === openings;
     set({ loading: true });
+    recallTable();
     await reload();
     if (!isCurrent()) return;
     loadMaterials().then(
@@ -374,6 +402,7 @@ export function createHookPlanSession(deps: HookPlanDeps) {
     close() {
       isOpen = false;
     },
+    giveUp: () => forgetTextDraft(draftName),
     reload,
     save,
     generate,
