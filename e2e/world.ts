@@ -63,11 +63,12 @@ const OVERVIEW = '[aria-labelledby="knowledge-overview"]';
  */
 export async function picture(page: Page, name: string): Promise<void> {
   for (const colorScheme of ['light', 'dark'] as const) {
-    await page.emulateMedia({ colorScheme });
+    // A colour on its way to another one would count as a finding.
+    await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
     await page.screenshot({ path: `artifacts/${name}-${colorScheme}.png`, animations: 'disabled' });
     expect(await seriousFindings(page, [OVERVIEW]), `${name}, ${colorScheme}`).toEqual([]);
   }
-  await page.emulateMedia({ colorScheme: null });
+  await page.emulateMedia({ colorScheme: null, reducedMotion: null });
 }
 
 /** Pictures of the main window in the two sizes that every page must suit. */
