@@ -348,7 +348,8 @@ describe('operations', () => {
     answer = () => LOGIN_PAGE;
     await expect(api.cloudExport('w')).rejects.toMatchObject({ code: 'NETWORK' });
     answer = () => ({ ...LOGIN_PAGE, type: 'text/html; charset=utf-8' });
-    await expect(api.rawBytes('n')).rejects.toMatchObject({ code: 'NETWORK' });
+    await expect(api.rawBytes('n', '封面.png')).rejects.toMatchObject({ code: 'NETWORK' });
+    expect((await api.rawBytes('n', '设定.HTML')).toString()).toBe(LOGIN_PAGE.body);
     answer = () => ({ ...LOGIN_PAGE, type: 'application/octet-stream' });
     expect((await api.rawBytes('n')).toString()).toBe(LOGIN_PAGE.body);
   });

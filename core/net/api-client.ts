@@ -328,8 +328,9 @@ export class ApiClient extends ApiSession {
     return this.get(at`/api/v1/sync/nodes/${id}/revisions`);
   }
 
-  rawBytes(nodeId: string): Promise<Buffer> {
-    const options = { raw: true, timeoutMs: 60_000 };
+  /** `name`: the file's, which tells whether a web page can be its content. */
+  rawBytes(nodeId: string, name = ''): Promise<Buffer> {
+    const options = { raw: true, timeoutMs: 60_000, page: /\.x?html?$/i.test(name) };
     return this.request('GET', at`/api/v1/sync/nodes/${nodeId}/raw`, undefined, options);
   }
 

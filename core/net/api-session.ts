@@ -28,6 +28,8 @@ export interface RequestOptions {
   readonly timeoutMs?: number;
   /** The body goes out unchanged and the reply is read as bytes. */
   readonly raw?: boolean;
+  /** A raw reply may be a web page: the writer keeps one. */
+  readonly page?: boolean;
   /** The body goes out unchanged; the reply is the JSON envelope. */
   readonly rawBody?: boolean;
   readonly idempotencyKey?: string;
@@ -85,7 +87,9 @@ export class ApiSession {
         if (outcome === 'ok') return await this.request(method, path, body, { ...options, retryAuth: false });
         if (outcome === 'invalid') this.deps.onUnauthorized?.();
       }
-      return (options.raw ? bytesOf(reply) : dataOf(reply, { method, path: url.pathname })) as T;
+      return (
+        options.raw ? bytesOf(reply, options.page) : dataOf(reply, { method, path: url.pathname })
+      ) as T;
     } catch (error) {
       throw error instanceof ApiError ? error : noAnswer(error, path, apiBase);
     }
@@ -279,12 +283,11 @@ function envelopeOf({ bytes }: Reply): Envelope {
 /** The login page of a network answers everything with 200. */
 const notTheService = () => new Error('the reply is not the service’s');
 
-/** The service sends every file as plain bytes, also a page that a writer keeps. */
 const isPage = ({ type, bytes }: Reply): boolean =>
   type ? type.startsWith('text/html') : bytes[0] === '<'.charCodeAt(0);
 
-function bytesOf(reply: Reply): Buffer {
-  if (reply.ok && isPage(reply)) throw notTheService();
+function bytesOf(reply: Reply, mayBePage = false): Buffer {
+  if (reply.ok && !mayBePage && isPage(reply)) throw notTheService();
   if (reply.ok) return reply.bytes;
   const { error } = envelopeOf(reply);
   const message = error?.message || `请求失败（HTTP ${reply.status}）`;
