@@ -10,7 +10,7 @@ import { auditedFiles, clearAuditReview, deriveManuscript, settledChapters } fro
 import { normalizeSettle } from '../ui/book/settlement';
 import { parseSummaryFacts } from '../ui/book/summary';
 import { readWritingFile } from '../ui/book/writing-file';
-import type { Invoke } from '../ui/shell/request';
+import type { Invoke } from '../ui/state/request';
 import { type Book, hostBook, takePhone } from './book';
 import { ask } from './bridge';
 import { createWorld, picture, type World } from './world';

@@ -12,7 +12,7 @@ import { type ChapterFlowEngine, createChapterFlow } from '../ui/chapter/flow-en
 import { type ChapterFlowInput, chapterStateOf } from '../ui/chapter/flow-state';
 import { assemblePack } from '../ui/chapter/pack';
 import { chapterPackArgs } from '../ui/chapter/stage-inputs';
-import type { Invoke, On } from '../ui/shell/request';
+import type { Invoke, On } from '../ui/state/request';
 import { type Book, hostBook } from './book';
 import { ask } from './bridge';
 import { createWorld, type World } from './world';

@@ -8,7 +8,7 @@ import {
   landOpeningChapter,
   sendPlanTask,
 } from '../ui/library/plan-step-prompt';
-import { invoke } from '../ui/shell/request';
+import { invoke } from '../ui/state/request';
 import { type Book, hostBook } from './book';
 import { ask } from './bridge';
 import { createWorld, type World } from './world';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import iconv from 'iconv-lite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Requests } from '../common/channels';
-import { sha256Of } from '../core/store/digest';
+import { sha256Of } from '../core/disk/digest';
 import { type Book, hostBook } from './book';
 import { ask, refusal } from './bridge';
 import { createWorld, type World } from './world';

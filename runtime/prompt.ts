@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { LanguageModelV3FilePart, LanguageModelV3TextPart } from '@ai-sdk/provider';
 import { messageOf } from '../common/errors';
-import { decodeText } from '../core/store/text-file';
+import { decodeText } from '../core/disk/text-file';
 import type { CommandLine } from './command-line';
 import { estimateTokens } from './context-window';
 import type { Message } from './session';

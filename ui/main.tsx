@@ -1,9 +1,9 @@
-import './shell/theme.css';
-import './shell/base.css';
+import './widgets/theme.css';
+import './widgets/base.css';
 import { createRoot } from 'react-dom/client';
-import { App } from './shell/App';
-import { ErrorBoundary } from './shell/ErrorBoundary';
 import { bootStartupScreen, preview } from './startup/boot';
+import { ErrorBoundary } from './widgets/ErrorBoundary';
+import { App } from './window/App';
 
 window.__NIMBRA_SPLASH__ = { preview };
 bootStartupScreen();

@@ -15,11 +15,11 @@ import type { Bench, TestDevice } from '../../stand-ins/service/testing';
 import { WritingJobHost } from '../jobs/writing-job-host';
 import { ApiClient } from '../net/api-client';
 import { LocalStore } from '../store/local-store';
+import type { RuntimeInfo } from './driver/locate';
+import type { SystemChange } from './driver/rewind';
+import { OrvikRuntime } from './driver/runtime';
 import { LocalAgent } from './local-agent';
-import type { RuntimeInfo } from './locate';
-import { AgentProviders } from './providers';
-import type { SystemChange } from './rewind';
-import { OrvikRuntime } from './runtime';
+import { AgentProviders } from './models/providers';
 
 type Push = { [C in keyof Pushes]: { readonly channel: C; readonly payload: Pushes[C] } }[keyof Pushes];
 

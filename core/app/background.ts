@@ -1,7 +1,7 @@
 import { readFile, rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { CodedError } from '../../common/errors';
-import { atomicWrite } from '../store/atomic-write';
+import { atomicWrite } from '../disk/atomic-write';
 import { isThere } from '../sync/presence';
 import type { AppContext } from './context';
 

@@ -10,11 +10,11 @@ import { type ClientSettings, DEFAULT_SETTINGS } from '../../common/records/sett
 import type { SyncStatusSnapshot } from '../../common/records/sync';
 import type { WorkspaceDto } from '../../common/records/workspace';
 import { AgentBridge } from '../agent/bridge';
+import { locateOrvikRuntime } from '../agent/driver/locate';
+import { OrvikRuntime } from '../agent/driver/runtime';
 import { writeAgentTemplates } from '../agent/kit/kit';
 import { LocalAgent } from '../agent/local-agent';
-import { locateOrvikRuntime } from '../agent/locate';
-import { AgentProviders } from '../agent/providers';
-import { OrvikRuntime } from '../agent/runtime';
+import { AgentProviders } from '../agent/models/providers';
 import type { ChapterReviewWrite } from '../host/chapter-review';
 import { DeviceKeyring, fingerprintOf } from '../host/device-keys';
 import { type HostedWorkspace, HostService } from '../host/host-service';

@@ -1,7 +1,7 @@
 import { messageOf } from '../../common/errors';
 import type { CoverSize } from '../../common/records/cover';
 import { redactor } from '../../common/redact';
-import type { ResolvedModel } from '../agent/providers';
+import type { ResolvedModel } from '../agent/models/providers';
 
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
 const GENERATE_MS = 180_000;

@@ -9,8 +9,8 @@ import {
 } from '../../common/book-files';
 import { CodedError } from '../../common/errors';
 import type { NodeEntry } from '../../common/records/node';
+import { atomicWrite } from '../disk/atomic-write';
 import type { HostedWorkspace } from '../host/host-service';
-import { atomicWrite } from '../store/atomic-write';
 import { isHiddenBy } from '../sync/exclude';
 import { reportOrQueue } from '../sync/local-ops';
 import { isThere } from '../sync/presence';

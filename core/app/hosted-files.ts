@@ -2,10 +2,10 @@ import { readFile } from 'node:fs/promises';
 import { CodedError } from '../../common/errors';
 import type { RevisionSnippet } from '../../common/records/annotation';
 import { linesOf } from '../../common/text';
+import { decodeText } from '../disk/text-file';
 import type { HostedWorkspace } from '../host/host-service';
 import { snippetFor } from '../host/text-page';
 import type { LocalIndexRow } from '../store/local-store';
-import { decodeText } from '../store/text-file';
 import { isThere, requireRoot } from '../sync/presence';
 import type { AppContext } from './context';
 

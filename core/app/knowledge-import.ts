@@ -8,7 +8,7 @@ import type {
   KnowledgeImported,
   KnowledgeImportItem,
 } from '../../common/records/knowledge';
-import { decodeText } from '../store/text-file';
+import { decodeText } from '../disk/text-file';
 import { isThere } from '../sync/presence';
 
 /** Of one entry, as UTF-8. */

@@ -1,5 +1,5 @@
 import type { KnowledgeEntry } from '../../common/records/knowledge';
-import { sha256Of } from '../store/digest';
+import { sha256Of } from '../disk/digest';
 import type { AppContext } from './context';
 
 type Core = Pick<AppContext, 'api' | 'store' | 'settings' | 'resolveUserId'>;

@@ -10,10 +10,10 @@ import type {
   WorkspaceSearchItem,
 } from '../../common/records/node';
 import { extOfPath } from '../../common/text';
+import { sha256Of } from '../disk/digest';
+import { decodeText } from '../disk/text-file';
 import type { SearchHit } from '../host/search-local';
-import { sha256Of } from '../store/digest';
 import type { LocalIndexRow } from '../store/local-store';
-import { decodeText } from '../store/text-file';
 import { isThere, requireRoot } from '../sync/presence';
 import { readExisting } from '../sync/save-text';
 

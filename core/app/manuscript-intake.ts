@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { MANUSCRIPT_EXT } from '../../common/chapters';
 import { codeOf, messageOf } from '../../common/errors';
 import type { ImportedFile, PickedManuscripts } from '../../common/records/shelf';
-import { decodeText } from '../store/text-file';
+import { decodeText } from '../disk/text-file';
 
 const IMPORT_MAX_FILES = 500;
 const IMPORT_MAX_FILE_BYTES = 64 * 1024 * 1024;

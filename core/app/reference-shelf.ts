@@ -14,7 +14,7 @@ import type {
   ShelfWorkspaceEntry,
   SkippedLocalFile,
 } from '../../common/records/shelf';
-import { decodeText } from '../store/text-file';
+import { decodeText } from '../disk/text-file';
 import { readIfThereSync, replaceFileSync } from '../store/whole-file';
 
 /** Largest local book. */

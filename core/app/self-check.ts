@@ -6,9 +6,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
 import { codeOf, messageOf } from '../../common/errors';
-import { locateOrvikRuntime, type RuntimeInfo } from '../agent/locate';
-import { OrvikRuntime } from '../agent/runtime';
-import { sha256Of } from '../store/digest';
+import { locateOrvikRuntime, type RuntimeInfo } from '../agent/driver/locate';
+import { OrvikRuntime } from '../agent/driver/runtime';
+import { sha256Of } from '../disk/digest';
 import { LocalStore } from '../store/local-store';
 
 const RUN_TIMEOUT_MS = 120_000;

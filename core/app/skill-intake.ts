@@ -2,7 +2,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
 import { CodedError } from '../../common/errors';
 import type { SkillPack } from '../../common/records/library';
-import { decodeText } from '../store/text-file';
+import { decodeText } from '../disk/text-file';
 
 const SKILL_BODY_MAX = 32_768;
 const TEXT_REF = /\.(md|markdown|txt|json|csv)$/i;

@@ -13,9 +13,9 @@ import { isInManuscript, pickManuscriptDir, scanChapterCands } from '../../commo
 import { HostError } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
-import { atomicWrite } from '../store/atomic-write';
+import { atomicWrite } from '../disk/atomic-write';
+import { decodeText, encodeText, mergeIntoOriginal } from '../disk/text-file';
 import type { LocalStore } from '../store/local-store';
-import { decodeText, encodeText, mergeIntoOriginal } from '../store/text-file';
 import { reportOrQueue } from '../sync/local-ops';
 import { isSameContent, readExisting } from '../sync/save-text';
 import type { HostedWorkspace } from './host-service';

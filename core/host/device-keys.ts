@@ -1,5 +1,5 @@
 import { createHash, createPublicKey, generateKeyPairSync, sign, verify } from 'node:crypto';
-import { sha256Of } from '../store/digest';
+import { sha256Of } from '../disk/digest';
 import type { Keychain } from '../store/keychain';
 
 const KEY_ENTRY = 'device-approval-key';

@@ -1,8 +1,8 @@
 import { HostError, messageOf } from '../../common/errors';
 import type { HostActivity, TrustRequest } from '../../common/records/host';
 import type { ProposalDiff } from '../../common/records/proposal';
+import { Turns } from '../disk/turns';
 import type { LocalStore } from '../store/local-store';
-import { Turns } from '../store/turns';
 import type { LocalOpsTarget } from '../sync/local-ops';
 import { requireRoot } from '../sync/presence';
 import type { IndexReporter } from '../sync/reporter';

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { linesOf } from '../../common/text';
-import { sha256Of } from '../store/digest';
-import { type DecodedText, decodeText } from '../store/text-file';
+import { sha256Of } from '../disk/digest';
+import { type DecodedText, decodeText } from '../disk/text-file';
 
 const KEEP_MS = 30_000;
 

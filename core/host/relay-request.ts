@@ -1,5 +1,5 @@
 import { HostError } from '../../common/errors';
-import { sha256Of } from '../store/digest';
+import { sha256Of } from '../disk/digest';
 
 /** Content bytes of one hub message. */
 const CHUNK = 65_536;

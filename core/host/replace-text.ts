@@ -1,6 +1,6 @@
 import type { HostError } from '../../common/errors';
-import { type AtomicWriteResult, atomicWrite } from '../store/atomic-write';
-import { sha256Of } from '../store/digest';
+import { type AtomicWriteResult, atomicWrite } from '../disk/atomic-write';
+import { sha256Of } from '../disk/digest';
 import { readExisting } from '../sync/save-text';
 import { type ChapterReview, restoreChapterReview } from './chapter-review';
 

@@ -2,7 +2,7 @@ import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isNimbraTempName, toNfc } from '../../common/paths';
 import { extOfPath, isTextExt, linesOf } from '../../common/text';
-import { decodeText } from '../store/text-file';
+import { decodeText } from '../disk/text-file';
 
 const FILE_MAX = 2_097_152;
 const HIT_CHARS = 300;

@@ -2,8 +2,8 @@ import { readFile } from 'node:fs/promises';
 import type { AnchorSnippet } from '../../common/records/annotation';
 import type { TextPage } from '../../common/records/node';
 import { linesOf } from '../../common/text';
-import { sha256Of } from '../store/digest';
-import { decodeText } from '../store/text-file';
+import { sha256Of } from '../disk/digest';
+import { decodeText } from '../disk/text-file';
 
 /** Lines of the largest page. */
 const WINDOW = 20_000;

@@ -2,7 +2,7 @@ import { normalizePath } from '../../common/paths';
 import type { NodeDto, NodeEntry, TextPage } from '../../common/records/node';
 import type { AgentToken } from '../../common/records/task';
 import { applyLineEnding, textOfLines } from '../../common/text';
-import { platformLineEnding } from '../store/text-file';
+import { platformLineEnding } from '../disk/text-file';
 
 /** An address whose values are encoded, so that an id can never name another resource. */
 export function at(parts: TemplateStringsArray, ...values: readonly (string | number)[]): string {

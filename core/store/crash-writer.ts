@@ -1,7 +1,7 @@
 import { writeSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomicWrite } from './atomic-write';
-import { sha256Of } from './digest';
+import { atomicWrite } from '../disk/atomic-write';
+import { sha256Of } from '../disk/digest';
 import { LocalStore } from './local-store';
 
 // The process that crash.test.ts kills: replaces chapters and writes the store back without a pause, and names on its

@@ -2,7 +2,7 @@ import { mkdirSync, renameSync } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import initSqlJs, { type Database, type SqlJsStatic, type SqlValue, type Statement } from 'sql.js';
-import { whenFree } from './atomic-write';
+import { whenFree } from '../disk/atomic-write';
 import { SCHEMA } from './schema';
 import { readIfThereSync, replaceFileSync } from './whole-file';
 

@@ -1,6 +1,6 @@
 import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { codeOf } from '../../common/errors';
-import { BUSY_CODES } from './atomic-write';
+import { BUSY_CODES } from '../disk/atomic-write';
 
 /** How long a write that nobody can wait for tries to replace a file that another program holds. */
 const PATIENCE_MS = 500;

@@ -13,9 +13,9 @@ import {
   type SyncStatusSnapshot,
 } from '../../common/records/sync';
 import type { PrescanResult } from '../../common/records/workspace';
+import { Turns } from '../disk/turns';
 import { ApiError } from '../net/api-client';
 import type { LocalIndexRow, LocalStore, PendingOp, PendingOpKind, SkippedFile } from '../store/local-store';
-import { Turns } from '../store/turns';
 import { sha256File } from './disk-reader';
 import { detectCaseConflicts, ExcludeMatcher, evaluateGates, type GateResult, isHiddenBy } from './exclude';
 import { compareManifest, type ManifestApi } from './manifest';

@@ -1,7 +1,7 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { HostError } from '../../common/errors';
-import { caseOnlyRename, exists, isHeld, makeFolders, sameFile, whenFree } from '../store/atomic-write';
+import { caseOnlyRename, exists, isHeld, makeFolders, sameFile, whenFree } from '../disk/atomic-write';
 import type { LocalStore, NewPendingOp } from '../store/local-store';
 import { mustFollow } from './op-order';
 import { isThere } from './presence';

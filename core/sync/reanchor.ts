@@ -1,4 +1,4 @@
-import { sha256Of } from '../store/digest';
+import { sha256Of } from '../disk/digest';
 import { pacer } from './pace';
 
 const CONTEXT_LINES = 3;

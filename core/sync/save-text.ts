@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { codeOf, HostError, messageOf } from '../../common/errors';
-import { atomicWrite } from '../store/atomic-write';
-import { sha256Of } from '../store/digest';
-import { decodeText, newContent } from '../store/text-file';
+import { atomicWrite } from '../disk/atomic-write';
+import { sha256Of } from '../disk/digest';
+import { decodeText, newContent } from '../disk/text-file';
 
 export interface WriteOptions {
   readonly createOnly?: boolean;

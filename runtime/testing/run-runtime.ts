@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ApiType, ModelManual } from '../../common/records/provider';
-import { buildProviderConfig, orvikArgs, type RunArguments } from '../../core/agent/runtime-launch';
+import { buildProviderConfig, orvikArgs, type RunArguments } from '../../core/agent/driver/runtime-launch';
 import { buildRuntime } from '../build.mjs';
 
 /** Patience for tests: what takes minutes in use takes moments. */

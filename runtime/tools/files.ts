@@ -2,7 +2,7 @@ import { lstat, readdir, readFile, rename, rm, rmdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { z } from 'zod';
 import { codeOf } from '../../common/errors';
-import { atomicWrite, caseOnlyRename, makeFolders, sameFile } from '../../core/store/atomic-write';
+import { atomicWrite, caseOnlyRename, makeFolders, sameFile } from '../../core/disk/atomic-write';
 import {
   displayOf,
   isStale,

@@ -1,7 +1,7 @@
 import { readFile, rm } from 'node:fs/promises';
 import { z } from 'zod';
 import { toLf } from '../../common/text';
-import { atomicWrite } from '../../core/store/atomic-write';
+import { atomicWrite } from '../../core/disk/atomic-write';
 import { moveFile } from './files';
 import { displayOf, openExisting, openText, requireFile, resultOf, saveText } from './text-files';
 import { type FileDisplay, inFolder, type ToolContext, tool } from './tool';

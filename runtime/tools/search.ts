@@ -4,7 +4,7 @@ import { glob } from 'tinyglobby';
 import { z } from 'zod';
 import { isInsideFolder } from '../../common/paths';
 import { toLf } from '../../common/text';
-import { decodeText } from '../../core/store/text-file';
+import { decodeText } from '../../core/disk/text-file';
 import { inFolder, tool } from './tool';
 
 const GLOB_RESULTS = 500;

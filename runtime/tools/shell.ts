@@ -2,7 +2,7 @@ import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { z } from 'zod';
-import { decodeText } from '../../core/store/text-file';
+import { decodeText } from '../../core/disk/text-file';
 import { tool } from './tool';
 
 const DEFAULT_TIMEOUT_MS = 120_000;

@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto';
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { codeOf } from '../../common/errors';
 import { countLines, splitLines, toLf, unifiedDiff } from '../../common/text';
-import { atomicWrite } from '../../core/store/atomic-write';
-import { type DecodedText, decodeText, encodeText, mergeIntoOriginal } from '../../core/store/text-file';
+import { atomicWrite } from '../../core/disk/atomic-write';
+import { type DecodedText, decodeText, encodeText, mergeIntoOriginal } from '../../core/disk/text-file';
 import type { ToolContext, WriteDisplay } from './tool';
 
 const NEW_FILE_DIFF_LINES = 40;

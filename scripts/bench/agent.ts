@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { locateOrvikRuntime } from '../../core/agent/locate';
-import { type AgentRunOptions, OrvikRuntime } from '../../core/agent/runtime';
+import { locateOrvikRuntime } from '../../core/agent/driver/locate';
+import { type AgentRunOptions, OrvikRuntime } from '../../core/agent/driver/runtime';
 import { startScriptedModel } from '../../runtime/testing/scripted-model';
 import type { Figure } from './figure';
 

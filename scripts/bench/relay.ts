@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { splitLines } from '../../common/text';
+import { decodeText } from '../../core/disk/text-file';
 import { HostDesk } from '../../core/host/testing';
-import { decodeText } from '../../core/store/text-file';
 import { Bench } from '../../stand-ins/service/testing';
 import type { Figure } from './figure';
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TextEncoding } from '../../common/text';
 import { countLines } from '../../common/text';
-import { decodeText, encodeText } from '../../core/store/text-file';
+import { decodeText, encodeText } from '../../core/disk/text-file';
 import type { Figure } from './figure';
 
 const FILES = 2000;

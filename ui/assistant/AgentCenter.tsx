@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { useInlineConfirmAt } from '../shell/InlineConfirm';
-import { IconRefresh } from '../shell/icons';
-import { Tabs } from '../shell/Tabs';
-import { useLeaveGuard } from '../shell/use-leave-guard';
+import { useApp } from '../state/app-store';
+import { useLeaveGuard } from '../state/use-leave-guard';
+import { Button } from '../widgets/Button';
+import { useInlineConfirmAt } from '../widgets/InlineConfirm';
+import { IconRefresh } from '../widgets/icons';
+import { Tabs } from '../widgets/Tabs';
 import styles from './AgentCenter.module.css';
 import { LocalAgentChatPanel } from './LocalAgentChatPanel';
 import { BLANK, PromptTemplates } from './PromptTemplates';

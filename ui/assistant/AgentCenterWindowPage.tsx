@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 import type { AgentHandoff } from '../../common/records/window';
-import { useApp } from '../shell/app-store';
-import { invoke, on } from '../shell/request';
-import { ToastHost } from '../shell/ToastHost';
-import { TopLoadingBar } from '../shell/TopLoadingBar';
+import { useApp } from '../state/app-store';
+import { invoke, on } from '../state/request';
+import { ToastHost } from '../widgets/ToastHost';
+import { TopLoadingBar } from '../widgets/TopLoadingBar';
 import AgentCenter from './AgentCenter';
 import { CloudWriterDrawerHost } from './AgentDrawers';
 import { startAgentLiveSync } from './agent-live';

@@ -3,10 +3,10 @@ import type { ChangeEntry } from '../../common/agent/changes';
 import type { ChatMessageMeta } from '../../common/agent/chats';
 import type { RewindPlan, RewindPreview, RewindState } from '../../common/agent/rewind';
 import { messageOf } from '../../common/errors';
-import { Button } from '../shell/Button';
-import { type DiffLine, DiffLines } from '../shell/DiffLines';
-import { IconChevronRight } from '../shell/icons';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { type DiffLine, DiffLines } from '../widgets/DiffLines';
+import { IconChevronRight } from '../widgets/icons';
 import styles from './AgentChangeSummary.module.css';
 import { changesSummary, lineCounts, UNSAFE_TEXT } from './live-texts';
 

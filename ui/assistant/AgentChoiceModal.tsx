@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
-import { Button } from '../shell/Button';
-import { Dialog } from '../shell/Dialog';
-import { invoke, on } from '../shell/request';
-import { assistantDisplayText } from '../shell/wording';
+import { invoke, on } from '../state/request';
+import { assistantDisplayText } from '../state/wording';
+import { Button } from '../widgets/Button';
+import { Dialog } from '../widgets/Dialog';
 import styles from './AgentChoiceModal.module.css';
 import { AgentModelPickerModal } from './AgentModelPickerModal';
 import { AssistantCell } from './AssistantCell';

@@ -1,5 +1,5 @@
 import { lazy, Suspense } from 'react';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 
 // Each comes when it is first opened.
 const AgentTaskDrawer = lazy(() => import('./AgentTaskDrawer'));

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import type { AgentFailure, FailureAction, FailureKind } from '../../common/agent/failure';
-import { Button } from '../shell/Button';
-import { copyText } from '../shell/copy-text';
-import { IconButton } from '../shell/IconButton';
-import { IconAlert, IconClose } from '../shell/icons';
-import { assistantDisplayText } from '../shell/wording';
+import { copyText } from '../state/copy-text';
+import { assistantDisplayText } from '../state/wording';
+import { Button } from '../widgets/Button';
+import { IconButton } from '../widgets/IconButton';
+import { IconAlert, IconClose } from '../widgets/icons';
 import styles from './AgentErrorCard.module.css';
 
 /** Trouble that passes by itself. */

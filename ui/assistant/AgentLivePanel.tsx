@@ -1,12 +1,12 @@
 import { useDeferredValue, useLayoutEffect, useRef } from 'react';
-import type { AgentActivity, AgentActivityRow } from '../shell/agent-activity';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { IconAlert, IconCheck } from '../shell/icons';
-import { MarkdownView } from '../shell/MarkdownView';
-import { invoke } from '../shell/request';
-import { Spinner } from '../shell/Spinner';
-import { useNow } from '../shell/use-now';
+import type { AgentActivity, AgentActivityRow } from '../state/agent-activity';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { IconAlert, IconCheck } from '../widgets/icons';
+import { MarkdownView } from '../widgets/MarkdownView';
+import { Spinner } from '../widgets/Spinner';
+import { useNow } from '../widgets/use-now';
 import styles from './AgentLivePanel.module.css';
 import { fmtElapsed } from './elapsed';
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { useApp } from '../shell/app-store';
-import { EmptyState } from '../shell/EmptyState';
-import { invoke, on } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke, on } from '../state/request';
+import { EmptyState } from '../widgets/EmptyState';
 import { AgentLivePanel } from './AgentLivePanel';
 
 const taskOfAddress = () => new URLSearchParams(location.hash.split('?')[1]).get('taskId') ?? '';

@@ -1,4 +1,4 @@
-import { Drawer } from '../shell/Drawer';
+import { Drawer } from '../widgets/Drawer';
 import { type ModelChoiceProps, ModelPickerBody } from './ModelPickerCards';
 
 interface AgentModelDrawerProps extends ModelChoiceProps {

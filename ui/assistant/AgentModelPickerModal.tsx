@@ -1,5 +1,5 @@
-import { Button } from '../shell/Button';
-import { Dialog } from '../shell/Dialog';
+import { Button } from '../widgets/Button';
+import { Dialog } from '../widgets/Dialog';
 import { type ModelChoiceProps, ModelPickerBody } from './ModelPickerCards';
 import styles from './ModelPickerCards.module.css';
 

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { AgentQueueItem, QueuePause } from '../../common/agent/chats';
-import { Button } from '../shell/Button';
-import { IconButton } from '../shell/IconButton';
-import { IconClose, IconEdit } from '../shell/icons';
+import { Button } from '../widgets/Button';
+import { IconButton } from '../widgets/IconButton';
+import { IconClose, IconEdit } from '../widgets/icons';
 import styles from './AgentQueue.module.css';
 import { moveItem, queuePausedText } from './live-texts';
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ChangeEntry, TodoItem } from '../../common/agent/changes';
-import { IconCheckCircle, IconChevronDown } from '../shell/icons';
-import { Spinner } from '../shell/Spinner';
+import { IconCheckCircle, IconChevronDown } from '../widgets/icons';
+import { Spinner } from '../widgets/Spinner';
 import styles from './AgentStatusPanel.module.css';
 import { changesSummary, hasOpenTodos, lineCounts, todoProgress } from './live-texts';
 

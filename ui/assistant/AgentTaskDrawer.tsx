@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { reasonOf } from '../../common/errors';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { useDrawerConfirmState } from '../shell/confirm';
-import { Drawer } from '../shell/Drawer';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { useDrawerConfirmState } from '../widgets/confirm';
+import { Drawer } from '../widgets/Drawer';
 import { AgentLivePanel } from './AgentLivePanel';
 import styles from './DrawerFoot.module.css';
 

@@ -1,5 +1,5 @@
-import { Badge } from '../shell/Badge';
-import { IconChevronRight, IconRobot } from '../shell/icons';
+import { Badge } from '../widgets/Badge';
+import { IconChevronRight, IconRobot } from '../widgets/icons';
 import styles from './AssistantCell.module.css';
 import { type DesktopAgentInfo, desktopModelKey, splitModelLabel } from './desktop-agent';
 

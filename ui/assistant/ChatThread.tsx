@@ -1,8 +1,8 @@
 import { useDeferredValue, useEffect, useRef } from 'react';
 import type { AgentChatMessage } from '../../common/agent/chats';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { IconChevronDown, IconSparkles } from '../shell/icons';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconChevronDown, IconSparkles } from '../widgets/icons';
 import { useAgentLive } from './agent-live';
 import styles from './ChatThread.module.css';
 import { loadChats, loadMessages } from './chat-loads';

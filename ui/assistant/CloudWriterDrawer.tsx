@@ -7,17 +7,17 @@ import type {
   CloudWriterStatus,
 } from '../../common/records/cloud-writer';
 import type { GatewayModel } from '../../common/records/gateway';
-import { toast, useApp } from '../shell/app-store';
-import type { CloudWriterDraft } from '../shell/app-store-agent';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import type { ChatModel } from '../shell/chat-models';
-import { type InlineConfirmOptions, useDrawerConfirmState } from '../shell/confirm';
-import { Drawer } from '../shell/Drawer';
-import { ModelPicker } from '../shell/ModelPicker';
-import { invoke } from '../shell/request';
-import { Spinner } from '../shell/Spinner';
-import { assistantDisplayText } from '../shell/wording';
+import { toast, useApp } from '../state/app-store';
+import type { CloudWriterDraft } from '../state/app-store-agent';
+import type { ChatModel } from '../state/chat-models';
+import { invoke } from '../state/request';
+import { assistantDisplayText } from '../state/wording';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { type InlineConfirmOptions, useDrawerConfirmState } from '../widgets/confirm';
+import { Drawer } from '../widgets/Drawer';
+import { ModelPicker } from '../widgets/ModelPicker';
+import { Spinner } from '../widgets/Spinner';
 import styles from './CloudWriterDrawer.module.css';
 import {
   cloudWriterErrorText,

@@ -1,9 +1,9 @@
 import { useEffect, useRef } from 'react';
 import type { AgentChatMessage } from '../../common/agent/chats';
 import { type ChatLive, thinkMs, WAITING_FOR_ANSWER } from '../../common/agent/live';
-import { NetNotice, StallNotice } from '../shell/AgentNotices';
-import { stallIdleMs } from '../shell/agent-notices';
-import { useNow } from '../shell/use-now';
+import { stallIdleMs } from '../state/agent-notices';
+import { NetNotice, StallNotice } from '../widgets/AgentNotices';
+import { useNow } from '../widgets/use-now';
 import { useAgentLive } from './agent-live';
 import { stop } from './chat-send';
 import { AgentLiveBlock } from './MessageBlocks';

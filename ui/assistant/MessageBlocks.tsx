@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import type { ChatMessageMeta } from '../../common/agent/chats';
 import type { LiveSteer, LiveTool } from '../../common/agent/live';
-import { IconCheck, IconClose } from '../shell/icons';
-import { MarkdownView } from '../shell/MarkdownView';
-import { Spinner } from '../shell/Spinner';
-import { assistantDisplayText } from '../shell/wording';
+import { assistantDisplayText } from '../state/wording';
+import { IconCheck, IconClose } from '../widgets/icons';
+import { MarkdownView } from '../widgets/MarkdownView';
+import { Spinner } from '../widgets/Spinner';
 import styles from './MessageBlocks.module.css';
 import { onMdClick } from './markdown-links';
 import { StreamedMarkdown } from './StreamedMarkdown';

@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { UsageToday } from '../../common/records/usage';
-import { Badge } from '../shell/Badge';
-import { assistantCachePrice, assistantPrice } from '../shell/chat-models';
-import { IconCheck } from '../shell/icons';
-import { Progress } from '../shell/Progress';
-import { invoke } from '../shell/request';
-import { assistantDisplayText } from '../shell/wording';
+import { assistantCachePrice, assistantPrice } from '../state/chat-models';
+import { invoke } from '../state/request';
+import { assistantDisplayText } from '../state/wording';
+import { Badge } from '../widgets/Badge';
+import { IconCheck } from '../widgets/icons';
+import { Progress } from '../widgets/Progress';
 import { type DesktopAgentModel, desktopModelKey, groupDesktopModels } from './desktop-agent';
 import styles from './ModelPickerCards.module.css';
 

@@ -1,15 +1,15 @@
 import { useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { PromptTemplate } from '../../common/records/task';
-import { toast } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { copyText } from '../shell/copy-text';
-import { Dialog } from '../shell/Dialog';
-import { IconPlus, IconTrash } from '../shell/icons';
-import { invoke } from '../shell/request';
-import { TextArea } from '../shell/TextArea';
-import { TextField } from '../shell/TextField';
+import { toast } from '../state/app-store';
+import { copyText } from '../state/copy-text';
+import { invoke } from '../state/request';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Dialog } from '../widgets/Dialog';
+import { IconPlus, IconTrash } from '../widgets/icons';
+import { TextArea } from '../widgets/TextArea';
+import { TextField } from '../widgets/TextField';
 import styles from './PromptTemplates.module.css';
 import type { CenterListProps } from './TaskStream';
 

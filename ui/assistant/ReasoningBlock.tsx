@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { IconChevronRight } from '../shell/icons';
+import { IconChevronRight } from '../widgets/icons';
 import { thinkLabel } from './live-texts';
 import styles from './ReasoningBlock.module.css';
 

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { SkillItem } from '../../common/records/library';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { invoke, type Result } from '../shell/request';
-import { assistantDisplayText } from '../shell/wording';
+import { invoke, type Result } from '../state/request';
+import { assistantDisplayText } from '../state/wording';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
 import styles from './SkillPickerPopover.module.css';
 
 interface SkillPickerPopoverProps {

@@ -1,9 +1,9 @@
 import { memo } from 'react';
 import type { AgentChatMessage } from '../../common/agent/chats';
 import type { FailureAction } from '../../common/agent/failure';
-import { failureFromText } from '../shell/agent-notices';
-import { toast } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { failureFromText } from '../state/agent-notices';
+import { toast } from '../state/app-store';
+import { invoke } from '../state/request';
 import { AgentChangeSummary } from './AgentChangeSummary';
 import { AgentErrorCard, StoppedLine } from './AgentErrorCard';
 import { attachmentTitle } from './chat-attachments';

@@ -1,5 +1,5 @@
 import { memo, useEffect, useRef } from 'react';
-import { MarkdownView } from '../shell/MarkdownView';
+import { MarkdownView } from '../widgets/MarkdownView';
 import { onMdClick } from './markdown-links';
 import styles from './StreamedMarkdown.module.css';
 import { advanceStream, NOTHING_STREAMED } from './streamed-text';

@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
 import type { AgentTask } from '../../common/records/task';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { IconAlert, IconCheck, IconClock, IconClose } from '../shell/icons';
-import { MarkdownView } from '../shell/MarkdownView';
-import { Spinner } from '../shell/Spinner';
-import { localTime } from '../shell/time';
-import { assistantDisplayText } from '../shell/wording';
+import { localTime } from '../state/time';
+import { assistantDisplayText } from '../state/wording';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { IconAlert, IconCheck, IconClock, IconClose } from '../widgets/icons';
+import { MarkdownView } from '../widgets/MarkdownView';
+import { Spinner } from '../widgets/Spinner';
 import { AgentLivePanel } from './AgentLivePanel';
 import styles from './TaskCard.module.css';
 import {

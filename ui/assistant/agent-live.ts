@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import type { ChatLiveSnapshot } from '../../common/agent/live';
 import type { AgentStatusEntry } from '../../common/agent/pushes';
-import type { Invoke, On } from '../shell/request';
+import type { Invoke, On } from '../state/request';
 import {
   type ChatLiveEvent,
   coalesce,

@@ -1,4 +1,4 @@
-import { bridge, invoke } from '../shell/request';
+import { bridge, invoke } from '../state/request';
 import { toastError } from './chat-loads';
 import { useChat } from './chat-store';
 

@@ -1,13 +1,13 @@
 import { loadBookProfile } from '../book/book-profile';
-import { toast, useApp } from '../shell/app-store';
-import { confirmHolder } from '../shell/confirm';
+import { toast, useApp } from '../state/app-store';
 import {
   loadGlobalRoutes,
   type RouteStage,
   resolveRoute,
   routeStageLabel,
   waitForServerRecommended,
-} from '../shell/model-routes';
+} from '../state/model-routes';
+import { confirmHolder } from '../widgets/confirm';
 import { activate, loadChats, openSpace } from './chat-loads';
 import { send } from './chat-send';
 import { currentModelKey, editDraft, type HandoffSource, hostedSpaces, useChat } from './chat-store';

@@ -1,11 +1,11 @@
 import type { AgentChatMessage } from '../../common/agent/chats';
 import type { AgentDoneEvent } from '../../common/agent/events';
 import { messageOf } from '../../common/errors';
-import { toast, useApp } from '../shell/app-store';
-import { toChatModels } from '../shell/chat-models';
-import { invoke, on } from '../shell/request';
-import { IS_AGENT_CENTER_WINDOW } from '../shell/window-kind';
-import { assistantDisplayText } from '../shell/wording';
+import { toast, useApp } from '../state/app-store';
+import { toChatModels } from '../state/chat-models';
+import { invoke, on } from '../state/request';
+import { IS_AGENT_CENTER_WINDOW } from '../state/window-kind';
+import { assistantDisplayText } from '../state/wording';
 import { currentModel, hostedSpaces, useChat } from './chat-store';
 
 const BACKGROUND = { background: true };

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 import { useAgentLive } from './agent-live';
 import { loadChats } from './chat-loads';
 import { enqueue, queueEdit, retryLast, send, steerOrEnqueue, trySend } from './chat-send';

@@ -1,7 +1,7 @@
 import { type AgentChatMessage, type AgentQueueItem, PROMPT_CUT } from '../../common/agent/chats';
 import type { ModelRef } from '../../common/records/shared';
-import { toast } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { toast } from '../state/app-store';
+import { invoke } from '../state/request';
 import { useAgentLive } from './agent-live';
 import { activate, loadChats, loadMessages, toastError } from './chat-loads';
 import {

@@ -7,12 +7,12 @@ import type {
 } from '../../common/agent/chats';
 import type { AgentStatusEntry } from '../../common/agent/pushes';
 import type { ModelRef } from '../../common/records/shared';
-import { useApp } from '../shell/app-store';
-import { type ChatModel, modelKey } from '../shell/chat-models';
-import type { ConfirmRequest } from '../shell/confirm';
-import { isLocallyHosted } from '../shell/scope-rows';
-import { readStored, writeStored } from '../shell/storage';
-import { IS_AGENT_CENTER_WINDOW } from '../shell/window-kind';
+import { useApp } from '../state/app-store';
+import { type ChatModel, modelKey } from '../state/chat-models';
+import { isLocallyHosted } from '../state/scope-rows';
+import { readStored, writeStored } from '../state/storage';
+import { IS_AGENT_CENTER_WINDOW } from '../state/window-kind';
+import type { ConfirmRequest } from '../widgets/confirm';
 import { useAgentLive } from './agent-live';
 import {
   chooseModel,

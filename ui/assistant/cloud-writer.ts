@@ -6,7 +6,7 @@ import type {
   CloudWriterStatus,
 } from '../../common/records/cloud-writer';
 import type { GatewayModel } from '../../common/records/gateway';
-import { assistantDisplayText } from '../shell/wording';
+import { assistantDisplayText } from '../state/wording';
 
 /** The provider under which the assistants of the cloud writer stand in a choice of models. */
 export const GATEWAY_PROVIDER_ID = 'nimbra-cloud-writer';

@@ -1,8 +1,8 @@
 import { reasonOf } from '../../common/errors';
 import type { DesktopAgentInfo, DesktopAgentModel } from '../../common/records/provider';
 import type { ModelRef } from '../../common/records/shared';
-import { routeKey } from '../shell/model-routes';
-import { assistantDisplayText } from '../shell/wording';
+import { routeKey } from '../state/model-routes';
+import { assistantDisplayText } from '../state/wording';
 
 export type { DesktopAgentInfo, DesktopAgentModel } from '../../common/records/provider';
 

@@ -1,5 +1,5 @@
-import { useApp } from '../shell/app-store';
-import { IS_AGENT_CENTER_WINDOW } from '../shell/window-kind';
+import { useApp } from '../state/app-store';
+import { IS_AGENT_CENTER_WINDOW } from '../state/window-kind';
 
 const NAMES = { settings: '设置', sync: '目录与托管', workspaces: '全部文件' } as const;
 

@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 
 /** Opens the web links of a Markdown text in the browser; what else a text links to leads nowhere. */
 export function onMdClick(event: MouseEvent): void {

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AgentTask, PromptTemplate } from '../../common/records/task';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import { isQueued, isRunning } from './tasks';
 
 const MOST_TASKS = 200;

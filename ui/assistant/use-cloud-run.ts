@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { CloudWriterEvent, CloudWriterRun } from '../../common/records/cloud-writer';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import { isCloudWriterRunEnded, mergeCloudWriterEvents } from './cloud-writer';
 
 const POLL_MS = 1_500;

@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { Button } from '../shell/Button';
-import { useBooks } from '../shell/book-state';
-import { Drawer } from '../shell/Drawer';
-import { folderText } from '../shell/host-state';
-import { IconSparkles } from '../shell/icons';
+import { useBooks } from '../book/book-state';
+import { folderText } from '../state/host-state';
+import { Button } from '../widgets/Button';
+import { Drawer } from '../widgets/Drawer';
+import { IconSparkles } from '../widgets/icons';
 import styles from './BlueprintDrawer.module.css';
 import { BlueprintEditor } from './BlueprintEditor';
 import { type BlueprintPlace, useBlueprintDrawer } from './drawer-store';

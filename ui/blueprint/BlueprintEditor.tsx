@@ -1,5 +1,5 @@
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
 import styles from './BlueprintEditor.module.css';
 import type { FieldKey } from './blueprint';
 import { useBlueprintDrawer } from './drawer-store';

@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { Button } from '../shell/Button';
-import { useBooks } from '../shell/book-state';
-import { folderText } from '../shell/host-state';
-import { IconPlus } from '../shell/icons';
+import { useBooks } from '../book/book-state';
+import { folderText } from '../state/host-state';
+import { Button } from '../widgets/Button';
+import { IconPlus } from '../widgets/icons';
 import { NewBookBody, NewBookFooter } from '../workspaces/NewBook';
 import { useNewBookForm } from '../workspaces/new-book';
 import { useBlueprintDrawer } from './drawer-store';

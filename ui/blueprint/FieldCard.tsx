@@ -1,4 +1,4 @@
-import { Button } from '../shell/Button';
+import { Button } from '../widgets/Button';
 import { type Blueprint, FIELD_LABEL, type FieldKey } from './blueprint';
 import styles from './FieldCard.module.css';
 import { FieldDraft } from './FieldDraft';

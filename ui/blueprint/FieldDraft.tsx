@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { isEnterSubmit } from '../shell/keys';
-import { TextArea } from '../shell/TextArea';
-import { TextField } from '../shell/TextField';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { isEnterSubmit } from '../widgets/keys';
+import { TextArea } from '../widgets/TextArea';
+import { TextField } from '../widgets/TextField';
 import { FIELD_LABEL } from './blueprint';
 import { type Choice, lengthOf } from './checks';
 import styles from './FieldCard.module.css';

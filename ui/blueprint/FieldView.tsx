@@ -1,4 +1,4 @@
-import { Chip, ChipGroup } from '../shell/Chip';
+import { Chip, ChipGroup } from '../widgets/Chip';
 import { type Blueprint, FIELD_LABEL, type FieldKey } from './blueprint';
 import type { Choice } from './checks';
 import styles from './FieldCard.module.css';

@@ -1,8 +1,8 @@
+import { useBooks } from '../book/book-state';
 import { useOneClick } from '../oneclick/one-click-store';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { useBooks } from '../shell/book-state';
-import { EmptyState } from '../shell/EmptyState';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
 import { chosenTitle } from './blueprint';
 import { useBlueprintDrawer } from './drawer-store';
 import { useHold } from './frame-context';

@@ -1,15 +1,15 @@
 import { type ReactNode, useState } from 'react';
+import { useBooks } from '../book/book-state';
 import { useOneClick } from '../oneclick/one-click-store';
-import { useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { useBooks } from '../shell/book-state';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { EmptyState } from '../shell/EmptyState';
-import { isEnterSubmit } from '../shell/keys';
-import { Labelled } from '../shell/Labelled';
-import { TextField } from '../shell/TextField';
-import { TextLink } from '../shell/TextLink';
+import { useApp } from '../state/app-store';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { EmptyState } from '../widgets/EmptyState';
+import { isEnterSubmit } from '../widgets/keys';
+import { Labelled } from '../widgets/Labelled';
+import { TextField } from '../widgets/TextField';
+import { TextLink } from '../widgets/TextLink';
 import { BookChoice } from './BookChoice';
 import {
   type Blueprint,

@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import { readWorkspaceText } from '../oneclick/job-parts';
-import { Button } from '../shell/Button';
-import { invoke } from '../shell/request';
-import { TextArea } from '../shell/TextArea';
-import { TextField } from '../shell/TextField';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { TextArea } from '../widgets/TextArea';
+import { TextField } from '../widgets/TextField';
 import { lengthOf } from './checks';
 import { useBlueprintDrawer } from './drawer-store';
 import styles from './NotesStart.module.css';

@@ -1,4 +1,4 @@
-import { Badge } from '../shell/Badge';
+import { Badge } from '../widgets/Badge';
 import { ORIGIN_LABEL, type Origin } from './blueprint';
 
 const TONE = { author: 'ok', ai: undefined, confirmed: 'accent' } as const;

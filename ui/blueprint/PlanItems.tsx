@@ -1,8 +1,8 @@
 import { pad2 } from '../../common/text';
-import { Button } from '../shell/Button';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { Labelled } from '../shell/Labelled';
-import { TextArea } from '../shell/TextArea';
+import { Button } from '../widgets/Button';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { Labelled } from '../widgets/Labelled';
+import { TextArea } from '../widgets/TextArea';
 import styles from './ReferenceStart.module.css';
 import { type ReferenceDraft, USE_LABEL } from './reference-draft';
 import { type ReferenceItem, type Risk, SLOT_LABEL, USES } from './reference-plan';

@@ -1,5 +1,5 @@
-import { Button } from '../shell/Button';
-import { TextArea } from '../shell/TextArea';
+import { Button } from '../widgets/Button';
+import { TextArea } from '../widgets/TextArea';
 import styles from './RawResult.module.css';
 
 interface RawResultProps {

@@ -1,5 +1,5 @@
-import { Button } from '../shell/Button';
-import { TextArea } from '../shell/TextArea';
+import { Button } from '../widgets/Button';
+import { TextArea } from '../widgets/TextArea';
 import { lengthOf } from './checks';
 import styles from './FieldCard.module.css';
 import { RawResult } from './RawResult';

@@ -1,5 +1,5 @@
-import { Button } from '../shell/Button';
-import { Spinner } from '../shell/Spinner';
+import { Button } from '../widgets/Button';
+import { Spinner } from '../widgets/Spinner';
 import styles from './RoundStatus.module.css';
 import { appRoundDeps, cancelRound } from './round';
 

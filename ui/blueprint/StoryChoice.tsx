@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import type { PresetSeed } from '../library/preset-library';
-import { Button } from '../shell/Button';
-import { TextArea } from '../shell/TextArea';
+import { Button } from '../widgets/Button';
+import { TextArea } from '../widgets/TextArea';
 import { lengthOf } from './checks';
 import styles from './InspireStart.module.css';
 import screen from './Screen.module.css';

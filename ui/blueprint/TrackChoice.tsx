@@ -1,6 +1,6 @@
 import { usePlanPresets } from '../library/plan-presets';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { Labelled } from '../shell/Labelled';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { Labelled } from '../widgets/Labelled';
 import type { BookChannel } from './blueprint';
 
 interface ChoiceProps<Value> {

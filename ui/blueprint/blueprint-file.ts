@@ -1,7 +1,7 @@
 /** The blueprint in the book's folder: what may stand in it, and how it is read and written. */
 
 import { codeOf } from '../../common/errors';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import {
   BLUEPRINT_DRAFT_DIR,
   BLUEPRINT_PATH,

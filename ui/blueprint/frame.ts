@@ -4,7 +4,7 @@ import { isRecord } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
 import { genreBlock, genreRulesFor, isGenreTarget } from '../library/genres';
 import { type BoundSkill, boundSkillBlock, resolveBoundSkills } from '../library/skill-binding';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { type Blueprint, type BlueprintFields, FIELD_KEYS, FIELD_LABEL, type FieldKey } from './blueprint';
 import { validateField } from './blueprint-file';
 import { fail, parseJson } from './checks';

@@ -7,7 +7,7 @@ import { invalidateBookStats } from '../book/book-stats';
 import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from '../book/layout';
 import { authorSynopsisFile } from '../library/synopsis-prompts';
 import { type PlanStep, stepsOf } from '../oneclick/run-jobs';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { type Blueprint, CHAPTER_CHARS, chosenTitle } from './blueprint';
 import { readOptional, writeBlueprint } from './blueprint-file';
 import { anchorCardText, packBanned, stepProducts } from './landing-texts';

@@ -1,7 +1,7 @@
 /** The borrow plan while its author works on it: a file of its own until a blueprint is made of it. */
 
 import { REF_PLAN_PATH } from '../book/layout';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { BOOK_CHANNELS, type BookChannel } from './blueprint';
 import { toJson } from './blueprint-file';
 import { fail, isWhole, oneOf, parseJson, writtenRecord, writtenText } from './checks';

@@ -8,8 +8,8 @@ import { runWhenFree } from '../oneclick/agent-round';
 import { readWorkspaceText } from '../oneclick/job-parts';
 import { stageModel } from '../oneclick/stage-model';
 import { createTurns, type TurnOutcome, type Turns } from '../oneclick/turns';
-import { loadGlobalRoutes, type ModelRoutes } from '../shell/model-routes';
-import { type Invoke, invoke, type On, on } from '../shell/request';
+import { loadGlobalRoutes, type ModelRoutes } from '../state/model-routes';
+import { type Invoke, invoke, type On, on } from '../state/request';
 import { isInRound, useBlueprintRound } from './round-store';
 
 export { roundPath } from '../book/layout';

@@ -3,7 +3,7 @@
 import { isRecord } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
 import type { PresetSeed } from '../library/preset-library';
-import { readStored, writeStored } from '../shell/storage';
+import { readStored, writeStored } from '../state/storage';
 import { BOOK_CHANNELS, type BookChannel } from './blueprint';
 import { lengthOf } from './checks';
 import { cardText, MAX_TAGS, STORY_MIN, type StoryCard, TAG_CHARS } from './inspire';

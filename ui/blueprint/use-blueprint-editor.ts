@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
-import { invoke } from '../shell/request';
-import { useLeaveGuard } from '../shell/use-leave-guard';
+import { invoke } from '../state/request';
+import { useLeaveGuard } from '../state/use-leave-guard';
 import { aiKeys, type Blueprint, type BlueprintFields, editField, type FieldKey } from './blueprint';
 import { readBlueprint, validateField, writeBlueprint } from './blueprint-file';
 import { normalizeLines } from './field-texts';

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import type { Blueprint } from './blueprint';
 import { readBlueprint } from './blueprint-file';
 import { type BookPlace, checkApplicable, type NotApplicable } from './landing';

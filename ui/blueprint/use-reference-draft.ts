@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import { readWorkspaceText } from '../oneclick/job-parts';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import { lengthOf } from './checks';
 import {
   parseReferenceDraft,

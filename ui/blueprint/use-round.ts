@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { fmtDuration } from '../shell/agent-notices';
-import { useNow } from '../shell/use-now';
+import { fmtDuration } from '../state/agent-notices';
+import { useNow } from '../widgets/use-now';
 import { type BlueprintRound, isInRound, useBlueprintRound } from './round';
 
 /** What the assistant is doing, for how long, and with which writing methods. */

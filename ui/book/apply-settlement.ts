@@ -1,6 +1,6 @@
 /** Writes what the author chose of a settlement into the hook ledger, the canon and the chapter's summary. */
 
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { chapterSummaryPath, head, settlementReviewPath } from './layout';
 import {
   type CanonUpdate,

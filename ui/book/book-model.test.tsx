@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { forgetRemembered } from '../shell/offline-memory';
+import { forgetRemembered } from '../state/offline-memory';
 import { type BookModel, rememberSaved, useBookModel } from './book-model';
 import { canTakeSettleTarget } from './book-nav';
 

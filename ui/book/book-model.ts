@@ -2,8 +2,8 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { isOutOfReach, reasonOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
-import { recall, remember } from '../shell/offline-memory';
-import { invoke } from '../shell/request';
+import { recall, remember } from '../state/offline-memory';
+import { invoke } from '../state/request';
 import type { BookProfile } from './book-profile';
 import {
   auditedFiles,

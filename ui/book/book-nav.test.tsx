@@ -2,11 +2,11 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
-import { useApp } from '../shell/app-store';
-import { BookScopeContext } from '../shell/book-scope';
-import { setPinnableRoutes, setTabRoutes } from '../shell/tabs';
+import { useApp } from '../state/app-store';
+import { setPinnableRoutes, setTabRoutes } from '../state/tabs';
 import { useBookNav } from './book-nav';
 import { setWriteWorkspaceId } from './book-profile';
+import { BookScopeContext } from './book-scope';
 
 function Page({ nav }: { nav: { go?: (route: string) => void } }) {
   nav.go = useBookNav().go;

@@ -1,8 +1,8 @@
 import { useCallback } from 'react';
-import { useApp } from '../shell/app-store';
-import type { SettleTarget } from '../shell/app-store-tabs';
-import { type BookScope, useBookScope } from '../shell/book-scope';
-import { useWriteWorkspace } from '../shell/book-state';
+import { useApp } from '../state/app-store';
+import type { SettleTarget } from '../state/app-store-tabs';
+import { type BookScope, useBookScope } from './book-scope';
+import { useWriteWorkspace } from './book-state';
 
 /** Opens another page for the book of this one: a route alone would show whichever book's tab stands first. */
 export function useBookNav(): { go(route: string, mode?: string): void } {

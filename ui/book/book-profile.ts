@@ -4,8 +4,8 @@ import type {
   BookProfileSettings,
 } from '../../common/records/book-profile';
 import { fieldsOf } from '../../common/values';
-import { type ModelRoutes, sanitizeRoutes } from '../shell/model-routes';
-import { readStored, writeStored } from '../shell/storage';
+import { type ModelRoutes, sanitizeRoutes } from '../state/model-routes';
+import { readStored, writeStored } from '../state/storage';
 import { head } from './layout';
 
 /** The settings of one book, kept in the window's storage; an absent field is unset. */

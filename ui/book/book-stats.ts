@@ -1,6 +1,6 @@
 /** A book's writing state at one moment, kept for every screen that shows it. */
 
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import type { AnchorNode } from './anchor-card';
 import type { BookProfile } from './book-profile';
 import type { NextStage } from './growth-stage';

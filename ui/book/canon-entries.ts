@@ -3,7 +3,7 @@
 import { CodedError } from '../../common/errors';
 import type { KnowledgeBase, KnowledgeEntry, KnowledgeEntryRow } from '../../common/records/knowledge';
 import { isRecord } from '../../common/values';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { mapPool } from './book-files';
 import { canonBaseOf } from './book-records';
 

@@ -3,7 +3,7 @@
 import type { HookDto } from '../../common/records/hooks';
 import type { TreeNode } from '../../common/records/node';
 import type { NovelPlan } from '../../common/records/plan';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { loadBookProfile } from './book-profile';
 import { currentPlanOf } from './book-records';
 import type { PlantedHook } from './hook-plan';

@@ -9,7 +9,7 @@ import {
   scanChapterCands,
 } from '../../common/chapters';
 import type { TreeNode } from '../../common/records/node';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { auditReviewPath, isOutdatedSummary } from './layout';
 import { readWritingFile } from './writing-file';
 

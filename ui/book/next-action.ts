@@ -1,6 +1,6 @@
 /** What a book's statistics tell its author: the next step, and the figures as texts. */
 
-import { grouped } from '../shell/amounts';
+import { grouped } from '../state/amounts';
 import { BLANK_STATS } from './blank-stats';
 import type { BookStats, GrowthState } from './book-stats';
 import { stageName } from './growth-stage';

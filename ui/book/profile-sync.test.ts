@@ -2,7 +2,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { CodedError } from '../../common/errors';
 import type { BookProfileDto, BookProfileInput } from '../../common/records/book-profile';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { applyRemoteProfile, dirtyProfiles, loadBookProfile, saveBookProfile } from './book-profile';
 import {
   type BookProfileSyncDeps,

@@ -2,8 +2,8 @@
 
 import type { BookProfileDto } from '../../common/records/book-profile';
 import { fieldsOf } from '../../common/values';
-import type { Invoke } from '../shell/request';
-import { readStored, writeStored } from '../shell/storage';
+import type { Invoke } from '../state/request';
+import { readStored, writeStored } from '../state/storage';
 import {
   applyRemoteProfile,
   clearDirtyProfile,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { HookDto } from '../../common/records/hooks';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { appendNote, applySettle, type SettleContext, type SettleHook } from './apply-settlement';
 import { parseGrowthLadder } from './growth-ladder';
 import {

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { on } from '../shell/request';
+import { on } from '../state/request';
 
 /** Many files of a book change at once. */
 const BURST_MS = 600;

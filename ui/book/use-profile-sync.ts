@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 import { subscribeLocalProfileChange } from './book-profile';
 import {
   type BookProfileSyncDeps,

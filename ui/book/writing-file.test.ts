@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { CodedError } from '../../common/errors';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { createWritingFileReader, probeFile, readWritingFile } from './writing-file';
 
 const PATH = '章节结算/第001章-摘要.md';

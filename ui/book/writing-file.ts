@@ -1,6 +1,6 @@
 import { CodedError, codeOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
-import { type Invoke, invoke as request } from '../shell/request';
+import { type Invoke, invoke as request } from '../state/request';
 
 const BACKGROUND = { background: true };
 const MAX_DEPTH = 10;

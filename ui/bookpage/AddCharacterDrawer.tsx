@@ -1,16 +1,16 @@
 import { useState } from 'react';
 import { newCharacterContent } from '../book/card-edits';
 import { type CharacterCard, cardFields, TIER_LABEL, TIER_ORDER, type Tier } from '../book/characters';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { useDrawerConfirmState } from '../shell/confirm';
-import { Drawer } from '../shell/Drawer';
-import { invoke } from '../shell/request';
-import { TextField } from '../shell/TextField';
-import { useLeaveGuard } from '../shell/use-leave-guard';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { useLeaveGuard } from '../state/use-leave-guard';
+import { Button } from '../widgets/Button';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { useDrawerConfirmState } from '../widgets/confirm';
+import { Dim } from '../widgets/Dim';
+import { Drawer } from '../widgets/Drawer';
+import { TextField } from '../widgets/TextField';
 import styles from './CharacterDrawer.module.css';
-import { Dim } from './parts';
 
 const NAME_MAX = 12;
 const ROLE_MAX = 40;

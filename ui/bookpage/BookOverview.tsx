@@ -1,21 +1,22 @@
 import { useState } from 'react';
 import { useBookModel } from '../book/book-model';
+import { useBookProfile } from '../book/book-state';
+import { lacksSummaries } from '../book/digest-cards';
 import { nextActionOf } from '../book/next-action';
+import { ResourceDigest } from '../book/ResourceDigest';
 import { ExportBookDrawer } from '../shelf/ExportBookDrawer';
 import { doNext } from '../shelf/open-work';
-import { grouped } from '../shell/amounts';
-import { useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { useBookProfile } from '../shell/book-state';
-import { IconArrowRight, IconCheck, IconDownload } from '../shell/icons';
-import { Progress } from '../shell/Progress';
+import { grouped } from '../state/amounts';
+import { useApp } from '../state/app-store';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Dim } from '../widgets/Dim';
+import { IconArrowRight, IconCheck, IconDownload } from '../widgets/icons';
+import { Progress } from '../widgets/Progress';
 import styles from './BookOverview.module.css';
-import { lacksSummaries } from './digest-cards';
 import { overviewTiles, type Tile } from './overview-tiles';
-import { Dim, NoText, Section } from './parts';
+import { NoText, Section } from './parts';
 import parts from './parts.module.css';
-import { ResourceDigest } from './ResourceDigest';
 import { TensionChart } from './TensionChart';
 import { chapterStateText, openDocument, REMOTE, type TabProps } from './tab-context';
 import { hasCurve, SHORT_WINDOW } from './tension';
@@ -43,11 +44,7 @@ export function BookOverview({ ctx }: TabProps) {
           </Button>
         </div>
       )}
-      {!next && loading && (
-        <p role="status" className={parts.dim}>
-          读取中…
-        </p>
-      )}
+      {!next && loading && <Dim role="status">读取中…</Dim>}
       <Section
         title="最近章节"
         actions={has('chapters') && <LinkButton onClick={() => go('chapters')}>全部章节 →</LinkButton>}

@@ -1,23 +1,23 @@
 import { useEffect, useState } from 'react';
 import { bookTitleOf } from '../book/book-profile';
+import { useBookScope } from '../book/book-scope';
+import { useBookProfile, useBookStats, useBooks } from '../book/book-state';
 import { bookStatsReadFailures, isBookStatsLoading } from '../book/book-stats';
 import { isBookResourcesLoading, type PlanningKey } from '../book/resources';
+import { useBookResources } from '../book/use-book-resources';
 import { BookBar } from '../shelf/BookBar';
 import { BookPlanningDrawer } from '../shelf/joined';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { useBookScope } from '../shell/book-scope';
-import { useBookProfile, useBookStats, useBooks } from '../shell/book-state';
-import { EmptyState } from '../shell/EmptyState';
-import { IconBook, IconRefresh } from '../shell/icons';
-import { Note } from '../shell/Note';
-import { PageHead } from '../shell/PageHead';
-import { Tabs } from '../shell/Tabs';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconBook, IconRefresh } from '../widgets/icons';
+import { Note } from '../widgets/Note';
+import { PageHead } from '../widgets/PageHead';
+import { Tabs } from '../widgets/Tabs';
 import styles from './BookPage.module.css';
 import { bookNotices } from './book-notices';
 import { type BookTabContext, useInFront } from './tab-context';
 import { isTab, readTab, TABS, writeTab } from './tabs';
-import { useBookResources } from './use-book-resources';
 import { WritingConsole } from './WritingConsole';
 
 /** Everything that is known of one book. Another book is another page. */

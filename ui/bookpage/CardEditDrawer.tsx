@@ -2,17 +2,17 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { type CardReplacement, replaceCard } from '../book/card-edits';
 import type { CardSource, CharacterCard } from '../book/characters';
 import { invalidateBookResources } from '../book/resources';
-import { toast, useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { useDrawerConfirmState } from '../shell/confirm';
-import { Drawer } from '../shell/Drawer';
-import { Note } from '../shell/Note';
-import { invoke } from '../shell/request';
-import { TextArea } from '../shell/TextArea';
-import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../shell/text-draft';
-import { useLeaveGuard } from '../shell/use-leave-guard';
+import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../book/text-draft';
+import { toast, useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { useLeaveGuard } from '../state/use-leave-guard';
+import { Button } from '../widgets/Button';
+import { useDrawerConfirmState } from '../widgets/confirm';
+import { Dim } from '../widgets/Dim';
+import { Drawer } from '../widgets/Drawer';
+import { Note } from '../widgets/Note';
+import { TextArea } from '../widgets/TextArea';
 import styles from './CharacterDrawer.module.css';
-import { Dim } from './parts';
 
 type EntrySource = Extract<CardSource, { kind: 'entry' }>;
 

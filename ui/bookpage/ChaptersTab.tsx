@@ -1,9 +1,11 @@
 import { useState } from 'react';
+import { lacksSummaries } from '../book/digest-cards';
 import type { ChapterRow } from '../book/storyline';
-import { grouped } from '../shell/amounts';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { Seg } from '../shell/Seg';
+import { grouped } from '../state/amounts';
+import { Button } from '../widgets/Button';
+import { Dim } from '../widgets/Dim';
+import { EmptyState } from '../widgets/EmptyState';
+import { Seg } from '../widgets/Seg';
 import { ChapterPreview } from './ChapterPreview';
 import styles from './ChaptersTab.module.css';
 import { chapterActions } from './chapter-actions';
@@ -15,8 +17,7 @@ import {
   listChapters,
   moodText,
 } from './chapter-list';
-import { lacksSummaries } from './digest-cards';
-import { Dim, NoText } from './parts';
+import { NoText } from './parts';
 import parts from './parts.module.css';
 import { TensionChart } from './TensionChart';
 import { chapterStateText, REMOTE, type TabProps } from './tab-context';

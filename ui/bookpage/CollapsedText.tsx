@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
-import { Button } from '../shell/Button';
-import { MarkdownView } from '../shell/MarkdownView';
+import { Button } from '../widgets/Button';
+import { MarkdownView } from '../widgets/MarkdownView';
 import styles from './CollapsedText.module.css';
 
 /** Of prose, in em. */

@@ -1,8 +1,8 @@
-import { Note } from '../shell/Note';
-import { Progress } from '../shell/Progress';
+import { Dim } from '../widgets/Dim';
+import { Note } from '../widgets/Note';
+import { Progress } from '../widgets/Progress';
 import styles from './HookLines.module.css';
 import { type HookKindLine, hookLines } from './hook-lines';
-import { Dim } from './parts';
 import type { HookState } from './use-hooks';
 
 /** How the hooks of each kind stand. */

@@ -1,14 +1,15 @@
 import { useState } from 'react';
+import { isLimited } from '../book/digest-cards';
 import type { ChapterOutline, OutlinePart } from '../book/outline';
 import type { BookResources } from '../book/resources';
-import { Button } from '../shell/Button';
-import { Note } from '../shell/Note';
+import { Button } from '../widgets/Button';
+import { Dim } from '../widgets/Dim';
+import { Note } from '../widgets/Note';
 import { CollapsedText } from './CollapsedText';
-import { isLimited } from './digest-cards';
 import { nearOutlines, positionOf } from './near-chapters';
 import styles from './OutlineTab.module.css';
 import { PlanningDocuments } from './PlanningDocuments';
-import { Dim, NoResources, Section } from './parts';
+import { NoResources, Section } from './parts';
 import parts from './parts.module.css';
 import { CHAPTER_STATE, openChapter, range, type TabProps } from './tab-context';
 

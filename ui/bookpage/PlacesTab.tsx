@@ -1,14 +1,15 @@
 import { useState } from 'react';
+import { isLimited, lacksSummaries, WORLD_KINDS } from '../book/digest-cards';
 import type { BookResources } from '../book/resources';
 import type { PlaceRow } from '../book/story-tracks';
-import { Button } from '../shell/Button';
-import { IconChevronDown, IconChevronRight } from '../shell/icons';
-import { MarkdownView } from '../shell/MarkdownView';
+import { Button } from '../widgets/Button';
+import { Dim } from '../widgets/Dim';
+import { IconChevronDown, IconChevronRight } from '../widgets/icons';
+import { MarkdownView } from '../widgets/MarkdownView';
 import { routeText } from './character-texts';
-import { isLimited, lacksSummaries, WORLD_KINDS } from './digest-cards';
 import styles from './PlacesTab.module.css';
 import { PlanningDocuments } from './PlanningDocuments';
-import { Dim, NoResources, Section } from './parts';
+import { NoResources, Section } from './parts';
 import parts from './parts.module.css';
 import { openChapter, REMOTE, type TabProps } from './tab-context';
 

@@ -1,9 +1,10 @@
 import type { PlanningDoc, PlanningKey } from '../book/resources';
-import { Button } from '../shell/Button';
-import { IconEdit, IconExternalLink } from '../shell/icons';
+import { Button } from '../widgets/Button';
+import { Dim } from '../widgets/Dim';
+import { IconEdit, IconExternalLink } from '../widgets/icons';
 import { CollapsedText } from './CollapsedText';
 import styles from './PlanningDocuments.module.css';
-import { Dim, Section } from './parts';
+import { Section } from './parts';
 import { shownText, type Topic } from './passages';
 import { openDocument, type TabProps } from './tab-context';
 

@@ -13,10 +13,10 @@ import {
   type RelationNode,
 } from '../book/relation-graph';
 import type { BookResources } from '../book/resources';
-import { Note } from '../shell/Note';
-import { Seg } from '../shell/Seg';
+import { Dim } from '../widgets/Dim';
+import { Note } from '../widgets/Note';
+import { Seg } from '../widgets/Seg';
 import { RELATION_SOURCE, relationsOf } from './character-texts';
-import { Dim } from './parts';
 import parts from './parts.module.css';
 import styles from './RelationGraph.module.css';
 import { TierBadge, tierColour } from './TierBadge';

@@ -1,12 +1,13 @@
+import { lacksSummaries } from '../book/digest-cards';
 import { DRIFT_WARN } from '../book/ledger-stats';
 import type { BookResources } from '../book/resources';
 import type { MainLineNode, MainLineProgress } from '../book/story-tracks';
-import { Note } from '../shell/Note';
-import { Progress } from '../shell/Progress';
-import { lacksSummaries } from './digest-cards';
+import { Dim } from '../widgets/Dim';
+import { Note } from '../widgets/Note';
+import { Progress } from '../widgets/Progress';
 import { HookLines } from './HookLines';
 import { PlanningDocuments } from './PlanningDocuments';
-import { Dim, NoResources, Section } from './parts';
+import { NoResources, Section } from './parts';
 import parts from './parts.module.css';
 import styles from './StorylineTab.module.css';
 import { REMOTE, range, type TabProps } from './tab-context';

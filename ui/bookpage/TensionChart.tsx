@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { TENSION_NOTE, type TensionPoint } from '../book/storyline';
-import { Dim } from './parts';
+import { Dim } from '../widgets/Dim';
 import styles from './TensionChart.module.css';
 import { type Band, scoreY, type TensionDot, tensionGeometry, tensionSummary, WINDOW } from './tension';
 

@@ -6,7 +6,7 @@ import { treeOf } from '../book/testing';
 import { useOneClick } from '../oneclick/one-click-store';
 import type { OneClickRun } from '../oneclick/run-model';
 import { makeRun } from '../oneclick/testing';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 import { WritingConsole } from './WritingConsole';
 
 const START = new Date('2026-12-20T20:00:00').getTime();

@@ -1,7 +1,7 @@
 /** What is missing on the book page, and what to do about it. */
 
+import { limitNote } from '../book/digest-cards';
 import type { FileFailures } from '../book/resources';
-import { limitNote } from './digest-cards';
 import type { BookTabContext } from './tab-context';
 
 const FILES = [

@@ -1,5 +1,5 @@
 import type { ChapterRow } from '../book/storyline';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 
 /** What can be done with a chapter from here. */
 export const chapterActions = (workspaceId: string, { ch, path, pending }: ChapterRow) => ({

@@ -1,10 +1,10 @@
 /** How the book page speaks of characters and of what is known of them. */
 
 import type { CharacterCard } from '../book/characters';
+import { isLimited, lacksCharacters, lacksSummaries } from '../book/digest-cards';
 import type { RelationEdge } from '../book/relations';
 import type { BookResources } from '../book/resources';
 import type { CharacterTrack } from '../book/story-tracks';
-import { isLimited, lacksCharacters, lacksSummaries } from './digest-cards';
 
 export const sourceLabel = ({ source }: CharacterCard): string => {
   if (source.kind === 'ladder') return '成长阶梯';

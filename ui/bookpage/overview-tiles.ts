@@ -1,9 +1,9 @@
 /** The figures at the head of a book's page. */
 
 import type { BookStats } from '../book/book-stats';
+import { FILES_ELSEWHERE, isLimited, lacksCharacters } from '../book/digest-cards';
 import { formatWords } from '../book/next-action';
 import type { BookResources } from '../book/resources';
-import { FILES_ELSEWHERE, isLimited, lacksCharacters } from './digest-cards';
 import type { BookTabContext } from './tab-context';
 
 export interface Tile {

@@ -1,9 +1,9 @@
 /** Small pieces that the tabs of the book page share. */
 
 import { type ReactNode, useId } from 'react';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
 import styles from './parts.module.css';
 import { READ_LATER } from './tab-context';
 
@@ -26,9 +26,6 @@ export function Section({ title, actions, children }: SectionProps) {
     </section>
   );
 }
-
-/** Words beside the matter: a hint, a source, or why there is nothing to see. */
-export const Dim = ({ children }: { children: ReactNode }) => <p className={styles.dim}>{children}</p>;
 
 /** In place of a tab whose resources are not there. */
 export const NoResources = ({ loading }: { loading: boolean }) =>

@@ -1,11 +1,11 @@
 /** What the book page gives each of its tabs, and what the tabs say alike. */
 
+import { useBookScope } from '../book/book-scope';
 import type { BookStats } from '../book/book-stats';
 import type { BookResources, PlanningKey } from '../book/resources';
 import type { ChapterRow } from '../book/storyline';
-import { useApp } from '../shell/app-store';
-import { useBookScope } from '../shell/book-scope';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 
 /** Made anew for every drawing: its functions are no identity to rely on. */
 export interface BookTabContext {

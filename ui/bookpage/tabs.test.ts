@@ -1,13 +1,13 @@
 /** The rules behind the tabs, against a book that is loaded as the application loads it. */
 
 import { beforeAll, expect, test } from 'vitest';
+import { DIGEST } from '../book/digest-cards';
 import { loadBookResources } from '../book/load-resources';
 import type { BookResources } from '../book/resources';
 import { bookWith } from '../book/testing';
 import { bookNotices } from './book-notices';
 import { listChapters } from './chapter-list';
 import { whyNotAdd } from './character-texts';
-import { DIGEST } from './digest-cards';
 import { nearOutlines, positionOf } from './near-chapters';
 import { overviewTiles } from './overview-tiles';
 import { shownText } from './passages';

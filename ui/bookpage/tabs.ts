@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react';
-import { readStored, writeStored } from '../shell/storage';
+import { readStored, writeStored } from '../state/storage';
 import { BookOverview } from './BookOverview';
 import { ChaptersTab } from './ChaptersTab';
 import { CharactersTab } from './CharactersTab';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import { type HookItem, readHookItems } from './hook-lines';
 import type { BookTabContext } from './tab-context';
 

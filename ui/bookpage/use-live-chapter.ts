@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
+import { useBookProfile } from '../book/book-state';
 import { deriveManuscript } from '../book/manuscript';
 import { countWords } from '../chapter/text-units';
-import { useBookProfile } from '../shell/book-state';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import type { Sample } from './writing-run';
 
 const POLL_MS = 5_000;

@@ -7,13 +7,13 @@ import {
   useRef,
   useState,
 } from 'react';
-import { grouped } from '../shell/amounts';
-import { toast } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { copyText } from '../shell/copy-text';
-import { Menu } from '../shell/Menu';
-import { TextArea } from '../shell/TextArea';
-import { TextField } from '../shell/TextField';
+import { grouped } from '../state/amounts';
+import { toast } from '../state/app-store';
+import { copyText } from '../state/copy-text';
+import { Button } from '../widgets/Button';
+import { Menu } from '../widgets/Menu';
+import { TextArea } from '../widgets/TextArea';
+import { TextField } from '../widgets/TextField';
 import styles from './ChapterDraftEditor.module.css';
 import { DraftNotices, ReviewNotices } from './DraftNotices';
 import { type DraftReports, type DraftSource, isEmptyNew, isSaveBlocked, partsOf } from './draft-session';

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { copyText } from '../shell/copy-text';
-import { Disclosure } from '../shell/Disclosure';
+import { useApp } from '../state/app-store';
+import { copyText } from '../state/copy-text';
+import { Button } from '../widgets/Button';
+import { Disclosure } from '../widgets/Disclosure';
 import styles from './ChapterDraftEditor.module.css';
 import type { DraftSource, DraftState } from './draft-session';
 import type { AwaitedStage } from './flow-state';

@@ -1,8 +1,8 @@
 /** A report on machine-like prose in a run of chapters. It only reads them. */
 
 import { pad3 } from '../book/layout';
-import { grouped } from '../shell/amounts';
-import { dayAndTime } from '../shell/time';
+import { grouped } from '../state/amounts';
+import { dayAndTime } from '../state/time';
 import { proseFindings } from './findings';
 import {
   auditChapter,

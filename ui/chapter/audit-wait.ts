@@ -2,7 +2,7 @@
 
 import { fieldsOf } from '../../common/values';
 import { chapterAuditPath } from '../book/layout';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { isSameFile, readChapterFile } from './chapter-files';
 import { readChapterField, writeChapterField } from './stage-inputs';
 

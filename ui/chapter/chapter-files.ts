@@ -16,7 +16,7 @@ import {
 import type { PlanTexts } from '../book/scene-plan';
 import { createWritingFileReader, readWritingFile } from '../book/writing-file';
 import { isSameText } from '../documents/full-text';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { type ChapterAuditResult, parseAuditResult } from './audit-prompts';
 
 export { isPending } from '../book/agent-json';

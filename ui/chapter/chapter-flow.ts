@@ -2,10 +2,10 @@ import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'r
 import { useStore } from 'zustand';
 import { targetWordsOf } from '../book/book-profile';
 import { genreRulesFor } from '../library/genres';
-import { toast, useApp } from '../shell/app-store';
-import { useInlineConfirm } from '../shell/InlineConfirm';
-import { invoke, on } from '../shell/request';
-import { isLocallyHosted } from '../shell/scope-rows';
+import { toast, useApp } from '../state/app-store';
+import { invoke, on } from '../state/request';
+import { isLocallyHosted } from '../state/scope-rows';
+import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { createChapterFlow } from './flow-engine';
 import { type ChapterFlowInput, chapterFile, chapterStateOf, draftPathOf, identityOf } from './flow-state';
 

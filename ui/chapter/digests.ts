@@ -5,7 +5,7 @@ import { splitLines } from '../../common/text';
 import { isRecord } from '../../common/values';
 import { extractAgentJson } from '../book/agent-json';
 import { canonBaseOf } from '../book/book-records';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { clip, type PackDigest } from './prompt-blocks';
 
 const BACKGROUND = { background: true };

@@ -1,7 +1,7 @@
 /** What was typed into a chapter and not saved. It outlives its editor, its window and a restart. */
 
 import { fieldsOf } from '../../common/values';
-import { readStored, storedKeys, writeStored } from '../shell/storage';
+import { readStored, storedKeys, writeStored } from '../state/storage';
 
 export interface DraftBuffer {
   /** The chapter's file. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
 import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../book/layout';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { pendingDraftChapters } from './draft-buffer';
 import {
   AUTOSAVE_MS,

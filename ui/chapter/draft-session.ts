@@ -2,9 +2,9 @@
 
 import { createStore } from 'zustand/vanilla';
 import { toLf } from '../../common/text';
-import type { Ask } from '../shell/confirm';
-import type { Invoke } from '../shell/request';
-import { timeOfDay } from '../shell/time';
+import type { Invoke } from '../state/request';
+import { timeOfDay } from '../state/time';
+import type { Ask } from '../widgets/confirm';
 import { isSameFile } from './chapter-files';
 import {
   type ChapterText,

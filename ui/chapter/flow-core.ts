@@ -1,5 +1,5 @@
-import type { Ask } from '../shell/confirm';
-import type { Invoke, On } from '../shell/request';
+import type { Invoke, On } from '../state/request';
+import type { Ask } from '../widgets/confirm';
 import type { AwaitedStage, ChapterFlowInput, FlowState } from './flow-state';
 import type { ChapterPack, ChapterStage } from './pack';
 

@@ -6,7 +6,7 @@ import { rememberSaved } from '../book/book-model';
 import { invalidateBookStats } from '../book/book-stats';
 import { loadChapterPlan } from '../book/scene-plan';
 import { loadProseSkill } from '../library/prose-skill';
-import { readStored } from '../shell/storage';
+import { readStored } from '../state/storage';
 import { pickLandingChapter, readLastChapter } from './chapter-memory';
 import { createChapterReads } from './chapter-reads';
 import { findOutline } from './digests';

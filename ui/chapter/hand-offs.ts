@@ -4,8 +4,8 @@ import { messageOf } from '../../common/errors';
 import { targetWordsOf } from '../book/book-profile';
 import { chapterAuditPath, chapterTaskPath, pad3 } from '../book/layout';
 import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding';
-import type { InlineConfirmOptions } from '../shell/confirm';
-import { isLocallyHosted } from '../shell/scope-rows';
+import { isLocallyHosted } from '../state/scope-rows';
+import type { InlineConfirmOptions } from '../widgets/confirm';
 import {
   type AuditWait,
   clearAuditWait,

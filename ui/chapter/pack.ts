@@ -27,7 +27,7 @@ import {
   resolveBoundSkills,
   type SkillBudget,
 } from '../library/skill-binding';
-import { type Invoke, invoke as request } from '../shell/request';
+import { type Invoke, invoke as request } from '../state/request';
 import { type PackHook, toPackHook } from './contract';
 import {
   canonOverflowWarning,

@@ -11,7 +11,7 @@ import {
   settlePendingPath,
 } from '../book/layout';
 import { readWritingFile } from '../book/writing-file';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { isSameFile, readChapterFile } from './chapter-files';
 import type { DraftBuffer } from './draft-buffer';
 

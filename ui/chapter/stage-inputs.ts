@@ -5,7 +5,7 @@ import type { BookProfile } from '../book/book-profile';
 import { chapterHeadName } from '../book/manuscript';
 import type { ChapterPlan, WritingForm } from '../book/scene-plan';
 import type { BoundSkill } from '../library/skill-binding';
-import { readStored, writeStored } from '../shell/storage';
+import { readStored, writeStored } from '../state/storage';
 import {
   type AuditObservation,
   buildChapterAuditPrompt,

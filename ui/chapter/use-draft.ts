@@ -2,10 +2,10 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 're
 import { useStore } from 'zustand';
 import { invalidateBookStats } from '../book/book-stats';
 import { invalidateBookResources } from '../book/resources';
-import { toast } from '../shell/app-store';
-import { useInlineConfirm } from '../shell/InlineConfirm';
-import { invoke } from '../shell/request';
-import { useLeaveGuard } from '../shell/use-leave-guard';
+import { toast } from '../state/app-store';
+import { invoke } from '../state/request';
+import { useLeaveGuard } from '../state/use-leave-guard';
+import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { createDraftSession, type DraftReports, type DraftSource, isUnsaved } from './draft-session';
 
 interface DraftOf {

@@ -1,5 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
-import { Drawer } from '../shell/Drawer';
+import { Drawer } from '../widgets/Drawer';
 
 interface AnnotationDetailDrawerProps {
   title: string;

@@ -1,6 +1,6 @@
 import type { Annotation } from '../../common/records/annotation';
-import { useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
+import { useApp } from '../state/app-store';
+import { Badge } from '../widgets/Badge';
 import styles from './AnnotationMeta.module.css';
 import { linesText, statusPill } from './annotation-model';
 import { Pill } from './Pill';

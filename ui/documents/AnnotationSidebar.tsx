@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
-import { useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { InfiniteMore, pauseAfterFailure } from '../shell/InfiniteMore';
-import { IconAlert } from '../shell/icons';
-import { SelectPopover } from '../shell/SelectPopover';
+import { useApp } from '../state/app-store';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { InfiniteMore, pauseAfterFailure } from '../widgets/InfiniteMore';
+import { IconAlert } from '../widgets/icons';
+import { SelectPopover } from '../widgets/SelectPopover';
 import styles from './AnnotationSidebar.module.css';
 import { isAgentActive, needsRelocation } from './annotation-model';
 import { isWholeFile, openComposer } from './composer';

@@ -1,9 +1,9 @@
 import type { Annotation, AnnotationReplyEntry } from '../../common/records/annotation';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { ClampText } from '../shell/ClampText';
-import { MarkdownView } from '../shell/MarkdownView';
-import { timeOfDay } from '../shell/time';
+import { timeOfDay } from '../state/time';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { ClampText } from '../widgets/ClampText';
+import { MarkdownView } from '../widgets/MarkdownView';
 import styles from './AnnotationThread.module.css';
 import type { ClampProps } from './ModernAnnCard';
 

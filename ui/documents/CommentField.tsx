@@ -1,7 +1,7 @@
 import type { Ref } from 'react';
 import type { Priority } from '../../common/records/shared';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { TextArea } from '../shell/TextArea';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { TextArea } from '../widgets/TextArea';
 import { PRIORITIES } from './annotation-model';
 import styles from './CommentField.module.css';
 

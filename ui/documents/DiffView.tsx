@@ -1,4 +1,4 @@
-import { DiffLines } from '../shell/DiffLines';
+import { DiffLines } from '../widgets/DiffLines';
 import styles from './DiffView.module.css';
 import { diffLines, diffStat } from './proposals';
 

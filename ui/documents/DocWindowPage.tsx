@@ -1,13 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import { codeOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
-import { useApp } from '../shell/app-store';
-import { errorText } from '../shell/app-store-session';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { invoke } from '../shell/request';
-import { ToastHost } from '../shell/ToastHost';
-import { TopLoadingBar } from '../shell/TopLoadingBar';
+import { useApp } from '../state/app-store';
+import { errorText } from '../state/app-store-session';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { ToastHost } from '../widgets/ToastHost';
+import { TopLoadingBar } from '../widgets/TopLoadingBar';
 import EditorPage from './EditorPage';
 import { hashParams } from './hash-params';
 

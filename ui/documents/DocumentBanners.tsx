@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { codeOf } from '../../common/errors';
-import { errorText } from '../shell/app-store-session';
-import { Button } from '../shell/Button';
-import { IconAlert } from '../shell/icons';
-import { timeOfDay } from '../shell/time';
+import { errorText } from '../state/app-store-session';
+import { timeOfDay } from '../state/time';
+import { Button } from '../widgets/Button';
+import { IconAlert } from '../widgets/icons';
 import styles from './DocumentBanners.module.css';
 import type { DocumentSession, DocumentState } from './document-state';
 import type { LeaseState } from './edit-lease';

@@ -1,12 +1,12 @@
 import type { EditorView } from '@codemirror/view';
 import { useRef, useState } from 'react';
 import { OcrHistoryModal } from '../knowledge/OcrHistoryModal';
-import { useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { IconChat, IconFileText, IconScan } from '../shell/icons';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconChat, IconFileText, IconScan } from '../widgets/icons';
 import { AnnotationSidebar } from './AnnotationSidebar';
 import { openComposer, openComposerFor } from './composer';
 import { DocumentBanners } from './DocumentBanners';

@@ -2,12 +2,12 @@ import { useEffect, useState } from 'react';
 import { codeOf, messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import { extOfPath } from '../../common/text';
-import { fmtBytes } from '../shell/amounts';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { IconDownload, IconFileText, IconFolder, IconRefresh } from '../shell/icons';
-import { invoke } from '../shell/request';
+import { fmtBytes } from '../state/amounts';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconDownload, IconFileText, IconFolder, IconRefresh } from '../widgets/icons';
 import styles from './FilePanels.module.css';
 
 async function download(name: string) {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { AnnotationStatus } from '../../common/records/annotation';
-import { Badge } from '../shell/Badge';
+import { Badge } from '../widgets/Badge';
 import { STATUS_PILL, statusPill, type Tone } from './annotation-model';
 
 const LOOK = {

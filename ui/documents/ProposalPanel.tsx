@@ -1,5 +1,5 @@
-import { Button } from '../shell/Button';
-import { useInlineConfirmAt } from '../shell/InlineConfirm';
+import { Button } from '../widgets/Button';
+import { useInlineConfirmAt } from '../widgets/InlineConfirm';
 import { DiffView, LineCounts } from './DiffView';
 import styles from './Proposals.module.css';
 import { useProposals } from './use-proposals';

@@ -1,9 +1,9 @@
-import { useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { useInlineConfirmAt } from '../shell/InlineConfirm';
-import { IconCheckCircle, IconRefresh } from '../shell/icons';
+import { useApp } from '../state/app-store';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { useInlineConfirmAt } from '../widgets/InlineConfirm';
+import { IconCheckCircle, IconRefresh } from '../widgets/icons';
 import { timeAgoText } from './annotation-model';
 import { DiffView, LineCounts } from './DiffView';
 import styles from './Proposals.module.css';

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react';
-import { ClampText } from '../shell/ClampText';
+import { ClampText } from '../widgets/ClampText';
 import styles from './Quote.module.css';
 
 type QuoteProps = Omit<ComponentProps<typeof ClampText>, 'text'> & { text: string };

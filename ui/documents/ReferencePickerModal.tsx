@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { nameOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Dialog } from '../shell/Dialog';
-import { EmptyState } from '../shell/EmptyState';
-import { IconChevronRight, IconFileText, IconFolder } from '../shell/icons';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Dialog } from '../widgets/Dialog';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconChevronRight, IconFileText, IconFolder } from '../widgets/icons';
 import styles from './ReferencePickerModal.module.css';
 import { type PickedLines, pickLine, type ReferenceTarget, referenceQuote } from './reference-quote';
 

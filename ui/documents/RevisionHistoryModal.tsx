@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
 import type { RevisionEntry } from '../../common/records/node';
-import { fmtBytes } from '../shell/amounts';
-import { useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Dialog } from '../shell/Dialog';
-import { EmptyState } from '../shell/EmptyState';
-import { invoke } from '../shell/request';
-import { dayAndTime } from '../shell/time';
+import { fmtBytes } from '../state/amounts';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { dayAndTime } from '../state/time';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Dialog } from '../widgets/Dialog';
+import { EmptyState } from '../widgets/EmptyState';
 import styles from './RevisionHistoryModal.module.css';
 
 interface RevisionHistoryModalProps {

@@ -1,6 +1,6 @@
 import { EditorView } from '@codemirror/view';
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 import { type AnnMark, marksOf, setAnnMarks } from './annotation-marks';
 import type { DocumentSession } from './document-state';
 import styles from './TextEditor.module.css';

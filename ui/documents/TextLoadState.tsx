@@ -1,6 +1,6 @@
 import { codeOf, messageOf } from '../../common/errors';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
 
 const TEXT_OF: Readonly<Record<string, string>> = {
   HOST_OFFLINE: '托管电脑离线：文件只保存在那台电脑上，等它开机联网后再打开',

@@ -1,5 +1,5 @@
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 import { fileViewOf } from './full-text';
 import type { LineRange } from './text-editor';
 

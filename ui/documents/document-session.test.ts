@@ -1,7 +1,7 @@
 import { Text } from '@codemirror/state';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { copyPath, createDocumentSession } from './document-session';
 import type { DocumentSession } from './document-state';
 import type { Draft } from './drafts';

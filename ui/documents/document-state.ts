@@ -1,8 +1,8 @@
 import type { Text } from '@codemirror/state';
 import type { StoreApi } from 'zustand/vanilla';
 import type { NodeEntry } from '../../common/records/node';
-import type { Toast } from '../shell/app-store-session';
-import type { Invoke } from '../shell/request';
+import type { Toast } from '../state/app-store-session';
+import type { Invoke } from '../state/request';
 import type { Drafts } from './drafts';
 
 export interface DocumentState {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { holdEditLease, type LeaseState } from './edit-lease';
 
 beforeEach(() => void vi.useFakeTimers());

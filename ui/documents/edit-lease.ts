@@ -1,6 +1,6 @@
 import { codeOf } from '../../common/errors';
 import type { FileLockDetail } from '../../common/records/node';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 export interface LeaseState {
   readonly held: boolean;

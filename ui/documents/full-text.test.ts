@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { fileViewOf, loadFullText } from './full-text';
 
 test.each([

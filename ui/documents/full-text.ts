@@ -1,7 +1,7 @@
 import { CodedError } from '../../common/errors';
 import type { TextLine, TextPage } from '../../common/records/node';
 import { extOfPath, isTextExt, textOfLines } from '../../common/text';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 const IMAGE_EXTS: readonly string[] = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp'];
 

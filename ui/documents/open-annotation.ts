@@ -1,6 +1,6 @@
 import type { Annotation } from '../../common/records/annotation';
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 
 /** Opens the file that an annotation is about; one without a file leads to the page given. */
 export async function openAnnotation(

@@ -1,6 +1,6 @@
 import { codeOf, messageOf } from '../../common/errors';
 import type { ProposalDecided } from '../../common/records/proposal';
-import type { DiffLine } from '../shell/DiffLines';
+import type { DiffLine } from '../widgets/DiffLines';
 
 function kindOf(line: string): DiffLine['kind'] {
   if (/^(@@|\+\+\+|---)/.test(line)) return 'd-hunk';

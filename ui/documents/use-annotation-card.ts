@@ -5,9 +5,9 @@ import type {
   AnnotationReplyEntry,
   AnnotationReplyResult,
 } from '../../common/records/annotation';
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
-import { assistantDisplayText } from '../shell/wording';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { assistantDisplayText } from '../state/wording';
 import { agentSkipText, isAgentActive, modelNameOf } from './annotation-model';
 
 export type Work = () => Promise<unknown>;

@@ -3,8 +3,8 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Pushes } from '../../common/channels';
-import { useApp } from '../shell/app-store';
-import { listenToCore } from '../shell/pushes';
+import { useApp } from '../state/app-store';
+import { listenToCore } from '../window/pushes';
 import type { DocumentSession } from './document-state';
 import { useDocumentSession } from './use-document';
 

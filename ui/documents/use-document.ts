@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { useApp } from '../shell/app-store';
-import { invoke, on } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke, on } from '../state/request';
 import { createDocumentSession } from './document-session';
 import type { DocumentSession } from './document-state';
 import { windowDrafts } from './drafts';

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Proposal, ProposalDecision } from '../../common/records/proposal';
-import { toast, useApp } from '../shell/app-store';
-import { invoke, on } from '../shell/request';
+import { toast, useApp } from '../state/app-store';
+import { invoke, on } from '../state/request';
 import { notAppliedText, proposalErrorText } from './proposals';
 
 export interface OpenDiff {

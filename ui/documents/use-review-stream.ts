@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Annotation } from '../../common/records/annotation';
-import { useApp } from '../shell/app-store';
-import { pauseAfterFailure } from '../shell/InfiniteMore';
-import { fetchPages, invoke, on } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { fetchPages, invoke, on } from '../state/request';
+import { pauseAfterFailure } from '../widgets/InfiniteMore';
 
 export type ReviewScope = 'workspace' | 'mine' | 'proposals';
 

@@ -1,17 +1,25 @@
 import { useState } from 'react';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Checkbox } from '../shell/Checkbox';
-import { IconButton } from '../shell/IconButton';
-import { IconCheck, IconCloud, IconMore, IconPlus, IconRefresh, IconSearch, IconTrash } from '../shell/icons';
-import { MiniMenu } from '../shell/MiniMenu';
-import { NumberField } from '../shell/NumberField';
-import { Seg } from '../shell/Seg';
-import { SelectPopover } from '../shell/SelectPopover';
-import { Switch } from '../shell/Switch';
-import { Tabs } from '../shell/Tabs';
-import { TextArea } from '../shell/TextArea';
-import { TextField } from '../shell/TextField';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Checkbox } from '../widgets/Checkbox';
+import { IconButton } from '../widgets/IconButton';
+import {
+  IconCheck,
+  IconCloud,
+  IconMore,
+  IconPlus,
+  IconRefresh,
+  IconSearch,
+  IconTrash,
+} from '../widgets/icons';
+import { MiniMenu } from '../widgets/MiniMenu';
+import { NumberField } from '../widgets/NumberField';
+import { Seg } from '../widgets/Seg';
+import { SelectPopover } from '../widgets/SelectPopover';
+import { Switch } from '../widgets/Switch';
+import { Tabs } from '../widgets/Tabs';
+import { TextArea } from '../widgets/TextArea';
+import { TextField } from '../widgets/TextField';
 import { Sample, Section } from './Sample';
 
 const VIEWS = [

@@ -1,12 +1,12 @@
 import { useState } from 'react';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { ClampText } from '../shell/ClampText';
-import { DiffLines } from '../shell/DiffLines';
-import { Disclosure } from '../shell/Disclosure';
-import { HostPill } from '../shell/HostPill';
-import { InfiniteMore } from '../shell/InfiniteMore';
-import { Labelled } from '../shell/Labelled';
-import { TextLink } from '../shell/TextLink';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { ClampText } from '../widgets/ClampText';
+import { DiffLines } from '../widgets/DiffLines';
+import { Disclosure } from '../widgets/Disclosure';
+import { HostPill } from '../widgets/HostPill';
+import { InfiniteMore } from '../widgets/InfiniteMore';
+import { Labelled } from '../widgets/Labelled';
+import { TextLink } from '../widgets/TextLink';
 import { Sample, Section } from './Sample';
 
 const GENRES = ['悬疑', '古言', '科幻'];

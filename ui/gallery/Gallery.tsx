@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
-import { PageHead } from '../shell/PageHead';
-import { PromptHost } from '../shell/PromptHost';
-import { Seg } from '../shell/Seg';
-import { ToastHost } from '../shell/ToastHost';
-import { TopLoadingBar } from '../shell/TopLoadingBar';
+import { PageHead } from '../widgets/PageHead';
+import { PromptHost } from '../widgets/PromptHost';
+import { Seg } from '../widgets/Seg';
+import { ToastHost } from '../widgets/ToastHost';
+import { TopLoadingBar } from '../widgets/TopLoadingBar';
 import { Basics } from './Basics';
 import { Content } from './Content';
 import styles from './Gallery.module.css';

@@ -1,15 +1,15 @@
 import { useState } from 'react';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { Dialog } from '../shell/Dialog';
-import { Drawer, type DrawerSize, useDrawerConfirm } from '../shell/Drawer';
-import { useInlineConfirm } from '../shell/InlineConfirm';
-import { IconBook } from '../shell/icons';
-import { askText } from '../shell/prompt';
-import { invoke } from '../shell/request';
-import { SelectPopover } from '../shell/SelectPopover';
-import { StepBar } from '../shell/StepBar';
-import { TextField } from '../shell/TextField';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { Dialog } from '../widgets/Dialog';
+import { Drawer, type DrawerSize, useDrawerConfirm } from '../widgets/Drawer';
+import { useInlineConfirm } from '../widgets/InlineConfirm';
+import { IconBook } from '../widgets/icons';
+import { askText } from '../widgets/prompt';
+import { SelectPopover } from '../widgets/SelectPopover';
+import { StepBar } from '../widgets/StepBar';
+import { TextField } from '../widgets/TextField';
 import styles from './Gallery.module.css';
 import { Sample, Section } from './Sample';
 

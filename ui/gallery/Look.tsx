@@ -1,5 +1,5 @@
-import * as icons from '../shell/icons';
-import { MarkdownView } from '../shell/MarkdownView';
+import * as icons from '../widgets/icons';
+import { MarkdownView } from '../widgets/MarkdownView';
 import styles from './Gallery.module.css';
 import { Sample, Section } from './Sample';
 

@@ -1,14 +1,14 @@
 import { useState } from 'react';
+import { StageModelPicker } from '../assistant/StageModelPicker';
 import { GenreRulesToggle, PlanStepSkills } from '../library/Pickers';
+import { PromptVariantRow } from '../library/PromptVariantRow';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
-import { BookScopePicker } from '../shell/BookScopePicker';
-import { modelKey, useChatModels } from '../shell/chat-models';
-import { ModelPicker } from '../shell/ModelPicker';
-import { PresetTextPicker } from '../shell/PresetTextPicker';
-import { PromptVariantRow } from '../shell/PromptVariantRow';
-import { StageModelPicker } from '../shell/StageModelPicker';
-import { buildScopeRows } from '../shell/scope-rows';
-import { TextArea } from '../shell/TextArea';
+import { modelKey, useChatModels } from '../state/chat-models';
+import { buildScopeRows } from '../state/scope-rows';
+import { BookScopePicker } from '../widgets/BookScopePicker';
+import { ModelPicker } from '../widgets/ModelPicker';
+import { PresetTextPicker } from '../widgets/PresetTextPicker';
+import { TextArea } from '../widgets/TextArea';
 import { Sample, Section } from './Sample';
 
 const BOOK = 'gallery-book';

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Card } from '../shell/Card';
+import { Card } from '../widgets/Card';
 import styles from './Gallery.module.css';
 
 export const Section = ({ title, children }: { title: string; children: ReactNode }) => (

@@ -1,11 +1,11 @@
-import { NetChip, NetNotice, OfflineBanner, StallNotice } from '../shell/AgentNotices';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { IconFileText } from '../shell/icons';
-import { Note } from '../shell/Note';
-import { Progress } from '../shell/Progress';
-import { Spinner } from '../shell/Spinner';
-import { Waiting } from '../shell/Waiting';
+import { NetChip, NetNotice, OfflineBanner, StallNotice } from '../widgets/AgentNotices';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconFileText } from '../widgets/icons';
+import { Note } from '../widgets/Note';
+import { Progress } from '../widgets/Progress';
+import { Spinner } from '../widgets/Spinner';
+import { Waiting } from '../widgets/Waiting';
 import { Sample, Section } from './Sample';
 
 const NOW = 200_000;

@@ -189,7 +189,7 @@ test('the window says that it waits only once that can be noticed', async () => 
 test('Markdown keeps its breaks and tables, and brings no script, no style and no link into this page', async () => {
   await open();
   const { outputFiles } = await esbuild({
-    entryPoints: [join(ui, 'shell/markdown.ts')],
+    entryPoints: [join(ui, 'widgets/markdown.ts')],
     bundle: true,
     write: false,
     format: 'iife',

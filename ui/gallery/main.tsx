@@ -1,6 +1,6 @@
 import './sample-core';
-import '../shell/theme.css';
-import '../shell/base.css';
+import '../widgets/theme.css';
+import '../widgets/base.css';
 import { createRoot } from 'react-dom/client';
 import { Gallery } from './Gallery';
 

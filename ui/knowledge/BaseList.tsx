@@ -1,8 +1,8 @@
 import type { KnowledgeBase, KnowledgeKind } from '../../common/records/knowledge';
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
 import styles from './BaseList.module.css';
 import { catLabel } from './categories';
 import type { Center } from './center';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Button } from '../shell/Button';
+import { Button } from '../widgets/Button';
 import styles from './CategoryOverview.module.css';
 import { ALL_CATS, catLabel } from './categories';
 import type { Center } from './center';

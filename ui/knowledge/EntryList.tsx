@@ -1,11 +1,11 @@
 import type { KnowledgeBase, KnowledgeSearchHit } from '../../common/records/knowledge';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { Chip } from '../shell/Chip';
-import { EmptyState } from '../shell/EmptyState';
-import { IconButton } from '../shell/IconButton';
-import { IconClose, IconPlus, IconSearch } from '../shell/icons';
-import { TextField } from '../shell/TextField';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { Chip } from '../widgets/Chip';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconButton } from '../widgets/IconButton';
+import { IconClose, IconPlus, IconSearch } from '../widgets/icons';
+import { TextField } from '../widgets/TextField';
 import { categoryOf, catLabel } from './categories';
 import { inCategory, kindLabel, sourceLine } from './center-view';
 import { EntryItem, type EntryItemState } from './EntryItem';

@@ -1,6 +1,6 @@
 import type { KnowledgeInjectionItem } from '../../common/records/knowledge';
-import { Badge } from '../shell/Badge';
-import { Checkbox } from '../shell/Checkbox';
+import { Badge } from '../widgets/Badge';
+import { Checkbox } from '../widgets/Checkbox';
 import { catLabel } from './categories';
 import styles from './InjectionRow.module.css';
 import { isOverBudget } from './injection';

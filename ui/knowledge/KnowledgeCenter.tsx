@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useState } from 'react';
-import { toast, useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { IconDownload, IconPlus, IconRefresh } from '../shell/icons';
-import { PageHead } from '../shell/PageHead';
-import { askText } from '../shell/prompt';
-import { invoke } from '../shell/request';
+import { toast, useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { IconDownload, IconPlus, IconRefresh } from '../widgets/icons';
+import { PageHead } from '../widgets/PageHead';
+import { askText } from '../widgets/prompt';
 import { BaseList } from './BaseList';
 import { CategoryOverview } from './CategoryOverview';
 import { createCenter } from './center';

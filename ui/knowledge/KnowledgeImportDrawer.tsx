@@ -4,13 +4,13 @@ import type {
   KnowledgeFolderScan,
   KnowledgeImportResult,
 } from '../../common/records/knowledge';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { Checkbox } from '../shell/Checkbox';
-import { Drawer } from '../shell/Drawer';
-import { EmptyState } from '../shell/EmptyState';
-import { invoke } from '../shell/request';
-import { SelectPopover } from '../shell/SelectPopover';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { Checkbox } from '../widgets/Checkbox';
+import { Drawer } from '../widgets/Drawer';
+import { EmptyState } from '../widgets/EmptyState';
+import { SelectPopover } from '../widgets/SelectPopover';
 import { REF_CATEGORIES } from './categories';
 import styles from './KnowledgeImportDrawer.module.css';
 import { sizeText } from './sizes';

@@ -1,11 +1,11 @@
 import { useState } from 'react';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { IconButton } from '../shell/IconButton';
-import { IconClose, IconSearch } from '../shell/icons';
-import { MarkdownView } from '../shell/MarkdownView';
-import { TextField } from '../shell/TextField';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconButton } from '../widgets/IconButton';
+import { IconClose, IconSearch } from '../widgets/icons';
+import { MarkdownView } from '../widgets/MarkdownView';
+import { TextField } from '../widgets/TextField';
 import { catLabel } from './categories';
 import styles from './MaterialLibrary.module.css';
 import { OfficialLibrariesDrawer } from './OfficialLibrariesDrawer';

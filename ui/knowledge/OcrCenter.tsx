@@ -1,9 +1,9 @@
 import { useState } from 'react';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { IconScan } from '../shell/icons';
-import { PageHead } from '../shell/PageHead';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { IconScan } from '../widgets/icons';
+import { PageHead } from '../widgets/PageHead';
 import styles from './OcrCenter.module.css';
 import { OcrHistoryModal } from './OcrHistoryModal';
 

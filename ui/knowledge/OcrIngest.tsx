@@ -1,4 +1,4 @@
-import { useWriteWorkspace } from '../shell/book-state';
+import { useWriteWorkspace } from '../book/book-state';
 import styles from './OcrIngest.module.css';
 import { OcrReferencePickerPanel } from './OcrReferencePickerPanel';
 

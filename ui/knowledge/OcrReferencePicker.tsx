@@ -1,4 +1,4 @@
-import { Drawer } from '../shell/Drawer';
+import { Drawer } from '../widgets/Drawer';
 import { OcrReferencePickerPanel, type OcrReferencePickerPanelProps } from './OcrReferencePickerPanel';
 
 interface OcrReferencePickerProps extends Omit<OcrReferencePickerPanelProps, 'active'> {

@@ -1,11 +1,11 @@
 import type { OcrCategory, OcrText } from '../../common/records/ocr';
-import { grouped } from '../shell/amounts';
-import { useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { IconCheck } from '../shell/icons';
-import { invoke } from '../shell/request';
-import { localTime } from '../shell/time';
+import { grouped } from '../state/amounts';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { localTime } from '../state/time';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { IconCheck } from '../widgets/icons';
 import type { OcrEdit } from './OcrHistoryModal';
 import {
   AppendPanel,

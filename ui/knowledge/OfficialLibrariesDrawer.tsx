@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { KnowledgeBase } from '../../common/records/knowledge';
-import { useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Drawer } from '../shell/Drawer';
-import { EmptyState } from '../shell/EmptyState';
-import { IconAlert, IconCheck } from '../shell/icons';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Drawer } from '../widgets/Drawer';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconAlert, IconCheck } from '../widgets/icons';
 import styles from './OfficialLibrariesDrawer.module.css';
 import { roughSize } from './sizes';
 

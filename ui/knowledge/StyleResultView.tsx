@@ -1,8 +1,8 @@
 import { isRecord } from '../../common/values';
-import { Badge } from '../shell/Badge';
-import { Disclosure } from '../shell/Disclosure';
-import { IconSparkles } from '../shell/icons';
-import { MarkdownView } from '../shell/MarkdownView';
+import { Badge } from '../widgets/Badge';
+import { Disclosure } from '../widgets/Disclosure';
+import { IconSparkles } from '../widgets/icons';
+import { MarkdownView } from '../widgets/MarkdownView';
 import styles from './StyleResultView.module.css';
 
 const DEFAULT_PINNED: readonly string[] = ['调用提示词', '句式种子库', '必须避免'];

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
 import type { KnowledgePage } from './KnowledgeCenter';
 import styles from './TargetNotice.module.css';
 import { useCenter } from './use-center';

@@ -1,11 +1,11 @@
 import { Fragment, useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { NodeEntry } from '../../common/records/node';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { IconButton } from '../shell/IconButton';
-import { IconChevronRight, IconFileText, IconFolder, IconRefresh } from '../shell/icons';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconButton } from '../widgets/IconButton';
+import { IconChevronRight, IconFileText, IconFolder, IconRefresh } from '../widgets/icons';
 import styles from './WorkspaceBookPicker.module.css';
 import { type WorkspaceBookChoice, workspaceBookChoice, workspaceBookRows } from './workspace-books';
 

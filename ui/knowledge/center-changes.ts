@@ -3,8 +3,8 @@ import { canonBaseOf } from '../book/book-records';
 import { invalidateBookStats } from '../book/book-stats';
 import { head } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
-import type { Ask } from '../shell/confirm';
-import type { PromptQuestion } from '../shell/prompt';
+import type { Ask } from '../widgets/confirm';
+import type { PromptQuestion } from '../widgets/prompt';
 import { type Center, type CenterDeps, type Draft, draftOf, tagsOf } from './center';
 
 const CANON_NAME_CHARS = 120;

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { KnowledgeBase } from '../../common/records/knowledge';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { type CenterApp, createCenter, tagsOf } from './center';
 import { centerChanges } from './center-changes';
 

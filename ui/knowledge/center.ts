@@ -6,8 +6,8 @@ import type {
   KnowledgeSearchHit,
 } from '../../common/records/knowledge';
 import { canonBaseOf } from '../book/book-records';
-import type { AppState } from '../shell/app-store';
-import type { Invoke } from '../shell/request';
+import type { AppState } from '../state/app-store';
+import type { Invoke } from '../state/request';
 
 export interface Draft {
   readonly title: string;

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { type CenterApp, createCenter } from './center';
 import { centerChanges } from './center-changes';
 import { keepDraft, resumeDraft } from './kept-draft';

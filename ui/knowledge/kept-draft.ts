@@ -1,5 +1,5 @@
 import type { KnowledgeEntry } from '../../common/records/knowledge';
-import { readStored, writeStored } from '../shell/storage';
+import { readStored, writeStored } from '../state/storage';
 import type { Center, CenterState, Draft } from './center';
 
 const KEY = 'nimbra.knowledge.draft';

@@ -1,7 +1,7 @@
 import type { TreeNode } from '../../common/records/node';
 import type { OcrText } from '../../common/records/ocr';
 import { head } from '../book/layout';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 const TEXT_PATH = /\.(md|txt|markdown)$/i;
 const MAX_TITLE = 256;

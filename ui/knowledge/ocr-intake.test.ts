@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { KnowledgeImportItem } from '../../common/records/knowledge';
 import type { OcrText } from '../../common/records/ocr';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { batchesOf, importItems, MAX_ENTRY_BYTES, splitOcrText, writeTexts } from './ocr-intake';
 
 const text = (id: string, textContent: string, sourceName = '扫描'): OcrText => ({

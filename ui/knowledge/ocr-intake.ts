@@ -1,7 +1,7 @@
 import type { KnowledgeBase, KnowledgeEntryRow, KnowledgeImportItem } from '../../common/records/knowledge';
 import type { OcrText } from '../../common/records/ocr';
 import { head } from '../book/layout';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { catLabel } from './categories';
 
 export const MAX_ENTRY_BYTES = 480 * 1024;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { KnowledgeInjectionItem } from '../../common/records/knowledge';
 import { markOutdatedSummary } from '../book/layout';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { categoryShares, trialQuery, usedPercent } from './injection';
 import { fullText, loadRecaps } from './recaps';
 

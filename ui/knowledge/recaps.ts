@@ -1,7 +1,7 @@
 import type { TreeNode } from '../../common/records/node';
 import { isOutdatedSummary } from '../book/layout';
 import { SUMMARY_SUFFIX } from '../book/manuscript';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 const RECAP_TAKE = 3;
 export const RECAP_COLOR = '#7C3AED';

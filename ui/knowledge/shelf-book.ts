@@ -3,7 +3,7 @@ import { CodedError } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { NodeEntry, TreeNode } from '../../common/records/node';
 import type { ShelfEntry, ShelfWorkspaceEntry } from '../../common/records/shelf';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import { type ShelfSection, sectionsOf } from './book-sections';
 import { comparePaths, TEXT_FILE } from './workspace-books';
 

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import type { KnowledgeInjection } from '../../common/records/knowledge';
 import { isBookStatsFresh, subscribeBookStats } from '../book/book-stats';
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 import { trialQuery } from './injection';
 import { loadRecaps, type Recaps } from './recaps';
 

@@ -7,10 +7,10 @@ import type {
   KnowledgeSearchHit,
 } from '../../common/records/knowledge';
 import { applyRemoteProfile, loadBookProfile, profileToInput, saveBookProfile } from '../book/book-profile';
+import { useBookProfile } from '../book/book-state';
 import { syncBookProfileNow } from '../book/profile-sync';
-import { toast, useApp } from '../shell/app-store';
-import { useBookProfile } from '../shell/book-state';
-import { invoke } from '../shell/request';
+import { toast, useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 import { SEARCH_DELAY_MS } from './center';
 import { type ReferenceAction, type ReferenceDeps, saveReference } from './reference-choice';
 

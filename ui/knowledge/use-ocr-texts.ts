@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { OcrText } from '../../common/records/ocr';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import { mergeTexts } from './ocr-intake';
 
 const PAGE_SIZE = 20;

@@ -1,10 +1,10 @@
 /** The shared pickers with this library behind them. */
 
 import type { ComponentProps } from 'react';
-import { GenreRulesToggle as GenreRules } from '../shell/GenreRulesToggle';
-import { PlanStepSkills as StepSkills } from '../shell/PlanStepSkills';
-import { PromptVariantRow as VariantRow } from '../shell/PromptVariantRow';
+import { GenreRulesToggle as GenreRules } from './GenreRulesToggle';
 import { GENRE_LABELS, genreProfileOf } from './genres';
+import { PlanStepSkills as StepSkills } from './PlanStepSkills';
+import { PromptVariantRow as VariantRow } from './PromptVariantRow';
 import { unitVariants, usePromptLibrary } from './prompt-units';
 import { boundSkillKeys, isBindingTarget, loadPlanSkillsOff, savePlanSkillsOff } from './skill-binding';
 

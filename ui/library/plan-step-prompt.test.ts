@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import {
   buildPlanHandoff,
   composeStepPrompt,

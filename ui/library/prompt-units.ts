@@ -3,8 +3,8 @@
 import { useEffect, useState } from 'react';
 import type { PromptLibrary, PromptVariant } from '../../common/records/library';
 import { fieldsOf, isRecord, textOf } from '../../common/values';
-import { invoke } from '../shell/request';
-import { readStored, writeStored } from '../shell/storage';
+import { invoke } from '../state/request';
+import { readStored, writeStored } from '../state/storage';
 
 export type { PromptLibrary, PromptVariant } from '../../common/records/library';
 export { PROMPT_UNITS, type PromptUnit } from './texts/prompt-units';

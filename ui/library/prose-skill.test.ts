@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ProseSkillReply } from '../../common/records/library';
 import { saveBookProfile } from '../book/book-profile';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { loadProseSkill, loadProseState, proseBlock, resetProseSkillCache } from './prose-skill';
 
 const ON: ProseSkillReply = {

@@ -2,7 +2,7 @@
 
 import type { ProseSkillReply, ProseStage } from '../../common/records/library';
 import { subscribeBookProfile } from '../book/book-profile';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 export interface ProseSkillBlock {
   readonly skillKey: string;

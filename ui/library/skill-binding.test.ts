@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import {
   boundSkillBlock,
   boundSkillKeys,

@@ -4,8 +4,8 @@ import type { SkillItem } from '../../common/records/library';
 import { uniqueTexts } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
 import { head } from '../book/layout';
-import type { Invoke } from '../shell/request';
-import { readStored, writeStored } from '../shell/storage';
+import type { Invoke } from '../state/request';
+import { readStored, writeStored } from '../state/storage';
 import { BUILTIN_SKILL, DEFAULT_USAGE, DESLOP_USAGE, USAGE } from './texts/skill-usage';
 
 export { BUILTIN_SKILL } from './texts/skill-usage';

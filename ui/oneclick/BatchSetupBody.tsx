@@ -1,10 +1,10 @@
 import type { BookProfile } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
 import { isUnread } from '../book/known-stats';
+import { AutoSkillsToggle } from '../library/AutoSkillsToggle';
 import { GenreRulesToggle } from '../library/Pickers';
-import { AutoSkillsToggle } from '../shell/AutoSkillsToggle';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { Note } from '../shell/Note';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { Note } from '../widgets/Note';
 import { BatchStageModels } from './BatchStageModels';
 import { type BatchForm, batchPreview, useLatestSettled } from './batch-form';
 import { ProseSkillNote } from './ProseSkillNote';

@@ -1,4 +1,5 @@
-import { StageModelPicker } from '../shell/StageModelPicker';
+import { StageModelPicker } from '../assistant/StageModelPicker';
+import { leaveForSettings } from './one-click-store';
 import styles from './SetupForm.module.css';
 
 /** The stages of a chapter whose assistant the author may choose. */
@@ -15,7 +16,13 @@ export const BatchStageModels = ({ workspaceId, disabled, note = '' }: BatchStag
     <h3>每一步用的助手</h3>
     <div className={styles.models}>
       {BATCH_STAGES.map((stage) => (
-        <StageModelPicker key={stage} workspaceId={workspaceId} stage={stage} disabled={disabled} />
+        <StageModelPicker
+          key={stage}
+          workspaceId={workspaceId}
+          stage={stage}
+          disabled={disabled}
+          onAdd={leaveForSettings}
+        />
       ))}
     </div>
     <p className={styles.dim}>

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { usePlanPresets } from '../library/plan-presets';
-import { TextLink } from '../shell/TextLink';
+import { TextLink } from '../widgets/TextLink';
 import styles from './DirectionPicker.module.css';
 
 interface DirectionPickerProps {

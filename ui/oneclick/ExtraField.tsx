@@ -1,9 +1,9 @@
 import { usePlanPresets } from '../library/plan-presets';
 import { extrasFor } from '../library/preset-library';
-import { toast } from '../shell/app-store';
-import { PresetTextPicker } from '../shell/PresetTextPicker';
-import { TextArea } from '../shell/TextArea';
-import { TextLink } from '../shell/TextLink';
+import { toast } from '../state/app-store';
+import { PresetTextPicker } from '../widgets/PresetTextPicker';
+import { TextArea } from '../widgets/TextArea';
+import { TextLink } from '../widgets/TextLink';
 import { appendExtra, EXTRA_MAX } from './drafts';
 import styles from './SetupForm.module.css';
 

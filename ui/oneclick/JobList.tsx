@@ -1,7 +1,7 @@
-import { fmtDuration } from '../shell/agent-notices';
-import { Disclosure } from '../shell/Disclosure';
-import { IconCheck } from '../shell/icons';
-import { Spinner } from '../shell/Spinner';
+import { fmtDuration } from '../state/agent-notices';
+import { Disclosure } from '../widgets/Disclosure';
+import { IconCheck } from '../widgets/icons';
+import { Spinner } from '../widgets/Spinner';
 import { describeGroup, groupByChapter, stepNameOf } from './chapter-groups';
 import styles from './JobList.module.css';
 import { isFinished, modeOf, nextJob, type OneClickJob, type OneClickRun } from './run-model';

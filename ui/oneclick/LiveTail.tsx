@@ -1,7 +1,7 @@
 import { describeNet } from '../../common/agent/net-state';
 import { useAgentLive } from '../assistant/agent-live';
-import { Spinner } from '../shell/Spinner';
-import { TextLink } from '../shell/TextLink';
+import { Spinner } from '../widgets/Spinner';
+import { TextLink } from '../widgets/TextLink';
 import styles from './LiveTail.module.css';
 
 interface LiveTailProps {

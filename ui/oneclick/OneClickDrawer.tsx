@@ -1,9 +1,9 @@
 import { lazy, Suspense, useState } from 'react';
-import { useBookProfile, useBooks } from '../shell/book-state';
-import { useDrawerConfirmState } from '../shell/confirm';
-import { Drawer } from '../shell/Drawer';
-import { folderText } from '../shell/host-state';
-import { IconSparkles } from '../shell/icons';
+import { useBookProfile, useBooks } from '../book/book-state';
+import { folderText } from '../state/host-state';
+import { useDrawerConfirmState } from '../widgets/confirm';
+import { Drawer } from '../widgets/Drawer';
+import { IconSparkles } from '../widgets/icons';
 import { useOneClick } from './one-click-store';
 import { SetupActions, SetupBody } from './RunSetupView';
 import { RunActions, RunBody } from './RunView';

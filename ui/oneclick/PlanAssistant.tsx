@@ -1,7 +1,8 @@
+import { StageModelPicker } from '../assistant/StageModelPicker';
+import { AutoSkillsToggle } from '../library/AutoSkillsToggle';
 import { GenreRulesToggle } from '../library/Pickers';
 import { defaultPlanPresetFor } from '../library/plan-presets';
-import { AutoSkillsToggle } from '../shell/AutoSkillsToggle';
-import { StageModelPicker } from '../shell/StageModelPicker';
+import { leaveForSettings } from './one-click-store';
 
 interface PlanAssistantProps {
   workspaceId: string;
@@ -37,6 +38,7 @@ export const PlanAssistant = ({
       stage="plan"
       label="这一次用的助手"
       note={note}
+      onAdd={leaveForSettings}
       disabled={disabled}
     />
   </>

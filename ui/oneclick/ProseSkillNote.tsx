@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { loadProseState, type ProseSkillState } from '../library/prose-skill';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import { proseNoteText } from './prose-note';
 
 interface ProseSkillNoteProps {

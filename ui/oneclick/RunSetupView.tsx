@@ -1,6 +1,6 @@
-import { Button } from '../shell/Button';
-import { Note } from '../shell/Note';
-import { TextLink } from '../shell/TextLink';
+import { Button } from '../widgets/Button';
+import { Note } from '../widgets/Note';
+import { TextLink } from '../widgets/TextLink';
 import { BackfillSetupBody } from './BackfillSetupBody';
 import { BatchSetupBody } from './BatchSetupBody';
 import styles from './OneClickDrawer.module.css';

@@ -1,17 +1,18 @@
+import { StageModelPicker } from '../assistant/StageModelPicker';
 import type { BookProfile } from '../book/book-profile';
-import { useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import type { Ask } from '../shell/confirm';
-import { StageModelPicker } from '../shell/StageModelPicker';
-import { TextLink } from '../shell/TextLink';
-import { useNow } from '../shell/use-now';
+import { useApp } from '../state/app-store';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import type { Ask } from '../widgets/confirm';
+import { TextLink } from '../widgets/TextLink';
+import { useNow } from '../widgets/use-now';
 import { BatchStageModels } from './BatchStageModels';
 import { getOneClickEngine } from './background';
 import { JobList } from './JobList';
 import { LiveTail } from './LiveTail';
 import styles from './OneClickDrawer.module.css';
 import { OneClickReview } from './OneClickReview';
+import { leaveForSettings } from './one-click-store';
 import { modeOf, nextJob, type OneClickRun, progressOf, wasInFlight } from './run-model';
 import {
   discardQuestion,
@@ -105,6 +106,7 @@ function Assistants({ run }: { run: OneClickRun }) {
       stage="plan"
       label="这一次用的助手"
       note={ONE_ASSISTANT[state]}
+      onAdd={leaveForSettings}
     />
   );
 }

@@ -1,8 +1,8 @@
 import { usePlanPresets } from '../library/plan-presets';
 import { synopsesFor } from '../library/preset-library';
-import { toast } from '../shell/app-store';
-import { useDrawerConfirm } from '../shell/Drawer';
-import { PresetTextPicker } from '../shell/PresetTextPicker';
+import { toast } from '../state/app-store';
+import { useDrawerConfirm } from '../widgets/Drawer';
+import { PresetTextPicker } from '../widgets/PresetTextPicker';
 
 interface SynopsisPickerProps {
   header: string;

@@ -2,7 +2,7 @@
 
 import { codeOf, messageOf } from '../../common/errors';
 import type { ModelRef } from '../../common/records/shared';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import {
   hashText,
   type JobOf,

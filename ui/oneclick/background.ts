@@ -1,9 +1,9 @@
 /** The one engine of the main window, from sign-in to sign-out. */
 
 import { loadBookProfile } from '../book/book-profile';
-import { loadGlobalRoutes } from '../shell/model-routes';
-import { notifyOnce } from '../shell/notices';
-import { invoke, on } from '../shell/request';
+import { loadGlobalRoutes } from '../state/model-routes';
+import { notifyOnce } from '../state/notices';
+import { invoke, on } from '../state/request';
 import { createOneClickEngine, type OneClickEngine } from './engine';
 import { useOneClick } from './one-click-store';
 import type { OneClickDeps } from './run-context';

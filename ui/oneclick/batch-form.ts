@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import type { BookProfile } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
 import { chapterSummaryPath, isOutdatedSummary } from '../book/layout';
-import { invoke } from '../shell/request';
-import { readStored, writeStored } from '../shell/storage';
+import { invoke } from '../state/request';
+import { readStored, writeStored } from '../state/storage';
 import { type BatchPlan, planBatch } from './run-jobs';
 import { BATCH_DEFAULT, BATCH_SIZES } from './run-model';
 

@@ -6,7 +6,7 @@ import { head } from '../book/layout';
 import { defaultPlanPresetFor } from '../library/plan-presets';
 import { SYNOPSIS_MAX_CHARS } from '../library/synopsis-prompts';
 import { BACKFILL_TAIL_DEFAULT, BACKFILL_TAIL_OPTIONS } from '../settle/backfill';
-import { readStored } from '../shell/storage';
+import { readStored } from '../state/storage';
 
 export const EXTRA_MAX = 600;
 

@@ -8,8 +8,8 @@ import {
   type RouteStage,
   resolveRoute,
   waitForServerRecommended,
-} from '../shell/model-routes';
-import { localDay } from '../shell/time';
+} from '../state/model-routes';
+import { localDay } from '../state/time';
 import { agentRound } from './agent-round';
 import { patchJobs } from './job-run';
 import { useOneClick } from './one-click-store';

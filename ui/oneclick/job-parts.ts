@@ -4,7 +4,7 @@ import type { TreeNode } from '../../common/records/node';
 import type { AnchorCard } from '../book/anchor-card';
 import { invalidateBookStats } from '../book/book-stats';
 import type { LadderCheckOptions } from '../book/growth-check';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import type { JobOutcome, RunContext } from './run-context';
 import { type OneClickJob, type OneClickRun, withJobSkills } from './run-model';
 

@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { useApp } from '../state/app-store';
 import type { OneClickRun, RunMode } from './run-model';
 
 export { isActive, modeOf, type OneClickRun, progressOf } from './run-model';
@@ -25,3 +26,9 @@ export const useOneClick = create<OneClick>()((set) => ({
   open: (openFor, openMode = 'oneclick') => set({ openFor, openMode }),
   close: () => set({ openFor: null }),
 }));
+
+/** The open drawer would cover the page. */
+export function leaveForSettings(): void {
+  useOneClick.getState().close();
+  useApp.getState().setRoute('settings');
+}

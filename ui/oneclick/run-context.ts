@@ -2,7 +2,7 @@
 
 import type { ModelRef } from '../../common/records/shared';
 import type { BookProfile } from '../book/book-profile';
-import type { ModelRoutes, RouteStage } from '../shell/model-routes';
+import type { ModelRoutes, RouteStage } from '../state/model-routes';
 import type { RoundResult } from './agent-round';
 import type { DriverDeps, JobContext, Stopped } from './run-driver';
 import type { OneClickJob, OneClickRun } from './run-model';

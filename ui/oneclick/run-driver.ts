@@ -2,7 +2,7 @@
 
 import { messageOf } from '../../common/errors';
 import { readWritingFile } from '../book/writing-file';
-import type { Invoke, On } from '../shell/request';
+import type { Invoke, On } from '../state/request';
 import {
   type JobOf,
   type JobRun,

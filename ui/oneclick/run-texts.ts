@@ -2,7 +2,7 @@
 
 import type { BookProfile } from '../book/book-profile';
 import { genreRulesFor } from '../library/genres';
-import type { InlineConfirmOptions } from '../shell/confirm';
+import type { InlineConfirmOptions } from '../widgets/confirm';
 import { lastOf, modeOf, nextJob, type OneClickRun, type RunMode } from './run-model';
 
 export const MODE_TITLE: Readonly<Record<RunMode, string>> = {

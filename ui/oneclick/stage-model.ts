@@ -2,15 +2,15 @@
 
 import type { ModelRef } from '../../common/records/shared';
 import type { BookProfile } from '../book/book-profile';
-import { toChatModels } from '../shell/chat-models';
+import { toChatModels } from '../state/chat-models';
 import {
   isRouteAvailable,
   type ModelRoutes,
   type RouteStage,
   resolveRoute,
   waitForServerRecommended,
-} from '../shell/model-routes';
-import type { Invoke } from '../shell/request';
+} from '../state/model-routes';
+import type { Invoke } from '../state/request';
 
 /** The models that this computer's assistant can use now, and the one that it takes by itself. */
 export async function usableModels(invoke: Invoke) {

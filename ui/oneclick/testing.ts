@@ -3,7 +3,7 @@
 import type { AgentDoneEvent } from '../../common/agent/events';
 import type { Pushes } from '../../common/channels';
 import { CodedError } from '../../common/errors';
-import type { Channel, Invoke, On } from '../shell/request';
+import type { Channel, Invoke, On } from '../state/request';
 import { createOneClickEngine } from './engine';
 import { useOneClick } from './one-click-store';
 import type { OneClickDeps, RunNotice } from './run-context';

@@ -1,7 +1,7 @@
 /** Waits for the end of the agent turns that the engine has started. */
 
 import type { AgentDoneEvent } from '../../common/agent/events';
-import type { Invoke, On } from '../shell/request';
+import type { Invoke, On } from '../state/request';
 
 export interface TurnOutcome {
   readonly ok: boolean;

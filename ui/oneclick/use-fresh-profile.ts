@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { syncBookProfileNow } from '../book/profile-sync';
-import { useApp } from '../shell/app-store';
-import { type Invoke, invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { type Invoke, invoke } from '../state/request';
 
 const inBackground = ((channel, payload, options) =>
   invoke(channel, ...([payload, { ...options, background: true }] as never))) as Invoke;

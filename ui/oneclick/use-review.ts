@@ -5,7 +5,7 @@ import { type GrowthLadder, type LadderFinding, parseGrowthLadder, validateLadde
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import { readWritingFile } from '../book/writing-file';
 import { collectBackfillRows, type VerifiedBackfill } from '../settle/backfill';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import { validateOpts } from './job-parts';
 import { modeOf, type OneClickRun } from './run-model';
 

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { messageOf } from '../../common/errors';
+import { useBookProfile, useBookStats } from '../book/book-state';
 import { knownStats } from '../book/known-stats';
 import { canBackfill } from '../book/next-action';
 import { useCatalogueChanges } from '../book/use-catalogue-changes';
-import { useBookProfile, useBookStats } from '../shell/book-state';
 import { getOneClickEngine } from './background';
 import { batchPreview, useBatchForm, useLatestSettled } from './batch-form';
 import type { RunMode } from './run-model';

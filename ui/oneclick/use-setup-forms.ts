@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { defaultPlanPresetFor, usePlanPresets } from '../library/plan-presets';
 import { SYNOPSIS_MAX_CHARS, SYNOPSIS_MIN_CHARS } from '../library/synopsis-prompts';
-import { writeStored } from '../shell/storage';
+import { writeStored } from '../state/storage';
 import { backfillDraftKey, draftKey, hasChosenPreset, loadBackfillDraft, loadDraft } from './drafts';
 import type { BackfillStart, OneClickStart } from './starters';
 

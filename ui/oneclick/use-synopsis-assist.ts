@@ -1,9 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { readWritingFile } from '../book/writing-file';
-import { ensurePromptLibrary, resolveVariantBody } from '../library/prompt-units';
-import { useApp } from '../shell/app-store';
-import { useBookProfile } from '../shell/book-state';
-import { invoke } from '../shell/request';
+import { useBookProfile } from '../book/book-state';
 import {
   agentWaitAction,
   isWaitOver,
@@ -12,7 +8,11 @@ import {
   type ProbeMode,
   recordHandOver,
   useAgentResultWait,
-} from '../shell/result-wait';
+} from '../book/result-wait';
+import { readWritingFile } from '../book/writing-file';
+import { ensurePromptLibrary, resolveVariantBody } from '../library/prompt-units';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 import { readWorkspaceText } from './job-parts';
 import {
   buildSynopsisAssistPrompt,

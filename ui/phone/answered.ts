@@ -6,7 +6,7 @@
 import type { JobContext } from '../../common/records/writing-job';
 import { fieldsOf, listOf } from '../../common/values';
 import { latestCommand } from '../oneclick/run-commands';
-import { readStored, writeStored } from '../shell/storage';
+import { readStored, writeStored } from '../state/storage';
 import type { PhoneAnswer } from './phone-job';
 
 type Question = Pick<JobContext, 'annotationId' | 'replies'>;

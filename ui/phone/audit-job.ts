@@ -11,7 +11,7 @@ import {
 import { replaceFile } from '../chapter/chapter-files';
 import { readChapterText } from '../settle/settle-sources';
 import { chaptersIn } from '../shelf/chapter-range';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { closed, type Job, type PhoneAnswer, written } from './phone-job';
 
 interface AuditJob {

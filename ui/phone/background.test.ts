@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import { saveBookProfile } from '../book/book-profile';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 import { startPhoneLink } from './background';
 import type { startPhoneJobs } from './jobs';
 

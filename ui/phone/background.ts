@@ -5,10 +5,10 @@ import { type BookStats, fetchBookStats, isBookStatsLoading, peekBookStats } fro
 import { syncBookProfileNow } from '../book/profile-sync';
 import { probeFile } from '../book/writing-file';
 import { getOneClickEngine } from '../oneclick/background';
-import { useApp } from '../shell/app-store';
-import { sessionNumber } from '../shell/app-store-session';
-import { notifyOnce } from '../shell/notices';
-import { invoke, on } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { sessionNumber } from '../state/app-store-session';
+import { notifyOnce } from '../state/notices';
+import { invoke, on } from '../state/request';
 import { startCockpitSync } from './cockpit-sync';
 import { startPhoneJobs } from './jobs';
 

@@ -30,7 +30,7 @@ import { redoField, regenerateBlueprint } from '../blueprint/regenerate';
 import { ensureRound, timeOf } from '../blueprint/round';
 import { loadBookProfile, saveBookProfile } from '../book/book-profile';
 import { head } from '../book/layout';
-import { localDay } from '../shell/time';
+import { localDay } from '../state/time';
 import { inspectPhoneStudyBook, phoneStudyBook } from '../studies/phone-book';
 import { type BlueprintDesk, readReferenceDraft } from './blueprint-state';
 import { ensureSeen, need } from './phone-job';

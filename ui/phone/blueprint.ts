@@ -6,7 +6,7 @@ import { appRoundDeps, type RoundDeps } from '../blueprint/round';
 import { phoneBlueprintPath } from '../book/phone-files';
 import { isOnShelfOf } from '../knowledge/workspace-books';
 import { latestCommand } from '../oneclick/run-commands';
-import { localDay } from '../shell/time';
+import { localDay } from '../state/time';
 import { questionName } from './answered';
 import { carryOut } from './blueprint-commands';
 import { type PhoneBlueprintState, readReferenceDraft } from './blueprint-state';

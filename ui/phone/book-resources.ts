@@ -9,7 +9,7 @@ import { type EdgeFilter, filterEdges, layoutEdgeLabels, layoutGraph } from '../
 import type { BookResources } from '../book/resources';
 import { probeFile, readWritingFile } from '../book/writing-file';
 import { latestCommand } from '../oneclick/run-commands';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { closed, type PhoneAnswer, type Replies, waiting, writeJson, written } from './phone-job';
 import {
   chapterStateText,

@@ -16,7 +16,7 @@ import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding'
 import { hashText } from '../oneclick/run-model';
 import { createTurns } from '../oneclick/turns';
 import { type ChapterMaterials, chapterMaterials, localFindings } from '../settle/chapter-materials';
-import type { Invoke, On } from '../shell/request';
+import type { Invoke, On } from '../state/request';
 import { readPhoneChapterExclusions } from './exclusions';
 import type { Job } from './phone-job';
 

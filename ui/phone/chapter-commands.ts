@@ -16,8 +16,8 @@ import { readWritingFile } from '../book/writing-file';
 import { backUpPlan } from '../chapter/chapter-files';
 import type { GeneEntry } from '../chapter/digests';
 import { readChapterField, writeChapterField } from '../chapter/stage-inputs';
-import { loadGlobalRoutes, ROUTE_STAGE_KEYS, saveGlobalRoutes, withStageRoute } from '../shell/model-routes';
-import type { Invoke } from '../shell/request';
+import { loadGlobalRoutes, ROUTE_STAGE_KEYS, saveGlobalRoutes, withStageRoute } from '../state/model-routes';
+import type { Invoke } from '../state/request';
 import { readPhoneChapterExclusions, writePhoneChapterExclusions } from './exclusions';
 import { ensureSeen } from './phone-job';
 

@@ -29,8 +29,8 @@ import {
 } from '../library/method-cards';
 import { hashText } from '../oneclick/run-model';
 import { chapterMaterials, localFindings } from '../settle/chapter-materials';
-import { loadGlobalRoutes, ROUTE_STAGES } from '../shell/model-routes';
-import type { Invoke } from '../shell/request';
+import { loadGlobalRoutes, ROUTE_STAGES } from '../state/model-routes';
+import type { Invoke } from '../state/request';
 import { phoneModelRoutes } from './phone-routes';
 
 const TREE_DEPTH = 6;

@@ -5,7 +5,7 @@ import type { BookProfile } from '../book/book-profile';
 import { phoneChapterPath } from '../book/phone-files';
 import { listMyGenes } from '../chapter/digests';
 import { latestCommand } from '../oneclick/run-commands';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { carryOut } from './chapter-commands';
 import { chapterSnapshot } from './chapter-snapshot';
 import { readPhoneChapterExclusions } from './exclusions';

@@ -25,8 +25,8 @@ import {
 } from '../book/resources';
 import { probeFile } from '../book/writing-file';
 import { useOneClick } from '../oneclick/one-click-store';
-import { subscribeGlobalRoutes, subscribeServerRecommended } from '../shell/model-routes';
-import type { Invoke, On } from '../shell/request';
+import { subscribeGlobalRoutes, subscribeServerRecommended } from '../state/model-routes';
+import type { Invoke, On } from '../state/request';
 import { type CockpitSnapshot, cockpitSnapshot, snapshotWithResourceStatus } from './cockpit';
 import { createCockpitPublisher } from './cockpit-publisher';
 import { phoneModelRoutes } from './phone-routes';

@@ -1,9 +1,11 @@
 /** How a hosted book stands, as the phone shows it without reaching into the book's folder. */
 
 import type { BookStats } from '../book/book-stats';
+import { growthBanners, growthPromptsOf } from '../book/growth-banners';
 import { DRIFT_WARN, MOOD_STREAK_WARN, thrillAdvice } from '../book/ledger-stats';
 import { growthCardLines, type NextAction, nextActionOf } from '../book/next-action';
 import type { BookResources } from '../book/resources';
+import { type BookTodo, todosOf } from '../book/todos';
 import {
   modeOf,
   type OneClickJob,
@@ -12,10 +14,8 @@ import {
   type RunMode,
   type RunState,
 } from '../oneclick/run-model';
-import { localDay } from '../shell/time';
-import { growthBanners, growthPromptsOf } from './growth-banners';
+import { localDay } from '../state/time';
 import { type ResourceBlock, resourceBlock } from './resource-block';
-import { type BookTodo, todosOf } from './todos';
 
 export const COCKPIT_VERSION = 1;
 /** A snapshot must stay below so many characters. */

@@ -1,5 +1,6 @@
 /** Prompts about a book's plans. */
 
+import { growthPromptsOf } from '../book/growth-banners';
 import { checkPlan } from '../book/hook-plan-check';
 import {
   buildPlanCheckPrompt,
@@ -15,13 +16,12 @@ import { phoneHookPlanPath } from '../book/phone-files';
 import { ensurePlanPresets } from '../library/plan-presets';
 import { buildPlanHandoff, composeStepPrompt } from '../library/plan-step-prompt';
 import { boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding';
-import { anchorCardTask } from '../oneclick/anchor-card-task';
+import { anchorCardTask } from '../planning/anchor-card-task';
 import { composePlanningReview } from '../planning/plan-review';
 import { hasContent, loadPlanningSources } from '../planning/plan-sources';
 import { OPENING } from '../planning/plan-states';
-import { localDay } from '../shell/time';
+import { localDay } from '../state/time';
 import { type ComposeDeps, type ComposedPrompt, skillNames } from './compose';
-import { growthPromptsOf } from './growth-banners';
 import { JobRejected } from './job-rejected';
 import { type Job, writeJson } from './phone-job';
 

@@ -3,9 +3,9 @@
 import { jobModelRef } from '../../common/jobs/marker';
 import type { CoverSize } from '../../common/records/cover';
 import { bookCoverPreviewPath } from '../book/phone-files';
+import { composeCover } from '../cover/cover-compose';
 import { latestCommand } from '../oneclick/run-commands';
-import { composeCover } from '../shelf/cover-compose';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { closed, type Job, type PhoneAnswer, type Replies, waiting, written } from './phone-job';
 
 interface CoverJob {

@@ -16,7 +16,7 @@ import { MAX_PLAN_HOOKS, MAX_PLAN_THRILLS, type PlanThrill } from '../book/plan-
 import { THRILL_HEADER, thrillsToMarkdown } from '../book/thrill-plan';
 import { readWritingFile } from '../book/writing-file';
 import { latestCommand } from '../oneclick/run-commands';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import {
   type HookPlanSelection,
   type PhoneHookPlanReviewState,

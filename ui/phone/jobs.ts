@@ -11,7 +11,7 @@ import type {
 } from '../../common/records/writing-job';
 import { useOneClick } from '../oneclick/one-click-store';
 import { latestCommand } from '../oneclick/run-commands';
-import { loadGlobalRoutes, resolveRoute, waitForServerRecommended } from '../shell/model-routes';
+import { loadGlobalRoutes, resolveRoute, waitForServerRecommended } from '../state/model-routes';
 import { answerOnce, answerTo, keepAnswer } from './answered';
 import { runEngineJob } from './engine-runs';
 import { tellFinished } from './finished-notices';

@@ -1,9 +1,9 @@
 import type { BookProfile } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
 import type { OneClickEngine } from '../oneclick/engine';
-import type { SettleTarget } from '../shell/app-store-tabs';
-import type { Notice } from '../shell/notices';
-import type { Invoke, On } from '../shell/request';
+import type { SettleTarget } from '../state/app-store-tabs';
+import type { Notice } from '../state/notices';
+import type { Invoke, On } from '../state/request';
 
 /** What the phone's jobs need of the window. */
 export interface PhoneDeps {

@@ -4,7 +4,7 @@ import type { JobContext, WritingJob, WritingJobKind } from '../../common/record
 import { type Fields, isRecord } from '../../common/values';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
-import type { Arg, Invoke } from '../shell/request';
+import type { Arg, Invoke } from '../state/request';
 
 export type Job<Kind extends WritingJobKind> = Extract<WritingJob, { readonly kind: Kind }>;
 export type Replies = JobContext['replies'];

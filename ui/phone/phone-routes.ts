@@ -1,8 +1,8 @@
 import type { AgentProvidersView } from '../../common/records/provider';
 import type { ModelRef } from '../../common/records/shared';
 import type { BookProfile } from '../book/book-profile';
-import { loadGlobalRoutes, ROUTE_STAGE_KEYS, type RouteStage, routeKey } from '../shell/model-routes';
-import { stageModelState } from '../shell/stage-model';
+import { loadGlobalRoutes, ROUTE_STAGE_KEYS, type RouteStage, routeKey } from '../state/model-routes';
+import { stageModelState } from '../state/stage-model';
 
 interface PhoneModelRoutes {
   /** The models to choose from. */

@@ -1,10 +1,10 @@
 /** Keeps the short-story topics that the assistant has found, for the phone to show. */
 
 import { shortRadarPath } from '../book/phone-files';
-import type { Invoke } from '../shell/request';
 import { pickFrom } from '../short/category';
 import { parseShortRadar, radarToIdea, shortRadarWarnings } from '../short/radar';
 import { anyShortTaxonomy } from '../short/taxonomy';
+import type { Invoke } from '../state/request';
 import { closed, type Job, type PhoneAnswer, writeJson, written } from './phone-job';
 
 export async function organiseRadar(

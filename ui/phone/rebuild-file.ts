@@ -12,7 +12,7 @@ import {
   type ItemList,
   type RebuildReviewRow,
 } from '../settle/rebuild-review';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { indicesIn, readJson, writeJson } from './phone-job';
 
 type Indices = readonly number[];

@@ -19,6 +19,7 @@ import {
   phoneRebuildResultPath,
   phoneRebuildSnapshotPath,
 } from '../book/phone-files';
+import { textFingerprint } from '../book/result-wait';
 import { emptyDone, type SettleSelection } from '../book/settlement';
 import { readWritingFile } from '../book/writing-file';
 import { isPending, replaceFile } from '../chapter/chapter-files';
@@ -35,8 +36,7 @@ import { buildRebuildPrompt, rebuildHookOf } from '../settle/rebuild-prompt';
 import { parseRebuildResult } from '../settle/rebuild-result';
 import { buildReview, type RebuildReviewRow } from '../settle/rebuild-review';
 import { loadSettleBookSources, loadSettlePlanningSources, readChapterText } from '../settle/settle-sources';
-import type { Invoke } from '../shell/request';
-import { textFingerprint } from '../shell/result-wait';
+import type { Invoke } from '../state/request';
 import {
   closed,
   commandOf,

@@ -5,7 +5,7 @@ import type { Fields } from '../../common/values';
 import { isPhoneJobId, phoneBookPartsDir, phoneShelfPath } from '../book/phone-files';
 import { isOnShelfOf, workspaceBookChoice } from '../knowledge/workspace-books';
 import { latestCommand } from '../oneclick/run-commands';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { questionName } from './answered';
 import {
   closed,

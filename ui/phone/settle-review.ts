@@ -6,6 +6,7 @@ import { invalidateBookStats } from '../book/book-stats';
 import { settlePendingPath } from '../book/layout';
 import { phoneSettleReviewPath } from '../book/phone-files';
 import { invalidateBookResources } from '../book/resources';
+import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';
 import {
   emptyDone,
@@ -22,8 +23,7 @@ import { tallyText } from '../settle/settle-apply';
 import { parseSettleRaw, settleResultHasContent } from '../settle/settle-result';
 import { reviewItemError } from '../settle/settle-review';
 import { loadSettleSources, type SettleSources } from '../settle/settle-sources';
-import type { Invoke } from '../shell/request';
-import { textFingerprint } from '../shell/result-wait';
+import type { Invoke } from '../state/request';
 import { questionName } from './answered';
 import {
   closed,

@@ -1,7 +1,7 @@
 /** The reference shelf as the phone sees it. */
 
 import type { ShelfEntry, ShelfFolder } from '../../common/records/shelf';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import type { NameCandidate } from '../studies/names';
 import type { StudyBookSelection } from '../studies/phone-book';
 import type { PhonePersonaEvidence, PhonePersonaReview } from '../studies/phone-persona';

@@ -2,9 +2,9 @@
 
 import type { Fields } from '../../common/values';
 import { phoneStyleManualPath, phoneStylePromptPath } from '../book/phone-files';
+import { textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
-import { textFingerprint } from '../shell/result-wait';
 import { BUDGETS } from '../studies/evidence';
 import { inspectPhoneStudyBook } from '../studies/phone-book';
 import {

@@ -8,12 +8,6 @@ import { readWorkspaceText } from '../oneclick/job-parts';
 import { latestCommand } from '../oneclick/run-commands';
 import { ensureShortEngine } from '../short/background';
 import type { ShortEngine } from '../short/engine';
-import {
-  shortNoRunReply,
-  shortNotStartedReply,
-  shortProgressText,
-  shortReplyBody,
-} from '../short/phone-replies';
 import { canRerun, isActive, jobById, type ShortRun, seedChoosing, shortModelRef } from '../short/run-model';
 import { useShortStory } from '../short/short-store';
 import { saveShortMeta } from '../short/story-profile';
@@ -23,6 +17,7 @@ import { applyShortCommand } from './apply-short-command';
 import type { EngineRuns } from './engine-runs';
 import type { PhoneDeps } from './phone-deps';
 import { closed, type PhoneAnswer, waiting } from './phone-job';
+import { shortNoRunReply, shortNotStartedReply, shortProgressText, shortReplyBody } from './phone-replies';
 import type { ReadFile } from './run-replies';
 import { type ShortStoryJob, startStory } from './short-starts';
 

@@ -1,12 +1,12 @@
 /** Begins a short story that the phone asks for, in a workspace of its own. */
 
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import type { Invoke } from '../shell/request';
 import type { ShortEngine } from '../short/engine';
 import { shortFolder, UNTITLED } from '../short/folder';
 import { shortModelRef } from '../short/run-model';
 import { taxonomyPickOf } from '../short/short-books';
 import { rememberStory } from '../short/story-profile';
+import type { Invoke } from '../state/request';
 import type { Job } from './phone-job';
 
 export type ShortStoryJob = Job<

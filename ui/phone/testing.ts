@@ -3,7 +3,7 @@
 import type { JobContext, WritingJob, WritingJobMessage } from '../../common/records/writing-job';
 import { MemoryStorage } from '../oneclick/testing';
 import { memoryBook } from '../settle/testing';
-import type { Invoke, On } from '../shell/request';
+import type { Invoke, On } from '../state/request';
 import { startPhoneJobs } from './jobs';
 import type { PhoneDeps } from './phone-deps';
 

@@ -3,7 +3,7 @@ import { loadBookProfile } from '../book/book-profile';
 import { loadChapterPlan } from '../book/scene-plan';
 import { MemoryStorage } from '../oneclick/testing';
 import { memoryBook } from '../settle/testing';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { carryOut as changeChapter } from './chapter-commands';
 import { readPhoneChapterExclusions } from './exclusions';
 import { runPhoneHookPlanReview } from './hook-plan-review';

@@ -2,9 +2,9 @@ import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { loadBookProfile } from '../book/book-profile';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
 import styles from './BookPlanningCenter.module.css';
 import { loadPlanStates, OPENING, type PlanStates, planSummary, stateLabel } from './plan-states';
 

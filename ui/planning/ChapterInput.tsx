@@ -1,5 +1,5 @@
 import { MAX_CHAPTER } from '../book/plan-rows';
-import { TextField } from '../shell/TextField';
+import { TextField } from '../widgets/TextField';
 import styles from './ChapterInput.module.css';
 
 /** The chapter that was typed: whole, within what a book can have, or none. */

@@ -1,15 +1,15 @@
 import type { HookKind } from '../../common/records/hooks';
 import { HOOK_KIND_HINT, HOOK_KIND_LABEL, HOOK_KINDS, type PlanHook } from '../book/plan-rows';
 import type { PresetHook } from '../library/plan-presets';
-import { Badge } from '../shell/Badge';
-import { useDrawerConfirm } from '../shell/Drawer';
-import { IconButton } from '../shell/IconButton';
-import { IconTrash } from '../shell/icons';
-import { PresetTextPicker } from '../shell/PresetTextPicker';
-import { Seg } from '../shell/Seg';
-import { SelectPopover } from '../shell/SelectPopover';
-import { TextArea } from '../shell/TextArea';
-import { TextField } from '../shell/TextField';
+import { Badge } from '../widgets/Badge';
+import { useDrawerConfirm } from '../widgets/Drawer';
+import { IconButton } from '../widgets/IconButton';
+import { IconTrash } from '../widgets/icons';
+import { PresetTextPicker } from '../widgets/PresetTextPicker';
+import { Seg } from '../widgets/Seg';
+import { SelectPopover } from '../widgets/SelectPopover';
+import { TextArea } from '../widgets/TextArea';
+import { TextField } from '../widgets/TextField';
 import { ChapterInput } from './ChapterInput';
 import styles from './HookPlan.module.css';
 

@@ -1,8 +1,8 @@
 import { HOOK_KIND_LABEL, HOOK_KINDS } from '../book/plan-rows';
-import { Seg } from '../shell/Seg';
-import { SelectPopover } from '../shell/SelectPopover';
-import { TextArea } from '../shell/TextArea';
-import { TextField } from '../shell/TextField';
+import { Seg } from '../widgets/Seg';
+import { SelectPopover } from '../widgets/SelectPopover';
+import { TextArea } from '../widgets/TextArea';
+import { TextField } from '../widgets/TextField';
 import { ChapterInput } from './ChapterInput';
 import styles from './HookForm.module.css';
 import type { HookFields } from './hook-ledger';

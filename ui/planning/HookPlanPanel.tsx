@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
-import { Button } from '../shell/Button';
-import { useDrawerConfirmState } from '../shell/confirm';
-import { Drawer } from '../shell/Drawer';
-import { EmptyState } from '../shell/EmptyState';
-import { IconSparkles } from '../shell/icons';
-import { useLeaveGuard } from '../shell/use-leave-guard';
+import { useLeaveGuard } from '../state/use-leave-guard';
+import { Button } from '../widgets/Button';
+import { useDrawerConfirmState } from '../widgets/confirm';
+import { Drawer } from '../widgets/Drawer';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconSparkles } from '../widgets/icons';
 import styles from './HookPlan.module.css';
 import { PlanBanners } from './PlanBanners';
 import { CheckSection, DueSuggestions } from './PlanChecks';

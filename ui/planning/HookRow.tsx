@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import type { HookDto } from '../../common/records/hooks';
 import { HOOK_PRIORITY_LABEL } from '../book/plan-rows';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { IconButton } from '../shell/IconButton';
-import { IconCheck, IconEdit, IconTrash } from '../shell/icons';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { IconButton } from '../widgets/IconButton';
+import { IconCheck, IconEdit, IconTrash } from '../widgets/icons';
 import styles from './HookLedger.module.css';
 import { agePercent, kindLabel, STATUS_LABEL, staleOf } from './hook-ledger';
 import type { RowAct } from './row-act';

@@ -1,5 +1,5 @@
 import { STALE_DANGER, STALE_WARN } from '../book/hook-stats';
-import { Button } from '../shell/Button';
+import { Button } from '../widgets/Button';
 import { ChapterInput } from './ChapterInput';
 import styles from './HookLedger.module.css';
 import { STATUS_LABEL, tallyLedger } from './hook-ledger';

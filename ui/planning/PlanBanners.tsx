@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { Button } from '../shell/Button';
-import { IconAlert, IconSparkles } from '../shell/icons';
+import { Button } from '../widgets/Button';
+import { IconAlert, IconSparkles } from '../widgets/icons';
 import styles from './HookPlan.module.css';
 import type { HookPlanView } from './use-hook-plan';
 

@@ -1,11 +1,11 @@
 /** What is said of a plan: by this computer at once, by the assistant when asked. */
 
 import type { PlanIssue } from '../book/hook-plan';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Checkbox } from '../shell/Checkbox';
-import { Disclosure } from '../shell/Disclosure';
-import { IconCheck } from '../shell/icons';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Checkbox } from '../widgets/Checkbox';
+import { Disclosure } from '../widgets/Disclosure';
+import { IconCheck } from '../widgets/icons';
 import styles from './HookPlan.module.css';
 import type { HookPlanView } from './use-hook-plan';
 

@@ -1,11 +1,11 @@
 import { type ReactNode, useState } from 'react';
 import { SkillPickerPopover } from '../assistant/SkillPickerPopover';
 import { OcrReferencePicker } from '../knowledge/OcrReferencePicker';
-import { Button } from '../shell/Button';
-import { Checkbox } from '../shell/Checkbox';
-import { Disclosure } from '../shell/Disclosure';
-import { Note } from '../shell/Note';
-import { TextArea } from '../shell/TextArea';
+import { Button } from '../widgets/Button';
+import { Checkbox } from '../widgets/Checkbox';
+import { Disclosure } from '../widgets/Disclosure';
+import { Note } from '../widgets/Note';
+import { TextArea } from '../widgets/TextArea';
 import styles from './PlanWizard.module.css';
 import { contextChanges } from './plan-context';
 import type { WizardSession } from './wizard-session';

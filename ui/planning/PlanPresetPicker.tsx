@@ -6,12 +6,12 @@ import {
   type PresetSeed,
   usePlanPresets,
 } from '../library/plan-presets';
-import { toast } from '../shell/app-store';
-import { Disclosure } from '../shell/Disclosure';
-import { useDrawerConfirm } from '../shell/Drawer';
-import { PresetTextPicker } from '../shell/PresetTextPicker';
-import { SelectPopover } from '../shell/SelectPopover';
-import { TextArea } from '../shell/TextArea';
+import { toast } from '../state/app-store';
+import { Disclosure } from '../widgets/Disclosure';
+import { useDrawerConfirm } from '../widgets/Drawer';
+import { PresetTextPicker } from '../widgets/PresetTextPicker';
+import { SelectPopover } from '../widgets/SelectPopover';
+import { TextArea } from '../widgets/TextArea';
 import styles from './PlanPresetPicker.module.css';
 
 const IDEA_CHARS = 600;

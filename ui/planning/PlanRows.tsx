@@ -3,8 +3,8 @@
 import type { ReactNode } from 'react';
 import { MAX_PLAN_HOOKS, MAX_PLAN_THRILLS } from '../book/plan-rows';
 import { usePlanPresets } from '../library/plan-presets';
-import { Button } from '../shell/Button';
-import { IconPlus } from '../shell/icons';
+import { Button } from '../widgets/Button';
+import { IconPlus } from '../widgets/icons';
 import { HookCard } from './HookCard';
 import styles from './HookPlan.module.css';
 import { ThrillKinds, ThrillRow } from './ThrillRow';

@@ -2,9 +2,9 @@
 
 import type { ReactNode } from 'react';
 import { PLAN_EXPLAIN } from '../book/plan-rows';
-import { Button } from '../shell/Button';
-import { Disclosure } from '../shell/Disclosure';
-import { IconSparkles } from '../shell/icons';
+import { Button } from '../widgets/Button';
+import { Disclosure } from '../widgets/Disclosure';
+import { IconSparkles } from '../widgets/icons';
 import styles from './HookPlan.module.css';
 import { writtenChapters } from './hook-plan-session';
 import type { HookPlanView } from './use-hook-plan';

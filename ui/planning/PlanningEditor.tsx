@@ -1,8 +1,8 @@
 import type { Ref } from 'react';
-import { Button } from '../shell/Button';
-import { IconSparkles } from '../shell/icons';
-import { StageModelPicker } from '../shell/StageModelPicker';
-import { TextArea } from '../shell/TextArea';
+import { StageModelPicker } from '../assistant/StageModelPicker';
+import { Button } from '../widgets/Button';
+import { IconSparkles } from '../widgets/icons';
+import { TextArea } from '../widgets/TextArea';
 import styles from './BookPlanning.module.css';
 import { OPENING } from './plan-states';
 import { fileLabel } from './planning-rules';

@@ -1,6 +1,6 @@
 import { useId } from 'react';
-import { Button } from '../shell/Button';
-import { TextField } from '../shell/TextField';
+import { Button } from '../widgets/Button';
+import { TextField } from '../widgets/TextField';
 import styles from './HookLedger.module.css';
 import { ACTS, type RowAct } from './row-act';
 

@@ -1,8 +1,8 @@
 import { PLAN_LEVEL_LABEL, type PlanThrill } from '../book/plan-rows';
-import { IconButton } from '../shell/IconButton';
-import { IconTrash } from '../shell/icons';
-import { Seg } from '../shell/Seg';
-import { TextField } from '../shell/TextField';
+import { IconButton } from '../widgets/IconButton';
+import { IconTrash } from '../widgets/icons';
+import { Seg } from '../widgets/Seg';
+import { TextField } from '../widgets/TextField';
 import { ChapterInput } from './ChapterInput';
 import { ExampleBadge } from './HookCard';
 import styles from './HookPlan.module.css';

@@ -30,11 +30,11 @@ import {
   writeStub,
 } from '../book/hook-plan-prompts';
 import { emptyPlan, type HookPlan, type PlanHook } from '../book/plan-rows';
+import type { ProbeMode } from '../book/result-wait';
+import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../book/text-draft';
 import { boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding';
-import type { AppState } from '../shell/app-store';
-import type { Invoke } from '../shell/request';
-import type { ProbeMode } from '../shell/result-wait';
-import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../shell/text-draft';
+import type { AppState } from '../state/app-store';
+import type { Invoke } from '../state/request';
 import { type HookPlanJob, RESULT_PATH, readJob, writeJob } from './hook-plan-job';
 import { createPlanTable } from './plan-table';
 import { rebasePlan } from './rebase-plan';

@@ -1,7 +1,7 @@
 /** What was typed for the current step of a plan, kept on this computer until the step is done. */
 
 import { isRecord } from '../../common/values';
-import { readStored, writeStored } from '../shell/storage';
+import { readStored, writeStored } from '../state/storage';
 
 export interface PlanInputDraft {
   /** The plan's step for which it was typed. */

@@ -5,8 +5,8 @@ import type { HookDto } from '../../common/records/hooks';
 import { loadBookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
 import { deriveManuscript } from '../book/manuscript';
-import type { AppState } from '../shell/app-store';
-import type { Invoke } from '../shell/request';
+import type { AppState } from '../state/app-store';
+import type { Invoke } from '../state/request';
 import { type HookLists, splitHookList } from './hook-ledger';
 
 const TREE_DEPTH = 6;

@@ -4,7 +4,7 @@ import type { NovelPlanStep } from '../../common/records/plan';
 import type { BookProfile } from '../book/book-profile';
 import { planningReviewPath } from '../book/layout';
 import { composeStepPrompt } from '../library/plan-step-prompt';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 /** Parts the suggested text from the report on it. */
 const MARKER = '<!-- 规划核对说明 -->';

@@ -5,7 +5,7 @@ import type { FileText, TreeNode } from '../../common/records/node';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { stepResultPath } from '../book/layout';
 import { findNodeByPath } from '../knowledge/shelf-book';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { readPlanningFile } from './planning-file';
 
 export const IN_RECORD = '规划记录';

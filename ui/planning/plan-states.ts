@@ -6,7 +6,7 @@ import { deriveManuscript } from '../book/manuscript';
 import { splitChapterText } from '../chapter/chapter-text';
 import { findNodeByPath } from '../knowledge/shelf-book';
 import { openingPath } from '../library/plan-step-prompt';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { loadPlanningSources, type StepState, stepStateOf } from './plan-sources';
 import { readPlanningFile } from './planning-file';
 

@@ -3,7 +3,7 @@
 import { codeOf } from '../../common/errors';
 import type { FileText, TreeNode } from '../../common/records/node';
 import { findNodeByPath } from '../knowledge/shelf-book';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 const READ = { readOnly: true };
 const TREE_DEPTH = 6;

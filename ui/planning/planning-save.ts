@@ -3,7 +3,7 @@
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { LADDER_KB_TITLE, LADDER_PATH, ladderKbSummary, parseGrowthLadder } from '../book/growth';
 import { planBackupPath } from '../book/layout';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { hasContent, IN_CANON, IN_FILE, IN_RECORD, type PlanningSource } from './plan-sources';
 import { backupText, dependentsOf } from './planning-rules';
 

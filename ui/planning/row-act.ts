@@ -1,7 +1,7 @@
 /** The steps at a hook's row that ask for a word first. */
 
 import { chapterNo } from '../book/plan-rows';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 export interface RowAct {
   readonly hookId: string;

@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { checkPlan, type PlanIssue, planSignature, writablePlan } from '../book/hook-plan';
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
-import { useAgentResultWait } from '../shell/result-wait';
+import { useAgentResultWait } from '../book/result-wait';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 import { createHookPlanSession, type HookPlanState, isDirty, writtenChapters } from './hook-plan-session';
 
 const countRows = ({ hooks, thrills }: HookPlanState['plan']) => hooks.length + thrills.length;

@@ -4,6 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { loadBookProfile } from '../book/book-profile';
 import { head } from '../book/layout';
+import { makePlanWaitStore, recordHandOver, verdictOf } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import {
   defaultPlanPresetFor,
@@ -20,10 +21,9 @@ import {
   landOpeningChapter,
   sendPlanTask,
 } from '../library/plan-step-prompt';
-import { anchorCardTask } from '../oneclick/anchor-card-task';
-import type { AppState } from '../shell/app-store';
-import { copyText } from '../shell/copy-text';
-import { makePlanWaitStore, recordHandOver, verdictOf } from '../shell/result-wait';
+import type { AppState } from '../state/app-store';
+import { copyText } from '../state/copy-text';
+import { anchorCardTask } from './anchor-card-task';
 import { readInputDraft, saveInputDraft } from './input-draft';
 import { contextChanges, contextOf, emptyShelf } from './plan-context';
 import { OPENING } from './plan-states';

@@ -1,11 +1,11 @@
 /** The state of the wizard that plans a new novel. */
 
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
+import type { PlanWaitRecord } from '../book/result-wait';
 import type { PlanPresetChoice } from '../library/plan-presets';
-import type { AppState } from '../shell/app-store';
-import type { Ask } from '../shell/confirm';
-import type { Invoke } from '../shell/request';
-import type { PlanWaitRecord } from '../shell/result-wait';
+import type { AppState } from '../state/app-store';
+import type { Invoke } from '../state/request';
+import type { Ask } from '../widgets/confirm';
 import type { PlanContext, PlanShelf } from './plan-context';
 
 export const HINT_CHARS = 600;

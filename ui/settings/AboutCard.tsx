@@ -1,10 +1,10 @@
 import type { AppVersions } from '../../common/records/app';
-import { toast, useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Card } from '../shell/Card';
-import { IconCheck } from '../shell/icons';
-import { invoke } from '../shell/request';
+import { toast, useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Card } from '../widgets/Card';
+import { IconCheck } from '../widgets/icons';
 import { SettingRow } from './SettingRow';
 import { useStep } from './use-step';
 

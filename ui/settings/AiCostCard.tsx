@@ -1,8 +1,8 @@
 import { messageOf } from '../../common/errors';
 import type { UsageDay, UsageToday } from '../../common/records/usage';
-import { fmtPoints, resetHint } from '../shell/amounts';
-import { Card } from '../shell/Card';
-import { invoke } from '../shell/request';
+import { fmtPoints, resetHint } from '../state/amounts';
+import { invoke } from '../state/request';
+import { Card } from '../widgets/Card';
 import { UsageBar } from './UsageBar';
 import styles from './usage.module.css';
 import { firstDayOfWeek, pointsShare } from './usage-texts';

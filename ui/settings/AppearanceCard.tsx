@@ -1,12 +1,6 @@
 import { useState } from 'react';
 import '../startup/globals';
 import type { ClientSettings, Theme } from '../../common/records/settings';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { Card } from '../shell/Card';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { bridge, invoke } from '../shell/request';
-import { Seg } from '../shell/Seg';
 import {
   loadSplashSkin,
   SKIN_BLOOM_STONE,
@@ -18,6 +12,12 @@ import {
   type SplashSkin,
   saveSplashSkin,
 } from '../startup/skins';
+import { useApp } from '../state/app-store';
+import { bridge, invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { Card } from '../widgets/Card';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { Seg } from '../widgets/Seg';
 import styles from './AppearanceCard.module.css';
 import { SettingRow } from './SettingRow';
 import type { EditSettings } from './use-settings-draft';

@@ -1,6 +1,6 @@
 import type { ClientSettings } from '../../common/records/settings';
-import { Card } from '../shell/Card';
-import { Switch } from '../shell/Switch';
+import { Card } from '../widgets/Card';
+import { Switch } from '../widgets/Switch';
 import styles from './BehaviourCard.module.css';
 import type { EditSettings } from './use-settings-draft';
 

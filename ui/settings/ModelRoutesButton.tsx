@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { Button } from '../shell/Button';
-import { useBookProfile } from '../shell/book-state';
-import { IconZap } from '../shell/icons';
-import { countRouted, loadGlobalRoutes } from '../shell/model-routes';
+import { useBookProfile } from '../book/book-state';
+import { countRouted, loadGlobalRoutes } from '../state/model-routes';
+import { Button } from '../widgets/Button';
+import { IconZap } from '../widgets/icons';
 import { ModelRoutesDrawer } from './ModelRoutesDrawer';
 
 /** Opens the routes of the stages, and says how many stages have one. */

@@ -3,8 +3,8 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { loadBookProfile, saveBookProfile } from '../book/book-profile';
-import { useApp } from '../shell/app-store';
-import { loadGlobalRoutes, saveGlobalRoutes } from '../shell/model-routes';
+import { useApp } from '../state/app-store';
+import { loadGlobalRoutes, saveGlobalRoutes } from '../state/model-routes';
 import { ModelRoutesDrawer } from './ModelRoutesDrawer';
 
 const BOOK = 'book';

@@ -1,12 +1,8 @@
 import { useEffect, useState } from 'react';
 import { modelRefOf } from '../../common/model-ref';
 import { loadBookProfile, saveBookProfile } from '../book/book-profile';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { type ChatModel, toChatModels } from '../shell/chat-models';
-import { Drawer } from '../shell/Drawer';
-import { EmptyState } from '../shell/EmptyState';
-import { IconAlert } from '../shell/icons';
+import { useApp } from '../state/app-store';
+import { type ChatModel, toChatModels } from '../state/chat-models';
 import {
   countRouted,
   loadGlobalRoutes,
@@ -16,10 +12,14 @@ import {
   sanitizeRoutes,
   saveGlobalRoutes,
   withStageRoute,
-} from '../shell/model-routes';
-import { invoke } from '../shell/request';
-import { Seg } from '../shell/Seg';
-import { SelectPopover } from '../shell/SelectPopover';
+} from '../state/model-routes';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { Drawer } from '../widgets/Drawer';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconAlert } from '../widgets/icons';
+import { Seg } from '../widgets/Seg';
+import { SelectPopover } from '../widgets/SelectPopover';
 import styles from './ModelRoutesDrawer.module.css';
 import { type RouteScope, type StageChoice, stageChoice } from './route-options';
 

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { type Icon, IconHardDrive, IconLaptop, IconRobot, IconSettings, IconShield } from '../shell/icons';
-import { PageHead } from '../shell/PageHead';
-import { bridge, invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { bridge, invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { type Icon, IconHardDrive, IconLaptop, IconRobot, IconSettings, IconShield } from '../widgets/icons';
+import { PageHead } from '../widgets/PageHead';
 import { AboutCard } from './AboutCard';
 import { AiCostCard } from './AiCostCard';
 import { AppearanceCard } from './AppearanceCard';

@@ -1,7 +1,7 @@
 import { messageOf } from '../../common/errors';
-import { resetHint } from '../shell/amounts';
-import { Card } from '../shell/Card';
-import { invoke } from '../shell/request';
+import { resetHint } from '../state/amounts';
+import { invoke } from '../state/request';
+import { Card } from '../widgets/Card';
 import { UsageBar } from './UsageBar';
 import styles from './usage.module.css';
 import { fmtTrafficBytes, trafficRateText, trafficShare } from './usage-texts';

@@ -1,4 +1,4 @@
-import { Progress } from '../shell/Progress';
+import { Progress } from '../widgets/Progress';
 import styles from './UsageBar.module.css';
 
 /** From this share on the allowance is nearly gone. */

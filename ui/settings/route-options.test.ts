@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import type { ChatModel } from '../shell/chat-models';
+import type { ChatModel } from '../state/chat-models';
 import { stageChoice } from './route-options';
 
 const ref = { providerId: 'p', modelId: 'lab/writer' };

@@ -1,8 +1,8 @@
 import type { ModelRef } from '../../common/records/shared';
-import type { ChatModel } from '../shell/chat-models';
-import { isRouteAvailable, type ModelRoutes, type RouteStage, routeKey } from '../shell/model-routes';
-import type { SelectOption } from '../shell/SelectPopover';
-import { assistantDisplayText } from '../shell/wording';
+import type { ChatModel } from '../state/chat-models';
+import { isRouteAvailable, type ModelRoutes, type RouteStage, routeKey } from '../state/model-routes';
+import { assistantDisplayText } from '../state/wording';
+import type { SelectOption } from '../widgets/SelectPopover';
 
 export type RouteScope = 'book' | 'global';
 

@@ -1,6 +1,6 @@
 import type { TrafficToday, TrafficWindow, UsageToday } from '../../common/records/usage';
 import { pad2 } from '../../common/text';
-import { DAY, localDay } from '../shell/time';
+import { DAY, localDay } from '../state/time';
 
 /** A byte count in decimal units: "1.50 MB", "1.0 KB", "999 B". */
 export function fmtTrafficBytes(bytes: number): string {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { ClientSettings } from '../../common/records/settings';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 import { changesOf, rebaseDraft } from './draft';
 import { useStep } from './use-step';
 

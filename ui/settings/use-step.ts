@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 
 /**
  * One step at a time: while a step runs, another one is dropped. `running` names it; a failure becomes

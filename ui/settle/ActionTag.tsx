@@ -1,5 +1,5 @@
 import { ACTION_LABEL } from '../book/settlement';
-import { Badge } from '../shell/Badge';
+import { Badge } from '../widgets/Badge';
 
 const ACTION_TONE: Readonly<Record<string, 'ok' | 'warn'>> = { resolve: 'ok', advance: 'warn' };
 

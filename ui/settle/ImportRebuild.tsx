@@ -1,23 +1,23 @@
-import { type ReactNode, useCallback } from 'react';
+import { useCallback } from 'react';
 import { useBookModel } from '../book/book-model';
 import { useBookNav } from '../book/book-nav';
+import { useBookProfile, useWriteWorkspace } from '../book/book-state';
 import { invalidateBookStats } from '../book/book-stats';
 import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
-import { BookBar } from '../shelf/BookBar';
-import { Button } from '../shell/Button';
-import { useBookProfile, useWriteWorkspace } from '../shell/book-state';
-import { EmptyState } from '../shell/EmptyState';
-import { IconBook, IconRefresh } from '../shell/icons';
-import { Note } from '../shell/Note';
-import { PageHead } from '../shell/PageHead';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconBook, IconRefresh } from '../widgets/icons';
+import { Note } from '../widgets/Note';
+import { PageHead } from '../widgets/PageHead';
 import styles from './ChapterSettlePage.module.css';
 import { ImportPanel } from './ImportPanel';
 import { RebuildPanel } from './RebuildPanel';
 import { isHostedHere } from './rebuild-flow';
+import type { SettleModeProps } from './SettleModeTabs';
 
 /** Takes in a book that was written elsewhere: its chapters first, then what the ledgers should know of them. */
-export function ImportRebuild({ tabs }: { tabs: ReactNode }) {
+export function ImportRebuild({ bookBar, tabs }: SettleModeProps) {
   const { workspaceId, workspace } = useWriteWorkspace();
   const [profile] = useBookProfile(workspaceId);
   const model = useBookModel(workspaceId, profile);
@@ -52,7 +52,7 @@ export function ImportRebuild({ tabs }: { tabs: ReactNode }) {
           刷新
         </Button>
       </PageHead>
-      {workspaceId && <BookBar route="settle" />}
+      {workspaceId && bookBar}
       {tabs}
       {workspaceId ? (
         <>

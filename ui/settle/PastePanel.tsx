@@ -1,7 +1,7 @@
 import { settlePendingPath } from '../book/layout';
-import { Button } from '../shell/Button';
-import { Note } from '../shell/Note';
-import { TextArea } from '../shell/TextArea';
+import { Button } from '../widgets/Button';
+import { Note } from '../widgets/Note';
+import { TextArea } from '../widgets/TextArea';
 import styles from './ChapterSettlePage.module.css';
 import type { SettleSession } from './settle-session';
 import type { SettleState } from './settle-state';

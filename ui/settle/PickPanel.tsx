@@ -1,7 +1,7 @@
 import { chapterHeadName } from '../book/manuscript';
-import { Button } from '../shell/Button';
-import { Checkbox } from '../shell/Checkbox';
-import { EmptyState } from '../shell/EmptyState';
+import { Button } from '../widgets/Button';
+import { Checkbox } from '../widgets/Checkbox';
+import { EmptyState } from '../widgets/EmptyState';
 import styles from './ChapterSettlePage.module.css';
 import type { SettleSession } from './settle-session';
 import { latestChapter, type SettleState, shownChapters } from './settle-state';

@@ -1,7 +1,7 @@
 import { REVIEW_STATUS_LABELS } from '../book/planning-review';
-import { Badge } from '../shell/Badge';
-import { Checkbox } from '../shell/Checkbox';
-import { Note } from '../shell/Note';
+import { Badge } from '../widgets/Badge';
+import { Checkbox } from '../widgets/Checkbox';
+import { Note } from '../widgets/Note';
 import { ReviewGroup, ReviewItem } from './ReviewParts';
 import styles from './SettleReviewPanel.module.css';
 import { flipped, reviewItemError, type SettleBody, type SettleReview } from './settle-review';

@@ -1,5 +1,5 @@
 import type { HookDto } from '../../common/records/hooks';
-import { Badge } from '../shell/Badge';
+import { Badge } from '../widgets/Badge';
 
 interface PlannedTagProps {
   /** The planned hook that a candidate claims to be. */

@@ -1,9 +1,9 @@
 import type { HookDto } from '../../common/records/hooks';
 import { THRILL_LEVEL_LABEL } from '../book/ledgers';
 import { opTitle } from '../book/settlement';
-import { Badge } from '../shell/Badge';
-import { Disclosure } from '../shell/Disclosure';
-import { IconAlert, IconCheck } from '../shell/icons';
+import { Badge } from '../widgets/Badge';
+import { Disclosure } from '../widgets/Disclosure';
+import { IconAlert, IconCheck } from '../widgets/icons';
 import { ActionTag } from './ActionTag';
 import page from './ChapterSettlePage.module.css';
 import type { EvidenceState } from './evidence';

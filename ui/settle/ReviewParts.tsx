@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Checkbox } from '../shell/Checkbox';
+import { Checkbox } from '../widgets/Checkbox';
 import styles from './ReviewParts.module.css';
 
 interface ReviewGroupProps {

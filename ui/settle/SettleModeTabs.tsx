@@ -1,4 +1,5 @@
-import { Tabs } from '../shell/Tabs';
+import type { ReactNode } from 'react';
+import { Tabs } from '../widgets/Tabs';
 import styles from './ChapterSettlePage.module.css';
 
 export type SettleMode = 'single' | 'batch';
@@ -12,6 +13,12 @@ const MODES = [
 
 export const isSettleMode = (text: string | null): text is SettleMode =>
   text === 'single' || text === 'batch';
+
+/** What stands above either mode: the book that is settled, and the tabs that lead to the other one. */
+export interface SettleModeProps {
+  bookBar: ReactNode;
+  tabs: ReactNode;
+}
 
 interface SettleModeTabsProps {
   mode: SettleMode;

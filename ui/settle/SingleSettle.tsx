@@ -1,27 +1,27 @@
-import { lazy, type ReactNode, Suspense, useCallback, useEffect, useState } from 'react';
+import { lazy, Suspense, useCallback, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { canTakeSettleTarget } from '../book/book-nav';
+import { useBookScope } from '../book/book-scope';
+import { useWriteWorkspace } from '../book/book-state';
 import { invalidateBookStats } from '../book/book-stats';
+import { useAgentResultWait } from '../book/result-wait';
 import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
-import { BookBar } from '../shelf/BookBar';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { useBookScope } from '../shell/book-scope';
-import { useWriteWorkspace } from '../shell/book-state';
-import { EmptyState } from '../shell/EmptyState';
-import { useInlineConfirm } from '../shell/InlineConfirm';
-import { IconFolder, IconList, IconRefresh } from '../shell/icons';
-import { Note } from '../shell/Note';
-import { PageHead } from '../shell/PageHead';
-import { invoke } from '../shell/request';
-import { useAgentResultWait } from '../shell/result-wait';
-import { StepBar } from '../shell/StepBar';
-import { Waiting } from '../shell/Waiting';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { useInlineConfirm } from '../widgets/InlineConfirm';
+import { IconFolder, IconList, IconRefresh } from '../widgets/icons';
+import { Note } from '../widgets/Note';
+import { PageHead } from '../widgets/PageHead';
+import { StepBar } from '../widgets/StepBar';
+import { Waiting } from '../widgets/Waiting';
 import styles from './ChapterSettlePage.module.css';
 import { PastePanel } from './PastePanel';
 import { PickPanel } from './PickPanel';
 import { PromptPanel } from './PromptPanel';
+import type { SettleModeProps } from './SettleModeTabs';
 import { SettleReviewPanel } from './SettleReviewPanel';
 import { createSettleSession, type SettleSession } from './settle-session';
 import { type SettleState, STAGES, shownChapters } from './settle-state';
@@ -29,9 +29,9 @@ import { type SettleState, STAGES, shownChapters } from './settle-state';
 const HookLedgerPanel = lazy(() => import('../planning/HookLedgerPanel'));
 
 /** Settles one chapter after the other. */
-export function SingleSettle({ tabs }: { tabs: ReactNode }) {
+export function SingleSettle({ bookBar, tabs }: SettleModeProps) {
   const { workspaceId } = useWriteWorkspace();
-  if (workspaceId) return <BookSettle workspaceId={workspaceId} tabs={tabs} />;
+  if (workspaceId) return <BookSettle workspaceId={workspaceId} bookBar={bookBar} tabs={tabs} />;
   return (
     <div className={styles.page}>
       <PageHead title="章节结算" note="先进入一个空间，再结算这一章" />
@@ -72,7 +72,7 @@ function useSettlePage(session: SettleSession, state: SettleState, workspaceId: 
   useAgentResultWait(state.wait, (mode) => void session.checkWait(mode));
 }
 
-function BookSettle({ workspaceId, tabs }: { workspaceId: string; tabs: ReactNode }) {
+function BookSettle({ workspaceId, bookBar, tabs }: SettleModeProps & { workspaceId: string }) {
   const confirm = useInlineConfirm();
   const [session] = useState(() =>
     createSettleSession({
@@ -108,7 +108,7 @@ function BookSettle({ workspaceId, tabs }: { workspaceId: string; tabs: ReactNod
           刷新
         </Button>
       </PageHead>
-      <BookBar route="settle" />
+      {bookBar}
       {tabs}
       <div className={styles.steps}>
         <StepBar

@@ -11,7 +11,7 @@ import { assemblePack, type ChapterPack, type ChapterStage } from '../chapter/pa
 import type { ChapterPromptInput } from '../chapter/prompts';
 import { chapterPackArgs, chapterPromptInput, readChapterField, titleOfPath } from '../chapter/stage-inputs';
 import { loadProseSkill } from '../library/prose-skill';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 export interface ChapterMaterials {
   readonly pack: ChapterPack;

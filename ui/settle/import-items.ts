@@ -5,7 +5,7 @@ import { toLf } from '../../common/text';
 import { chapterDraftPath } from '../book/layout';
 import { chapterOfPath } from '../book/manuscript';
 import { countWords } from '../chapter/text-units';
-import { grouped } from '../shell/amounts';
+import { grouped } from '../state/amounts';
 import { CN_NUM, cnToInt, NUM_CLASS, splitManuscript } from './manuscript-split';
 
 export interface ManuscriptFile {

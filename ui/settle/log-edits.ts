@@ -2,7 +2,7 @@ import { assistantDraftPath, EDIT_LOG_PATH } from '../book/layout';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import { appendEditLog, EDIT_MIN_CHANGE, editLogLine, editSignals } from '../chapter/edit-log';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 /** Keeps a line on what the author changed of the assistant's draft; `text`: the whole chapter. */
 export async function logEdits(

@@ -3,7 +3,7 @@
 import { tail, toLf } from '../../common/text';
 import { head } from '../book/layout';
 import type { ChapterCand } from '../book/manuscript';
-import { grouped } from '../shell/amounts';
+import { grouped } from '../state/amounts';
 
 export { rebuildResultPath } from '../book/layout';
 

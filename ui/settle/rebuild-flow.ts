@@ -12,14 +12,14 @@ import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { LADDER_PATH } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
+import { type ProbeMode, textFingerprint } from '../book/result-wait';
 import { probeFile, readWritingFile } from '../book/writing-file';
 import { isPending, replaceFile } from '../chapter/chapter-files';
 import { gatherRecaps } from '../chapter/pack';
-import type { AppState } from '../shell/app-store';
-import type { Ask } from '../shell/confirm';
-import { copyText } from '../shell/copy-text';
-import type { Invoke } from '../shell/request';
-import { type ProbeMode, textFingerprint } from '../shell/result-wait';
+import type { AppState } from '../state/app-store';
+import { copyText } from '../state/copy-text';
+import type { Invoke } from '../state/request';
+import type { Ask } from '../widgets/confirm';
 import {
   type BatchBudget,
   cleanChapter,

@@ -11,7 +11,7 @@ import {
   type SettleResult,
   type SettleSelection,
 } from '../book/settlement';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import {
   type EvidenceState,
   GROWTH_PART_LABEL,

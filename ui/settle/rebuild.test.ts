@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { parseGrowthLadder } from '../book/growth-ladder';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { verifyEvidence } from './evidence';
 import { clipChapter, estimateBatches, takeNextBatch } from './rebuild-batch';
 import { buildRebuildPrompt, plannedForRebuild } from './rebuild-prompt';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { parseGrowthLadder } from '../book/growth-ladder';
 import { markOutdatedPending, OUTDATED_PENDING_MESSAGE } from '../book/layout';
+import { textFingerprint } from '../book/result-wait';
 import { normalizeSettle } from '../book/settlement';
-import { textFingerprint } from '../shell/result-wait';
 import { parseSettleRaw, settleProblems, settleWaitAction } from './settle-result';
 
 const LADDER = parseGrowthLadder('## 力量（P）\n- P1 · 凡人\n- P2 · 炼气\n## 角色\n- 林风 · 定位：主角');

@@ -4,6 +4,7 @@ import { messageOf } from '../../common/errors';
 import { extractAgentJson } from '../book/agent-json';
 import type { GrowthLadder } from '../book/growth-ladder';
 import { isOutdatedPending, OUTDATED_PENDING_MESSAGE } from '../book/layout';
+import { type PlanWaitRecord, verdictOf } from '../book/result-wait';
 import {
   canPlant,
   filterSettleGrowth,
@@ -12,7 +13,6 @@ import {
   resolveOpTarget,
   type SettleResult,
 } from '../book/settlement';
-import { type PlanWaitRecord, verdictOf } from '../shell/result-wait';
 
 export type ParsedSettle =
   | {

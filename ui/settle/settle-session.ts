@@ -6,11 +6,6 @@ import type { TreeNode } from '../../common/records/node';
 import { loadBookProfile } from '../book/book-profile';
 import { isOutdatedPending, OUTDATED_PENDING_MESSAGE, settlePendingPath } from '../book/layout';
 import { pickManuscriptDir, scanChapterCands } from '../book/manuscript';
-import { loadChapterPlan } from '../book/scene-plan';
-import { probeFile, readWritingFile } from '../book/writing-file';
-import { genreRulesFor } from '../library/genres';
-import type { SettleTarget } from '../shell/app-store-tabs';
-import { copyText } from '../shell/copy-text';
 import {
   isWaitOver,
   makePlanWaitStore,
@@ -18,7 +13,12 @@ import {
   type ProbeMode,
   recordHandOver,
   textFingerprint,
-} from '../shell/result-wait';
+} from '../book/result-wait';
+import { loadChapterPlan } from '../book/scene-plan';
+import { probeFile, readWritingFile } from '../book/writing-file';
+import { genreRulesFor } from '../library/genres';
+import type { SettleTarget } from '../state/app-store-tabs';
+import { copyText } from '../state/copy-text';
 import { createSettleApply } from './settle-apply';
 import { settleHandoff, settlePromptFromSources } from './settle-prompt';
 import { type ParsedSettle, parseSettleRaw, settleWaitAction, settleWaitId } from './settle-result';

@@ -12,7 +12,7 @@ import { type ChapterCand, deriveManuscript, scanChapterCands } from '../book/ma
 import { type ChapterPlan, loadChapterPlan, type PlanStorage } from '../book/scene-plan';
 import { readWritingFile } from '../book/writing-file';
 import { type GenreProfile, genreRulesFor } from '../library/genres';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 /** How much of a chapter a settlement prompt carries. */
 export const SETTLE_BODY_LIMIT = 18_000;

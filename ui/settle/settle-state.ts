@@ -3,11 +3,11 @@
 import { isInManuscript } from '../../common/chapters';
 import type { HookDto } from '../../common/records/hooks';
 import type { ChapterCand } from '../book/manuscript';
+import type { PlanWaitRecord } from '../book/result-wait';
 import { type ChapterPlan, emptyChapterPlan } from '../book/scene-plan';
-import type { AppState } from '../shell/app-store';
-import type { Ask } from '../shell/confirm';
-import type { Invoke } from '../shell/request';
-import type { PlanWaitRecord } from '../shell/result-wait';
+import type { AppState } from '../state/app-store';
+import type { Invoke } from '../state/request';
+import type { Ask } from '../widgets/confirm';
 import type { SettleReview } from './settle-review';
 import { type SettleSources, settleBody } from './settle-sources';
 

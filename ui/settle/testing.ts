@@ -1,7 +1,7 @@
 import { CodedError } from '../../common/errors';
 import type { HookDto } from '../../common/records/hooks';
 import { treeOf } from '../book/testing';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 /** A book that this computer hosts, with its ledgers, all in memory. `down` holds the channels that fail. */
 export function memoryBook(texts: Readonly<Record<string, string>>) {

@@ -4,8 +4,8 @@ import type { SkippedLocalFile } from '../../common/records/shelf';
 import type { BookModel } from '../book/book-model';
 import type { BookProfile } from '../book/book-profile';
 import { resolveWriteDir } from '../book/layout';
-import { toast, useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { toast, useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 import {
   buildImportItems,
   defaultPicked,

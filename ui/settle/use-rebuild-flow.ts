@@ -2,10 +2,10 @@ import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookModel } from '../book/book-model';
-import { useApp } from '../shell/app-store';
-import { useInlineConfirm } from '../shell/InlineConfirm';
-import { invoke } from '../shell/request';
-import { useAgentResultWait } from '../shell/result-wait';
+import { useAgentResultWait } from '../book/result-wait';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { createRebuildFlow } from './rebuild-flow';
 
 /** The rebuild of one book, for as long as its panel is there. */

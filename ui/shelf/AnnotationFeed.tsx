@@ -1,10 +1,10 @@
 import type { Annotation } from '../../common/records/annotation';
 import { openAnnotation } from '../documents/open-annotation';
 import { StatusPill } from '../documents/Pill';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { Card } from '../shell/Card';
-import { ClampText } from '../shell/ClampText';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { Card } from '../widgets/Card';
+import { ClampText } from '../widgets/ClampText';
 import styles from './AnnotationFeed.module.css';
 import { annotationPlace, timeAgo } from './dashboard-texts';
 import type { DashboardData } from './use-dashboard';

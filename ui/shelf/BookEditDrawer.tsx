@@ -1,14 +1,14 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type BookRow, useBooks } from '../book/book-state';
+import { AutoSkillsToggle } from '../library/AutoSkillsToggle';
 import { GENRE_LABELS } from '../library/genres';
 import { GenreRulesToggle } from '../library/Pickers';
-import { AutoSkillsToggle } from '../shell/AutoSkillsToggle';
-import { Button } from '../shell/Button';
-import { type BookRow, useBooks } from '../shell/book-state';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { Drawer } from '../shell/Drawer';
-import { IconBook, IconCheck } from '../shell/icons';
-import { isEnterSubmit } from '../shell/keys';
-import { TextField } from '../shell/TextField';
+import { Button } from '../widgets/Button';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { Drawer } from '../widgets/Drawer';
+import { IconBook, IconCheck } from '../widgets/icons';
+import { isEnterSubmit } from '../widgets/keys';
+import { TextField } from '../widgets/TextField';
 import styles from './BookEditDrawer.module.css';
 import { type BookForm, formOf, patchOf } from './book-form';
 

@@ -1,8 +1,8 @@
+import type { BookRow } from '../book/book-state';
 import type { ReadStats } from '../book/known-stats';
 import { useOneClick } from '../oneclick/one-click-store';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import type { BookRow } from '../shell/book-state';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
 import styles from './BookHeadline.module.css';
 import { isUnplanned, landingChapter } from './dashboard-book';
 import { wordText } from './dashboard-texts';

@@ -1,11 +1,11 @@
 import { type ReactNode, useState } from 'react';
+import { type BookRow, useBooks } from '../book/book-state';
 import type { NextActionKey } from '../book/next-action';
-import { Button } from '../shell/Button';
-import { type BookRow, useBooks } from '../shell/book-state';
-import { IconPlus } from '../shell/icons';
+import { BookCoverDrawer } from '../cover/BookCoverDrawer';
+import { Button } from '../widgets/Button';
+import { IconPlus } from '../widgets/icons';
 import { BookSynopsisDrawer } from '../workspaces/BookSynopsisDrawer';
 import { NewBookDrawer } from '../workspaces/NewBookDrawer';
-import { BookCoverDrawer } from './BookCoverDrawer';
 import { BookEditDrawer } from './BookEditDrawer';
 import styles from './BookShelf.module.css';
 import { BookShelfItem } from './BookShelfItem';

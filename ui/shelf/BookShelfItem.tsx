@@ -1,7 +1,7 @@
+import type { BookRow } from '../book/book-state';
 import type { BookStats } from '../book/book-stats';
 import { isUnread } from '../book/known-stats';
 import { formatWords } from '../book/next-action';
-import type { BookRow } from '../shell/book-state';
 import styles from './BookShelfItem.module.css';
 import { Cover } from './Cover';
 import { useBookCover } from './use-book-cover';

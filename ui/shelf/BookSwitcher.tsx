@@ -1,12 +1,12 @@
+import { useBooks } from '../book/book-state';
 import type { BookStats } from '../book/book-stats';
 import { isUnread, readStatsOf } from '../book/known-stats';
-import { useApp } from '../shell/app-store';
-import { useBooks } from '../shell/book-state';
-import { hueColor } from '../shell/hue';
-import { IconButton } from '../shell/IconButton';
-import { IconExternalLink, IconPlus } from '../shell/icons';
-import { Option, PopoverNote } from '../shell/PopoverParts';
-import { isPinnable } from '../shell/tabs';
+import { useApp } from '../state/app-store';
+import { isPinnable } from '../state/tabs';
+import { hueColor } from '../widgets/hue';
+import { IconButton } from '../widgets/IconButton';
+import { IconExternalLink, IconPlus } from '../widgets/icons';
+import { Option, PopoverNote } from '../widgets/PopoverParts';
 import styles from './BookSwitcher.module.css';
 import { useKnownStats } from './use-known-stats';
 

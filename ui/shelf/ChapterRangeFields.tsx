@@ -1,4 +1,4 @@
-import { TextField } from '../shell/TextField';
+import { TextField } from '../widgets/TextField';
 import styles from './BookTool.module.css';
 import type { useChapterRange } from './chapter-range';
 

@@ -1,5 +1,5 @@
-import { hueColor } from '../shell/hue';
-import { IconBook } from '../shell/icons';
+import { hueColor } from '../widgets/hue';
+import { IconBook } from '../widgets/icons';
 import styles from './Cover.module.css';
 
 interface CoverProps {

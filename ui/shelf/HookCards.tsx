@@ -1,9 +1,10 @@
 import type { BookStats } from '../book/book-stats';
 import { type HookAttention, type HookStats, STALE_DANGER } from '../book/hook-stats';
 import { readStatsOf } from '../book/known-stats';
-import { Button } from '../shell/Button';
-import { IconCheck } from '../shell/icons';
-import { Dim, Row, StatusCard } from './StatusCard';
+import { Button } from '../widgets/Button';
+import { Dim } from '../widgets/Dim';
+import { IconCheck } from '../widgets/icons';
+import { Row, StatusCard } from './StatusCard';
 import styles from './StoryStatus.module.css';
 import { chap, noOpenHooks } from './story-texts';
 

@@ -1,11 +1,11 @@
 import { bookTitleOf } from '../book/book-profile';
+import type { BookRow } from '../book/book-state';
 import type { BookStats } from '../book/book-stats';
 import { isUnread } from '../book/known-stats';
 import { formatWords } from '../book/next-action';
-import { Badge } from '../shell/Badge';
-import type { BookRow } from '../shell/book-state';
-import { IconCheck } from '../shell/icons';
-import { Progress } from '../shell/Progress';
+import { Badge } from '../widgets/Badge';
+import { IconCheck } from '../widgets/icons';
+import { Progress } from '../widgets/Progress';
 import { Cover } from './Cover';
 import { nextStepOf } from './next-step';
 import styles from './PlanBookCard.module.css';

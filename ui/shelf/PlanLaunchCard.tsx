@@ -1,8 +1,8 @@
 import { useBlueprintDrawer } from '../blueprint/drawer-store';
-import { Button } from '../shell/Button';
-import type { BookRow } from '../shell/book-state';
-import { IconBook, IconSparkles } from '../shell/icons';
-import { MiniMenu } from '../shell/MiniMenu';
+import type { BookRow } from '../book/book-state';
+import { Button } from '../widgets/Button';
+import { IconBook, IconSparkles } from '../widgets/icons';
+import { MiniMenu } from '../widgets/MiniMenu';
 import styles from './PlanLaunchCard.module.css';
 import type { PlanMode } from './PlanStartDrawer';
 import type { PlanStart } from './WriteCenter';

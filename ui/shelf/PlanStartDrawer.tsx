@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { Button } from '../shell/Button';
-import { useBooks } from '../shell/book-state';
-import { Drawer } from '../shell/Drawer';
-import { IconPlus, IconSparkles } from '../shell/icons';
+import { useBooks } from '../book/book-state';
+import { Button } from '../widgets/Button';
+import { Drawer } from '../widgets/Drawer';
+import { IconPlus, IconSparkles } from '../widgets/icons';
 import { NewBookBody, NewBookFooter, NewBookTabs } from '../workspaces/NewBook';
 import { useNewBookForm } from '../workspaces/new-book';
 import { PlanBookCard } from './PlanBookCard';

@@ -1,5 +1,5 @@
-import { useApp } from '../shell/app-store';
-import { IconArrowRight } from '../shell/icons';
+import { useApp } from '../state/app-store';
+import { IconArrowRight } from '../widgets/icons';
 import type { NewBookTab } from '../workspaces/new-book';
 import styles from './StartCards.module.css';
 

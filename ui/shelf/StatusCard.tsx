@@ -19,9 +19,6 @@ export const StatusCard = ({ title, count, children }: StatusCardProps) => (
   </section>
 );
 
-/** Why there is nothing to list, or a remark under the list. */
-export const Dim = ({ children }: { children: ReactNode }) => <p className={styles.dim}>{children}</p>;
-
 interface RowProps {
   name: string;
   children: ReactNode;

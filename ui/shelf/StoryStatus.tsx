@@ -1,9 +1,9 @@
 import type { BookStats } from '../book/book-stats';
 import { canBackfill, growthCardLines } from '../book/next-action';
 import { useOneClick } from '../oneclick/one-click-store';
-import { GrowthBanners } from '../phone/GrowthBanners';
-import { Button } from '../shell/Button';
-import { IconAlert } from '../shell/icons';
+import { Button } from '../widgets/Button';
+import { IconAlert } from '../widgets/icons';
+import { GrowthBanners } from './GrowthBanners';
 import { HooksCard, ResolvedCard } from './HookCards';
 import { StatusCard } from './StatusCard';
 import styles from './StoryStatus.module.css';

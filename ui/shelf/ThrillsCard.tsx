@@ -1,9 +1,10 @@
 import type { BookStats } from '../book/book-stats';
 import { thrillAdvice, thrillPlanAdvice } from '../book/ledger-stats';
 import { THRILL_LEVEL_LABEL } from '../book/ledgers';
-import { Badge } from '../shell/Badge';
-import { IconAlert, IconCheck } from '../shell/icons';
-import { Dim, Row, StatusCard } from './StatusCard';
+import { Badge } from '../widgets/Badge';
+import { Dim } from '../widgets/Dim';
+import { IconAlert, IconCheck } from '../widgets/icons';
+import { Row, StatusCard } from './StatusCard';
 import styles from './StoryStatus.module.css';
 import { chap, trendTitle } from './story-texts';
 

@@ -1,10 +1,10 @@
 import { useState } from 'react';
+import { useBooks } from '../book/book-state';
 import { isUnread } from '../book/known-stats';
-import { type BookTodo, todosOf } from '../phone/todos';
-import { Button } from '../shell/Button';
-import { useBooks } from '../shell/book-state';
-import { hostStateOf } from '../shell/host-state';
-import { hueColor } from '../shell/hue';
+import { type BookTodo, todosOf } from '../book/todos';
+import { hostStateOf } from '../state/host-state';
+import { Button } from '../widgets/Button';
+import { hueColor } from '../widgets/hue';
 import { openWork } from './open-work';
 import styles from './TodoHub.module.css';
 import { useKnownStats } from './use-known-stats';

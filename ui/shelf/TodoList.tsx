@@ -1,5 +1,5 @@
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
 import type { TodoRow } from './dashboard-book';
 import styles from './TodoList.module.css';
 

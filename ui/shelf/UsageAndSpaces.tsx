@@ -1,10 +1,10 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { fmtBytes, grouped } from '../shell/amounts';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { Disclosure } from '../shell/Disclosure';
-import { EmptyState } from '../shell/EmptyState';
-import { IconCloud } from '../shell/icons';
+import { fmtBytes, grouped } from '../state/amounts';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { Disclosure } from '../widgets/Disclosure';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconCloud } from '../widgets/icons';
 import { hostState, trafficPercent } from './dashboard-texts';
 import styles from './UsageAndSpaces.module.css';
 import type { DashboardData } from './use-dashboard';

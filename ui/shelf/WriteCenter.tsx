@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
+import { useBooks } from '../book/book-state';
 import { useOneClick } from '../oneclick/one-click-store';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { useBooks } from '../shell/book-state';
-import { IconSparkles } from '../shell/icons';
-import { PageHead } from '../shell/PageHead';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { IconSparkles } from '../widgets/icons';
+import { PageHead } from '../widgets/PageHead';
 import { BookShelf } from './BookShelf';
 import { BlueprintDrawer, shortStories } from './joined';
 import { doNext } from './open-work';

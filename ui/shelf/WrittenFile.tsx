@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { Button } from '../shell/Button';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
 import styles from './BookTool.module.css';
 
 interface WrittenFileProps {

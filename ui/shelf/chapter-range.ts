@@ -3,7 +3,7 @@
 import { useState } from 'react';
 import type { BookModel } from '../book/book-model';
 import type { ChapterCand } from '../book/manuscript';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 
 export interface ChapterRange {
   readonly from: number;

@@ -1,8 +1,8 @@
 import type { Annotation } from '../../common/records/annotation';
 import type { TrafficToday } from '../../common/records/usage';
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { fmtBytes } from '../shell/amounts';
-import { DAY } from '../shell/time';
+import { fmtBytes } from '../state/amounts';
+import { DAY } from '../state/time';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getWriteWorkspaceId, setWriteWorkspaceId } from '../book/book-profile';
 import type { NextActionKey } from '../book/next-action';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 import { doNext } from './open-work';
 
 beforeEach(() => {

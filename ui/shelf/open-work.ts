@@ -1,8 +1,8 @@
 import { setWriteWorkspaceId } from '../book/book-profile';
 import { peekBookStats } from '../book/book-stats';
 import type { NextActionKey } from '../book/next-action';
-import type { TodoTarget } from '../phone/todos';
-import { useApp } from '../shell/app-store';
+import type { TodoTarget } from '../book/todos';
+import { useApp } from '../state/app-store';
 
 /** Opens the screen where something is done for a book. */
 export function openWork(bookId: string, { route, mode, settle }: TodoTarget): void {

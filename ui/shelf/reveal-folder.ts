@@ -1,4 +1,4 @@
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 
 /** Shows a book's folder in the system's file manager. */
 export const revealBookFolder = (workspaceId: string): Promise<unknown> =>

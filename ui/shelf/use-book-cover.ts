@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { invoke, on } from '../shell/request';
+import { invoke, on } from '../state/request';
 
 /** A book's cover as a data URL; empty while there is none. It follows what is saved here and elsewhere. */
 export function useBookCover(workspaceId: string): string {

@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 import { useDashboard } from './use-dashboard';
 
 let data: ReturnType<typeof useDashboard>;

@@ -2,8 +2,8 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { Annotation } from '../../common/records/annotation';
 import type { TrafficToday, UsageLifetime, UsageToday } from '../../common/records/usage';
-import { useApp } from '../shell/app-store';
-import { fetchPages, invoke, on } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { fetchPages, invoke, on } from '../state/request';
 import type { TodoCounts } from './dashboard-book';
 
 const FEED_SIZE = 8;

@@ -1,6 +1,6 @@
+import { type BookRow, filesLocalOf, useShelfStats } from '../book/book-state';
 import type { BookStats } from '../book/book-stats';
 import { knownStats } from '../book/known-stats';
-import { type BookRow, filesLocalOf, useShelfStats } from '../shell/book-state';
 
 /** What is known of the books of the shelf, loaded one after another. */
 export function useKnownStats(books: readonly BookRow[]): {

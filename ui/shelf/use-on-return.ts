@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 
 /** Runs whenever the dashboard comes to the front again; being there from the start is no return. */
 export function useOnReturn(run: () => void): void {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
 import { canonBaseOf, currentPlanOf } from '../book/book-records';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import type { PipelineFacts } from './pipeline-steps';
 
 interface Records extends Pick<PipelineFacts, 'plan' | 'hooks' | 'canon'> {

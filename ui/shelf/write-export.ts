@@ -1,5 +1,5 @@
 import { isSameFile, keepCopy, readChapterFile } from '../chapter/chapter-files';
-import { invoke as request } from '../shell/request';
+import { invoke as request } from '../state/request';
 
 const previousOf = (path: string) => path.replace(/(\.\w+)$/, '-上一版$1');
 

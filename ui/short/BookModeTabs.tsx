@@ -1,4 +1,4 @@
-import { Tabs } from '../shell/Tabs';
+import { Tabs } from '../widgets/Tabs';
 
 type BookMode = 'long' | 'short';
 

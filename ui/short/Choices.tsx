@@ -2,9 +2,9 @@
 
 import type { ReactNode } from 'react';
 import type { ShortGenre, ShortTaxonomy } from '../../common/records/library';
-import { grouped } from '../shell/amounts';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { Labelled } from '../shell/Labelled';
+import { grouped } from '../state/amounts';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { Labelled } from '../widgets/Labelled';
 import styles from './parts.module.css';
 import { SHORT_TARGET_WORDS, shortSectionCount } from './run-model';
 

@@ -6,9 +6,9 @@ import {
   type ChatModel,
   modelKey,
   useChatModels,
-} from '../shell/chat-models';
-import { ModelPicker } from '../shell/ModelPicker';
-import { assistantDisplayText } from '../shell/wording';
+} from '../state/chat-models';
+import { assistantDisplayText } from '../state/wording';
+import { ModelPicker } from '../widgets/ModelPicker';
 import { toCloudItems } from './cloud-models';
 import styles from './parts.module.css';
 

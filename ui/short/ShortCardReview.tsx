@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { Badge } from '../shell/Badge';
-import { Chip, ChipGroup } from '../shell/Chip';
+import { Badge } from '../widgets/Badge';
+import { Chip, ChipGroup } from '../widgets/Chip';
 import type { ShortCard } from './documents';
 import parts from './parts.module.css';
 import styles from './reviews.module.css';

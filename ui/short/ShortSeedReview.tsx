@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { Disclosure } from '../shell/Disclosure';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { Disclosure } from '../widgets/Disclosure';
 import type { ShortCandidate, ShortSeed } from './documents';
 import parts from './parts.module.css';
 import styles from './reviews.module.css';

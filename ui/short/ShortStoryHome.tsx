@@ -1,15 +1,15 @@
 import { useEffect, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { grouped } from '../shell/amounts';
-import { toast, useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { IconButton } from '../shell/IconButton';
-import { IconAlert, IconBook, IconTrash } from '../shell/icons';
-import { PageHead } from '../shell/PageHead';
-import { Progress } from '../shell/Progress';
+import { grouped } from '../state/amounts';
+import { toast, useApp } from '../state/app-store';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconButton } from '../widgets/IconButton';
+import { IconAlert, IconBook, IconTrash } from '../widgets/icons';
+import { PageHead } from '../widgets/PageHead';
+import { Progress } from '../widgets/Progress';
 import { BookModeTabs } from './BookModeTabs';
 import { ensureShortEngine } from './background';
 import {

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { loadBookProfile } from '../book/book-profile';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { Drawer } from '../shell/Drawer';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { Drawer } from '../widgets/Drawer';
 import { NO_CLOUD_MODEL, useCloudModels } from './cloud-models';
 import parts from './parts.module.css';
 import { ShortAssistantPicker } from './ShortAssistantPicker';

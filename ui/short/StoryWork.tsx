@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Disclosure } from '../shell/Disclosure';
-import { Labelled } from '../shell/Labelled';
-import { Note } from '../shell/Note';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Disclosure } from '../widgets/Disclosure';
+import { Labelled } from '../widgets/Labelled';
+import { Note } from '../widgets/Note';
 import type { ShortAudit } from './documents';
 import { pad2, shortPaths } from './folder';
 import parts from './parts.module.css';

@@ -2,10 +2,10 @@
 
 import { loadBookProfile } from '../book/book-profile';
 import type { RunNotice } from '../oneclick/run-driver';
-import { useApp } from '../shell/app-store';
-import { loadGlobalRoutes } from '../shell/model-routes';
-import { notifyOnce } from '../shell/notices';
-import { invoke, on } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { loadGlobalRoutes } from '../state/model-routes';
+import { notifyOnce } from '../state/notices';
+import { invoke, on } from '../state/request';
 import { createShortEngine, type ShortEngine } from './engine';
 import type { ShortEngineDeps } from './run-context';
 import { useShortStory } from './short-store';

@@ -3,8 +3,8 @@
 import { useEffect, useState } from 'react';
 import type { GatewayModel } from '../../common/records/gateway';
 import { filterCloudWriterModels, GATEWAY_PROVIDER_ID } from '../assistant/cloud-writer';
-import type { ChatModel } from '../shell/chat-models';
-import { invoke } from '../shell/request';
+import type { ChatModel } from '../state/chat-models';
+import { invoke } from '../state/request';
 
 export interface CloudModels {
   readonly models: readonly GatewayModel[];

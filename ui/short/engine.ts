@@ -9,7 +9,7 @@ import {
   type RouteStage,
   resolveRoute,
   waitForServerRecommended,
-} from '../shell/model-routes';
+} from '../state/model-routes';
 import { cancelCloudRun, cloudRound } from './cloud-round';
 import { shortPaths } from './folder';
 import type { ShortEngineContext, ShortEngineDeps, Turn, TurnOutcome } from './run-context';

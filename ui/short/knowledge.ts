@@ -1,7 +1,7 @@
 /** The reference knowledge that the steps before the writing take along. */
 
 import { partitionKnowledge } from '../chapter/digests';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { MOST_KNOWLEDGE_ENTRIES, type ShortRun } from './run-model';
 
 const SHORT_KNOWLEDGE_BUDGET = 6000;

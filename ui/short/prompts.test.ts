@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Channel, Invoke } from '../shell/request';
+import type { Channel, Invoke } from '../state/request';
 import { resolveStepKnowledge, shortKnowledgeBlock } from './knowledge';
 import { shortTrendPromptBlock, taxonomyBlock } from './prompt-blocks';
 import { buildCardRepairPrompt, buildRevisePrompt, buildSectionPrompt, buildSeedPrompt } from './prompts';

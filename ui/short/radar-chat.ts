@@ -4,9 +4,9 @@ import { loadBookProfile } from '../book/book-profile';
 import { runWhenFree } from '../oneclick/agent-round';
 import { stageModel } from '../oneclick/stage-model';
 import { createTurns } from '../oneclick/turns';
-import { loadGlobalRoutes } from '../shell/model-routes';
-import { type Invoke, invoke as invokeCore, type On, on as onPush } from '../shell/request';
-import { timeOfDay } from '../shell/time';
+import { loadGlobalRoutes } from '../state/model-routes';
+import { type Invoke, invoke as invokeCore, type On, on as onPush } from '../state/request';
+import { timeOfDay } from '../state/time';
 
 const BUSY_RETRIES = 20;
 const BUSY_RETRY_MS = 2000;

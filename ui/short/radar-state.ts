@@ -2,8 +2,8 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
-import { toast, useApp } from '../shell/app-store';
-import { localDay } from '../shell/time';
+import { toast, useApp } from '../state/app-store';
+import { localDay } from '../state/time';
 import { useCategory } from './category';
 import { parseShortRadar, radarToIdea, type ShortRadar, type ShortRadarCandidate } from './radar';
 import { runShortRadarChat } from './radar-chat';

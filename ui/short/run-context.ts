@@ -4,7 +4,7 @@ import type { ModelRef } from '../../common/records/shared';
 import type { BookProfile } from '../book/book-profile';
 import type { Round, RoundResult } from '../oneclick/agent-round';
 import type { DriverDeps, JobContext, Stopped } from '../oneclick/run-driver';
-import type { ModelRoutes, RouteStage } from '../shell/model-routes';
+import type { ModelRoutes, RouteStage } from '../state/model-routes';
 import type { ShortJob, ShortRun } from './run-model';
 
 export interface ShortEngineDeps extends DriverDeps {

@@ -3,9 +3,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { codeOf, reasonOf } from '../../common/errors';
 import type { ShortGenre, ShortTaxonomy } from '../../common/records/library';
-import { toast, useApp } from '../shell/app-store';
-import { type ChatModel, modelKey, useChatModels } from '../shell/chat-models';
-import { invoke } from '../shell/request';
+import { toast, useApp } from '../state/app-store';
+import { type ChatModel, modelKey, useChatModels } from '../state/chat-models';
+import { invoke } from '../state/request';
 import { bindFolder, pickFolder } from '../workspaces/bind-folder';
 import { type CloudStorageState, useCloudStorageChoice } from '../workspaces/cloud-choice';
 import { ensureShortEngine } from './background';

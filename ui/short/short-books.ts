@@ -2,7 +2,7 @@
 
 import { useSyncExternalStore } from 'react';
 import { isRecord, listOf, textOf } from '../../common/values';
-import { readStored, writeStored } from '../shell/storage';
+import { readStored, writeStored } from '../state/storage';
 import { shortFolder, UNTITLED } from './folder';
 import {
   MOST_TAGS,

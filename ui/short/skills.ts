@@ -2,7 +2,7 @@
 
 import type { SkillItem } from '../../common/records/library';
 import { skillLines } from '../library/skill-binding';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { type ShortJob, type ShortJobKind, type ShortRun, withJobSkills } from './run-model';
 
 const SHORT_BUILTIN_SKILL = {

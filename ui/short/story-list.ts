@@ -2,7 +2,7 @@
 
 import { useEffect, useMemo, useState } from 'react';
 import { loadBookProfile, saveBookProfile, subscribeBookProfile } from '../book/book-profile';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 import { ensureShortEngine } from './background';
 import { UNTITLED } from './folder';
 import { shortModelRef } from './run-model';

@@ -2,7 +2,7 @@
 
 import { saveBookProfile } from '../book/book-profile';
 import { replaceFile } from '../chapter/chapter-files';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { parseShortCard, type ShortCard } from './documents';
 import { shortPaths } from './folder';
 import type { ShortRun } from './run-model';

@@ -10,8 +10,8 @@ import type {
   TrendSignal,
 } from '../../common/records/library';
 import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
-import { type Invoke, invoke } from '../shell/request';
-import { readStored, writeStored } from '../shell/storage';
+import { type Invoke, invoke } from '../state/request';
+import { readStored, writeStored } from '../state/storage';
 import { textsOf } from './documents';
 import type { ShortRun } from './run-model';
 import { FALLBACK_SHORT_TAXONOMY } from './taxonomy-data';

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import { WAITING_FOR_ANSWER } from '../../common/agent/live';
 import type { CloudWriterEvent } from '../../common/records/cloud-writer';
 import { cloudWriterProgress } from '../assistant/cloud-writer';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import type { ShortRun } from './run-model';
 import type { OfferedKnowledge } from './ShortSeedReview';
 

@@ -2,7 +2,7 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { readWritingFile } from '../book/writing-file';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 import {
   type Parsed,
   parseShortAudit,

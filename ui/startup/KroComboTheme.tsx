@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { toast, useApp } from '../shell/app-store';
+import { toast, useApp } from '../state/app-store';
 import styles from './KroComboTheme.module.css';
 import { WhaleWidget } from './WhaleWidget';
 

@@ -1,8 +1,8 @@
 import { type PointerEvent, useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { UsageToday } from '../../common/records/usage';
-import { fmtPoints } from '../shell/amounts';
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { fmtPoints } from '../state/amounts';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 import styles from './KroComboTheme.module.css';
 import whaleUrl from './whale.svg';
 import {

@@ -1,4 +1,4 @@
-import { IS_MAIN_WINDOW } from '../shell/window-kind';
+import { IS_MAIN_WINDOW } from '../state/window-kind';
 import { startupConfig } from './config';
 import './globals';
 import splashScriptUrl from './screen/main?worker&url';

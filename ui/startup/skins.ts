@@ -1,4 +1,4 @@
-import { readStored, writeStored } from '../shell/storage';
+import { readStored, writeStored } from '../state/storage';
 
 export const SKIN_DEFAULT = 'default';
 export const SKIN_WHALE_FANTASY = 'kro-skin-whale-fantasy';

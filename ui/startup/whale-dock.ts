@@ -1,4 +1,4 @@
-import { readStored, writeStored } from '../shell/storage';
+import { readStored, writeStored } from '../state/storage';
 
 const WIDTH = 190;
 const HEIGHT = 214;

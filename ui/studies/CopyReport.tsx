@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { Badge } from '../shell/Badge';
-import { Note } from '../shell/Note';
+import { Badge } from '../widgets/Badge';
+import { Note } from '../widgets/Note';
 import { hasProblem, type LeakedName, type StyleOutputCheck } from './copy-check';
 import styles from './Study.module.css';
 

@@ -1,9 +1,9 @@
-import { grouped } from '../shell/amounts';
-import { Button } from '../shell/Button';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { Disclosure } from '../shell/Disclosure';
-import { Seg } from '../shell/Seg';
-import { TextField } from '../shell/TextField';
+import { grouped } from '../state/amounts';
+import { Button } from '../widgets/Button';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { Disclosure } from '../widgets/Disclosure';
+import { Seg } from '../widgets/Seg';
+import { TextField } from '../widgets/TextField';
 import { BUDGETS, CHANNEL_LABEL, CHANNELS, DEFAULT_BUDGET, renderEvidence } from './evidence';
 import type { PersonaResult, PersonaSession, PersonaState } from './persona-session';
 import styles from './Study.module.css';

@@ -1,9 +1,9 @@
 import { StyleResultView } from '../knowledge/StyleResultView';
-import { grouped } from '../shell/amounts';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Note } from '../shell/Note';
-import { assistantDisplayText } from '../shell/wording';
+import { grouped } from '../state/amounts';
+import { assistantDisplayText } from '../state/wording';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Note } from '../widgets/Note';
 import { CopyReport } from './CopyReport';
 import type { PersonaPaneProps } from './PersonaPanes';
 import { PERSONA_PINNED, personaMissingKeys } from './persona';

@@ -1,9 +1,9 @@
-import { Button } from '../shell/Button';
-import { Card } from '../shell/Card';
-import { Checkbox } from '../shell/Checkbox';
-import { Note } from '../shell/Note';
-import { Seg } from '../shell/Seg';
-import { localTime } from '../shell/time';
+import { localTime } from '../state/time';
+import { Button } from '../widgets/Button';
+import { Card } from '../widgets/Card';
+import { Checkbox } from '../widgets/Checkbox';
+import { Note } from '../widgets/Note';
+import { Seg } from '../widgets/Seg';
 import type { RadarInput } from './radar';
 import styles from './Study.module.css';
 import type { useRadarAuto } from './use-radar-auto';

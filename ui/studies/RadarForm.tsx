@@ -1,9 +1,9 @@
-import { Checkbox } from '../shell/Checkbox';
-import { Disclosure } from '../shell/Disclosure';
-import { Seg } from '../shell/Seg';
-import { SelectPopover } from '../shell/SelectPopover';
-import { TextArea } from '../shell/TextArea';
-import { TextField } from '../shell/TextField';
+import { Checkbox } from '../widgets/Checkbox';
+import { Disclosure } from '../widgets/Disclosure';
+import { Seg } from '../widgets/Seg';
+import { SelectPopover } from '../widgets/SelectPopover';
+import { TextArea } from '../widgets/TextArea';
+import { TextField } from '../widgets/TextField';
 import radar from './Radar.module.css';
 import { CHANNELS, PLATFORMS, type RadarInput } from './radar';
 import styles from './Study.module.css';

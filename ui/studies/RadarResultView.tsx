@@ -1,10 +1,10 @@
 import { useMemo } from 'react';
 import type { TrendSignal } from '../../common/records/library';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Card } from '../shell/Card';
-import { IconAlert } from '../shell/icons';
-import { Note } from '../shell/Note';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Card } from '../widgets/Card';
+import { IconAlert } from '../widgets/icons';
+import { Note } from '../widgets/Note';
 import radarStyles from './Radar.module.css';
 import { type RadarCandidate, type RadarResult, radarProblems } from './radar-result';
 import type { RadarSession } from './radar-session';

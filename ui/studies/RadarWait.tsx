@@ -1,9 +1,9 @@
 import { useStore } from 'zustand';
-import { Button } from '../shell/Button';
-import { Disclosure } from '../shell/Disclosure';
-import { Note } from '../shell/Note';
-import { TextArea } from '../shell/TextArea';
-import { Waiting } from '../shell/Waiting';
+import { Button } from '../widgets/Button';
+import { Disclosure } from '../widgets/Disclosure';
+import { Note } from '../widgets/Note';
+import { TextArea } from '../widgets/TextArea';
+import { Waiting } from '../widgets/Waiting';
 import type { RadarScan, RadarSession } from './radar-session';
 import styles from './Study.module.css';
 

@@ -5,10 +5,10 @@ import {
   type StructureResearch,
   type StructureUnit,
 } from '../chapter/structure-research';
-import { Button } from '../shell/Button';
-import { Card } from '../shell/Card';
-import { Disclosure } from '../shell/Disclosure';
-import { Note } from '../shell/Note';
+import { Button } from '../widgets/Button';
+import { Card } from '../widgets/Card';
+import { Disclosure } from '../widgets/Disclosure';
+import { Note } from '../widgets/Note';
 import styles from './Study.module.css';
 import { BasePicker, PasteBox } from './StudyParts';
 import type { StructureSession } from './structure-session';

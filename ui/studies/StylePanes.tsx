@@ -1,9 +1,9 @@
-import { grouped } from '../shell/amounts';
-import { Button } from '../shell/Button';
-import { Disclosure } from '../shell/Disclosure';
-import { IconRefresh } from '../shell/icons';
-import { MarkdownView } from '../shell/MarkdownView';
-import { NumberField } from '../shell/NumberField';
+import { grouped } from '../state/amounts';
+import { Button } from '../widgets/Button';
+import { Disclosure } from '../widgets/Disclosure';
+import { IconRefresh } from '../widgets/icons';
+import { MarkdownView } from '../widgets/MarkdownView';
+import { NumberField } from '../widgets/NumberField';
 import styles from './Study.module.css';
 import { PromptBox } from './StudyParts';
 import distill from './StyleDistill.module.css';

@@ -1,9 +1,9 @@
 import { nameOf } from '../../common/paths';
 import { StyleResultView } from '../knowledge/StyleResultView';
-import { grouped } from '../shell/amounts';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Note } from '../shell/Note';
+import { grouped } from '../state/amounts';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Note } from '../widgets/Note';
 import { CopyReport } from './CopyReport';
 import type { LeakedName, StyleOutputCheck } from './copy-check';
 import styles from './Study.module.css';

@@ -2,7 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import { personaPendingPath } from '../book/layout';
-import { jsonResultUsable, parseAgentResultJson } from '../shell/result-wait';
+import { jsonResultUsable, parseAgentResultJson } from '../book/result-wait';
 import type { StyleOutputCheck } from './copy-check';
 import {
   buildEvidencePack,

@@ -3,7 +3,7 @@
 import type { ShelfEntry } from '../../common/records/shelf';
 import { openShelfBook, type ShelfBook, type ShelfSection } from '../knowledge/shelf-book';
 import { isOnShelfOf } from '../knowledge/workspace-books';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { isOverBudget, MOST_SOURCE_CHARS, MOST_SOURCES } from './structure-prompt';
 
 export interface StudyBook {

@@ -2,8 +2,8 @@
 
 import type { WritingJob } from '../../common/records/writing-job';
 import { phonePersonaResultPath } from '../book/phone-files';
-import type { Invoke } from '../shell/request';
-import { parseAgentResultJson, textFingerprint } from '../shell/result-wait';
+import { parseAgentResultJson, textFingerprint } from '../book/result-wait';
+import type { Invoke } from '../state/request';
 import type { StyleOutputCheck } from './copy-check';
 import { buildEvidencePack, type EvidencePack, renderEvidence, suggestCharacters } from './evidence';
 import type { NameCandidate } from './names';

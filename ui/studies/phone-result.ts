@@ -1,7 +1,7 @@
 import { parseWritingJob } from '../../common/jobs/marker';
 import type { WritingJob, WritingJobKind } from '../../common/records/writing-job';
 import { readWritingFile } from '../book/writing-file';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 interface StudyResult<Kind> {
   readonly kind: Kind;

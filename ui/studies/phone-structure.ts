@@ -2,9 +2,9 @@
 
 import type { WritingJob } from '../../common/records/writing-job';
 import { phoneStructureResultPath } from '../book/phone-files';
+import { textFingerprint } from '../book/result-wait';
 import { parseStructureResearch, type StructureResearch } from '../chapter/structure-research';
-import type { Invoke } from '../shell/request';
-import { textFingerprint } from '../shell/result-wait';
+import type { Invoke } from '../state/request';
 import { phoneStudyBook, selectedSources } from './phone-book';
 import { finishedStudy } from './phone-result';
 import { structureEntry } from './structure';

@@ -6,7 +6,7 @@ import {
   phoneStructureResultPath,
   phoneStyleResultPath,
 } from '../book/phone-files';
-import { textFingerprint } from '../shell/result-wait';
+import { textFingerprint } from '../book/result-wait';
 import { inspectPhoneStudyBook } from './phone-book';
 import * as persona from './phone-persona';
 import * as structure from './phone-structure';

@@ -7,9 +7,9 @@ import type { RadarAutoInput } from '../../common/records/library';
 import { fieldsOf } from '../../common/values';
 import { extractAgentJson, isPending } from '../book/agent-json';
 import { readWritingFile } from '../book/writing-file';
-import type { AppState } from '../shell/app-store';
-import { copyText } from '../shell/copy-text';
-import type { Invoke } from '../shell/request';
+import type { AppState } from '../state/app-store';
+import { copyText } from '../state/copy-text';
+import type { Invoke } from '../state/request';
 import {
   DEFAULT_RADAR_INPUT,
   newestFirst,

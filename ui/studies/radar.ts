@@ -1,7 +1,7 @@
 /** Market research before a new novel is begun: the form, the names of its files, and a topic for the planning. */
 
 import { RADAR_DIR } from '../book/layout';
-import { DAY, localDay } from '../shell/time';
+import { DAY, localDay } from '../state/time';
 import type { RadarCandidate } from './radar-result';
 
 export { radarResultPath } from '../book/layout';

@@ -1,7 +1,7 @@
 /** How a finished study becomes an entry of one of the author's own reference bases. */
 
 import type { KnowledgeBase, KnowledgeEntryDraft, KnowledgeEntryRow } from '../../common/records/knowledge';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { hasProblem, type StyleOutputCheck } from './copy-check';
 
 export type StudyEntry = Omit<KnowledgeEntryDraft, 'baseId'>;

@@ -3,11 +3,6 @@
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
-import { readWritingFile } from '../book/writing-file';
-import { openShelfBook, type ShelfBook } from '../knowledge/shelf-book';
-import type { AppState } from '../shell/app-store';
-import type { Ask } from '../shell/confirm';
-import type { Invoke } from '../shell/request';
 import {
   agentWaitAction,
   isWaitOver,
@@ -15,7 +10,12 @@ import {
   type PlanWaitRecord,
   type ProbeMode,
   recordHandOver,
-} from '../shell/result-wait';
+} from '../book/result-wait';
+import { readWritingFile } from '../book/writing-file';
+import { openShelfBook, type ShelfBook } from '../knowledge/shelf-book';
+import type { AppState } from '../state/app-store';
+import type { Invoke } from '../state/request';
+import type { Ask } from '../widgets/confirm';
 import type { StudyEntry } from './study-entry';
 
 export interface StudyState<Result> {

@@ -3,7 +3,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { distillPendingPath } from '../book/layout';
-import { jsonResultUsable, parseAgentResultJson } from '../shell/result-wait';
+import { jsonResultUsable, parseAgentResultJson } from '../book/result-wait';
 import type { StyleOutputCheck } from './copy-check';
 import { createStudy, type StudyDeps } from './study-session';
 import {

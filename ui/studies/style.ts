@@ -3,10 +3,10 @@
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { sampleChapters } from '../book/manuscript';
+import { textFingerprint } from '../book/result-wait';
 import type { ShelfBook } from '../knowledge/shelf-book';
-import { grouped } from '../shell/amounts';
-import type { Invoke } from '../shell/request';
-import { textFingerprint } from '../shell/result-wait';
+import { grouped } from '../state/amounts';
+import type { Invoke } from '../state/request';
 import { checkStyleOutput, indexFor, type StyleOutputCheck } from './copy-check';
 import { phoneStudyBook } from './phone-book';
 import { entriesAbout, type StudyEntry, verdictTag, versioned } from './study-entry';

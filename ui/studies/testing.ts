@@ -2,7 +2,7 @@ import { vi } from 'vitest';
 import type { Annotation } from '../../common/records/annotation';
 import type { KnowledgeBase, KnowledgeEntryDraft } from '../../common/records/knowledge';
 import type { ShelfEntry } from '../../common/records/shelf';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 
 export const WS = 'ws';
 

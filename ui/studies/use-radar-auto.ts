@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { RadarAutoInput, RadarAutoScan } from '../../common/records/library';
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 import type { RadarInput } from './radar';
 
 export interface RadarAutoView extends Pick<RadarAutoScan, 'enabled' | 'cadenceHours' | 'lastScanAt'> {

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { KnowledgeBase, KnowledgeEntryRow } from '../../common/records/knowledge';
-import { useApp } from '../shell/app-store';
-import { askText, type PromptQuestion } from '../shell/prompt';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { askText, type PromptQuestion } from '../widgets/prompt';
 import { isOwnReferenceBase } from './study-entry';
 
 const BACKGROUND = { background: true };

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { useApp } from '../shell/app-store';
-import { useInlineConfirm } from '../shell/InlineConfirm';
-import { invoke } from '../shell/request';
-import { useAgentResultWait } from '../shell/result-wait';
+import { useAgentResultWait } from '../book/result-wait';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { useInlineConfirm } from '../widgets/InlineConfirm';
 import type { Study, StudyDeps } from './study-session';
 
 /** The session of a study screen, for as long as the screen is there. */

@@ -1,5 +1,5 @@
-import { IconChevronDown, IconSparkles } from '../shell/icons';
-import { MiniMenu } from '../shell/MiniMenu';
+import { IconChevronDown, IconSparkles } from '../widgets/icons';
+import { MiniMenu } from '../widgets/MiniMenu';
 import type { LoopProps } from './Loop';
 
 const BUSY = '助手正在处理这一章';

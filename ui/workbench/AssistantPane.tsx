@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
-import { grouped } from '../shell/amounts';
-import { Button } from '../shell/Button';
-import { Card } from '../shell/Card';
-import { IconArrowRight } from '../shell/icons';
-import { Note } from '../shell/Note';
+import { grouped } from '../state/amounts';
+import { Button } from '../widgets/Button';
+import { Card } from '../widgets/Card';
+import { IconArrowRight } from '../widgets/icons';
+import { Note } from '../widgets/Note';
 import type { LoopProps } from './Loop';
 import { Line } from './parts';
 import styles from './SidePanel.module.css';

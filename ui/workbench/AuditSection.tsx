@@ -1,8 +1,8 @@
 import { chapterAuditPath, pad3 } from '../book/layout';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { IconCheck, IconPen, IconSparkles } from '../shell/icons';
-import { Waiting } from '../shell/Waiting';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { IconCheck, IconPen, IconSparkles } from '../widgets/icons';
+import { Waiting } from '../widgets/Waiting';
 import { FindingRow, ObservationRow } from './FindingRow';
 import type { LoopProps } from './Loop';
 import styles from './Loop.module.css';

@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 import { ChapterAnnotationDrawer, type ChapterAnnotationDrawerProps } from './ChapterAnnotationDrawer';
 
 const DRAFT = '# 第1章\n\n雨停了。';

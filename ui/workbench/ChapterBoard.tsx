@@ -1,12 +1,12 @@
 import { type KeyboardEvent, useState } from 'react';
 import { CHAPTER_STATE_LABEL, type ChapterState, chapterTag } from '../chapter/prompts';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { moveFocus } from '../shell/focus';
-import { IconButton } from '../shell/IconButton';
-import { IconPlus } from '../shell/icons';
-import { isEnterSubmit } from '../shell/keys';
-import { TextField } from '../shell/TextField';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { moveFocus } from '../widgets/focus';
+import { IconButton } from '../widgets/IconButton';
+import { IconPlus } from '../widgets/icons';
+import { isEnterSubmit } from '../widgets/keys';
+import { TextField } from '../widgets/TextField';
 import styles from './ChapterBoard.module.css';
 
 /** Older chapters are reached by their number. */

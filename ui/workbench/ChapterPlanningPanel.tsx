@@ -17,14 +17,14 @@ import {
   WRITING_STAGE_LABELS,
   type WritingForm,
 } from '../library/method-cards';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Checkbox } from '../shell/Checkbox';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { Disclosure } from '../shell/Disclosure';
-import { Note } from '../shell/Note';
-import { Seg } from '../shell/Seg';
-import { TextArea } from '../shell/TextArea';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Checkbox } from '../widgets/Checkbox';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { Disclosure } from '../widgets/Disclosure';
+import { Note } from '../widgets/Note';
+import { Seg } from '../widgets/Seg';
+import { TextArea } from '../widgets/TextArea';
 import styles from './ChapterPlanningPanel.module.css';
 import { MethodCardPicker } from './MethodCardPicker';
 import { togglePick } from './picks';

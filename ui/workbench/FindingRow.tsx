@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { AuditObservation } from '../chapter/audit-prompts';
 import type { LocalFinding, Severity } from '../chapter/local-audit';
 import { hasEvidence } from '../chapter/stage-inputs';
-import { Badge } from '../shell/Badge';
+import { Badge } from '../widgets/Badge';
 import styles from './FindingRow.module.css';
 
 const SEV_LABEL: Readonly<Record<Severity, string>> = { bad: '严重', warn: '留意', info: '提示' };

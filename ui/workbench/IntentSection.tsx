@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { needsReplan } from '../book/segment-plans';
-import { Button } from '../shell/Button';
-import { MarkdownView } from '../shell/MarkdownView';
-import { Note } from '../shell/Note';
-import { TextArea } from '../shell/TextArea';
-import { TextField } from '../shell/TextField';
+import { Button } from '../widgets/Button';
+import { MarkdownView } from '../widgets/MarkdownView';
+import { Note } from '../widgets/Note';
+import { TextArea } from '../widgets/TextArea';
+import { TextField } from '../widgets/TextField';
 import { ChapterPlanningPanel } from './ChapterPlanningPanel';
 import type { LoopProps } from './Loop';
 import styles from './Loop.module.css';

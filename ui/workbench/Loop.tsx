@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from 'react';
-import { GrowthBanners } from '../phone/GrowthBanners';
-import { StepBar } from '../shell/StepBar';
+import { GrowthBanners } from '../shelf/GrowthBanners';
+import { StepBar } from '../widgets/StepBar';
 import { AuditSection } from './AuditSection';
 import { IntentSection } from './IntentSection';
 import styles from './Loop.module.css';

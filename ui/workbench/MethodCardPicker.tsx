@@ -11,12 +11,12 @@ import {
   WRITING_STAGE_LABELS,
   type WritingForm,
 } from '../library/method-cards';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Checkbox } from '../shell/Checkbox';
-import { Disclosure } from '../shell/Disclosure';
-import { MarkdownView } from '../shell/MarkdownView';
-import { Note } from '../shell/Note';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Checkbox } from '../widgets/Checkbox';
+import { Disclosure } from '../widgets/Disclosure';
+import { MarkdownView } from '../widgets/MarkdownView';
+import { Note } from '../widgets/Note';
 import styles from './MethodCardPicker.module.css';
 import { togglePick } from './picks';
 

@@ -3,11 +3,11 @@ import type { ChapterPack } from '../chapter/pack';
 import { oldestFirst, splitHooks } from '../chapter/prompt-blocks';
 import { catColor, catLabel } from '../knowledge/categories';
 import { WRITING_STAGE_LABELS } from '../library/method-cards';
-import { Badge } from '../shell/Badge';
-import { Disclosure } from '../shell/Disclosure';
-import { IconAlert, IconCheck, IconClose } from '../shell/icons';
-import { MarkdownView } from '../shell/MarkdownView';
-import { Note } from '../shell/Note';
+import { Badge } from '../widgets/Badge';
+import { Disclosure } from '../widgets/Disclosure';
+import { IconAlert, IconCheck, IconClose } from '../widgets/icons';
+import { MarkdownView } from '../widgets/MarkdownView';
+import { Note } from '../widgets/Note';
 import styles from './PackSummary.module.css';
 import { Line } from './parts';
 

@@ -1,5 +1,5 @@
-import { Button } from '../shell/Button';
-import { IconArrowRight, IconCheck } from '../shell/icons';
+import { Button } from '../widgets/Button';
+import { IconArrowRight, IconCheck } from '../widgets/icons';
 import type { LoopProps } from './Loop';
 import styles from './Loop.module.css';
 import { Section } from './Section';

@@ -1,8 +1,8 @@
 import { isSameFile } from '../chapter/chapter-files';
-import { Button } from '../shell/Button';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { IconButton } from '../shell/IconButton';
-import { IconChevronRight } from '../shell/icons';
+import { Button } from '../widgets/Button';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { IconButton } from '../widgets/IconButton';
+import { IconChevronRight } from '../widgets/icons';
 import { AssistantPane } from './AssistantPane';
 import { ChapterAnnotationDrawer } from './ChapterAnnotationDrawer';
 import type { LoopProps } from './Loop';

@@ -1,11 +1,11 @@
 import { PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
 import { useOneClick } from '../oneclick/one-click-store';
 import { BookBar } from '../shelf/BookBar';
-import { Button } from '../shell/Button';
-import { IconButton } from '../shell/IconButton';
-import { IconMore, IconPen, IconRefresh, IconSparkles } from '../shell/icons';
-import { MiniMenu } from '../shell/MiniMenu';
-import { Note } from '../shell/Note';
+import { Button } from '../widgets/Button';
+import { IconButton } from '../widgets/IconButton';
+import { IconMore, IconPen, IconRefresh, IconSparkles } from '../widgets/icons';
+import { MiniMenu } from '../widgets/MiniMenu';
+import { Note } from '../widgets/Note';
 import type { Workbench } from './use-workbench';
 import styles from './WorkbenchHead.module.css';
 

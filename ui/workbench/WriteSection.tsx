@@ -1,9 +1,9 @@
-import { grouped } from '../shell/amounts';
-import { Button } from '../shell/Button';
-import { IconZap } from '../shell/icons';
-import { Note } from '../shell/Note';
-import { StageModelPicker } from '../shell/StageModelPicker';
-import { Waiting } from '../shell/Waiting';
+import { StageModelPicker } from '../assistant/StageModelPicker';
+import { grouped } from '../state/amounts';
+import { Button } from '../widgets/Button';
+import { IconZap } from '../widgets/icons';
+import { Note } from '../widgets/Note';
+import { Waiting } from '../widgets/Waiting';
 import type { LoopProps } from './Loop';
 import styles from './Loop.module.css';
 import { Section } from './Section';

@@ -3,8 +3,8 @@ import type { TreeNode } from '../../common/records/node';
 import type { ChapterDraftEditorHandle } from '../chapter/ChapterDraftEditor';
 import type { ChapterFlow } from '../chapter/chapter-flow';
 import { findNodeByPath } from '../knowledge/shelf-book';
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 
 /** A stretch of a chapter's file, as its editor knows it. */
 interface DraftSelection {

@@ -12,8 +12,8 @@ import {
 } from '../book/segment-plans';
 import { probeFile } from '../book/writing-file';
 import { buildPreferencePrompt, PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
-import { useApp } from '../shell/app-store';
-import { localDay } from '../shell/time';
+import { useApp } from '../state/app-store';
+import { localDay } from '../state/time';
 
 const RECENT = 5;
 

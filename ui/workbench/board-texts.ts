@@ -1,7 +1,7 @@
 /** What the chapter board says of a chapter. */
 
 import { countWords } from '../chapter/text-units';
-import { grouped } from '../shell/amounts';
+import { grouped } from '../state/amounts';
 
 const EXCERPT = 28;
 

@@ -3,8 +3,8 @@ import { reasonOf } from '../../common/errors';
 import type { Annotation } from '../../common/records/annotation';
 import type { ServerEvent } from '../../common/records/server-event';
 import { isAgentActive } from '../documents/annotation-model';
-import { useApp } from '../shell/app-store';
-import { fetchPages, invoke, on } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { fetchPages, invoke, on } from '../state/request';
 
 const PAGE_SIZE = 30;
 const BURST_MS = 350;

@@ -1,4 +1,4 @@
-import type { RouteHint } from '../shell/app-store-tabs';
+import type { RouteHint } from '../state/app-store-tabs';
 
 /** The chapter that another page asks this one to open; null for a hint that is not meant for it. */
 export function hintedChapter(hint: RouteHint | null, bookId: string | undefined): number | null {

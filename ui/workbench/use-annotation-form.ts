@@ -9,10 +9,10 @@ import { isSameFile } from '../chapter/chapter-files';
 import { createAnnotationKeys, newIdemKey } from '../documents/annotation-key';
 import { agentSkipText } from '../documents/annotation-model';
 import { draftOf } from '../documents/compose';
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
-import { useKeptText } from '../shell/use-kept-text';
-import { assistantDisplayText } from '../shell/wording';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { useKeptText } from '../state/use-kept-text';
+import { assistantDisplayText } from '../state/wording';
 import type { ChapterAnnotationDrawerProps } from './ChapterAnnotationDrawer';
 
 export type AnnotationForm = ReturnType<typeof useAnnotationForm>;

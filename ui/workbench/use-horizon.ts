@@ -7,7 +7,7 @@ import {
   STEP7_PATH,
 } from '../book/segment-plans';
 import { probeFile } from '../book/writing-file';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 
 interface Planned {
   readonly horizon: Horizon | null;

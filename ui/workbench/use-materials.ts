@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { type GeneEntry, listMyGenes, listMyResearch, type ResearchEntry } from '../chapter/digests';
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 
 interface Materials {
   readonly status: 'loading' | 'ready' | 'error';

@@ -1,10 +1,10 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { fmtBytes } from '../shell/amounts';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { IconCloud, IconFolder, IconPlus } from '../shell/icons';
-import { PageHead } from '../shell/PageHead';
+import { fmtBytes } from '../state/amounts';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconCloud, IconFolder, IconPlus } from '../widgets/icons';
+import { PageHead } from '../widgets/PageHead';
 import styles from './AllSpaces.module.css';
 import { BindLocalFolderButton } from './BindLocalFolderButton';
 import { CreateSpaceDialog } from './CreateSpace';

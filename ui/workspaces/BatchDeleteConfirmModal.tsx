@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { NodeEntry } from '../../common/records/node';
-import { Button } from '../shell/Button';
-import { Dialog } from '../shell/Dialog';
-import { TextField } from '../shell/TextField';
+import { Button } from '../widgets/Button';
+import { Dialog } from '../widgets/Dialog';
+import { TextField } from '../widgets/TextField';
 import styles from './BatchDeleteConfirmModal.module.css';
 import { BATCH_DELETE_RISK_THRESHOLD } from './file-kinds';
 import { isBatchConfirmed } from './new-file';

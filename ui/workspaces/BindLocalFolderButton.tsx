@@ -1,10 +1,9 @@
 import { useState } from 'react';
 import type { FolderPrescan, WorkspaceListItem } from '../../common/records/workspace';
-import { fmtBytes } from '../shell/amounts';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { refreshWorkspacesQuietly } from '../shell/pushes';
-import { invoke } from '../shell/request';
+import { fmtBytes } from '../state/amounts';
+import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
 import styles from './BindLocalFolderButton.module.css';
 import { pickFolder } from './bind-folder';
 

@@ -1,16 +1,16 @@
 import { useEffect, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import { AUTHOR_SYNOPSIS_PATH } from '../book/layout';
+import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../book/text-draft';
 import { authorSynopsisFile } from '../library/synopsis-prompts';
-import { toast } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { useDrawerConfirmState } from '../shell/confirm';
-import { Drawer } from '../shell/Drawer';
-import { invoke } from '../shell/request';
-import { TextArea } from '../shell/TextArea';
-import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../shell/text-draft';
-import { localDay } from '../shell/time';
-import { useLeaveGuard } from '../shell/use-leave-guard';
+import { toast } from '../state/app-store';
+import { invoke } from '../state/request';
+import { localDay } from '../state/time';
+import { useLeaveGuard } from '../state/use-leave-guard';
+import { Button } from '../widgets/Button';
+import { useDrawerConfirmState } from '../widgets/confirm';
+import { Drawer } from '../widgets/Drawer';
+import { TextArea } from '../widgets/TextArea';
 import styles from './BookSynopsisDrawer.module.css';
 import { type BookSynopsis, readBookSynopsis } from './book-synopsis';
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
-import { useApp } from '../shell/app-store';
-import { IconButton } from '../shell/IconButton';
-import { IconChevronRight, IconRefresh } from '../shell/icons';
+import { useApp } from '../state/app-store';
+import { IconButton } from '../widgets/IconButton';
+import { IconChevronRight, IconRefresh } from '../widgets/icons';
 import styles from './BrowserBar.module.css';
 import { CAT_LABEL } from './file-kinds';
 

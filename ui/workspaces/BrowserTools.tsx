@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
-import { AnchoredPopover } from '../shell/AnchoredPopover';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { Checkbox } from '../shell/Checkbox';
-import { IconButton } from '../shell/IconButton';
-import { IconColumns, IconFolder, IconGrid, IconList, IconPlus, IconSettings } from '../shell/icons';
-import { PopoverHead } from '../shell/PopoverParts';
-import { usePopover } from '../shell/use-popover';
+import { useApp } from '../state/app-store';
+import { AnchoredPopover } from '../widgets/AnchoredPopover';
+import { Button } from '../widgets/Button';
+import { Checkbox } from '../widgets/Checkbox';
+import { IconButton } from '../widgets/IconButton';
+import { IconColumns, IconFolder, IconGrid, IconList, IconPlus, IconSettings } from '../widgets/icons';
+import { PopoverHead } from '../widgets/PopoverParts';
+import { usePopover } from '../widgets/use-popover';
 import styles from './BrowserTools.module.css';
 import { CAT_LABEL } from './file-kinds';
 

@@ -1,6 +1,6 @@
-import { Button } from '../shell/Button';
-import { Checkbox } from '../shell/Checkbox';
-import { Chip, ChipGroup } from '../shell/Chip';
+import { Button } from '../widgets/Button';
+import { Checkbox } from '../widgets/Checkbox';
+import { Chip, ChipGroup } from '../widgets/Chip';
 import styles from './CloudStorageChoice.module.css';
 import { type CloudStorageState, policyText } from './cloud-choice';
 

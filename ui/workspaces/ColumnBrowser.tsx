@@ -3,9 +3,9 @@
 
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { NodeEntry } from '../../common/records/node';
-import { useApp } from '../shell/app-store';
-import { IconChevronRight, IconFolder } from '../shell/icons';
-import { Spinner } from '../shell/Spinner';
+import { useApp } from '../state/app-store';
+import { IconChevronRight, IconFolder } from '../widgets/icons';
+import { Spinner } from '../widgets/Spinner';
 import styles from './ColumnBrowser.module.css';
 import type { Column } from './columns';
 import { AnnotationCount, SyncGlyph } from './EntryBadges';

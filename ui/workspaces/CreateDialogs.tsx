@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
-import { Button } from '../shell/Button';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { Dialog } from '../shell/Dialog';
-import { isEnterSubmit } from '../shell/keys';
-import { TextField } from '../shell/TextField';
+import { Button } from '../widgets/Button';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { Dialog } from '../widgets/Dialog';
+import { isEnterSubmit } from '../widgets/keys';
+import { TextField } from '../widgets/TextField';
 import styles from './CreateDialogs.module.css';
 import type { FileChanges } from './use-file-changes';
 

@@ -1,7 +1,7 @@
-import { Button } from '../shell/Button';
-import { Dialog } from '../shell/Dialog';
-import { isEnterSubmit } from '../shell/keys';
-import { TextField } from '../shell/TextField';
+import { Button } from '../widgets/Button';
+import { Dialog } from '../widgets/Dialog';
+import { isEnterSubmit } from '../widgets/keys';
+import { TextField } from '../widgets/TextField';
 import { CloudStorageChoice } from './CloudStorageChoice';
 import styles from './CreateSpace.module.css';
 import type { SpaceSteps } from './Workspaces';

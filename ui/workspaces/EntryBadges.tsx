@@ -1,7 +1,7 @@
 import type { NodeEntry, TreeNode } from '../../common/records/node';
-import { useApp } from '../shell/app-store';
-import { Badge } from '../shell/Badge';
-import { IconChat } from '../shell/icons';
+import { useApp } from '../state/app-store';
+import { Badge } from '../widgets/Badge';
+import { IconChat } from '../widgets/icons';
 import styles from './EntryBadges.module.css';
 import { REVIEW_TEXT, type ReviewTone, SYNC_GLYPH, SYNC_TEXT, syncStateOf } from './file-kinds';
 

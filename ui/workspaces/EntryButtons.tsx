@@ -1,7 +1,7 @@
 import type { NodeEntry } from '../../common/records/node';
-import { IconButton } from '../shell/IconButton';
-import { IconExternalLink, IconTrash } from '../shell/icons';
-import { Spinner } from '../shell/Spinner';
+import { IconButton } from '../widgets/IconButton';
+import { IconExternalLink, IconTrash } from '../widgets/icons';
+import { Spinner } from '../widgets/Spinner';
 import type { EntryActions } from './entry-view';
 
 interface EntryButtonsProps {

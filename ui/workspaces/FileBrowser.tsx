@@ -1,11 +1,11 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { parentOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
-import { IconFolder } from '../shell/icons';
-import { Spinner } from '../shell/Spinner';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconFolder } from '../widgets/icons';
+import { Spinner } from '../widgets/Spinner';
 import { BatchDeleteConfirmModal } from './BatchDeleteConfirmModal';
 import { BrowserBar } from './BrowserBar';
 import { BrowserTools, type ViewMode } from './BrowserTools';

@@ -3,9 +3,9 @@
 
 import type { ReactNode } from 'react';
 import type { NodeEntry } from '../../common/records/node';
-import { fmtBytes } from '../shell/amounts';
-import { IconCloud } from '../shell/icons';
-import { Spinner } from '../shell/Spinner';
+import { fmtBytes } from '../state/amounts';
+import { IconCloud } from '../widgets/icons';
+import { Spinner } from '../widgets/Spinner';
 import { AnnotationCount, ReviewChip, SyncMark } from './EntryBadges';
 import { EntryButtons } from './EntryButtons';
 import type { EntryActions } from './entry-view';

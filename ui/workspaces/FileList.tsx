@@ -3,9 +3,9 @@
 
 import type { ReactNode } from 'react';
 import type { NodeEntry } from '../../common/records/node';
-import { fmtBytes } from '../shell/amounts';
-import { Badge } from '../shell/Badge';
-import { Spinner } from '../shell/Spinner';
+import { fmtBytes } from '../state/amounts';
+import { Badge } from '../widgets/Badge';
+import { Spinner } from '../widgets/Spinner';
 import { ReviewChip, SyncMark } from './EntryBadges';
 import { EntryButtons } from './EntryButtons';
 import type { EntryActions } from './entry-view';

@@ -1,11 +1,10 @@
 import { useState } from 'react';
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { useInlineConfirm } from '../shell/InlineConfirm';
-import { IconAlert } from '../shell/icons';
-import { refreshWorkspacesQuietly } from '../shell/pushes';
-import { invoke } from '../shell/request';
+import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { useInlineConfirm } from '../widgets/InlineConfirm';
+import { IconAlert } from '../widgets/icons';
 import styles from './HostBanner.module.css';
 import { hostingOf } from './hosting';
 

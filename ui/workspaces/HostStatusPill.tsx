@@ -1,6 +1,6 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { Badge } from '../shell/Badge';
-import { IconCloud } from '../shell/icons';
+import { Badge } from '../widgets/Badge';
+import { IconCloud } from '../widgets/icons';
 import styles from './HostStatusPill.module.css';
 import { hostingOf } from './hosting';
 

@@ -1,7 +1,7 @@
 import { parentOf } from '../../common/paths';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { EmptyState } from '../shell/EmptyState';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { EmptyState } from '../widgets/EmptyState';
 import styles from './ListingTrouble.module.css';
 
 const browse = (path: string) => void useApp.getState().browse(path);

@@ -1,11 +1,11 @@
 import { usePlanPresets } from '../library/plan-presets';
-import { Button } from '../shell/Button';
-import { Chip, ChipGroup } from '../shell/Chip';
-import { HostPill } from '../shell/HostPill';
-import { hostStateOf } from '../shell/host-state';
-import { hueColor } from '../shell/hue';
-import { Tabs } from '../shell/Tabs';
-import { TextField } from '../shell/TextField';
+import { hostStateOf } from '../state/host-state';
+import { Button } from '../widgets/Button';
+import { Chip, ChipGroup } from '../widgets/Chip';
+import { HostPill } from '../widgets/HostPill';
+import { hueColor } from '../widgets/hue';
+import { Tabs } from '../widgets/Tabs';
+import { TextField } from '../widgets/TextField';
 import { CloudStorageChoice } from './CloudStorageChoice';
 import styles from './NewBook.module.css';
 import type { NewBookForm } from './new-book';

@@ -1,4 +1,4 @@
-import { Drawer } from '../shell/Drawer';
+import { Drawer } from '../widgets/Drawer';
 import { NewBookBody, NewBookFooter, NewBookTabs } from './NewBook';
 import { type NewBookTab, useNewBookForm } from './new-book';
 

@@ -1,8 +1,8 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { fmtBytes } from '../shell/amounts';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { IconArrowLeft, IconCloud, IconFolder, IconPlus, IconRefresh } from '../shell/icons';
+import { fmtBytes } from '../state/amounts';
+import { useApp } from '../state/app-store';
+import { Button } from '../widgets/Button';
+import { IconArrowLeft, IconCloud, IconFolder, IconPlus, IconRefresh } from '../widgets/icons';
 import { BindLocalFolderButton } from './BindLocalFolderButton';
 import { CreateSpaceBar } from './CreateSpace';
 import { FileBrowser } from './FileBrowser';

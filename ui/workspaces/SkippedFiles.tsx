@@ -1,10 +1,10 @@
 import type { SkippedEntry } from '../../common/records/sync';
-import { fmtBytes } from '../shell/amounts';
-import { Badge } from '../shell/Badge';
-import { Button } from '../shell/Button';
-import { Card } from '../shell/Card';
-import { EmptyState } from '../shell/EmptyState';
-import { IconCheckCircle } from '../shell/icons';
+import { fmtBytes } from '../state/amounts';
+import { Badge } from '../widgets/Badge';
+import { Button } from '../widgets/Button';
+import { Card } from '../widgets/Card';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconCheckCircle } from '../widgets/icons';
 import styles from './SkippedFiles.module.css';
 import { skipGroups } from './sync-center';
 

@@ -1,4 +1,4 @@
-import { hueColor } from '../shell/hue';
+import { hueColor } from '../widgets/hue';
 import styles from './SpaceAvatar.module.css';
 
 /** The first character of a space's name, in the colour that tells it from its neighbours. */

@@ -6,14 +6,14 @@ import {
   type SyncStatusSnapshot,
 } from '../../common/records/sync';
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { Card } from '../shell/Card';
-import { EmptyState } from '../shell/EmptyState';
-import { IconAlert, IconCheck, IconCloud, IconHardDrive, IconRefresh, IconSync } from '../shell/icons';
-import { PageHead } from '../shell/PageHead';
-import { invoke } from '../shell/request';
-import { Spinner } from '../shell/Spinner';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { Button } from '../widgets/Button';
+import { Card } from '../widgets/Card';
+import { EmptyState } from '../widgets/EmptyState';
+import { IconAlert, IconCheck, IconCloud, IconHardDrive, IconRefresh, IconSync } from '../widgets/icons';
+import { PageHead } from '../widgets/PageHead';
+import { Spinner } from '../widgets/Spinner';
 import { BindLocalFolderButton } from './BindLocalFolderButton';
 import { workspaceHosting } from './hosting';
 import { SkippedFiles } from './SkippedFiles';

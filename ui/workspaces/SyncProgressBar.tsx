@@ -1,5 +1,5 @@
-import { Progress } from '../shell/Progress';
-import type { SyncReport } from '../shell/sync-state';
+import type { SyncReport } from '../state/sync-state';
+import { Progress } from '../widgets/Progress';
 import styles from './SyncProgressBar.module.css';
 import { syncProgressOf } from './sync-progress';
 

@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { toast, useApp } from '../shell/app-store';
-import { Button } from '../shell/Button';
-import { Checkbox } from '../shell/Checkbox';
-import { Dialog } from '../shell/Dialog';
-import { invoke, type Result } from '../shell/request';
-import { SelectPopover } from '../shell/SelectPopover';
-import { TextArea } from '../shell/TextArea';
-import { TextField } from '../shell/TextField';
+import { toast, useApp } from '../state/app-store';
+import { invoke, type Result } from '../state/request';
+import { Button } from '../widgets/Button';
+import { Checkbox } from '../widgets/Checkbox';
+import { Dialog } from '../widgets/Dialog';
+import { SelectPopover } from '../widgets/SelectPopover';
+import { TextArea } from '../widgets/TextArea';
+import { TextField } from '../widgets/TextField';
 import { formOf, type SettingsForm, settingsPatch } from './settings-patch';
 import styles from './WorkspaceSettingsModal.module.css';
 

@@ -1,10 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { codeOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { useApp } from '../shell/app-store';
-import { useInlineConfirm } from '../shell/InlineConfirm';
-import { refreshWorkspacesQuietly } from '../shell/pushes';
-import { invoke } from '../shell/request';
+import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { AllSpaces } from './AllSpaces';
 import { useCloudStorageChoice } from './cloud-choice';
 import { OneSpace } from './OneSpace';

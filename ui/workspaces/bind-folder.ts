@@ -1,5 +1,5 @@
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 
 /** Lets the user choose a folder of this computer; null when they chose none. */
 export async function pickFolder(): Promise<string | null> {

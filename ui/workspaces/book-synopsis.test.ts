@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { CodedError } from '../../common/errors';
 import { authorSynopsisFile } from '../library/synopsis-prompts';
-import type { Invoke } from '../shell/request';
+import type { Invoke } from '../state/request';
 import { readBookSynopsis } from './book-synopsis';
 
 const SYNOPSIS = '立项规划/作者简介.md';

@@ -2,7 +2,7 @@ import { codeOf } from '../../common/errors';
 import { parseAnchorCard } from '../book/anchor-card';
 import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from '../book/layout';
 import { readWritingFile } from '../book/writing-file';
-import { type Invoke, invoke } from '../shell/request';
+import { type Invoke, invoke } from '../state/request';
 
 export interface BookSynopsis {
   readonly text: string;

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { CloudStoragePolicy, StorageMode } from '../../common/records/workspace';
-import { invoke } from '../shell/request';
+import { invoke } from '../state/request';
 
 export interface CloudStorageState {
   readonly storageMode: StorageMode;

@@ -2,6 +2,8 @@
 
 import { parentOf } from '../../common/paths';
 import type { NodeSyncState, NodeType, ReviewStatus, TreeNode } from '../../common/records/node';
+import { invoke } from '../state/request';
+import { dayAndTime } from '../state/time';
 import {
   type Icon,
   IconAlert,
@@ -16,9 +18,7 @@ import {
   IconFolder,
   IconShield,
   IconSync,
-} from '../shell/icons';
-import { invoke } from '../shell/request';
-import { dayAndTime } from '../shell/time';
+} from '../widgets/icons';
 
 export type FileKind = 'dir' | 'md' | 'txt' | 'doc' | 'sheet' | 'img' | 'code' | 'other';
 

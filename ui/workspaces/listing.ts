@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { parentOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 
 /**
  * Whether the folder that is shown could not be listed. The store keeps the entries of the folder before it then,

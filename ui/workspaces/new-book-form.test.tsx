@@ -4,7 +4,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
 import { loadBookProfile } from '../book/book-profile';
-import { useApp } from '../shell/app-store';
+import { useApp } from '../state/app-store';
 import { type NewBookForm, useNewBookForm } from './new-book';
 
 /** What the core answers on each channel, and what it was asked. */

@@ -2,10 +2,10 @@ import { useState } from 'react';
 import { codeOf, reasonOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookProfile } from '../book/book-profile';
-import { toast, useApp } from '../shell/app-store';
-import { useBooks } from '../shell/book-state';
-import { hostStateOf } from '../shell/host-state';
-import { invoke } from '../shell/request';
+import { useBooks } from '../book/book-state';
+import { toast, useApp } from '../state/app-store';
+import { hostStateOf } from '../state/host-state';
+import { invoke } from '../state/request';
 import { bindFolder, pickFolder } from './bind-folder';
 import { type CloudStorageState, useCloudStorageChoice } from './cloud-choice';
 

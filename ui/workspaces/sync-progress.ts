@@ -1,5 +1,5 @@
 import type { SyncStatusSnapshot } from '../../common/records/sync';
-import type { SyncReport } from '../shell/sync-state';
+import type { SyncReport } from '../state/sync-state';
 
 const PHASE_LABEL = { scanning: '正在扫描本地变更', indexing: '正在更新目录' } as const;
 

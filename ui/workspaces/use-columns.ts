@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { NodeEntry } from '../../common/records/node';
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 import { type Column, chainOf, placeAfter } from './columns';
 import { isListingKnown } from './listing';
 import type { NodeChange } from './NodeContextMenu';

@@ -1,9 +1,8 @@
 import { useState } from 'react';
 import type { NodeEntry } from '../../common/records/node';
-import { useApp } from '../shell/app-store';
-import { useInlineConfirm } from '../shell/InlineConfirm';
-import { refreshWorkspacesQuietly } from '../shell/pushes';
-import { invoke } from '../shell/request';
+import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { deletionWords } from './deletion';
 import { joinPath } from './file-kinds';
 import { type NewFileExt, newFile } from './new-file';

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { SearchKind, WorkspaceSearchItem } from '../../common/records/node';
-import { useApp } from '../shell/app-store';
-import { invoke } from '../shell/request';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 
 const TYPING_MS = 350;
 const LIMIT = 30;

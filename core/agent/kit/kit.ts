@@ -10,7 +10,7 @@ import {
 import { join } from 'node:path';
 import { codeOf } from '../../../common/errors';
 import type { KitReport } from '../../../common/records/task';
-import { tempNameFor } from '../../store/atomic-write';
+import { tempNameFor } from '../../disk/atomic-write';
 import { agentsMd } from './agents-md';
 import type { KitContext } from './kit-context';
 import { renderOrvikMd } from './orvik-md';

@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 import { messageOf } from '../../../common/errors';
 import { shellArgument, xmlText } from '../../../common/quoting';
 import type { SchedulerRequest, SchedulerResult } from '../../../common/records/task';
-import { decodeText } from '../../store/text-file';
+import { decodeText } from '../../disk/text-file';
 import { writeAgentTemplates } from './kit';
 import { cronLine, entryName } from './schedule-entry';
 

@@ -1,4 +1,4 @@
-import { sha256Of } from '../../store/digest';
+import { sha256Of } from '../../disk/digest';
 
 export const TEMPLATE_VERSION = '1.4';
 

@@ -3,7 +3,7 @@ import { CodedError, messageOf } from '../../../common/errors';
 import type { PromptTemplateDraft, SchedulerRequest } from '../../../common/records/task';
 import { type KitContext, renderOrvikMd, writeAgentTemplates } from '../../agent/kit/kit';
 import { installScheduler } from '../../agent/kit/scheduler';
-import { agentLiveSnapshot } from '../../agent/live-buffers';
+import { agentLiveSnapshot } from '../../agent/tasks/live-buffers';
 import { agentChoice, type Handlers, num, type RawArg, required, str } from '../channels';
 import type { AppContext } from '../context';
 import { openAgentLiveWindow, takeAgentCenterHandoff } from '../windows';

@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { type BrowserWindow, dialog, nativeImage, type SaveDialogOptions } from 'electron';
 import type { CoverRequests } from '../../../common/channels/cover';
 import type { CoverSize } from '../../../common/records/cover';
-import { withGatewaySession } from '../../agent/runtime-launch';
+import { withGatewaySession } from '../../agent/driver/runtime-launch';
 import { backgroundData, clearBackground, setBackground } from '../background';
 import { type Handlers, modelRef, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';

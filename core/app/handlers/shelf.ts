@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { type BrowserWindow, dialog, type OpenDialogOptions } from 'electron';
 import type { ShelfRequests } from '../../../common/channels/shelf';
 import { CodedError } from '../../../common/errors';
-import { atomicWrite } from '../../store/atomic-write';
+import { atomicWrite } from '../../disk/atomic-write';
 import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 import { hostedHere } from '../hosted-files';

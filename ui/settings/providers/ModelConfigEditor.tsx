@@ -1,16 +1,16 @@
 import { useState } from 'react';
 import type { ProviderModel } from '../../../common/records/provider';
-import { Badge } from '../../shell/Badge';
-import { Button } from '../../shell/Button';
-import { Chip, ChipGroup } from '../../shell/Chip';
-import { Disclosure } from '../../shell/Disclosure';
-import { Drawer } from '../../shell/Drawer';
-import { IconButton } from '../../shell/IconButton';
-import { IconClose, IconLock, IconPlus } from '../../shell/icons';
-import { isEnterSubmit } from '../../shell/keys';
-import { Switch } from '../../shell/Switch';
-import { TextArea } from '../../shell/TextArea';
-import { TextField } from '../../shell/TextField';
+import { Badge } from '../../widgets/Badge';
+import { Button } from '../../widgets/Button';
+import { Chip, ChipGroup } from '../../widgets/Chip';
+import { Disclosure } from '../../widgets/Disclosure';
+import { Drawer } from '../../widgets/Drawer';
+import { IconButton } from '../../widgets/IconButton';
+import { IconClose, IconLock, IconPlus } from '../../widgets/icons';
+import { isEnterSubmit } from '../../widgets/keys';
+import { Switch } from '../../widgets/Switch';
+import { TextArea } from '../../widgets/TextArea';
+import { TextField } from '../../widgets/TextField';
 import styles from './ModelConfigEditor.module.css';
 import { CAPABILITIES, digitsOf, formOf, INPUTS, type ModelForm, readForm, withLevel } from './model-config';
 

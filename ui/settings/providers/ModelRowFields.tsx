@@ -1,10 +1,10 @@
 import type { ModelPreset } from '../../../common/records/provider';
 import { pad2 } from '../../../common/text';
-import { Badge } from '../../shell/Badge';
-import { Button } from '../../shell/Button';
-import { IconCheck } from '../../shell/icons';
-import { TextField } from '../../shell/TextField';
-import { assistantDisplayText } from '../../shell/wording';
+import { assistantDisplayText } from '../../state/wording';
+import { Badge } from '../../widgets/Badge';
+import { Button } from '../../widgets/Button';
+import { IconCheck } from '../../widgets/icons';
+import { TextField } from '../../widgets/TextField';
 import styles from './ModelRowFields.module.css';
 import { isFromPreset, type ModelRow, presetOf, tokenText } from './provider-form';
 

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AgentProvidersView, RuntimeStatus } from '../../../common/records/provider';
-import { useApp } from '../../shell/app-store';
-import { refreshServerRecommended } from '../../shell/model-routes';
-import { invoke, on } from '../../shell/request';
+import { useApp } from '../../state/app-store';
+import { refreshServerRecommended } from '../../state/model-routes';
+import { invoke, on } from '../../state/request';
 
 const BACKGROUND = { background: true };
 

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { ModelPreset } from '../../../common/records/provider';
-import { invoke } from '../../shell/request';
+import { invoke } from '../../state/request';
 import { idOf, type ModelRow, needsLookup } from './provider-form';
 
 const AFTER_MS = 500;

@@ -1,0 +1,383 @@
+import { existsSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type BuiltRuntime, buildForTest } from '../../../runtime/testing/run-runtime';
+import {
+  type ModelRequest,
+  type ScriptedAnswer,
+  type ScriptedModel,
+  startScriptedModel,
+} from '../../../runtime/testing/scripted-model';
+import { Bench } from '../../../stand-ins/service/testing';
+import { Workroom } from '../testing';
+
+const bench = new Bench();
+let runtime: BuiltRuntime;
+let room: Workroom;
+let model: ScriptedModel;
+/** What the model does next; a question without an answer is never answered. */
+let script: ((request: ModelRequest) => ScriptedAnswer)[];
+
+beforeAll(async () => {
+  [runtime] = await Promise.all([buildForTest(), bench.start()]);
+});
+afterAll(async () => {
+  runtime.remove();
+  await bench.remove();
+});
+beforeEach(async () => {
+  script = [];
+  room = await Workroom.open(bench, runtime);
+  model = await startScriptedModel((request) => script.shift()?.(request) ?? { ending: 'hang' });
+  room.setModel(model);
+});
+afterEach(async () => {
+  await room.close();
+  await model.close();
+});
+
+const CHAPTER = '正文/第001章.md';
+const writes = (content: string) => (): ScriptedAnswer => ({
+  calls: [{ name: 'Write', input: { file_path: CHAPTER, content } }],
+});
+const says = (text: string) => (): ScriptedAnswer => ({ text });
+const lastSaid = ({ body }: ModelRequest): string => JSON.stringify(body.messages.at(-1));
+
+test('a chat writes a chapter, is steered, queued behind, stopped, undone, and goes on after a restart', async () => {
+  const { agent } = room;
+  agent.start();
+  const { id } = await agent.createChat(room.space);
+
+  script = [writes('雪夜。'), says('写好了')];
+  expect(await agent.send(id, ' 写第一章\n要短 ')).toEqual({ started: true });
+  expect(agent.status()).toEqual([{ workspaceId: room.space, kind: 'chat', id }]);
+  await expect(agent.send(id, '再来')).rejects.toMatchObject({ code: 'AGENT_BUSY' });
+  expect(await room.turn(id, 1)).toMatchObject({
+    ...{ ok: true, cancelled: false, failure: null, changedFiles: [CHAPTER] },
+    ...{ title: '写第一章 要短', workspaceId: room.space, usage: { inputTokens: 200, outputTokens: 40 } },
+  });
+  expect(room.read(CHAPTER)).toBe('雪夜。');
+  expect([agent.status(), agent.liveSnapshots()]).toEqual([[], {}]);
+
+  // The second turn hears a word in between, and three messages wait behind it.
+  let steered = '';
+  script = [
+    () => {
+      expect(agent.steer(id, '主角叫林晚')).toEqual({ accepted: true });
+      for (const text of ['甲', '乙', '丙']) void agent.queueAdd(id, text);
+      return { calls: [{ name: 'Read', input: { file_path: CHAPTER } }] };
+    },
+    (request) => {
+      steered = lastSaid(request);
+      return { text: '好' };
+    },
+    says('甲好了'),
+  ];
+  await agent.send(id, '改一改');
+  await room.turn(id, 3);
+  expect(steered).toContain('主角叫林晚');
+  expect(room.told(id).slice(2)).toMatchObject([
+    { role: 'user', content: '改一改' },
+    { role: 'user', content: '主角叫林晚', steered: true },
+    { role: 'assistant', content: '好', tools: [{ name: '用户插话 · 已送达', ok: true }] },
+    { role: 'user', content: '甲' },
+    { role: 'assistant', content: '甲好了' },
+  ]);
+
+  // The next one never answers: it is stopped, and the last one waits for the writer.
+  await room.until(() => (agent.liveSnapshots()[id] ? true : null));
+  await room.until(() => (agent.queue(id).items.length === 1 ? true : null));
+  expect(agent.cancelChat(id)).toBe(true);
+  expect(await room.turn(id, 4)).toMatchObject({ ok: false, cancelled: true, failure: null });
+  expect(agent.queue(id)).toMatchObject({ items: [{ text: '丙' }], paused: 'stopped' });
+  expect(room.told(id).at(-1)).toEqual({ role: 'error', content: '已取消', cancelled: true });
+  const seqs = room.on('agent:chat-event').map(({ seq }) => seq);
+  expect(seqs).toEqual(seqs.map((_, index) => index + 1));
+
+  const rewindId = room.told(id)[1].rewind.id;
+  expect(await agent.rewindPreview(id, rewindId)).toMatchObject({ direction: 'undo' });
+  expect(await agent.rewindApply(id, rewindId, 'undo')).toMatchObject({ ok: true, deleted: 1 });
+  expect(existsSync(join(room.book, CHAPTER))).toBe(false);
+  expect(room.told(id)[1].rewind.state).toBe('reverted');
+
+  await room.shutDown();
+  await room.startUp();
+  room.agent.start();
+  expect(room.agent.queue(id).paused).toBe('restart');
+  let remembered = '';
+  script = [
+    (request) => {
+      remembered = JSON.stringify(request.body.messages);
+      return { text: '记得' };
+    },
+  ];
+  room.agent.queueResume(id);
+  expect((await room.turn(id, 5)).ok).toBe(true);
+  expect(remembered).toMatch(/写第一章.*主角叫林晚.*丙/);
+  expect(room.agent.queue(id)).toEqual({ items: [], paused: null });
+});
+
+test('a chat deleted while it runs stays deleted, and its end frees the workspace', async () => {
+  const { agent, store } = room;
+  const { id } = await agent.createChat(room.space);
+  script = [writes('雪夜。')];
+  await agent.send(id, '写第一章');
+  await room.until(() => (agent.liveSnapshots()[id]?.live.changes.length ? true : null));
+  agent.deleteChat(id);
+  expect(await room.turn(id, 1)).toMatchObject({ ok: false, cancelled: true, changedFiles: [CHAPTER] });
+  expect(agent.status()).toEqual([]);
+  expect([agent.chats(), agent.messages(id), store.interruptedAgentChatIds()]).toEqual([[], [], []]);
+  await vi.waitUntil(() => !existsSync(join(room.dir, 'rewind', id)) && room.sessions().length === 0);
+});
+
+test('the late end of a turn that was given up touches nothing of the next', async () => {
+  const { agent } = room;
+  let followedUp = false;
+  room.afterRun = () => {
+    followedUp = true;
+    return [];
+  };
+  agent.start();
+  const { id } = await agent.createChat(room.space);
+  script = [writes('雪夜。')];
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  try {
+    await agent.send(id, '写第一章');
+    await room.until(() => (agent.liveSnapshots()[id]?.live.changes.length ? true : null));
+    agent.steer(id, '要短');
+    vi.advanceTimersByTime(35 * 60_000);
+    expect(room.dones(id)).toEqual([]);
+    vi.advanceTimersByTime(60_000);
+  } finally {
+    vi.useRealTimers();
+  }
+  expect(room.dones(id)).toMatchObject([{ ok: false, cancelled: false, changedFiles: [] }]);
+  expect(agent.queue(id)).toMatchObject({ items: [{ text: '要短' }], paused: 'error' });
+
+  await agent.send(id, '接着写');
+  await vi.waitUntil(() => followedUp);
+  await new Promise(setImmediate);
+  expect(room.told(id).slice(-2)).toMatchObject([
+    { role: 'assistant', content: '（这一轮被中断，已经改动了 1 个文件）', changedFiles: [CHAPTER] },
+    { role: 'error', failure: { kind: 'process', retryable: true } },
+  ]);
+  expect(room.dones(id)).toHaveLength(1);
+  expect(agent.status()).toMatchObject([{ id }]);
+  expect(agent.liveSnapshots()).toHaveProperty(id);
+  expect(agent.queue(id)).toMatchObject({ items: [{ text: '要短' }], paused: 'error' });
+});
+
+test('another model hears what was said before; a fresh session hears nothing', async () => {
+  const { agent } = room;
+  const { id } = await agent.createChat(room.space);
+  const heard: string[][] = [];
+  const listens = ({ body }: ModelRequest): ScriptedAnswer => {
+    heard.push(body.messages.slice(1).map(({ content }: { content: unknown }) => JSON.stringify(content)));
+    return { text: '嗯' };
+  };
+  const refuses = (): ScriptedAnswer => ({ refuse: { status: 413, body: { error: { message: 'no' } } } });
+  const other = room.setModel(model, 'n');
+  script = [listens, listens, refuses, listens, listens];
+  const first = agent.chats()[0]!;
+  await agent.send(id, '一');
+  await room.turn(id, 1);
+  await agent.send(id, '二', other);
+  await room.turn(id, 2);
+  await agent.send(id, '三');
+  expect(await room.turn(id, 3)).toMatchObject({ ok: false, cancelled: false, failure: { kind: 'unknown' } });
+  await agent.send(id, '三', null, { retry: true });
+  await room.turn(id, 4);
+  await agent.send(id, '四', { providerId: first.provider_id, modelId: first.model_id }, { fresh: true });
+  await room.turn(id, 5);
+
+  expect(heard[0]).toEqual([expect.stringContaining('一')]);
+  expect(heard[1]).toHaveLength(1);
+  expect(heard[1]![0]).toMatch(/换用了新模型.*用户：一.*助手：嗯.*---.*用户的新消息：.*二/);
+  expect(heard[2]!.join()).toMatch(/用户：一.*二.*嗯.*三/);
+  expect(heard[3]).toHaveLength(1);
+  expect(heard[3]![0]).not.toContain('三');
+  expect(room.told(id).map(({ content }) => content)).toEqual([
+    ...['一', '嗯', '二', '嗯', '三', '嗯', '四', '嗯'],
+  ]);
+  expect(room.sessions()).toEqual([`${agent.chats()[0]!.orvik_session_id}.jsonl`]);
+});
+
+test('who goes on in the chat of a task finds an assistant that knows it', async () => {
+  const { agent, store } = room;
+  const { id } = await agent.createChat(room.space);
+  store.addAgentChatMessage(id, 'user', '润色第一章');
+  store.addAgentChatMessage(id, 'assistant', '改了三处');
+  let heard = '';
+  script = [
+    (request) => {
+      heard = lastSaid(request);
+      return { text: '好' };
+    },
+  ];
+  await agent.send(id, '再短一点');
+  await room.turn(id, 1);
+  expect(heard).toMatch(/用户：润色第一章.*助手：改了三处.*再短一点/);
+});
+
+test('marks that a turn led to are undone with it; when they fail, the answer stays and the writer is told', async () => {
+  const { agent } = room;
+  const mark = { path: '审稿.md', previous: Buffer.from('旧'), marked: Buffer.from('旧\n过期') };
+  room.write(mark.path, '旧');
+  const { id } = await agent.createChat(room.space);
+  room.afterRun = (changed) => {
+    if (!changed.includes(mark.path)) throw new Error('文件已写入，但更新审稿和结算状态失败：磁盘满');
+    room.write(mark.path, mark.marked.toString());
+    return [{ ...mark, previous: Buffer.from('新') }];
+  };
+  script = [
+    () => ({ calls: [{ name: 'Write', input: { file_path: mark.path, content: '新' } }] }),
+    says('审了'),
+    writes('雪夜。'),
+    says('写了'),
+  ];
+  await agent.send(id, '审稿');
+  await room.turn(id, 1);
+  const undone = await agent.rewindPreview(id, room.told(id)[1].rewind.id);
+  expect(undone?.plan.unsafe).toEqual([]);
+
+  await agent.send(id, '写');
+  expect(await room.turn(id, 2)).toMatchObject({ ok: false, changedFiles: [CHAPTER], title: '审稿' });
+  expect(room.told(id).slice(-2)).toMatchObject([
+    { role: 'assistant', content: '写了' },
+    { role: 'error', content: '文件已写入，但更新审稿和结算状态失败：磁盘满' },
+  ]);
+});
+
+test('a word to a running turn is not lost with the hook that was handing it over', async () => {
+  const { agent } = room;
+  agent.start();
+  const { id } = await agent.createChat(room.space);
+  const takesIt = () => {
+    const files = readdirSync(room.dir, { recursive: true, encoding: 'utf8' });
+    const message = files.find((path) => /[\\/]steer[\\/].*\.json$/.test(path));
+    if (message) rmSync(join(room.dir, message));
+    return message !== undefined;
+  };
+  await agent.send(id, '写第一章');
+  expect(agent.steer(id, '要短')).toEqual({ accepted: true });
+  await vi.waitUntil(takesIt);
+  agent.cancelChat(id);
+  await room.turn(id, 1);
+  expect(agent.queue(id)).toMatchObject({ items: [{ text: '要短' }], paused: 'stopped' });
+});
+
+test('a stop after the last word still holds back what waits', async () => {
+  const { agent } = room;
+  agent.start();
+  const { id } = await agent.createChat(room.space);
+  room.afterRun = () => {
+    void agent.queueAdd(id, '第二章');
+    agent.cancelChat(id);
+    return [];
+  };
+  script = [says('写好了')];
+  await agent.send(id, '写第一章');
+  expect(await room.turn(id, 1)).toMatchObject({ ok: true });
+  expect(agent.queue(id)).toMatchObject({ items: [{ text: '第二章' }], paused: 'stopped' });
+});
+
+test('an undo keeps every run out of the folder until it is over', async () => {
+  const { agent } = room;
+  agent.start();
+  const { id } = await agent.createChat(room.space);
+  const other = await agent.createChat(room.space);
+  script = [writes('雪夜。'), says('写好了'), says('接着写')];
+  await agent.send(id, '写第一章');
+  await room.turn(id, 1);
+  const refusals: unknown[] = [];
+  room.afterRun = () => {
+    room.afterRun = () => [];
+    agent.send(other.id, '改第一章').catch(({ code }) => refusals.push(code));
+    void agent.queueAdd(id, '继续');
+    return [];
+  };
+  await agent.rewindApply(id, room.told(id)[1].rewind.id, 'undo');
+  expect(refusals).toEqual(['AGENT_BUSY']);
+  expect(await room.turn(id, 2)).toMatchObject({ ok: true });
+  expect(room.told(id).at(-1)).toMatchObject({ content: '接着写' });
+});
+
+test("the gateway's second refusal ends a turn, as a failure and not as a stop", async () => {
+  const { agent } = room;
+  const { id } = await agent.createChat('__common__');
+  const message = '正在进行的云端助手已达上限';
+  const full = (): ScriptedAnswer => ({ refuse: { status: 429, body: { error: { message } } } });
+  script = [full, full, full, full];
+  await agent.send(id, '你好');
+  expect(await room.turn(id, 1)).toMatchObject({
+    ...{ ok: false, cancelled: false, error: expect.stringContaining(message) },
+    failure: { title: '同时进行的云端助手已达上限', statusCode: 429 },
+  });
+});
+
+test('what keeps the model from answering reaches the writer with its cause', async () => {
+  const { agent } = room;
+  const refusals: [status: number, message: string, code: string, kind: string, requests: number][] = [
+    [401, 'Incorrect API key provided', 'invalid_api_key', 'auth', 1],
+    [402, 'Payment required', 'invalid_request_error', 'quota', 1],
+    [400, 'Your credit balance is too low', 'invalid_request_error', 'quota', 1],
+    [429, '您的账户已欠费，请充值后重试。', '1113', 'quota', 1],
+    [400, 'Model Not Exist', 'invalid_request_error', 'model', 1],
+    [529, 'Overloaded', 'overloaded_error', 'overloaded', 4],
+  ];
+  const causes = [];
+  for (const [status, message, code] of refusals) {
+    const { id } = await agent.createChat('__common__');
+    const before = model.requests.length;
+    const refuses = (): ScriptedAnswer => ({
+      refuse: { status, body: { error: { message, code } }, headers: { 'retry-after-ms': '1' } },
+    });
+    script = Array(4).fill(refuses);
+    await agent.send(id, '写');
+    const { failure } = await room.turn(id, 1);
+    causes.push([status, message, code, failure?.kind, model.requests.length - before]);
+    expect(room.told(id).at(-1)).toMatchObject({ role: 'error', failure });
+  }
+  expect(causes).toEqual(refusals);
+});
+
+test('what the end of the application cut off is told at the next start', async () => {
+  const { id } = await room.agent.createChat(room.space);
+  room.store.addAgentChatMessage(id, 'user', '写第二章');
+  room.agent.start();
+  room.agent.stop();
+  room.agent.start();
+  expect(room.told(id).slice(1)).toMatchObject([{ role: 'error', failure: { kind: 'interrupted' } }]);
+});
+
+test('a message that cannot be sent leaves nothing behind', async () => {
+  const { agent } = room;
+  const { id } = await agent.createChat(room.space);
+  const refusal = (...[text, model, options]: [string, object?, object?]) =>
+    agent.send(id, text, model as never, options as never).then(
+      () => 'sent',
+      ({ code, message }) => `${code} ${message}`,
+    );
+  const big = join(room.dir, '大.zip');
+  writeFileSync(big, '');
+  truncateSync(big, 201 * 1024 * 1024);
+  const files = (...attachments: string[]) => refusal('看', undefined, { attachments });
+  expect([
+    await refusal('  '),
+    await files(...Array(21).fill(big)),
+    await files('/没有/这个.md'),
+    await files(room.book),
+    await files(big),
+    await refusal('看', { providerId: 'x', modelId: 'y' }),
+  ]).toEqual([
+    'INVALID_ARGUMENT 消息不能为空',
+    'INVALID_ARGUMENT 附件参数不合法',
+    'INVALID_ARGUMENT 附件不存在或读不了：这个.md',
+    'INVALID_ARGUMENT 附件不是普通文件：book',
+    'INVALID_ARGUMENT 附件太大（约 201MB，上限 200MB）：大.zip',
+    'DESKTOP_AGENT_NOT_CONFIGURED 所选助手不可用（未配置、已停用或缺少 API Key）',
+  ]);
+  room.isHosted = false;
+  expect(await refusal('')).toMatch(/^NOT_HOSTED/);
+  expect([agent.messages(id), agent.status()]).toEqual([[], []]);
+});

@@ -1,0 +1,346 @@
+import { randomUUID } from 'node:crypto';
+import {
+  type AgentChat,
+  type AgentChatMessage,
+  type ChatMessageMeta,
+  COMMON_WS_ID,
+  DEFAULT_CHAT_TITLE,
+} from '../../../common/agent/chats';
+import { interruptedFailure } from '../../../common/agent/failure';
+import type { RewindDirection, RewindPreview, RewindResult } from '../../../common/agent/rewind';
+import { CodedError, messageOf } from '../../../common/errors';
+import type { ModelRef } from '../../../common/records/shared';
+import {
+  applyRewind,
+  includeRewindSystemChanges,
+  newRewindId,
+  previewRewind,
+  readRewind,
+  removeChatRewind,
+  rewindDirOf,
+} from '../driver/rewind';
+import type { OrvikRuntime } from '../driver/runtime';
+import { withGatewaySession } from '../driver/runtime-launch';
+import { forgetSession } from '../driver/sessions';
+import type { RunSlot } from '../turn/run-slots';
+import { checkAttachments, titleOf, transcript, withTranscript } from './chat-text';
+import { ChatTurn, type TurnServices } from './chat-turn';
+
+const CHAT_TIMEOUT_MS = 100 * 60_000;
+const TITLE_MAX = 80;
+const INTERRUPTED = '上一轮没有得到回复（应用中途退出，或代理进程被中断了）。可以重新发送。';
+
+export interface SendOptions {
+  /** Sends the last message again: the errors after it go, and it is not stored twice. */
+  readonly retry?: boolean;
+  /** Starts a new session of the runtime: the model knows nothing of what was said before. */
+  readonly fresh?: boolean;
+  /** Absolute paths. */
+  readonly attachments?: readonly string[];
+}
+
+const NO_CHAT = () => new CodedError('NOT_FOUND', '对话不存在');
+const NO_REWIND = () => new CodedError('NOT_FOUND', '这轮改动的撤销数据不存在');
+
+/** The writer's conversations with the assistant on this computer. */
+export class LocalChats {
+  /** Turns that have started, by chat. */
+  private readonly turns = new Map<string, ChatTurn>();
+  private readonly services: TurnServices;
+
+  constructor(
+    services: Omit<TurnServices, 'ended'>,
+    private readonly delegatedSession: (workspaceId: string) => string | null,
+    /** Called after each turn. */
+    private readonly pollSoon: () => void,
+  ) {
+    this.services = { ...services, ended: (turn) => this.ended(turn) };
+  }
+
+  list(workspaceId?: string): AgentChat[] {
+    return this.store.listAgentChats(workspaceId);
+  }
+
+  messages(chatId: string): AgentChatMessage[] {
+    return this.store.agentChatMessages(chatId);
+  }
+
+  async create(workspaceId: string, model: ModelRef | null = null): Promise<AgentChat> {
+    const { deps } = this.services;
+    if (workspaceId !== COMMON_WS_ID && !deps.hosted(workspaceId)) {
+      throw new CodedError(
+        'NOT_HOSTED',
+        '本机助手只能在本机托管的空间里对话（请先在本机绑定该空间的文件夹）',
+      );
+    }
+    const resolved = await deps.providers.resolve(model);
+    if (!resolved) {
+      throw new CodedError(
+        'DESKTOP_AGENT_NOT_CONFIGURED',
+        '还没有可用的云端助手：请在「设置 → 云端助手」添加',
+      );
+    }
+    const now = Date.now();
+    const chat: AgentChat = {
+      id: randomUUID(),
+      workspace_id: workspaceId,
+      title: DEFAULT_CHAT_TITLE,
+      provider_id: resolved.ref.providerId,
+      model_id: resolved.ref.modelId,
+      model_label: resolved.label,
+      orvik_session_id: null,
+      created_at: now,
+      updated_at: now,
+    };
+    this.store.putAgentChat(chat);
+    return chat;
+  }
+
+  /** Whether the chat's own turn works in its workspace. */
+  isRunning(chatId: string): boolean {
+    return this.slotOf(chatId) !== null;
+  }
+
+  /** Starts a turn; its end comes as a push. */
+  async send(
+    chatId: string,
+    given: string,
+    model: ModelRef | null = null,
+    options: SendOptions = {},
+  ): Promise<{ readonly started: true }> {
+    const { slots, queue } = this.services;
+    const chat = this.store.getAgentChat(chatId);
+    if (!chat) throw NO_CHAT();
+    const root = this.rootOf(chat.workspace_id);
+    const runtime = this.runtime();
+    const busy = slots.in(chat.workspace_id);
+    if (busy) {
+      throw new CodedError(
+        'AGENT_BUSY',
+        busy.kind === 'task'
+          ? '该空间正在执行批注任务，请等它完成后再对话'
+          : '该空间已有一段对话在执行，请等它完成或先停止',
+      );
+    }
+    const text = given.trim();
+    if (text === '') throw new CodedError('INVALID_ARGUMENT', '消息不能为空');
+    const attachments = checkAttachments(options.attachments);
+
+    const slot = slots.take(chat.workspace_id, 'chat', chatId);
+    try {
+      const wanted = model ?? { providerId: chat.provider_id, modelId: chat.model_id };
+      await this.begin({ slot, root, runtime, text, wanted, options, attachments });
+      return { started: true };
+    } catch (error) {
+      slots.release(slot);
+      // What was queued behind this message must not wait for a turn that never comes.
+      queue.afterTurn(chatId, 'error');
+      throw error;
+    }
+  }
+
+  private async begin({ slot, root, runtime, text, wanted, options, attachments }: Beginning): Promise<void> {
+    const { deps, slots, pushes } = this.services;
+    const { store } = this;
+    const { id: chatId, workspaceId } = slot;
+    const resolved = await deps.providers.resolve(wanted);
+    if (!resolved) {
+      throw new CodedError('DESKTOP_AGENT_NOT_CONFIGURED', '所选助手不可用（未配置、已停用或缺少 API Key）');
+    }
+    // The chat may have been renamed or deleted meanwhile.
+    const before = store.getAgentChat(chatId);
+    if (!before) throw NO_CHAT();
+    const { ref } = resolved;
+    const sameModel = ref.providerId === before.provider_id && ref.modelId === before.model_id;
+    const session = sameModel && !options.fresh ? before.orvik_session_id : null;
+
+    const messages = store.agentChatMessages(chatId);
+    const last = messages.findLast(({ role }) => role !== 'error');
+    const isRepeated = Boolean(options.retry && last?.role === 'user' && last.content === text);
+    const earlier = isRepeated ? messages.slice(0, messages.indexOf(last!)) : messages;
+    // Another model, or the chat of a task, whose session ended with it.
+    const isNewcomer = session === null && !options.fresh;
+    const prompt = isNewcomer ? withTranscript(text, transcript(earlier)) : text;
+
+    if (options.retry) store.dropTrailingAgentChatErrors(chatId);
+    if (!isRepeated) {
+      const meta: ChatMessageMeta | undefined = attachments.length > 0 ? { attachments } : undefined;
+      store.addAgentChatMessage(chatId, 'user', text, meta);
+    }
+    const takesTitle = messages.length === 0 && before.title === DEFAULT_CHAT_TITLE;
+    const chat: AgentChat = {
+      ...before,
+      title: takesTitle ? titleOf(text) : before.title,
+      provider_id: ref.providerId,
+      model_id: ref.modelId,
+      model_label: resolved.label,
+      orvik_session_id: session,
+      updated_at: Date.now(),
+    };
+    store.putAgentChat(chat);
+    if (session === null) void forgetSession(deps.dataDir(workspaceId), before.orvik_session_id);
+    pushes.begin(chatId);
+    slots.emit();
+
+    const turn = new ChatTurn(this.services, slot, chat, resolved, root);
+    this.turns.set(chatId, turn);
+    turn.follow(
+      runtime.run({
+        cwd: root,
+        sandbox: { root },
+        prompt,
+        provider: withGatewaySession(resolved, this.delegatedSession(workspaceId)).provider,
+        dataDir: deps.dataDir(workspaceId),
+        resumeSessionId: session,
+        mode: 'yolo',
+        timeoutMs: CHAT_TIMEOUT_MS,
+        attachments: attachments.map(({ path }) => path),
+        steering: true,
+        rewindDir: rewindDirOf(deps.rewindBase(), chatId, newRewindId()),
+        onEvent: (event) => turn.observe(event),
+      }),
+    );
+  }
+
+  /** Whether a turn was running, and is now being stopped. */
+  cancel(chatId: string): boolean {
+    const slot = this.slotOf(chatId);
+    slot?.cancel();
+    return slot !== null;
+  }
+
+  delete(chatId: string): void {
+    const { deps } = this.services;
+    this.cancel(chatId);
+    const chat = this.store.getAgentChat(chatId);
+    if (chat) void forgetSession(deps.dataDir(chat.workspace_id), chat.orvik_session_id);
+    this.store.deleteAgentChat(chatId);
+    this.services.queue.forget(chatId);
+    void removeChatRewind(deps.rewindBase(), chatId);
+  }
+
+  rename(chatId: string, given: string): void {
+    const chat = this.store.getAgentChat(chatId);
+    if (!chat) return;
+    const title = given.trim().slice(0, TITLE_MAX) || chat.title;
+    this.store.putAgentChat({ ...chat, title, updated_at: Date.now() });
+  }
+
+  steer(chatId: string, given: string): { readonly accepted: boolean } {
+    if (!this.store.getAgentChat(chatId)) throw NO_CHAT();
+    const text = given.trim();
+    if (text === '') throw new CodedError('INVALID_ARGUMENT', '消息不能为空');
+    return { accepted: this.turns.get(chatId)?.steer(text) ?? false };
+  }
+
+  /** Tells the writer of the questions that the application's end left unanswered. */
+  markInterrupted(): void {
+    try {
+      for (const chatId of this.store.interruptedAgentChatIds()) {
+        if (this.isRunning(chatId) || !this.store.getAgentChat(chatId)) continue;
+        this.store.addAgentChatMessage(chatId, 'error', INTERRUPTED, { failure: interruptedFailure() });
+      }
+    } catch (error) {
+      this.services.deps.log(`标记被中断的对话失败：${messageOf(error)}`);
+    }
+  }
+
+  // ── undo and redo of a turn's file changes ────────────────────────────────────────────────────
+
+  async rewindPreview(chatId: string, rewindId: string): Promise<RewindPreview | null> {
+    return previewRewind(this.rewindDir(chatId, rewindId).dir);
+  }
+
+  async rewindApply(chatId: string, rewindId: string, direction: RewindDirection): Promise<RewindResult> {
+    const { deps, slots, queue } = this.services;
+    const { dir, chat } = this.rewindDir(chatId, rewindId);
+    if (slots.in(chat.workspace_id)) {
+      throw new CodedError('AGENT_BUSY', '该空间正在执行，请等它完成后再撤销 / 重新应用');
+    }
+    // Held to the end, so that no run writes into files that are being put back.
+    const slot = slots.take(chat.workspace_id, 'chat', chatId);
+    try {
+      const record = await readRewind(dir);
+      const result = await applyRewind(dir, direction);
+      if (!result.ok) return result;
+      this.markRewound(chatId, rewindId, result.state);
+      if (chat.workspace_id !== COMMON_WS_ID && record) {
+        const files = record.entries.map(({ rel }) => rel);
+        await includeRewindSystemChanges(dir, await deps.afterRun(chat.workspace_id, files));
+      }
+      return result;
+    } finally {
+      slots.release(slot);
+      // What the writer sent meanwhile was queued.
+      queue.afterTurn(chatId, slot.isCancelled ? 'stopped' : 'ok');
+    }
+  }
+
+  private rewindDir(chatId: string, rewindId: string): { readonly dir: string; readonly chat: AgentChat } {
+    const chat = this.store.getAgentChat(chatId);
+    const dir = rewindDirOf(this.services.deps.rewindBase(), chatId, rewindId);
+    if (!chat || !dir) throw NO_REWIND();
+    return { dir, chat };
+  }
+
+  private markRewound(chatId: string, rewindId: string, state: 'applied' | 'reverted'): void {
+    for (const { id, role, meta_json } of this.messages(chatId)) {
+      const meta = role === 'assistant' ? metaOf(meta_json) : null;
+      if (meta?.rewind?.id !== rewindId) continue;
+      this.store.setAgentChatMessageMeta(id, { ...meta, rewind: { id: rewindId, state } });
+      return;
+    }
+  }
+
+  // ── where and with what a chat works ──────────────────────────────────────────────────────────
+
+  private get store() {
+    return this.services.deps.store;
+  }
+
+  private slotOf(chatId: string): RunSlot | null {
+    const slots = this.services.slots.all();
+    return slots.find(({ kind, id }) => kind === 'chat' && id === chatId) ?? null;
+  }
+
+  private rootOf(workspaceId: string): string {
+    const { deps } = this.services;
+    if (workspaceId === COMMON_WS_ID) return deps.commonWorkspaceDir();
+    const hosted = deps.hosted(workspaceId);
+    if (hosted) return hosted.root;
+    throw new CodedError('NOT_HOSTED', '该空间当前不由本机托管，本机助手无法操作它的文件夹');
+  }
+
+  private runtime(): OrvikRuntime {
+    const runtime = this.services.deps.runtime();
+    if (runtime) return runtime;
+    throw new CodedError(
+      'RUNTIME_UNAVAILABLE',
+      'Orvik 运行时不可用（安装包缺少 resources/orvik），请重新安装',
+    );
+  }
+
+  private ended(turn: ChatTurn): void {
+    if (this.turns.get(turn.chat.id) === turn) this.turns.delete(turn.chat.id);
+    this.pollSoon();
+  }
+}
+
+interface Beginning {
+  readonly slot: RunSlot;
+  readonly root: string;
+  readonly runtime: OrvikRuntime;
+  /** Trimmed. */
+  readonly text: string;
+  readonly wanted: ModelRef;
+  readonly options: SendOptions;
+  readonly attachments: ReturnType<typeof checkAttachments>;
+}
+
+function metaOf(json: string | null): ChatMessageMeta | null {
+  try {
+    return json === null ? null : JSON.parse(json);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,376 @@
+import { createHash, randomInt } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { lstat, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, resolve, sep } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import type {
+  RewindDirection,
+  RewindEntry,
+  RewindPlan,
+  RewindPreview,
+  RewindRecord,
+  RewindResult,
+  RewindState,
+  RewindStep,
+  RewindUnsafeReason,
+} from '../../../common/agent/rewind';
+import { messageOf } from '../../../common/errors';
+import { isInsideFolder } from '../../../common/paths';
+import { atomicWrite } from '../../disk/atomic-write';
+import { sha256Of } from '../../disk/digest';
+import { isMissing } from '../../sync/presence';
+import { toRel } from './book-paths';
+
+/** Of larger files no copy is kept, so that a turn that touches one cannot be undone. */
+export const REWIND_MAX_BYTES = 5 * 1024 * 1024;
+const REWIND_KEEP_PER_CHAT = 30;
+
+const ID_RE = /^[A-Za-z0-9_-]{1,64}$/;
+const RECORD = 'record.json';
+
+/** A turn's undo folder; null when an id is no plain folder name. */
+export const rewindDirOf = (base: string, chatId: string, rewindId: string): string | null =>
+  ID_RE.test(chatId) && ID_RE.test(rewindId) ? join(base, chatId, rewindId) : null;
+
+/** Ids sort in their order of creation. */
+export const newRewindId = (): string =>
+  `${Date.now().toString(36)}-${randomInt(36 ** 6)
+    .toString(36)
+    .padStart(6, '0')}`;
+
+export async function readRewind(dir: string): Promise<RewindRecord | null> {
+  try {
+    const record = JSON.parse(await readFile(join(dir, RECORD), 'utf8'));
+    return record?.version === 1 && Array.isArray(record.entries) ? record : null;
+  } catch {
+    return null;
+  }
+}
+
+const writeRecord = (dir: string, record: RewindRecord) =>
+  atomicWrite(join(dir, RECORD), Buffer.from(JSON.stringify(record)));
+
+/** What a read gives, or null when there is no such file; any other failure is one. */
+const unlessMissing = <T>(reading: Promise<T>): Promise<T | null> =>
+  reading.catch((error) => {
+    if (isMissing(error)) return null;
+    throw error;
+  });
+
+const findFile = (path: string) => unlessMissing(lstat(path));
+
+async function hashFile(path: string): Promise<string> {
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(path), hash);
+  return hash.digest('hex');
+}
+
+// ── the record of a turn ────────────────────────────────────────────────────────────────────────
+
+/** What the guard noted when a tool was first about to write a file. */
+interface JournalEntry {
+  readonly p: string;
+  readonly existed: boolean;
+  readonly backup: string | null;
+}
+
+/** Makes the undo record of a turn that is over; null when the turn changed nothing. */
+export async function finalizeRewind(
+  dir: string,
+  root: string,
+): Promise<{ readonly id: string; readonly files: number } | null> {
+  const names = (await unlessMissing(readdir(join(dir, 'j')))) ?? [];
+  const realRoot = await realpath(root).catch(() => resolve(root));
+  await mkdir(join(dir, 'a'), { recursive: true });
+  const entries: RewindEntry[] = [];
+  for (const name of names.filter((name) => name.endsWith('.json'))) {
+    const entry = await entryOf(dir, realRoot, basename(name, '.json'));
+    if (entry) entries.push(entry);
+  }
+  if (entries.length === 0) {
+    await rm(dir, { recursive: true, force: true });
+    return null;
+  }
+  entries.sort((a, b) => a.rel.localeCompare(b.rel));
+  const id = basename(dir);
+  await writeRecord(dir, {
+    version: 1,
+    id,
+    root: realRoot,
+    createdAt: Date.now(),
+    state: 'applied',
+    entries,
+  });
+  return { id, files: entries.length };
+}
+
+async function readJournal(dir: string, key: string): Promise<JournalEntry | null> {
+  try {
+    const entry = JSON.parse(await readFile(join(dir, 'j', `${key}.json`), 'utf8'));
+    return typeof entry?.p === 'string' && entry.p !== '' ? entry : null;
+  } catch {
+    return null;
+  }
+}
+
+async function entryOf(dir: string, root: string, key: string): Promise<RewindEntry | null> {
+  const journal = await readJournal(dir, key);
+  const rel = journal && toRel(root, journal.p);
+  if (!journal || !rel) return null;
+  const existed = journal.existed === true;
+  const before = existed && journal.backup ? await unlessMissing(readFile(join(dir, 'b', key))) : null;
+  const beforeHash = before && sha256Of(before);
+  const { hash: afterHash, bytes } = await stateAfter(journal.p);
+  if (existed ? beforeHash !== null && beforeHash === afterHash : afterHash === null) return null;
+  const copied =
+    bytes !== null &&
+    (await writeFile(join(dir, 'a', key), bytes).then(
+      () => true,
+      () => false,
+    ));
+  return {
+    rel,
+    abs: journal.p,
+    existed,
+    backup: before && key,
+    afterBackup: copied ? key : null,
+    beforeHash,
+    afterHash,
+    ...(existed && !before ? { tooBig: true } : {}),
+  };
+}
+
+/** The file as the turn left it; its bytes only when a copy is to be kept. */
+async function stateAfter(path: string): Promise<{ hash: string | null; bytes: Buffer | null }> {
+  const found = await findFile(path);
+  if (!found?.isFile()) return { hash: null, bytes: null };
+  if (found.size > REWIND_MAX_BYTES) return { hash: await hashFile(path), bytes: null };
+  const bytes = await readFile(path);
+  return { hash: sha256Of(bytes), bytes };
+}
+
+// ── undo and redo ───────────────────────────────────────────────────────────────────────────────
+
+interface PlannedEntry extends Pick<RewindEntry, 'rel' | 'existed' | 'beforeHash' | 'afterHash'> {
+  /** A copy of the state that the direction leads to is at hand. */
+  readonly hasBackup: boolean;
+}
+
+/** A file's hash, null when there is none, "error" when that can't be told. */
+type CurrentState = string | null;
+
+/** Decides for each file whether the turn's change can be taken back, or made again, without harm to later changes. */
+function planRewind(
+  entries: readonly PlannedEntry[],
+  direction: RewindDirection,
+  current: ReadonlyMap<string, CurrentState>,
+): RewindPlan {
+  const safe: RewindStep[] = [];
+  const unsafe: { rel: string; reason: RewindUnsafeReason }[] = [];
+  for (const { rel, existed, beforeHash, afterHash, hasBackup } of entries) {
+    const [expected, exists] = direction === 'undo' ? [afterHash, existed] : [beforeHash, afterHash !== null];
+    const now = current.get(rel);
+    if (now === undefined || now === 'error') unsafe.push({ rel, reason: 'readFailed' });
+    else if (now !== expected) unsafe.push({ rel, reason: 'externalModified' });
+    else if (exists && !hasBackup) unsafe.push({ rel, reason: 'backupMissing' });
+    else safe.push({ rel, action: exists ? 'restore' : 'delete' });
+  }
+  return { safe, unsafe };
+}
+
+async function currentState(root: string, path: string): Promise<CurrentState> {
+  try {
+    if (toRel(root, path) === null || !(await staysInside(root, path))) return 'error';
+    const found = await findFile(path);
+    if (!found) return null;
+    return found.isFile() ? await hashFile(path) : 'error';
+  } catch {
+    return 'error';
+  }
+}
+
+/** Whether the folder that a file lies in, or would lie in, is still inside the root when links are followed. */
+async function staysInside(root: string, path: string): Promise<boolean> {
+  const realRoot = await unlessMissing(realpath(root));
+  for (let at = dirname(path); realRoot !== null && at !== dirname(at); at = dirname(at)) {
+    const real = await unlessMissing(realpath(at));
+    if (real !== null) return isInsideFolder(realRoot, real, sep);
+  }
+  return false;
+}
+
+interface Copy {
+  readonly path: string;
+  readonly hash: string | null;
+}
+
+/** The kept copy of the state that a direction leads to. */
+function copyFor(dir: string, entry: RewindEntry, direction: RewindDirection): Copy | null {
+  const undo = direction === 'undo';
+  const key = undo ? entry.backup : entry.afterBackup;
+  if (!key) return null;
+  return { path: join(dir, undo ? 'b' : 'a', key), hash: undo ? entry.beforeHash : entry.afterHash };
+}
+
+async function previewOf(
+  dir: string,
+  { root, state, entries }: RewindRecord,
+  direction: RewindDirection,
+): Promise<RewindPreview> {
+  const current = new Map<string, CurrentState>();
+  const planned: PlannedEntry[] = [];
+  for (const entry of entries) {
+    current.set(entry.rel, await currentState(root, entry.abs));
+    const copy = copyFor(dir, entry, direction);
+    const hasBackup = copy !== null && (await hashFile(copy.path).catch(() => null)) === copy.hash;
+    planned.push({ ...entry, hasBackup });
+  }
+  const plan = planRewind(planned, direction, current);
+  return {
+    state,
+    direction,
+    plan,
+    entries: entries.map(({ rel, existed }) => {
+      const action = plan.safe.find((step) => step.rel === rel)?.action;
+      const unsafe = plan.unsafe.find((step) => step.rel === rel)?.reason;
+      return { rel, existed, ...(action && { action }), ...(unsafe && { unsafe }) };
+    }),
+  };
+}
+
+/** What an undo or a redo would do; null when the turn has no record any more. */
+export const previewRewind = (dir: string, direction?: RewindDirection): Promise<RewindPreview | null> =>
+  alone(dir, async () => {
+    const record = await readRewind(dir);
+    return record && previewOf(dir, record, direction ?? (record.state === 'applied' ? 'undo' : 'redo'));
+  });
+
+const ALLOWED_IN: Readonly<Record<RewindDirection, RewindState>> = { undo: 'applied', redo: 'reverted' };
+
+/** Takes back all file changes of a turn, or makes them again; touches nothing unless all of them can be. */
+export const applyRewind = (dir: string, direction: RewindDirection): Promise<RewindResult> =>
+  alone(dir, async () => {
+    const record = await readRewind(dir);
+    if (record?.state !== ALLOWED_IN[direction]) return { ok: false, reason: 'unavailable' };
+    const { plan } = await previewOf(dir, record, direction);
+    if (plan.unsafe.length > 0) return { ok: false, reason: 'unsafe', plan };
+
+    const state = direction === 'undo' ? 'reverted' : 'applied';
+    const done: { readonly path: string; readonly bytes: Buffer | null }[] = [];
+    try {
+      for (const { rel, action } of plan.safe) {
+        const entry = record.entries.find((entry) => entry.rel === rel)!;
+        const expected = direction === 'undo' ? entry.afterHash : entry.beforeHash;
+        // The author may have saved the file since the plan was made, or does so at this moment.
+        const readExpected = async () => {
+          const bytes = await unlessMissing(readFile(entry.abs));
+          if ((bytes && sha256Of(bytes)) !== expected) throw new Error(`文件刚刚又被修改：${rel}`);
+          return bytes;
+        };
+        const wanted = action === 'restore' ? await readCopy(copyFor(dir, entry, direction)) : null;
+        const bytes = await readExpected();
+        await putBack(entry.abs, wanted, async () => void (await readExpected()));
+        done.push({ path: entry.abs, bytes });
+      }
+      await writeRecord(dir, { ...record, state });
+    } catch (error) {
+      for (const { path, bytes } of done.reverse()) await putBack(path, bytes).catch(() => {});
+      return { ok: false, reason: 'failed', error: messageOf(error) };
+    }
+    const restored = plan.safe.filter(({ action }) => action === 'restore').length;
+    return { ok: true, state, restored, deleted: plan.safe.length - restored };
+  });
+
+async function readCopy(copy: Copy | null): Promise<Buffer> {
+  const bytes = copy && (await readFile(copy.path));
+  if (!bytes || sha256Of(bytes) !== copy.hash) throw new Error('保存的副本已损坏');
+  return bytes;
+}
+
+/** Gives a file its former bytes; null removes it. */
+async function putBack(
+  path: string,
+  bytes: Buffer | null,
+  beforeReplace?: () => Promise<void>,
+): Promise<void> {
+  if (bytes) await atomicWrite(path, bytes, { beforeReplace });
+  else await rm(path, { force: true });
+}
+
+/** Jobs on each undo folder, so that two requests at one moment run one after the other. */
+const jobs = new Map<string, Promise<unknown>>();
+
+function alone<T>(dir: string, job: () => Promise<T>): Promise<T> {
+  const run = (jobs.get(dir) ?? Promise.resolve()).then(job);
+  const settled = run
+    .catch(() => {})
+    .finally(() => {
+      if (jobs.get(dir) === settled) jobs.delete(dir);
+    });
+  jobs.set(dir, settled);
+  return run;
+}
+
+// ── the application's own writes ────────────────────────────────────────────────────────────────
+
+/** A mark that the application wrote into a file of the book because of a turn, an undo or a redo. */
+export interface SystemChange {
+  readonly path: string;
+  /** Absent or null when the mark created the file. */
+  readonly previous?: Uint8Array | null;
+  readonly marked: Uint8Array;
+}
+
+/**
+ * Takes the application's marks into the state that the turn, or its undo, left behind, so that they neither count as
+ * somebody else's changes nor get lost.
+ */
+export const includeRewindSystemChanges = (dir: string, changes: readonly SystemChange[]): Promise<void> =>
+  alone(dir, async () => {
+    const record = changes.length > 0 ? await readRewind(dir) : null;
+    if (!record) return;
+    const entries = [...record.entries];
+    for (const { path, previous, marked } of changes) {
+      const at = entries.findIndex(({ rel }) => rel === path);
+      const entry = entries[at];
+      if (!entry) continue;
+      const applied = record.state === 'applied';
+      const expected = applied ? entry.afterHash : entry.beforeHash;
+      const hash = sha256Of(marked);
+      if ((previous ? sha256Of(previous) : null) !== expected) continue;
+      if ((await currentState(record.root, entry.abs)) !== hash) continue;
+      // A file that the mark created needs a copy as well, else the way back to this state would be closed.
+      const copy = applied ? entry.afterBackup : entry.backup;
+      const key = copy ?? (expected === null ? keyOf(entry.abs) : null);
+      if (key) await atomicWrite(join(dir, applied ? 'a' : 'b', key), marked);
+      entries[at] = applied
+        ? { ...entry, afterHash: hash, afterBackup: key }
+        : { ...entry, existed: true, beforeHash: hash, backup: key };
+    }
+    if (entries.some((entry, at) => entry !== record.entries[at])) {
+      await writeRecord(dir, { ...record, entries });
+    }
+  });
+
+/** The name of a file's copies, the same that the guard gives them. */
+const keyOf = (path: string): string => createHash('sha1').update(path).digest('hex').slice(0, 16);
+
+// ── tidying up ──────────────────────────────────────────────────────────────────────────────────
+
+/** Removes all but the newest undo folders of a chat; answers how many went. */
+export async function pruneRewind(
+  base: string,
+  chatId: string,
+  keep = REWIND_KEEP_PER_CHAT,
+): Promise<number> {
+  if (!ID_RE.test(chatId)) return 0;
+  const names = await readdir(join(base, chatId)).catch(() => [] as string[]);
+  const ids = names.filter((name) => ID_RE.test(name)).sort();
+  const old = ids.slice(0, Math.max(0, ids.length - keep));
+  for (const id of old) await rm(join(base, chatId, id), { recursive: true, force: true }).catch(() => {});
+  return old.length;
+}
+
+export async function removeChatRewind(base: string, chatId: string): Promise<void> {
+  if (ID_RE.test(chatId)) await rm(join(base, chatId), { recursive: true, force: true }).catch(() => {});
+}

@@ -1,0 +1,136 @@
+import { messageOf } from '../../../common/errors';
+import type { DesktopTask } from '../../../common/records/task';
+import { ApiError } from '../../net/api-client';
+import type { LocalAgentDeps } from '../turn/agent-deps';
+import type { RunSlots } from '../turn/run-slots';
+import type { DelegatedJobs } from './delegated-jobs';
+import { failTask } from './task-progress';
+import { dropTold, tellKept } from './untold-outcomes';
+
+const UNHOSTED_GIVE_UP_MS = 10 * 60_000;
+const CLAIM_BLOCK_MIN_MS = 15_000;
+const CLAIM_BLOCK_MAX_MS = 120_000;
+
+/** Finds the service's tasks for this computer, and decides for each what is to happen. */
+export class TaskPoll {
+  private polling: Promise<void> | null = null;
+  private again = false;
+  /** When a task was first seen whose workspace isn't hosted here. */
+  private readonly unhostedSince = new Map<string, number>();
+  /** Tasks that the service's limits keep this computer from claiming. */
+  private readonly claimBlocked = new Map<string, { readonly until: number; readonly backoffMs: number }>();
+
+  constructor(
+    private readonly deps: Pick<LocalAgentDeps, 'api' | 'runtime' | 'hosted' | 'log'>,
+    private readonly slots: RunSlots,
+    private readonly delegated: DelegatedJobs,
+    /** Counts the starts of the agent; null while it is stopped. */
+    private readonly session: () => number | null,
+    /** Takes the workspace's slot before its first wait. */
+    private readonly run: (task: DesktopTask) => void,
+  ) {}
+
+  /** Never fails. Any number of calls during a poll make one more, and wait for it. */
+  poll(): Promise<void> {
+    if (this.polling) this.again = true;
+    else if (this.isOff()) return Promise.resolve();
+    else this.polling = this.pollWhileAsked();
+    return this.polling;
+  }
+
+  private isOff(): boolean {
+    return this.session() === null || !this.deps.runtime();
+  }
+
+  private async pollWhileAsked(): Promise<void> {
+    do {
+      this.again = false;
+      try {
+        await this.pollOnce();
+      } catch (error) {
+        const offline = error instanceof ApiError && (error.code === 'NETWORK' || error.code === 'TIMEOUT');
+        if (!offline) this.deps.log(`拉取电脑端 Agent 任务失败：${messageOf(error)}`);
+      }
+    } while (this.again && !this.isOff());
+    this.polling = null;
+  }
+
+  stop(): void {
+    this.again = false;
+    // Nothing is hosted while nobody is signed in, so that time must not count.
+    this.unhostedSince.clear();
+  }
+
+  /** The service takes no more runs of this account for now. */
+  block({ id, shortId }: DesktopTask, error: ApiError): void {
+    const before = this.claimBlocked.get(id);
+    const backoffMs = before ? Math.min(before.backoffMs * 2, CLAIM_BLOCK_MAX_MS) : CLAIM_BLOCK_MIN_MS;
+    this.claimBlocked.set(id, { until: Date.now() + backoffMs, backoffMs });
+    if (before) return;
+    const seconds = Math.round(backoffMs / 1000);
+    this.deps.log(`任务 ${shortId} 暂时领不了：${error.message}（${seconds} 秒后再试）`);
+  }
+
+  unblock({ id }: DesktopTask): void {
+    this.claimBlocked.delete(id);
+  }
+
+  private async pollOnce(): Promise<void> {
+    const session = this.session();
+    // A task that ends while the list is on its way is still listed as claimed.
+    const ranBefore = new Set(this.runningIds());
+    const tasks = await this.deps.api().desktopAgentTasks();
+    for (const task of tasks) {
+      // Stopped meanwhile: the list may even be another account's.
+      if (this.session() !== session) return;
+      const runsHere = ranBefore.has(task.id) || this.runningIds().includes(task.id);
+      await this.consider(task, runsHere);
+    }
+    dropTold(tasks);
+    for (const known of [this.claimBlocked, this.unhostedSince]) {
+      for (const id of known.keys()) if (!tasks.some((task) => task.id === id)) known.delete(id);
+    }
+  }
+
+  private runningIds(): string[] {
+    const tasks = this.slots.all().filter(({ kind }) => kind === 'task');
+    return [...tasks.map(({ id }) => id), ...this.delegated.taskIds()];
+  }
+
+  private async consider(task: DesktopTask, runsHere: boolean): Promise<void> {
+    const { deps, unhostedSince } = this;
+    const { id, workspaceId } = task;
+    if (!runsHere && (await tellKept(deps, task))) return;
+    if (task.status !== 'queued') {
+      if (runsHere) return;
+      const message = '电脑端的云端助手中途退出，任务已重新排队';
+      await failTask(deps, id, 'DESKTOP_AGENT_RESTARTED', message, true);
+      return;
+    }
+    const now = Date.now();
+    if (!deps.hosted(workspaceId)) {
+      const since = unhostedSince.get(id) ?? now;
+      unhostedSince.set(id, since);
+      if (now - since <= UNHOSTED_GIVE_UP_MS) return;
+      unhostedSince.delete(id);
+      await this.giveUp(id);
+      return;
+    }
+    unhostedSince.delete(id);
+    if (this.slots.in(workspaceId) || this.delegated.worksIn(workspaceId)) return;
+    if ((this.claimBlocked.get(id)?.until ?? 0) > now) return;
+    this.run(task);
+  }
+
+  /** Waited for by the poll: the next one would take the claimed task for one that was cut off. */
+  private async giveUp(taskId: string): Promise<void> {
+    try {
+      await this.deps.api().claimDesktopTask(taskId);
+    } catch {
+      return;
+    }
+    const message =
+      '托管电脑上这个空间没有在同步（文件夹不可用或同步已暂停），任务无法执行。恢复同步后可以重新派发。';
+    await failTask(this.deps, taskId, 'DESKTOP_WORKSPACE_NOT_SYNCING', message, false);
+  }
+}

@@ -1,0 +1,30 @@
+import type { AgentEvent } from '../../../common/agent/events';
+
+const SESSION_LIMIT_RE = /AGENT_SESSION_LIMIT|正在进行的云端助手已达上限/;
+const QUOTA_EXHAUSTED_RE = /AGENT_DAILY_QUOTA_EXCEEDED|今日 AI 成本额度已用尽/;
+/** The first may pass by itself; going on after the second only waits for nothing. */
+const GIVE_UP_AT = 2;
+
+export const isQuotaExhausted = (text: string): boolean => QUOTA_EXHAUSTED_RE.test(text);
+
+/** The gateway's word that it takes no more runs, or none today; null for any other event. */
+function gatewayLimitMessage(event: AgentEvent): string | null {
+  if (event.type !== 'net' || event.phase !== 'retry') return null;
+  const { message = '' } = event;
+  return SESSION_LIMIT_RE.test(message) || QUOTA_EXHAUSTED_RE.test(message) ? message : null;
+}
+
+/** Counts the gateway's refusals during one turn. */
+export class GatewayLimits {
+  /** The refusal that ended the turn. */
+  reached: string | null = null;
+  private count = 0;
+
+  /** Whether the turn is to end now. */
+  observe(event: AgentEvent): boolean {
+    const message = gatewayLimitMessage(event);
+    if (message === null || ++this.count < GIVE_UP_AT || this.reached !== null) return false;
+    this.reached = message;
+    return true;
+  }
+}

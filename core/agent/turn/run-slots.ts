@@ -1,0 +1,95 @@
+import type { AgentEvent } from '../../../common/agent/events';
+import { type AgentNetState, reduceNet } from '../../../common/agent/net-state';
+import type { AgentStatusEntry } from '../../../common/agent/pushes';
+import type { AgentRunHandle } from '../driver/runtime';
+
+/** The right to work in a workspace's folder: of a desktop task's run, a chat's turn, or the undo of one. */
+export class RunSlot {
+  net: AgentNetState | null = null;
+  private handle: AgentRunHandle | null = null;
+  private cancelled = false;
+
+  constructor(
+    readonly workspaceId: string,
+    readonly kind: AgentStatusEntry['kind'],
+    /** The task's or the chat's id. */
+    readonly id: string,
+  ) {}
+
+  get isCancelled(): boolean {
+    return this.cancelled;
+  }
+
+  attach(handle: AgentRunHandle): void {
+    this.handle = handle;
+    if (this.cancelled) handle.cancel();
+  }
+
+  /** Also before the run has started: it then ends as soon as it does. */
+  cancel(): void {
+    this.cancelled = true;
+    this.handle?.cancel();
+  }
+}
+
+/** Who works where: one run at a time in each workspace, the general chat's included. */
+export class RunSlots {
+  private readonly busy = new Map<string, RunSlot>();
+
+  constructor(private readonly push: (status: readonly AgentStatusEntry[]) => void) {}
+
+  in(workspaceId: string): RunSlot | undefined {
+    return this.busy.get(workspaceId);
+  }
+
+  all(): RunSlot[] {
+    return [...this.busy.values()];
+  }
+
+  /** Whether the slot has not been given up. */
+  holds(slot: RunSlot): boolean {
+    return this.busy.get(slot.workspaceId) === slot;
+  }
+
+  take(workspaceId: string, kind: RunSlot['kind'], id: string): RunSlot {
+    const slot = new RunSlot(workspaceId, kind, id);
+    this.busy.set(workspaceId, slot);
+    this.emit();
+    return slot;
+  }
+
+  /** Leaves the slot of a later run alone. */
+  release(slot: RunSlot): void {
+    if (!this.holds(slot)) return;
+    this.busy.delete(slot.workspaceId);
+    this.emit();
+  }
+
+  trackNet(slot: RunSlot, event: AgentEvent): void {
+    this.setNet(slot, reduceNet(slot.net, event, Date.now()));
+  }
+
+  /** The run is over, though its slot may still be needed. */
+  clearNet(slot: RunSlot): void {
+    this.setNet(slot, null);
+  }
+
+  private setNet(slot: RunSlot, net: AgentNetState | null): void {
+    if (net === slot.net) return;
+    slot.net = net;
+    if (this.holds(slot)) this.emit();
+  }
+
+  status(): AgentStatusEntry[] {
+    return this.all().map(({ workspaceId, kind, id, net }) => ({
+      workspaceId,
+      kind,
+      id,
+      ...(net ? { net } : {}),
+    }));
+  }
+
+  emit(): void {
+    this.push(this.status());
+  }
+}

@@ -1,0 +1,35 @@
+import { useCallback, useEffect, useState } from 'react';
+import { invoke, on } from '../state/request';
+import { type ImageService, imageServicesOf, keyOf } from './cover-services';
+
+/** The assistants that can draw; the list follows what is connected while it is shown. */
+export function useImageServices() {
+  const [services, setServices] = useState<readonly ImageService[]>([]);
+  const [chosenKey, choose] = useState<string | null>(null);
+  const [loading, setLoading] = useState(true);
+  const [failed, setFailed] = useState(false);
+
+  useEffect(() => {
+    let asked = 0;
+    const load = async () => {
+      asked += 1;
+      const own = asked;
+      const request = invoke('local-agent:providers', { includeImageOnly: true }, { background: true });
+      const answer = await request.catch(() => null);
+      if (own !== asked) return;
+      if (answer) setServices(imageServicesOf(answer.providers));
+      setFailed(!answer);
+      setLoading(false);
+    };
+    const stop = on('agent:providers-changed', () => void load());
+    void load();
+    invoke('local-agent:cloud-sync', undefined, { background: true }).catch(() => {});
+    return () => {
+      asked += 1;
+      stop();
+    };
+  }, []);
+
+  const service = services.find((each) => keyOf(each) === chosenKey) ?? services[0];
+  return { services, service, choose: useCallback(choose, []), loading, failed };
+}

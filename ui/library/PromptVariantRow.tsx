@@ -1,0 +1,63 @@
+import { SelectPopover } from '../widgets/SelectPopover';
+import styles from './PromptVariantRow.module.css';
+
+interface PromptUnit {
+  readonly key: string;
+  readonly title: string;
+  readonly note: string;
+  readonly selectable: boolean;
+}
+
+interface PromptVariantRowProps {
+  unit: PromptUnit;
+  /** What the prompt library offers for the unit, beside the built-in text. */
+  variants: readonly { readonly id: string; readonly title: string }[];
+  value?: string;
+  label?: string;
+  disabled?: boolean;
+  /** An empty id stands for the built-in text. */
+  onChange: (variantId: string) => void;
+}
+
+/** Which wording of a prompt a book uses; nothing while there is no choice. */
+export function PromptVariantRow({
+  unit,
+  variants,
+  value = '',
+  label = unit.title,
+  disabled,
+  onChange,
+}: PromptVariantRowProps) {
+  if (!unit.selectable || variants.length === 0) return null;
+  return (
+    <div className={styles.row}>
+      <div>
+        {label}
+        <p className={styles.note}>{unit.note}</p>
+      </div>
+      <SelectPopover
+        label={`提示词方案 · ${unit.title}`}
+        value={value}
+        options={[
+          { value: '', label: '标准版（内置）' },
+          ...variants.map(({ id, title }) => ({ value: id, label: title })),
+        ]}
+        disabled={disabled}
+        onChange={onChange}
+      />
+    </div>
+  );
+}
+
+type PromptVariants = Readonly<Record<string, string>>;
+
+/** The book's choices with one unit set, or back at the built-in text; none when all are. */
+export function patchPromptVariants(
+  current: PromptVariants | undefined,
+  unit: string,
+  variantId: string,
+): PromptVariants | undefined {
+  const { [unit]: _, ...others } = current ?? {};
+  if (variantId) return { ...others, [unit]: variantId };
+  return Object.keys(others).length > 0 ? others : undefined;
+}

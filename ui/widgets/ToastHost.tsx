@@ -1,0 +1,39 @@
+import { useEffect } from 'react';
+import { useApp } from '../state/app-store';
+import type { Toast } from '../state/app-store-session';
+import { IconAlert, IconCheckCircle, IconClock } from './icons';
+import styles from './ToastHost.module.css';
+
+const ICON = { err: IconAlert, ok: IconCheckCircle, hint: IconClock };
+
+const dismiss = () => useApp.setState({ toast: null });
+
+/** The window's one short message. */
+export function ToastHost() {
+  const toast = useApp((app) => app.toast);
+
+  useEffect(() => {
+    if (!toast) return;
+    const timer = setTimeout(dismiss, toast.kind === 'err' ? 8000 : 4000);
+    return () => clearTimeout(timer);
+  }, [toast]);
+
+  const failed = toast?.kind === 'err';
+  // Both regions stay in the page: a message is read out only where the region stood before it.
+  return (
+    <div className={styles.place}>
+      <div role="status">{toast && !failed && <ToastBox {...toast} />}</div>
+      <div role="alert">{toast && failed && <ToastBox {...toast} />}</div>
+    </div>
+  );
+}
+
+function ToastBox({ kind, text }: Toast) {
+  const Icon = ICON[kind];
+  return (
+    <button type="button" className={`${styles.toast} ${styles[kind]}`} title="点一下关闭" onClick={dismiss}>
+      <Icon size={16} />
+      <span>{text}</span>
+    </button>
+  );
+}

@@ -1,0 +1,146 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Pushes } from '../../common/channels';
+import type { SyncStatusSnapshot } from '../../common/records/sync';
+import { subscribeBookStats } from '../book/book-stats';
+import { useApp } from '../state/app-store';
+import { listenToCore } from './pushes';
+
+const listeners = new Map<string, (payload: unknown) => void>();
+const push = <P extends keyof Pushes>(name: P, payload: Pushes[P]) => listeners.get(name)!(payload);
+
+/** Desktop notifications that were shown. */
+const shown: { title: string; silent?: boolean; onclick?: () => void }[] = [];
+
+const initial = useApp.getState();
+let focused = true;
+let stop = () => {};
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 });
+  shown.length = 0;
+  focused = true;
+  vi.spyOn(document, 'hasFocus').mockImplementation(() => focused);
+  vi.stubGlobal('nimbra', {
+    on: (name: string, listener: (payload: unknown) => void) => {
+      listeners.set(name, listener);
+      return () => listeners.delete(name);
+    },
+    invoke: async () => [],
+  });
+  vi.stubGlobal(
+    'Notification',
+    class {
+      constructor(title: string, options: { silent?: boolean }) {
+        shown.push(Object.assign(this, { title, ...options }));
+      }
+    },
+  );
+  useApp.setState(initial, true);
+  stop = listenToCore();
+});
+
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+const toastText = () => useApp.getState().toast?.text;
+
+test('states of workspaces outside the list are dropped, once there is a list', () => {
+  const report = { workspaceId: 'X', phase: 'error', message: '' } as const;
+  push('sync:status-changed', report);
+  expect(Object.keys(useApp.getState().statusByWs)).toEqual(['X']);
+  useApp.setState({ statusByWs: {}, workspaces: [{ id: 'A' }] as never });
+  push('sync:status-changed', report);
+  expect(useApp.getState().statusByWs).toEqual({});
+});
+
+test('an engine that says the same again and again makes nobody look anew', () => {
+  const refreshCurrentView = vi.fn(async () => {});
+  useApp.setState({ refreshCurrentView, wsState: 'offline' });
+  const say = (phase: 'idle' | 'indexing', message: string, queueLength = 0) =>
+    push('sync:status-changed', { workspaceId: 'A', phase, message, queueLength } as SyncStatusSnapshot);
+  for (const waiting of [0, 0, 1]) say('idle', '目录已是最新', waiting);
+  expect(refreshCurrentView).toHaveBeenCalledTimes(1);
+  say('indexing', '正在更新目录');
+  say('idle', '目录已是最新');
+  expect(refreshCurrentView).toHaveBeenCalledTimes(2);
+
+  // What could not be read without the service is read once it is back.
+  push('ws:state', { state: 'online' });
+  push('ws:state', { state: 'online' });
+  expect(refreshCurrentView).toHaveBeenCalledTimes(3);
+});
+
+test('a book is counted anew once after a burst of changes to its files', () => {
+  const counted: string[] = [];
+  const unsubscribe = subscribeBookStats((id) => counted.push(id));
+  for (const id of ['A', 'A', 'B', 'A']) push('ws:event', { t: 'sync.changed', workspaceId: id });
+  expect(counted).toEqual([]);
+  vi.runAllTimers();
+  unsubscribe();
+  expect(counted).toEqual(['B', 'A']);
+});
+
+test('an annotation asks again only in the next window of time', () => {
+  const ask = () =>
+    push('ws:event', { t: 'annotation.updated', annotationId: 'a1', shortId: 'A-7', status: 'waiting_user' });
+  ask();
+  expect(toastText()).toBe('批注在等你处理：批注 A-7：回复云端助手的问题，或审批它提交的修改');
+  useApp.setState({ toast: null });
+  ask();
+  expect(toastText()).toBeUndefined();
+  vi.setSystemTime(65_536);
+  ask();
+  expect(toastText()).toBeDefined();
+});
+
+test('the desktop hears of a result only while nobody looks, and a click leads there', () => {
+  const done = { t: 'agent.task.updated', taskId: 't1', shortId: 'T-1', status: 'succeeded' } as const;
+  push('ws:event', done);
+  expect(toastText()).toMatch(/^云端助手已处理完成：任务 T-1 /);
+  expect(shown).toEqual([]);
+
+  focused = false;
+  push('ws:event', done);
+  expect(shown).toEqual([]);
+  push('ws:event', { ...done, status: 'dead' });
+  expect(shown.map(({ title, silent }) => [title, silent])).toEqual([['云端助手处理失败', false]]);
+  shown[0]!.onclick!();
+  expect(useApp.getState().route).toBe('reviews');
+});
+
+test('an outage is told once, after ninety seconds, to a user who is elsewhere', () => {
+  const retry = {
+    type: 'net',
+    phase: 'retry',
+    attempt: 1,
+    maxRetries: 9,
+    delayMs: 1000,
+    retryable: true,
+  } as const;
+  const report = () => push('agent:chat-event', { chatId: 'c', seq: 1, event: retry });
+  useApp.setState({ route: 'agent' });
+  report();
+  vi.setSystemTime(95_000);
+  report();
+  expect(toastText()).toBeUndefined();
+
+  useApp.setState({ route: 'write' });
+  report();
+  expect(toastText()).toMatch(/^云端助手遇到服务中断：/);
+  useApp.setState({ toast: null });
+  vi.setSystemTime(120_000);
+  report();
+  expect(toastText()).toBeUndefined();
+});
+
+test('an expired sign-in says so', () => {
+  useApp.setState({ authenticated: true });
+  push('auth:expired', {});
+  expect(useApp.getState().authenticated).toBe(false);
+  expect(toastText()).toBe('登录凭据已过期，请重新登录');
+});

@@ -1,0 +1,174 @@
+import { type AgentNetState, reduceNet } from '../../common/agent/net-state';
+import type { AgentChatEventPayload } from '../../common/agent/pushes';
+import type { Pushes } from '../../common/channels';
+import type { ServerEvent } from '../../common/records/server-event';
+import { invalidateBookStats, retryBookStats } from '../book/book-stats';
+import { invalidateBookResources } from '../book/resources';
+import { chatDoneNotice, netOutageNotice } from '../state/agent-notices';
+import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
+import { refreshServerRecommended } from '../state/model-routes';
+import { notifyAgentResult, notifyOnce } from '../state/notices';
+import { invoke, on } from '../state/request';
+import { IS_AGENT_CENTER_WINDOW, IS_MAIN_WINDOW } from '../state/window-kind';
+
+type Handlers = { readonly [P in keyof Pushes]?: (payload: Pushes[P]) => void };
+
+const app = () => useApp.getState();
+
+/** The sign-in page stands in the main window only: the others take up what was signed in there. */
+const takeUpSignIn = () => {
+  if (!IS_MAIN_WINDOW) void app().resumeSession();
+};
+
+const HANDLERS: Handlers = {
+  'agent:providers-changed': () => {
+    void refreshServerRecommended();
+    takeUpSignIn();
+  },
+  'writing:chapter-changed': ({ workspaceId, chapter }) => {
+    invalidateBookStats(workspaceId, chapter);
+    invalidateBookResources(workspaceId, chapter);
+  },
+  'sync:status-removed': ({ workspaceId }) => {
+    const { [workspaceId]: _, ...statusByWs } = app().statusByWs;
+    const workspaces = app().workspaces.map((each) =>
+      each.id === workspaceId ? { ...each, syncStatus: null } : each,
+    );
+    useApp.setState({ statusByWs, workspaces });
+  },
+  'sync:status-changed': (report) => {
+    const { workspaces, statusByWs, refreshCurrentView } = app();
+    if (workspaces.length > 0 && !workspaces.some(({ id }) => id === report.workspaceId)) return;
+    // Every engine says every few seconds where it stands.
+    const before = statusByWs[report.workspaceId];
+    if (JSON.stringify(before) === JSON.stringify(report)) return;
+    useApp.setState({ statusByWs: { ...statusByWs, [report.workspaceId]: report } });
+    if (report.message === before?.message) return;
+    if (report.phase === 'idle' && report.message === '目录已是最新') void refreshCurrentView();
+  },
+  'ws:state': ({ state }) => {
+    const isBack = state === 'online' && app().wsState !== 'online';
+    useApp.setState({ wsState: state });
+    takeUpSignIn();
+    if (isBack && app().authenticated) void refreshWorkspacesQuietly();
+    if (isBack) void app().refreshCurrentView();
+    if (isBack) retryBookStats(app().workspaces.map(({ id }) => id));
+    // A start without the service knows the account, but not its name.
+    if (state === 'online' && app().authenticated && !app().profile) void app().refreshProfile();
+  },
+  'ws:event': onServerEvent,
+  'auth:expired': () => {
+    app().resetSession();
+    app().showToast('err', '登录凭据已过期，请重新登录');
+  },
+  'host:state': () => void refreshWorkspacesQuietly(),
+  'menu:export-logs': () => {
+    invoke('dialog:export-logs').catch(() => {});
+  },
+  'agent:local-task': (push) => app().applyAgentTaskPush(push),
+  'agent:chat-event': onChatEvent,
+  'bind-request': ({ path }) => {
+    if (!path) return;
+    useApp.setState({ bindRequest: { path } });
+    app().setRoute('workspaces');
+  },
+};
+
+/** Hears what must be heard whatever page is open; answers the operation that stops it. */
+export function listenToCore(): () => void {
+  const ends = Object.entries(HANDLERS).map(([push, handler]) =>
+    on(push as keyof Pushes, handler as (payload: unknown) => void),
+  );
+  return () => {
+    for (const end of ends) end();
+    for (const timer of changedBooks.values()) clearTimeout(timer);
+    changedBooks.clear();
+  };
+}
+
+/** Many files of a book change at once, as when a manuscript is brought in. */
+const BURST_MS = 600;
+const changedBooks = new Map<string, ReturnType<typeof setTimeout>>();
+
+function countAnewSoon(workspaceId: string): void {
+  const count = () => {
+    changedBooks.delete(workspaceId);
+    invalidateBookStats(workspaceId);
+  };
+  clearTimeout(changedBooks.get(workspaceId));
+  changedBooks.set(workspaceId, setTimeout(count, BURST_MS));
+}
+
+function onServerEvent(event: ServerEvent): void {
+  switch (event.t) {
+    case 'sync.changed':
+      countAnewSoon(event.workspaceId);
+      return;
+    case 'annotation.updated':
+      void app().refreshAnnotations({ silent: true });
+      if (event.status === 'waiting_user') tellWaiting(event);
+      return;
+    case 'annotation.relocated':
+      void app().refreshAnnotations({ silent: true });
+      return;
+    case 'agent.task.updated':
+      void app().refreshAnnotations({ silent: true });
+      if (event.taskId && event.status) notifyAgentResult(event.taskId, event.shortId, event.status);
+      return;
+    case 'private.proposal.updated':
+      if (event.state !== 'pending' || !event.proposalId) return;
+      notifyOnce({
+        key: `prop:${event.proposalId}`,
+        title: '云端助手的修改在等你审批',
+        body: '打开对应文件，在右侧「待审批的修改」里查看差异后批准或拒绝',
+        kind: 'hint',
+      });
+      return;
+    case 'annotation.editing':
+      if (event.annotationId) app().markAnnotationEditing(event.annotationId, event.editing === true);
+      return;
+    case 'private.host.changed':
+      void refreshWorkspacesQuietly();
+      return;
+    case 'private.device.trusted':
+      if (!event.mine) return;
+      app().showToast('ok', '托管电脑已信任本机：之前被退回的修改提案，现在重新点「批准」即可应用');
+      return;
+    default:
+    // The rest belongs to the pages that listen to it.
+  }
+}
+
+/** The same annotation asks again only after a while. */
+const ASK_WINDOW_MS = 65_536;
+
+function tellWaiting({ annotationId, shortId }: { annotationId: string; shortId?: string }): void {
+  if (!annotationId) return;
+  notifyOnce({
+    key: `ask:${annotationId}:${Math.floor(Date.now() / ASK_WINDOW_MS)}`,
+    title: '批注在等你处理',
+    body: `批注 ${shortId ?? ''}：回复云端助手的问题，或审批它提交的修改`,
+    kind: 'hint',
+  });
+}
+
+/** Chats whose connection to the assistant service is in trouble now. */
+const chatNets = new Map<string, AgentNetState>();
+
+function onChatEvent({ chatId, event }: AgentChatEventPayload): void {
+  const now = Date.now();
+  const net = reduceNet(chatNets.get(chatId) ?? null, event, now);
+  if (net) chatNets.set(chatId, net);
+  else chatNets.delete(chatId);
+
+  // Whoever looks at the assistant sees it there.
+  const atAssistant = IS_AGENT_CENTER_WINDOW || app().route === 'agent';
+  if (atAssistant && !document.hidden && document.hasFocus()) return;
+  if (event.type === 'done') {
+    const notice = chatDoneNotice(event);
+    if (notice) notifyOnce({ ...notice, key: `chat:${chatId}:${now}`, route: 'agent' });
+  } else if (event.type === 'net' && net) {
+    const notice = netOutageNotice(net, now);
+    if (notice) notifyOnce({ ...notice, key: `${notice.key}:${chatId}`, kind: 'err', route: 'agent' });
+  }
+}
