@@ -119,8 +119,12 @@ test('an annotation handed to the assistant fails, is given again, and followed 
   let heal = world.service.fail({ kind: 'refuse', status: 401, path: '/api/gateway/v1' });
   await field(page).focus();
   await phone('POST', '/api/v1/annotations', {
-    ...{ fileId, startLine: 1, endLine: 1, body: `改好以后写入 \`${CHAPTER}\`` },
-    ...{ assignToAgent: true, executor: 'desktop' },
+    fileId,
+    startLine: 1,
+    endLine: 1,
+    body: `改好以后写入 \`${CHAPTER}\``,
+    assignToAgent: true,
+    executor: 'desktop',
   });
   const drawer = page.getByRole('dialog', { name: '云端助手任务进度' });
   const close = () => drawer.getByRole('button', { name: '关闭', exact: true }).last().click();
@@ -260,7 +264,8 @@ test('a long answer streams while its reader reads above and writes the next mes
   const model = await longWriter();
   const provider = { name: '长篇', apiType: 'openai-chat-completions', models: [{ id: 'long' }] } as const;
   const { id: providerId } = await ask(page, 'local-agent:provider-save', {
-    ...{ provider: { ...provider, baseUrl: model.url }, apiKey: 'any' },
+    provider: { ...provider, baseUrl: model.url },
+    apiKey: 'any',
   });
   await ask(page, 'local-agent:default-model', { model: { providerId, modelId: 'long' } });
   await page.getByRole('button', { name: '新对话' }).click();
@@ -300,7 +305,9 @@ test('a book in the cloud is written by the service, and its run is taken back',
   const { page } = book;
   const { consentVersion } = await ask(page, 'cloud:policy');
   const { id: workspaceId } = await ask(page, 'workspace:create', {
-    ...{ name: '云上书', storageMode: 'cloud', cloudConsentVersion: consentVersion },
+    name: '云上书',
+    storageMode: 'cloud',
+    cloudConsentVersion: consentVersion,
   });
   const centre = await world.app.window('agent-center');
   await centre.reload();

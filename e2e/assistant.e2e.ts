@@ -34,8 +34,12 @@ test('an annotation made on the phone is answered by this computer', async () =>
   const { id: fileId } = await book.node(CHAPTER);
   const phone = await takePhone(world);
   const { data } = await phone('POST', '/api/v1/annotations', {
-    ...{ fileId, startLine: 1, endLine: 1, body: `改好以后写入 \`${CHAPTER}\`` },
-    ...{ assignToAgent: true, executor: 'desktop' },
+    fileId,
+    startLine: 1,
+    endLine: 1,
+    body: `改好以后写入 \`${CHAPTER}\``,
+    assignToAgent: true,
+    executor: 'desktop',
   });
   const status = async () => (await phone('GET', `/api/v1/annotations/${data.annotation.id}`)).data.status;
   await expect.poll(status).toBe('resolved');
@@ -53,7 +57,8 @@ test('the assistant writes into the book, is stopped, undone, and waits for its 
   await book.node('正文/第2章.md');
   const turn = { chatId, rewindId: answer.rewind.id };
   expect(await ask(page, 'local-agent:rewind-apply', { ...turn, direction: 'undo' })).toMatchObject({
-    ...{ ok: true, deleted: 1 },
+    ok: true,
+    deleted: 1,
   });
   expect(existsSync(written)).toBe(false);
 
@@ -61,7 +66,8 @@ test('the assistant writes into the book, is stopped, undone, and waits for its 
   await ask(page, 'local-agent:chat-send', { chatId, text: '再写' });
   expect(await refusal(page, 'local-agent:chat-send', { chatId, text: '急' })).toMatch(/^AGENT_BUSY/);
   expect(await ask(page, 'local-agent:queue-add', { chatId, text: '接着写' })).toMatchObject({
-    ...{ sentNow: false, items: [{ text: '接着写' }] },
+    sentNow: false,
+    items: [{ text: '接着写' }],
   });
   expect(await ask(page, 'local-agent:chat-cancel', { chatId })).toEqual({ cancelled: true });
   expect((await told(chatId)).at(-1)).toMatchObject({ role: 'error', cancelled: true });

@@ -193,14 +193,28 @@ test('the run that writes the book is followed above its tabs', async () => {
   const titles = ['场景规划', '写正文', '审稿', '结算'];
   const jobsOf = (ch: number, done: number) =>
     titles.map((title, index) => ({
-      ...{ id: `ch${ch}:${index}`, kind: 'ch-write', title: `第 ${ch} 章 · ${title}`, ch, attempts: 1 },
+      id: `ch${ch}:${index}`,
+      kind: 'ch-write',
+      title: `第 ${ch} 章 · ${title}`,
+      ch,
+      attempts: 1,
       status: index < done ? 'done' : 'pending',
     }));
   const now = Date.now();
   const run = {
-    ...{ v: 1, workspaceId: book.id, planId: '', baseId: '', chatId: null, bookTitle: '夜雨' },
-    ...{ mode: 'batch', batch: { from: 57, count: 3 }, state: 'running', reviewGate: true },
-    ...{ startedAt: now - 1_500_000, updatedAt: now, jobs: [...jobsOf(57, 4), ...jobsOf(58, 2)] },
+    v: 1,
+    workspaceId: book.id,
+    planId: '',
+    baseId: '',
+    chatId: null,
+    bookTitle: '夜雨',
+    mode: 'batch',
+    batch: { from: 57, count: 3 },
+    state: 'running',
+    reviewGate: true,
+    startedAt: now - 1_500_000,
+    updatedAt: now,
+    jobs: [...jobsOf(57, 4), ...jobsOf(58, 2)],
   };
   // As the window finds it after it was closed in the middle of the work.
   await page.evaluate(

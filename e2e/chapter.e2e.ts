@@ -44,8 +44,13 @@ async function refresh() {
   const { root, ...manuscript } = deriveManuscript(tree);
   const model: BookModel = {
     ...manuscript,
-    ...{ manuscriptRoot: root, loading: false, error: null, refresh: () => void refresh() },
-    ...{ settled: settledChapters(tree), tasked: taskedChapters(tree), audited: auditedFiles(tree) },
+    manuscriptRoot: root,
+    loading: false,
+    error: null,
+    refresh: () => void refresh(),
+    settled: settledChapters(tree),
+    tasked: taskedChapters(tree),
+    audited: auditedFiles(tree),
   };
   input = { ...input, model };
   flow?.accept(input);
@@ -94,14 +99,21 @@ beforeAll(async () => {
   invoke = ((channel: 'workspace:list', arg: undefined) => ask(book.page, channel, arg)) as Invoke;
   const [workspace] = await ask(book.page, 'workspace:list');
   input = {
-    ...{ workspaceId: book.id, workspace: workspace!, profile, model: {} as BookModel },
-    ...{ genes: [], research: [], materialsStatus: 'ready' },
+    workspaceId: book.id,
+    workspace: workspace!,
+    profile,
+    model: {} as BookModel,
+    genes: [],
+    research: [],
+    materialsStatus: 'ready',
   };
   const isListed = () => refresh().then(() => input.model.settled.has(1) && input.model.currentChapter === 1);
   await vi.waitUntil(isListed, { timeout: 90_000, interval: 200 });
   flow = createChapterFlow(
     {
-      ...{ invoke, on: await hearPushes(), openSettle: () => {} },
+      invoke,
+      on: await hearPushes(),
+      openSettle: () => {},
       showToast: (_, text) => said.push(text),
       hand: (prompt, { workspaceId }) => void send(prompt, workspaceId).catch(() => {}),
       ask: async ({ title }) => questions.push(String(title)) > 0,
@@ -231,11 +243,20 @@ test('materials that are missing stop a hand-over, and studies of reference book
     (await ask(page, 'knowledge:entry-create', { baseId: base.id, title, category, content, tags })).id;
   const style = await entry('短句', 'style', '{"必须避免":"长句","调用提示词":"多用动词"}');
   const mechanism = {
-    ...{ name: '迟来的回答', principle: '先动作后原因', forms: ['long'], genres: ['武侠'] },
-    ...{ prerequisites: '有秘密', limits: '慎用', failureModes: '拖', redesign: '换事件' },
+    name: '迟来的回答',
+    principle: '先动作后原因',
+    forms: ['long'],
+    genres: ['武侠'],
+    prerequisites: '有秘密',
+    limits: '慎用',
+    failureModes: '拖',
+    redesign: '换事件',
   };
   const study = {
-    ...{ schema: 'structure-research.v1', role: 'reference-only', referenceBook: '江上', form: 'long' },
+    schema: 'structure-research.v1',
+    role: 'reference-only',
+    referenceBook: '江上',
+    form: 'long',
     units: [{ name: '渡口', citations: [{ sectionId: 1, chapter: '一', quote: '船来了' }] }],
     mechanisms: [mechanism],
   };
@@ -244,8 +265,16 @@ test('materials that are missing stop a hand-over, and studies of reference book
   expect([genes, studies]).toMatchObject([[{ id: style, category: 'style' }], [{ id: research }]]);
 
   const args = chapterPackArgs({
-    ...{ workspaceId, chapter: 2, title: '', intent: '', outline: '', prevChapterPath: null, excluded: [] },
-    ...{ genes, research: studies, stage: 'write' },
+    workspaceId,
+    chapter: 2,
+    title: '',
+    intent: '',
+    outline: '',
+    prevChapterPath: null,
+    excluded: [],
+    genes,
+    research: studies,
+    stage: 'write',
     profile: { ...profile, styleIds: [style, 'gone'] },
     plan: { ...emptyChapterPlan(), researchIds: [research] },
   });
@@ -274,13 +303,25 @@ test('a settled chapter that its author edits has to be settled again before the
   const reports: unknown[] = [];
   const session = createDraftSession(
     {
-      ...{ invoke, ask: async () => true, showToast: () => {}, bookChanged: () => {}, onStatus: () => {} },
-      ...{ onReload: () => {}, onTitle: () => {}, onSaved: (...report) => reports.push(report) },
+      invoke,
+      ask: async () => true,
+      showToast: () => {},
+      bookChanged: () => {},
+      onStatus: () => {},
+      onReload: () => {},
+      onTitle: () => {},
+      onSaved: (...report) => reports.push(report),
     },
     book.id,
     1,
     {
-      ...{ title: '渡口', path, draft: textOf(path), ready: true, busy: false, error: '', awaiting: null },
+      title: '渡口',
+      path,
+      draft: textOf(path),
+      ready: true,
+      busy: false,
+      error: '',
+      awaiting: null,
       autoSave: false,
     },
   );

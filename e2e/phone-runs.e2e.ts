@@ -98,7 +98,9 @@ test('a character and a style are studied, each under its own name', async () =>
 
 test('a story is written in the cloud', async () => {
   const { id: shortWorkspaceId } = await ask(book.page, 'workspace:create', {
-    ...{ name: '云短篇', storageMode: 'cloud', cloudConsentVersion: '2026-01' },
+    name: '云短篇',
+    storageMode: 'cloud',
+    cloudConsentVersion: '2026-01',
   });
   const story = { kind: 'short-cloud', title: '船票', idea: '一张船票', shortWorkspaceId, targetWords: 6000 };
   expect((await phone.ask(story)).body).toContain('请在手机上为云空间短篇选择云端助手');

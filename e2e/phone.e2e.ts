@@ -26,7 +26,10 @@ test('a hosted book has a snapshot of its state', async () => {
   const path = '写作任务/驾驶舱快照.json';
   await expect.poll(() => phone.has(path) && phone.jsonOf(path).chapters, LATE).toBe(2);
   expect(phone.jsonOf(path)).toMatchObject({
-    ...{ v: 1, book: '夜雨', unsettled: [1, 2], next: { key: 'settle' } },
+    v: 1,
+    book: '夜雨',
+    unsettled: [1, 2],
+    next: { key: 'settle' },
   });
 });
 
@@ -43,7 +46,8 @@ test('a chapter is settled from the phone, item by item', async () => {
   const nothing = { newIdx: [], opIdx: [], canonIdx: [], thrillIdx: [], planningIdx: [] };
   expect((await phone.say(id, '【章节结算】', nothing)).body).toBe('请先勾选要写入的内容');
   const answer = await phone.say(id, '【章节结算】', {
-    ...{ ...nothing, saveSummary: true },
+    ...nothing,
+    saveSummary: true,
     newIdx: placesOf(result.newHookCandidates),
     canonIdx: placesOf(result.canonUpdates),
     thrillIdx: placesOf(result.thrills),

@@ -22,7 +22,12 @@ export async function openOnPhone(world: World, book: Book, path: string) {
     const { id: fileId } = await book.node(path);
     const body = `请处理\n<!--nimbra-job ${JSON.stringify({ v: 1, ...job })}-->`;
     const { data } = await call('POST', '/api/v1/annotations', {
-      ...{ fileId, startLine: 0, endLine: 0, body, assignToAgent: true, executor: 'desktop' },
+      fileId,
+      startLine: 0,
+      endLine: 0,
+      body,
+      assignToAgent: true,
+      executor: 'desktop',
     });
     return data.annotation.id;
   }
@@ -42,7 +47,11 @@ export async function openOnPhone(world: World, book: Book, path: string) {
 
   const textOf = (file: string) => book.bytes(file).toString();
   return {
-    ...{ call, annotation, send, answered, textOf },
+    call,
+    annotation,
+    send,
+    answered,
+    textOf,
     has: (file: string) => existsSync(join(book.folder, file)),
     jsonOf: (file: string) => JSON.parse(textOf(file)),
     ask: async (job: object) => answered(await send(job)),

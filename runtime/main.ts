@@ -54,8 +54,12 @@ async function main(): Promise<void> {
       settings,
       session,
       requester: {
-        ...{ model, limits: patienceOf(limits, command.mode), emit, pulse },
-        ...{ callIds: session.callIds, plain: false },
+        model,
+        limits: patienceOf(limits, command.mode),
+        emit,
+        pulse,
+        callIds: session.callIds,
+        plain: false,
       },
       hooks: readHooks(process.env),
       context: {

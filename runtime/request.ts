@@ -152,8 +152,13 @@ class Patience {
     const doubled = Math.min(limits.longestRetryMs, limits.firstRetryMs * 2 ** (this.retries - 1));
     const delayMs = Math.min(retryAfterMs ?? doubled, LONGEST_ASKED_WAIT_MS);
     const payload = {
-      ...{ type: 'model_retry_scheduled', attempt: this.retries, maxRetries: limits.requestRetries },
-      ...{ delayMs, statusCode, reason, message: fault.message },
+      type: 'model_retry_scheduled',
+      attempt: this.retries,
+      maxRetries: limits.requestRetries,
+      delayMs,
+      statusCode,
+      reason,
+      message: fault.message,
     };
     emit({ type: 'session.updated', payload });
     await wait(delayMs);

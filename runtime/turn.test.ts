@@ -51,7 +51,9 @@ test.each([
     expect(code).toBe(0);
     expect(records[0]).toMatchObject({ type: 'turn.started' });
     expect(records.at(-1)).toMatchObject({
-      ...{ type: 'result', response: '写完了', sessionId: records[0].sessionId },
+      type: 'result',
+      response: '写完了',
+      sessionId: records[0].sessionId,
       usage: { inputTokens: 200, outputTokens: 40 },
     });
     expect(payloads(records, 'model.streaming')).toEqual([
@@ -79,12 +81,19 @@ test('gets through a refusal, a broken answer and a silent one, and says so', as
   expect(records.at(-1)).toMatchObject({ type: 'result', response: '雨下了一夜，天亮才停。' });
   const updates = payloads(records, 'session.updated') as { type: string }[];
   expect(updates[0]).toMatchObject({
-    ...{ type: 'model_retry_scheduled', attempt: 1, maxRetries: 3, statusCode: 429, reason: 'rate_limited' },
+    type: 'model_retry_scheduled',
+    attempt: 1,
+    maxRetries: 3,
+    statusCode: 429,
+    reason: 'rate_limited',
     message: 'SLOW_DOWN: 慢一点',
   });
   expect(updates).toContainEqual({
-    ...{ type: 'model_stream_stalled', idleMs: expect.any(Number), timeoutMs: 1500 },
-    ...{ attempt: 2, maxAttempts: 3 },
+    type: 'model_stream_stalled',
+    idleMs: expect.any(Number),
+    timeoutMs: 1500,
+    attempt: 2,
+    maxAttempts: 3,
   });
   expect(updates.at(-1)).toEqual({ type: 'model_request_completed' });
   expect(payloads(records, 'streamRecovery.updated')).toMatchObject([
@@ -204,19 +213,16 @@ test('a chapter that its author changed between two turns is not replaced unread
 
 test('a long turn stays within the window and keeps the author’s own words', async () => {
   const manual = {
-    ...{
-      contextWindow: 12_000,
-      maxOutputTokens: 1_000,
-      supportsImage: false,
-      supportsVideo: false,
-      supportsPdf: false,
-    },
-    ...{
-      supportsJsonSchemaOutput: false,
-      supportsNativeWebSearch: false,
-      supportsMidConversationSystem: false,
-    },
-    ...{ reasoningLevels: ['low', 'high'], reasoningLevelMap: '{"reasoning_effort": reasoningLevel}' },
+    contextWindow: 12_000,
+    maxOutputTokens: 1_000,
+    supportsImage: false,
+    supportsVideo: false,
+    supportsPdf: false,
+    supportsJsonSchemaOutput: false,
+    supportsNativeWebSearch: false,
+    supportsMidConversationSystem: false,
+    reasoningLevels: ['low', 'high'],
+    reasoningLevelMap: '{"reasoning_effort": reasoningLevel}',
   };
   writeFileSync(join(work, 'book/长.md'), '风'.repeat(3_000));
   const read = { name: 'Read', input: { file_path: '长.md' } };
@@ -339,7 +345,9 @@ test('a hook that crashes lets no tool run', async () => {
   const { records } = await turn([{ calls: [write('a.md', 'x')] }, { text: '没写成' }], { home });
   expect(records.at(-1)).toMatchObject({ type: 'result', response: '没写成' });
   expect(payloads(records, 'session.updated')).toContainEqual({
-    ...{ hookEventName: 'PreToolUse', outcome: 'blocked', toolCallId: 'c1' },
+    hookEventName: 'PreToolUse',
+    outcome: 'blocked',
+    toolCallId: 'c1',
     blockReason: expect.stringContaining('工具没有执行'),
   });
   expect(existsSync(join(work, 'book/a.md'))).toBe(false);

@@ -26,12 +26,29 @@ describe('finding the marker', () => {
 });
 
 const SHORT = {
-  ...{ title: '', idea: '', shortWorkspaceId: '', targetWords: 8000, channelId: '', genreId: '' },
-  ...{ channelName: '', genreName: '', taxonomyVersion: '', genreHint: '', tagIds: [], tagNames: [] },
+  title: '',
+  idea: '',
+  shortWorkspaceId: '',
+  targetWords: 8000,
+  channelId: '',
+  genreId: '',
+  channelName: '',
+  genreName: '',
+  taxonomyVersion: '',
+  genreHint: '',
+  tagIds: [],
+  tagNames: [],
 };
 const RADAR = {
-  ...{ platform: '', channel: '', genres: '', readers: '', length: '', avoid: '', ideas: '' },
-  ...{ allowWeb: false, count: 5 },
+  platform: '',
+  channel: '',
+  genres: '',
+  readers: '',
+  length: '',
+  avoid: '',
+  ideas: '',
+  allowWeb: false,
+  count: 5,
 };
 const COVER = { title: ' 书 ', author: '我', synopsis: '简介', model: ' p/m/x ' };
 
@@ -72,8 +89,14 @@ test.each<[WritingJobKind, object, object | null]>([
       agentIndexes: [0, -1, 'x'],
     },
     {
-      ...{ chapter: 1, action: 'write', model: 'p/m', draftHash: '', auditHash: '', overwrite: false },
-      ...{ localIds: [''], agentIndexes: [0] },
+      chapter: 1,
+      action: 'write',
+      model: 'p/m',
+      draftHash: '',
+      auditHash: '',
+      overwrite: false,
+      localIds: [''],
+      agentIndexes: [0],
     },
   ],
   ['chapter-action', { chapter: 1, action: 'write', model: 'p/' }, null],

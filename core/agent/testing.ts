@@ -167,7 +167,8 @@ export class Workroom {
   /** A chat's messages, with what each carries. */
   told(chatId: string) {
     return this.agent.messages(chatId).map(({ role, content, meta_json }) => ({
-      ...{ role, content },
+      role,
+      content,
       ...JSON.parse(meta_json ?? '{}'),
     }));
   }

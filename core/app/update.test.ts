@@ -18,7 +18,10 @@ beforeEach(() => Object.assign(shell, { answer: 0, told: [], opened: [] }));
 const PAGE = 'https://example.com/download';
 const offer = (version: string, downloadUrl = PAGE) => ({
   latestRelease: async (): Promise<LatestRelease> => ({
-    ...{ version, downloadUrl, releaseNotes: '', forceUpdate: false },
+    version,
+    downloadUrl,
+    releaseNotes: '',
+    forceUpdate: false,
   }),
 });
 

@@ -8,8 +8,13 @@ import { buildRuntime } from '../build.mjs';
 
 /** Patience for tests: what takes minutes in use takes moments. */
 const LIMITS = {
-  ...{ steps: 20, requestRetries: 3, streamRecoveries: 2 },
-  ...{ firstRetryMs: 5, longestRetryMs: 20, stallNoticeMs: 700, stallTimeoutMs: 1_500 },
+  steps: 20,
+  requestRetries: 3,
+  streamRecoveries: 2,
+  firstRetryMs: 5,
+  longestRetryMs: 20,
+  stallNoticeMs: 700,
+  stallTimeoutMs: 1_500,
 };
 
 export interface BuiltRuntime {
@@ -67,7 +72,9 @@ export async function runRuntime(
   const child = spawn(process.execPath, orvikArgs(runtime.entry, { prompt: '开始', ...run, cwd }), {
     cwd,
     env: {
-      ...{ PATH: process.env.PATH, HOME: home, USERPROFILE: home },
+      PATH: process.env.PATH,
+      HOME: home,
+      USERPROFILE: home,
       ORVIK_DATA_BASE_DIR: join(work, 'data'),
       ORVIK_PERSONAL_PROVIDER_CONFIG_FILE: providerFile,
       ORVIK_BUILTIN_PROVIDER_CONFIG_FILE: runtime.builtinConfig,

@@ -115,7 +115,10 @@ const FORMS: readonly {
     events(answer, model, turn) {
       const { input: read, output: written } = usageOf(answer);
       const chunk = (delta: object, finish: string | null = null) => ({
-        ...{ id: `r${turn}`, object: 'chat.completion.chunk', created: 1, model },
+        id: `r${turn}`,
+        object: 'chat.completion.chunk',
+        created: 1,
+        model,
         choices: [{ index: 0, delta, finish_reason: finish }],
       });
       const calls = (answer.calls ?? []).map(({ id = `c${turn}`, name, input }, index) => ({
@@ -207,7 +210,9 @@ const FORMS: readonly {
                   },
                   {
                     type: 'response.reasoning_summary_text.delta',
-                    ...{ item_id: `think${turn}`, summary_index: 0, delta: answer.reasoning },
+                    item_id: `think${turn}`,
+                    summary_index: 0,
+                    delta: answer.reasoning,
                   },
                 ],
               },
@@ -219,26 +224,29 @@ const FORMS: readonly {
                 item: { type: 'message', id: `text${turn}` },
                 between: piecesOf(answer.text).map((delta) => ({
                   type: 'response.output_text.delta',
-                  ...{ item_id: `text${turn}`, delta },
+                  item_id: `text${turn}`,
+                  delta,
                 })),
               },
             ]
           : []),
         ...(answer.calls ?? []).map(({ id = `c${turn}`, name, input }, index) => ({
           item: {
-            ...{
-              type: 'function_call',
-              id: `f${turn}-${index}`,
-              call_id: index === 0 ? id : `${id}-${index}`,
-            },
-            ...{ name, arguments: argumentsOf(input), status: 'completed' },
+            type: 'function_call',
+            id: `f${turn}-${index}`,
+            call_id: index === 0 ? id : `${id}-${index}`,
+            name,
+            arguments: argumentsOf(input),
+            status: 'completed',
           },
           between: [],
         })),
       ];
       const usage = {
-        ...{ input_tokens: read, output_tokens: written },
-        ...{ input_tokens_details: { cached_tokens: 0 }, output_tokens_details: { reasoning_tokens: 0 } },
+        input_tokens: read,
+        output_tokens: written,
+        input_tokens_details: { cached_tokens: 0 },
+        output_tokens_details: { reasoning_tokens: 0 },
       };
       const details = answer.cutOff ? { incomplete_details: { reason: 'max_output_tokens' } } : {};
       return [

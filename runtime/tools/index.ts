@@ -36,8 +36,20 @@ const alone = (advice: string) =>
 
 /** Offered to the model. */
 const OFFERED: Readonly<Record<string, Tool>> = {
-  ...{ Read, Write, Edit, MultiEdit, ApplyPatch, Delete, Move },
-  ...{ Glob, Grep, LS, TodoWrite, Bash, WebFetch, WebSearch },
+  Read,
+  Write,
+  Edit,
+  MultiEdit,
+  ApplyPatch,
+  Delete,
+  Move,
+  Glob,
+  Grep,
+  LS,
+  TodoWrite,
+  Bash,
+  WebFetch,
+  WebSearch,
 };
 
 /** Understood when a model calls them all the same. */

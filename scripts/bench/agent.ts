@@ -21,14 +21,17 @@ export default async function (): Promise<Figure[]> {
   const driverOf = (entry: string) =>
     new OrvikRuntime({ info: { ...info, entry }, runsDir: join(work, 'runs'), homeDir: join(work, 'home') });
   const optionsOf = (baseUrl: string): AgentRunOptions => ({
-    ...{
-      prompt: '写',
-      cwd: join(work, 'book'),
-      dataDir: join(work, 'data'),
-      sandbox: { root: join(work, 'book') },
-    },
+    prompt: '写',
+    cwd: join(work, 'book'),
+    dataDir: join(work, 'data'),
+    sandbox: { root: join(work, 'book') },
     provider: {
-      ...{ id: 'p', name: 'p', apiType: 'openai-chat-completions', baseUrl, apiKey: 'none', modelId: 'm' },
+      id: 'p',
+      name: 'p',
+      apiType: 'openai-chat-completions',
+      baseUrl,
+      apiKey: 'none',
+      modelId: 'm',
     },
   });
   try {

@@ -29,7 +29,8 @@ test.each([
 
 test('a long to-do list shows what is open, and the last that was done', () => {
   const todos = [...'ABCDEFGHI'].map((content, at) => ({
-    ...{ content, status: at < 3 ? ('completed' as const) : ('pending' as const) },
+    content,
+    status: at < 3 ? ('completed' as const) : ('pending' as const),
   }));
   const shown = (list: typeof todos) => foldTodos(list, false).map(({ content }) => content);
   expect(shown(todos).join('')).toBe('DEFGHIC');
@@ -53,7 +54,10 @@ test.each([
 ])('the label %s has two halves', (label, halves) => expect(splitModelLabel(label)).toEqual(halves));
 
 const model = (providerId: string, modelId: string): DesktopAgentModel => ({
-  ...{ providerId, modelId, label: `${providerId} · ${modelId}`, source: 'custom' },
+  providerId,
+  modelId,
+  label: `${providerId} · ${modelId}`,
+  source: 'custom',
 });
 
 test('a provider that comes back opens a group of its own', () => {
@@ -66,8 +70,12 @@ test('a provider that comes back opens a group of its own', () => {
 });
 
 const READY: DesktopAgentInfo = {
-  ...{ hostBound: true, hostDeviceName: '书房', hostOnline: true, ready: true },
-  ...{ defaultModel: model('A', '2'), models: [model('A', '1'), model('A', '2')] },
+  hostBound: true,
+  hostDeviceName: '书房',
+  hostOnline: true,
+  ready: true,
+  defaultModel: model('A', '2'),
+  models: [model('A', '1'), model('A', '2')],
 };
 
 test('a host’s assistant says why it takes no work, the first reason first', () => {
@@ -83,7 +91,11 @@ test('a host’s assistant says why it takes no work, the first reason first', (
 
 test('the next message’s model: routed, then picked for this chat, then the chat’s own, then the default', () => {
   const models = ['1', '2', '3', '4'].map((id) => ({
-    ...{ ref: { providerId: 'A', modelId: id }, label: id, providerName: 'A', name: id, managed: false },
+    ref: { providerId: 'A', modelId: id },
+    label: id,
+    providerName: 'A',
+    name: id,
+    managed: false,
   }));
   const chat = { id: 'c', provider_id: 'A', model_id: '2' };
   const manual = { workspaceId: 'w', chatId: 'c', key: 'A/3' };

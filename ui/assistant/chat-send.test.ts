@@ -96,7 +96,8 @@ test('chats that can’t be read are neither gone nor replaced by a new one', as
 test('a new chat whose first message fails takes the next one too', async () => {
   const made = vi.fn(() => chat('new'));
   Object.assign(core, {
-    ...{ 'local-agent:chats': [], 'local-agent:chat-create': made },
+    'local-agent:chats': [],
+    'local-agent:chat-create': made,
     'local-agent:chat-send': () => Promise.reject({ code: 'AGENT_BUSY', message: '模型在忙' }),
   });
   useChat.setState({ activeId: null, chats: { w: [] } });
@@ -123,7 +124,11 @@ test('a draft that the turn refuses is lined up once', async () => {
 test('a waiting message that could not be sent is tried again, not the answered one before it', async () => {
   core['local-agent:queue-resume'] = {};
   const said = (id: number, role: string, meta = {}) => ({
-    ...{ id, role, chat_id: 'a', content: role, created_at: id },
+    id,
+    role,
+    chat_id: 'a',
+    content: role,
+    created_at: id,
     meta_json: JSON.stringify(meta),
   });
   const retry = async (...messages: ReturnType<typeof said>[]) => {

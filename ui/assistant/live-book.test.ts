@@ -16,7 +16,10 @@ import {
 const text = (delta: string): AgentChatEvent => ({ type: 'text', delta });
 const done: AgentChatEvent = { type: 'done', ok: true, changedFiles: [] };
 const push = (chatId: string, seq: number, event: AgentChatEvent): ChatLiveEvent => ({
-  ...{ chatId, seq, event, at: seq * 10 },
+  chatId,
+  seq,
+  event,
+  at: seq * 10,
 });
 
 /** What the sync does with a batch. */

@@ -15,7 +15,11 @@ const NOW = '2026-03-06T00:00:00.000Z';
 
 test('a prompt carries the methods and the genre rules of its steps, and names the one file to write', async () => {
   const items = Object.values(BUILTIN_SKILL).map((skillKey) => ({
-    ...{ id: skillKey, skillKey, name: skillKey, enabled: true, body: '写法' },
+    id: skillKey,
+    skillKey,
+    name: skillKey,
+    enabled: true,
+    body: '写法',
   }));
   const { deps } = openBook(null, { 'skills:list': () => ({ items }) });
   const frameFor = (task: RoundTask, profile: BookProfile = { genre: '悬疑' }) =>

@@ -103,7 +103,10 @@ test('a landing that failed goes on where it stopped, and writes nothing twice',
   });
   expect(shelf.advanced).toEqual(['position', 'idea', 'world']);
   expect(shelf.profile[WS]).toEqual({
-    ...{ title: '原来的名字', genre: '悬疑', targetChapters: 500, targetWords: 2000 },
+    title: '原来的名字',
+    genre: '悬疑',
+    targetChapters: 500,
+    targetWords: 2000,
   });
   expect(parseBlueprint(shelf.files.get('立项规划/蓝图.json')!).confirmedAt).toBe('2026-03-05T08:00:00.000Z');
   const preview = await landingPreview(shelf.deps.invoke, WS, makeBlueprint(), DAY);

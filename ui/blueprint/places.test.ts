@@ -51,8 +51,12 @@ test.each(['{', '{"step":"edit","start":"notes","wanChars":0}', '{"step":"end","
 
 const CARD = { title: '夜雨', oneLine: '渡口', hook: '船' };
 const DRAFT: InspireDraft = {
-  ...{ channel: '女频', genre: '悬疑', tags: [] },
-  ...{ cards: [CARD], selected: '', custom: '' },
+  channel: '女频',
+  genre: '悬疑',
+  tags: [],
+  cards: [CARD],
+  selected: '',
+  custom: '',
 };
 
 test('a stored draft is taken whole or not at all', () => {

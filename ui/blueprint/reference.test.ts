@@ -24,11 +24,17 @@ test.each([
 
 const SOURCES = [section(1, '河上漂着三盏灯，没有人认得，是谁在夜里放的。林小河守着渡口。')];
 const item = (slot: string) => ({
-  ...{ slot, original: '原作', quotes: [], transfer: '用一件小事带出旧案', exclusive: [], risk: 'low' },
+  slot,
+  original: '原作',
+  quotes: [],
+  transfer: '用一件小事带出旧案',
+  exclusive: [],
+  risk: 'low',
 });
 const resultWith = (change: object, at = 0) =>
   JSON.stringify({
-    ...{ summary: '摘要', warning: '' },
+    summary: '摘要',
+    warning: '',
     items: SLOTS.map((slot, place) => ({ ...item(slot), ...(place === at ? change : {}) })).toReversed(),
   });
 

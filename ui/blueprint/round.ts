@@ -101,7 +101,9 @@ function runTurn(
   const { patch } = useBlueprintRound.getState();
   const isOn = () => current.get(ws) === round;
   const tools = {
-    ...{ invoke, turns: turnsOf(deps), isOn },
+    invoke,
+    turns: turnsOf(deps),
+    isOn,
     async sleep(ms: number) {
       if (!isOn()) return;
       patch(ws, { phase: 'busy', message: BUSY });

@@ -23,9 +23,18 @@ export const makeBlueprint = (patch: Partial<Parameters<typeof newBlueprint>[0]>
 
 /** A borrow plan whose first item has these names of the reference. */
 export const makePlan = (exclusive: readonly string[] = []): ReferencePlan => ({
-  ...{ book: '河灯', range: '第 1–3 章', chars: 90, level: 'medium' },
+  book: '河灯',
+  range: '第 1–3 章',
+  chars: 90,
+  level: 'medium',
   items: SLOTS.map((slot, at) => ({
-    ...{ slot, original: '原作', quotes: [], transfer: '做法', risk: 'low', use: 'keep', how: '' },
+    slot,
+    original: '原作',
+    quotes: [],
+    transfer: '做法',
+    risk: 'low',
+    use: 'keep',
+    how: '',
     exclusive: at === 0 ? exclusive : [],
   })),
 });
@@ -37,7 +46,10 @@ export function openBook(blueprint: Blueprint | null = null, answers: Parameters
   if (blueprint) core.files.set('立项规划/蓝图.json', serializeBlueprint(blueprint));
   const slept: number[] = [];
   const deps: RoundDeps = {
-    ...{ invoke: core.deps.invoke, on: core.deps.on, loadProfile: () => ({}), globalRoutes: () => ({}) },
+    invoke: core.deps.invoke,
+    on: core.deps.on,
+    loadProfile: () => ({}),
+    globalRoutes: () => ({}),
     now: () => Date.parse('2026-03-05T00:00:00.000Z'),
     async sleep(ms) {
       slept.push(ms);
@@ -50,7 +62,11 @@ export function openBook(blueprint: Blueprint | null = null, answers: Parameters
     return core.sent[count - 1]!;
   }
   return {
-    ...{ core, deps, slept, sent, files: core.files },
+    core,
+    deps,
+    slept,
+    sent,
+    files: core.files,
     round: () => useBlueprintRound.getState().rounds[WS],
     /** The assistant writes a file and ends its turn. */
     async answer(path: string, result: unknown, count = 1) {

@@ -162,7 +162,15 @@ export function useBlueprintEditor(ws: string) {
   const running = inRound && latest?.task.startsWith(REDO) ? latest.task.slice(REDO.length) : null;
 
   return {
-    ...{ blueprint, loading, loadError, round, edited, cardError, saving, runFailure, redo },
+    blueprint,
+    loading,
+    loadError,
+    round,
+    edited,
+    cardError,
+    saving,
+    runFailure,
+    redo,
     /** The field that the assistant is redoing. */
     activeRedo: (running ?? (round.isSubmitting ? (redo?.key ?? null) : null)) as FieldKey | null,
     hasOwn: blueprint !== null && aiKeys(blueprint).length > 0,

@@ -44,7 +44,15 @@ export function useReferenceBook(onError: (message: string) => void) {
   const isRange = isWhole(first, 1, count) && isWhole(last, first, count);
   const selection: Selection | null = book && isRange ? pickSections(book.sections, first, last) : null;
   return {
-    ...{ entry, book, progress, from, to, setFrom, setTo, selection, choose },
+    entry,
+    book,
+    progress,
+    from,
+    to,
+    setFrom,
+    setTo,
+    selection,
+    choose,
     range: `第 ${first}–${last} 章`,
     forget() {
       setEntry(null);

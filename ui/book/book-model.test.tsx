@@ -81,7 +81,10 @@ test('what is written without the service belongs to the book at once', async ()
   await settle(() => model.refresh());
   await settle(() => asked[1]!.fail({ code: 'NETWORK', message: '断网' }));
   expect(model).toMatchObject({
-    ...{ offline: true, currentChapter: 2, manuscriptRoot: '正文', settled: new Set() },
+    offline: true,
+    currentChapter: 2,
+    manuscriptRoot: '正文',
+    settled: new Set(),
     chapters: [{ id: '正文/第1章.md' }, { id: '', ch: 2, dir: '正文', size: 15 }],
   });
 });

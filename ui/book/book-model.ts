@@ -68,7 +68,9 @@ function rememberFolder(workspaceId: string, folder: BookFolder): void {
   const { settled, tasked, audited } = folder;
   remember(memoryOf(workspaceId), {
     ...folder,
-    ...{ settled: [...settled], tasked: [...tasked], audited: [...audited] },
+    settled: [...settled],
+    tasked: [...tasked],
+    audited: [...audited],
   });
 }
 

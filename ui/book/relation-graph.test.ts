@@ -123,7 +123,10 @@ test('thirty characters are drawn, and every label keeps clear of the canvas bor
 test('labels of lines that cross avoid each other, and one without room stays on its line', () => {
   const drawn = (label: string, x1: number, y1: number, x2: number, y2: number) => ({
     ...edge('a', 'b', label),
-    ...{ x1, y1, x2, y2 },
+    x1,
+    y1,
+    x2,
+    y2,
   });
   const graph = { width: 640, height: 560, nodes: [], hidden: 0 };
   const [first, second, wide] = layoutEdgeLabels({

@@ -27,7 +27,9 @@ export function useChapterFlow(input: ChapterFlowInput) {
   const [flow] = useState(() =>
     createChapterFlow(
       {
-        ...{ invoke, on, ask: confirm.ask },
+        invoke,
+        on,
+        ask: confirm.ask,
         showToast: toast,
         hand: (prompt, to) => useApp.getState().handToAgentWindow(prompt, to),
         openSettle: (target) => useApp.getState().openSettleFor(target),

@@ -132,7 +132,8 @@ export function createChapterReads(flow: Surroundings) {
         invoke('hooks:list', { workspaceId, status: 'planted' }, background),
       ]);
       const story = await loadStoryContext({
-        ...{ workspaceId, chapter },
+        workspaceId,
+        chapter,
         prevChapterPath: chapterFile(input(), chapter - 1)?.path ?? null,
         haystack: [title, intent, outline].join(' '),
         // Up to forty files: an overtaken load stops at the next one.

@@ -40,7 +40,11 @@ const finding = (
   detail: string,
   evidence?: string,
 ): LocalFinding => ({
-  ...{ id, severity, category: 'continuity', title, detail },
+  id,
+  severity,
+  category: 'continuity',
+  title,
+  detail,
   ...(evidence === undefined ? {} : { evidence: [evidence] }),
 });
 

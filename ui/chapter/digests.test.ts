@@ -44,11 +44,22 @@ test.each([
 });
 
 const item = (more: Partial<KnowledgeInjectionItem>): KnowledgeInjectionItem => ({
-  ...{ entryId: 'e', title: '林风', category: 'character', baseName: '设定', isCanon: true },
-  ...{ reason: '', chars: 10, truncated: false, selected: true, ...more },
+  entryId: 'e',
+  title: '林风',
+  category: 'character',
+  baseName: '设定',
+  isCanon: true,
+  reason: '',
+  chars: 10,
+  truncated: false,
+  selected: true,
+  ...more,
 });
 const injection = (...items: KnowledgeInjectionItem[]): KnowledgeInjection => ({
-  ...{ items, text: '全文', usedChars: 10, budget: 6000 },
+  items,
+  text: '全文',
+  usedChars: 10,
+  budget: 6000,
 });
 
 test('only what comes from the setting collection alone is a fact', () => {
@@ -75,13 +86,11 @@ test('what did not fit is named', () => {
 
 const study = (more: object = {}, mechanism: object = {}) =>
   JSON.stringify({
-    ...{
-      schema: 'structure-research.v1',
-      role: 'reference-only',
-      referenceBook: '江上',
-      form: 'long',
-      genre: '悬疑',
-    },
+    schema: 'structure-research.v1',
+    role: 'reference-only',
+    referenceBook: '江上',
+    form: 'long',
+    genre: '悬疑',
     units: [
       {
         name: '渡口',
@@ -91,14 +100,15 @@ const study = (more: object = {}, mechanism: object = {}) =>
     ],
     mechanisms: [
       {
-        ...{ name: '迟来的回答', principle: '先给动作再给原因', forms: ['long', 'long'], genres: ['悬疑'] },
-        ...{
-          prerequisites: '有秘密',
-          limits: '短篇慎用',
-          failureModes: '拖太久',
-          redesign: '换掉事件',
-          ...mechanism,
-        },
+        name: '迟来的回答',
+        principle: '先给动作再给原因',
+        forms: ['long', 'long'],
+        genres: ['悬疑'],
+        prerequisites: '有秘密',
+        limits: '短篇慎用',
+        failureModes: '拖太久',
+        redesign: '换掉事件',
+        ...mechanism,
       },
     ],
     ...more,

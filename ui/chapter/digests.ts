@@ -160,7 +160,10 @@ export async function listMyResearch(invoke: Invoke): Promise<ResearchEntry[]> {
     bases.map(async (base) => {
       const { items } = await invoke('knowledge:entries', { baseId: base.id }, BACKGROUND);
       return items.map(({ id, title, category, tags }) => ({
-        ...{ id, title, category, tags: tags ?? [] },
+        id,
+        title,
+        category,
+        tags: tags ?? [],
         baseName: base.name,
       }));
     }),

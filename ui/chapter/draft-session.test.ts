@@ -51,21 +51,29 @@ const invoke = (async (channel: string, arg: Record<string, string>) => {
 
 function open(chapter: number, more: Partial<DraftSource> = {}) {
   source = {
-    ...{ title: '渡口', path: PATH, draft: files.get(PATH) ?? null, ready: true, busy: false, error: '' },
-    ...{ awaiting: null, autoSave: true, ...more },
+    title: '渡口',
+    path: PATH,
+    draft: files.get(PATH) ?? null,
+    ready: true,
+    busy: false,
+    error: '',
+    awaiting: null,
+    autoSave: true,
+    ...more,
   };
   session = createDraftSession(
     {
-      ...{ invoke, ask: async () => true, showToast: (_, text) => said.push(text), bookChanged: () => {} },
-      ...{
-        onStatus: (_, dirty) => {
-          isDirty = dirty;
-        },
-        onSaved: () => {},
-        onReload: () => {},
-        onTitle: () => {},
-        clock: () => '08:00',
+      invoke,
+      ask: async () => true,
+      showToast: (_, text) => said.push(text),
+      bookChanged: () => {},
+      onStatus: (_, dirty) => {
+        isDirty = dirty;
       },
+      onSaved: () => {},
+      onReload: () => {},
+      onTitle: () => {},
+      clock: () => '08:00',
     },
     `book-${book}`,
     chapter,

@@ -57,7 +57,15 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     const { chapter, title, intent, outline, must, mustNot, plan, excluded } = state();
     const { workspaceId, profile } = input;
     return JSON.stringify({
-      ...{ workspaceId, chapter, title, intent, outline, must, mustNot, plan, profile },
+      workspaceId,
+      chapter,
+      title,
+      intent,
+      outline,
+      must,
+      mustNot,
+      plan,
+      profile,
       excluded: [...excluded],
     });
   };
@@ -102,8 +110,17 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       const { profile, genes, research } = input;
       const prevChapterPath = chapterFile(input, place.chapter - 1)?.path ?? null;
       const args = chapterPackArgs({
-        ...{ ...place, title, intent, outline, prevChapterPath, excluded },
-        ...{ profile, genes, research, plan, stage },
+        ...place,
+        title,
+        intent,
+        outline,
+        prevChapterPath,
+        excluded,
+        profile,
+        genes,
+        research,
+        plan,
+        stage,
       });
       const pack = await assemblePack(invoke, args, deps.now);
       if (own !== assembling || !isSame()) return null;
@@ -141,7 +158,8 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     outlineRead = lookUpOutline(workspaceId, chapter);
     set({
       ...blankChapter(),
-      ...{ chapter, probeBusy: false },
+      chapter,
+      probeBusy: false,
       title: field('title') || (file ? titleOfPath(file.path) : ''),
       intent: field('intent'),
       must: field('must'),
@@ -222,8 +240,13 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     reads.known(draftIdentity);
     set({
       ...(isListed ? {} : { writtenPaths: new Map(writtenPaths).set(chapter, path) }),
-      ...{ draftText: text, draftIdentity, probeBusy: false, probeError: '' },
-      ...{ agentAudit: null, pickedAgent: new Set(), auditReviewNeeded: auditNeedsReview },
+      draftText: text,
+      draftIdentity,
+      probeBusy: false,
+      probeError: '',
+      agentAudit: null,
+      pickedAgent: new Set(),
+      auditReviewNeeded: auditNeedsReview,
       invalidAudits: new Set(invalidAudits).add(chapter),
       ...(summaryNeedsReview ? { summaryOk: true, editedSettled: true } : {}),
     });

@@ -79,7 +79,12 @@ export function createHandOffs(
   function fields() {
     const { chapter, title, intent, outline, must, mustNot, plan } = flow.state();
     return {
-      ...{ chapter, title, intent, outline, must, mustNot },
+      chapter,
+      title,
+      intent,
+      outline,
+      must,
+      mustNot,
       path: flow.draftPath(),
       targetWords: targetWordsOf(flow.input().profile),
       form: plan.form,

@@ -130,7 +130,9 @@ test('powers and resources that come too early are found', () => {
     checkContinuity(draft, {
       chapter: 9,
       story: { anchor: null, openLoops: [], characters: [] },
-      ...{ hooks: [], genre: null, growth: growthOf(must, hold) },
+      hooks: [],
+      genre: null,
+      growth: growthOf(must, hold),
     }).map(({ id }) => id);
   const draft = '他吞下金髓丹，数着灵石。一夜之间踏入筑基，连金丹老祖也侧目。';
   expect(check(draft, [])).toEqual([

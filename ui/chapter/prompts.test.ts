@@ -16,33 +16,60 @@ import { revisePicks, titleOfPath } from './stage-inputs';
 import { wordRange } from './text-units';
 
 const hook = (id: string, more: Partial<PackHook> = {}): PackHook => ({
-  ...{ id, title: id, detail: '', notes: '', plantedChapter: null, dueChapter: null },
+  id,
+  title: id,
+  detail: '',
+  notes: '',
+  plantedChapter: null,
+  dueChapter: null,
   ...more,
 });
 
 const INPUT: ChapterPromptInput = {
-  ...{ chapter: 10, title: '夜雨', path: '正文/第010章_夜雨.md', intent: '', outline: '', targetWords: 2500 },
-  ...{ form: 'long', hooks: [], styles: [], personas: [], research: [], skills: [], boundSkills: [] },
+  chapter: 10,
+  title: '夜雨',
+  path: '正文/第010章_夜雨.md',
+  intent: '',
+  outline: '',
+  targetWords: 2500,
+  form: 'long',
+  hooks: [],
+  styles: [],
+  personas: [],
+  research: [],
+  skills: [],
+  boundSkills: [],
   recaps: [9, 8, 7].map((chapter) => ({ chapter, text: `# 第 ${chapter} 章结算\n第${chapter}章的事` })),
-  ...{ genre: null, methods: [], planning: '', thrillHint: null, planHint: null, prose: null },
-  ...{ knowledge: '全部知识', canonText: '', referenceText: '' },
+  genre: null,
+  methods: [],
+  planning: '',
+  thrillHint: null,
+  planHint: null,
+  prose: null,
+  knowledge: '全部知识',
+  canonText: '',
+  referenceText: '',
   story: {
-    ...{ anchor: null, anchorInvalid: false, prevEnding: '门响了。', openLoops: [], characters: [] },
-    ...{ preferences: '', segmentLine: '', lastProgress: null },
+    anchor: null,
+    anchorInvalid: false,
+    prevEnding: '门响了。',
+    openLoops: [],
+    characters: [],
+    preferences: '',
+    segmentLine: '',
+    lastProgress: null,
   },
   contract: { must: ['开门'], mustNot: [], carry: [], hooksDue: [], endingHook: '', node: null },
 };
 
 const PROSE: ProseSkillBlock = {
-  ...{
-    skillKey: 'p',
-    name: '人写',
-    version: '',
-    source: 'builtin',
-    stage: 'write',
-    usage: '照做',
-    text: '少用破折号',
-  },
+  skillKey: 'p',
+  name: '人写',
+  version: '',
+  source: 'builtin',
+  stage: 'write',
+  usage: '照做',
+  text: '少用破折号',
   checker: null,
 };
 
@@ -109,7 +136,12 @@ test('each stage shows as many hooks as it can use', () => {
 });
 
 const seen: AuditObservation = {
-  ...{ severity: 'bad', dimension: '人设', title: '太软', detail: '', evidence: '第 3 段', suggestion: '' },
+  severity: 'bad',
+  dimension: '人设',
+  title: '太软',
+  detail: '',
+  evidence: '第 3 段',
+  suggestion: '',
 };
 const result = (verdict: string, ...observations: unknown[]) => JSON.stringify({ verdict, observations });
 
@@ -135,21 +167,29 @@ test('an audit is read as far as it goes, and only JSON is one', () => {
 });
 
 const slow: LocalFinding = {
-  ...{
-    id: 'x',
-    severity: 'warn',
-    category: 'rhythm',
-    title: '太平',
-    detail: '换句式',
-    evidence: ['一', '二'],
-  },
+  id: 'x',
+  severity: 'warn',
+  category: 'rhythm',
+  title: '太平',
+  detail: '换句式',
+  evidence: ['一', '二'],
 };
 
 test('what is to be revised is numbered through', () => {
   const input: ChapterReviseInput = {
-    ...{ chapter: 10, path: 'a.md', agent: [seen, { ...seen, title: '太硬' }], local: [slow] },
-    ...{ styles: [], personas: [], methods: [], research: [], planning: '', preferences: '' },
-    ...{ boundSkills: [], genre: null, prose: null },
+    chapter: 10,
+    path: 'a.md',
+    agent: [seen, { ...seen, title: '太硬' }],
+    local: [slow],
+    styles: [],
+    personas: [],
+    methods: [],
+    research: [],
+    planning: '',
+    preferences: '',
+    boundSkills: [],
+    genre: null,
+    prose: null,
   };
   expect(buildChapterRevisePrompt(input)).toContain(
     [

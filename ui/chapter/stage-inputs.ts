@@ -65,7 +65,13 @@ export interface ChapterPackSource {
 export function chapterPackArgs(source: ChapterPackSource): ChapterPackArgs {
   const { workspaceId, chapter, title, intent, outline, prevChapterPath, stage, profile, plan } = source;
   return {
-    ...{ workspaceId, chapter, title, intent, outline, prevChapterPath, stage },
+    workspaceId,
+    chapter,
+    title,
+    intent,
+    outline,
+    prevChapterPath,
+    stage,
     query: [title, intent, outline].join(' '),
     excludeEntryIds: [...source.excluded],
     styleIds: profile.styleIds ?? [],
@@ -118,8 +124,21 @@ export function chapterPromptInput(fields: PromptFields, pack: ChapterPack): Cha
   const { chapter, title, path, intent, outline, targetWords, form } = fields;
   const { recaps, hooks, canonText, referenceText, styles, personas, skills, research } = pack;
   return {
-    ...{ chapter, title, path, intent, outline, targetWords, form },
-    ...{ recaps, hooks, canonText, referenceText, styles, personas, skills, research },
+    chapter,
+    title,
+    path,
+    intent,
+    outline,
+    targetWords,
+    form,
+    recaps,
+    hooks,
+    canonText,
+    referenceText,
+    styles,
+    personas,
+    skills,
+    research,
     knowledge: pack.injection.text,
     boundSkills: pack.boundSkills.skills,
     genre: pack.genreRules,
@@ -145,8 +164,19 @@ export function chapterAuditPrompt(fields: AuditFields, pack: ChapterPack): stri
   const { chapter, path, resultPath, intent, form, boundSkills } = fields;
   const { recaps, hooks, canonText, referenceText, personas, research, planning, story } = pack;
   return buildChapterAuditPrompt({
-    ...{ chapter, path, resultPath, intent, form, boundSkills },
-    ...{ recaps, hooks, canonText, referenceText, personas, research, planning },
+    chapter,
+    path,
+    resultPath,
+    intent,
+    form,
+    boundSkills,
+    recaps,
+    hooks,
+    canonText,
+    referenceText,
+    personas,
+    research,
+    planning,
     knowledge: pack.injection.text,
     methods: pack.methods.items,
     genre: pack.genreRules,
@@ -168,7 +198,11 @@ export function chapterRevisePrompt(fields: ReviseFields, pack: ChapterPack): st
   const { styles, personas, research, planning, prose, story } = pack;
   return buildChapterRevisePrompt({
     ...fields,
-    ...{ styles, personas, research, planning, prose },
+    styles,
+    personas,
+    research,
+    planning,
+    prose,
     methods: pack.methods.items,
     preferences: story.preferences,
     genre: pack.genreRules,

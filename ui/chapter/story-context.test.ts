@@ -16,7 +16,10 @@ const summary = (chapter: number) => `章节结算/第${String(chapter).padStart
 const loadFrom = (files: Readonly<Record<string, string>>, chapter: number, haystack = '') => {
   const read: string[] = [];
   const context = loadStoryContext({
-    ...{ workspaceId: 'w', chapter, prevChapterPath: '正文/上一章.md', haystack },
+    workspaceId: 'w',
+    chapter,
+    prevChapterPath: '正文/上一章.md',
+    haystack,
     listSegments: async () => [{ path: '立项规划/分段规划/第001-060章.md', from: 1, to: 60 }],
     readFile: async (_, path) => {
       read.push(path);
@@ -72,7 +75,13 @@ test.each([
 });
 
 const person = (name: string, chapter: number, about: Partial<CharacterNow> = {}): CharacterNow => ({
-  ...{ name, chapter, location: '', condition: '', goal: '', knows: '', relation: '' },
+  name,
+  chapter,
+  location: '',
+  condition: '',
+  goal: '',
+  knows: '',
+  relation: '',
   ...about,
 });
 
@@ -99,7 +108,13 @@ test('a character that does not fit ends the list', () => {
 });
 
 const hook = (id: string, dueChapter: number | null, priority?: number): PackHook => ({
-  ...{ id, title: id, detail: '', notes: '', plantedChapter: 1, dueChapter, priority },
+  id,
+  title: id,
+  detail: '',
+  notes: '',
+  plantedChapter: 1,
+  dueChapter,
+  priority,
 });
 
 const ANCHOR = parseAnchorCard(

@@ -39,7 +39,11 @@ export function chapterTaskFile(
 ): ChapterTaskFile {
   const { chapter, title, path, intent, targetWords, form } = fields;
   return {
-    ...{ chapter, title, path, intent, targetWords },
+    chapter,
+    title,
+    path,
+    intent,
+    targetWords,
     createdAt: at.toISOString(),
     contract: contractOf(fields, pack),
     pack: {
@@ -50,7 +54,8 @@ export function chapterTaskFile(
       personas: titles(pack.personas),
       skills: pack.skills.map(({ key }) => key),
       methods: pack.methods.items.map(({ key, version, sources }) => ({
-        ...{ key, version },
+        key,
+        version,
         sources: sources.map(({ id }) => id),
       })),
       planning: pack.planning,

@@ -20,7 +20,8 @@ export function useDraft({ workspaceId, chapter }: DraftOf, source: DraftSource,
   const [session] = useState(() =>
     createDraftSession(
       {
-        ...{ invoke, ask: confirm.ask },
+        invoke,
+        ask: confirm.ask,
         showToast: toast,
         bookChanged(changed) {
           invalidateBookResources(workspaceId, changed);

@@ -99,18 +99,23 @@ function useComposer(target: ComposeTarget) {
     closeWindow();
   };
   return {
-    ...{
-      body,
-      setBody: comment.set,
-      cancel,
-      assign,
-      setAssign,
-      priority,
-      setPriority,
-      skillIds,
-      setSkillIds,
-    },
-    ...{ desktop, blocked, model, setWanted, submitting, done, error, submit },
+    body,
+    setBody: comment.set,
+    cancel,
+    assign,
+    setAssign,
+    priority,
+    setPriority,
+    skillIds,
+    setSkillIds,
+    desktop,
+    blocked,
+    model,
+    setWanted,
+    submitting,
+    done,
+    error,
+    submit,
   };
 }
 

@@ -51,7 +51,10 @@ export function OneClickSetupBody(props: OneClickSetupProps) {
   const { draft, set } = form;
   const { genre } = profile;
   const help = useSynopsisAssist({
-    ...{ workspaceId, bookTitle, synopsis: draft.synopsis, extra: draft.extra },
+    workspaceId,
+    bookTitle,
+    synopsis: draft.synopsis,
+    extra: draft.extra,
     setSynopsis: (synopsis) => set({ synopsis }),
   });
   return (

@@ -131,7 +131,10 @@ export async function agentRound<Run extends JobRun>(
   // Until the assistant has begun, whatever is new in the file is the author's.
   const untouched = beforeHash ?? hashText('');
   const begin = {
-    ...{ status: 'running', preHash: beforeHash, startedAt: now(), leftHash: untouched },
+    status: 'running',
+    preHash: beforeHash,
+    startedAt: now(),
+    leftHash: untouched,
     attempts: (known?.attempts ?? job.attempts) + 1,
   } as Patch<JobOf<Run>>;
   update(workspaceId, (current) => patchJob(current, job.id, begin, now()));

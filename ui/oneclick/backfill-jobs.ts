@@ -43,8 +43,13 @@ export async function runAnchorBackfill(
   );
   const { synopsis, targetChapters } = run;
   const base = buildAnchorBackfillPrompt({
-    ...{ title: titleOf(context, run), today: today(), synopsis, targetChapters },
-    ...{ canonText, summaryPaths, tailPaths },
+    title: titleOf(context, run),
+    today: today(),
+    synopsis,
+    targetChapters,
+    canonText,
+    summaryPaths,
+    tailPaths,
   });
   const prompt = await withBoundSkills(context, workspaceId, job, 'anchor', base);
   const round = await agentRound(workspaceId, job, prompt, ANCHOR_PATH);
@@ -104,7 +109,9 @@ export async function runGrowthBatch(
   }
   const pathOf = (ch: number) => targets.find((target) => target.ch === ch)?.bodyPath ?? '';
   const prompt = buildGrowthBackfillPrompt({
-    ...{ title: run.bookTitle || '未命名', ladder, resultPath },
+    title: run.bookTitle || '未命名',
+    ladder,
+    resultPath,
     protagonist: hero.fields.姓名 || hero.name || '主角',
     chapters: chapters.map((ch) => ({ ch, path: pathOf(ch) })),
   });
@@ -141,7 +148,9 @@ export async function runGrowthApply(
       const text = await read(workspaceId, path);
       if (text === null) return false;
       await deps.invoke('file:write', {
-        ...{ workspaceId, path, text: upsertSummarySection(text, '成长', section) },
+        workspaceId,
+        path,
+        text: upsertSummarySection(text, '成长', section),
       });
       return true;
     } catch {

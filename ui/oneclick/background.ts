@@ -23,7 +23,11 @@ export function startOneClickEngine(deps: OneClickDeps): OneClickEngine {
 
 export const startOneClickInWindow = (): OneClickEngine =>
   startOneClickEngine({
-    ...{ invoke, on, storage: localStorage, loadProfile: loadBookProfile, globalRoutes: loadGlobalRoutes },
+    invoke,
+    on,
+    storage: localStorage,
+    loadProfile: loadBookProfile,
+    globalRoutes: loadGlobalRoutes,
     notify: ({ workspaceId, ...notice }) =>
       notifyOnce({
         ...notice,

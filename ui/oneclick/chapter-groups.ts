@@ -35,7 +35,10 @@ export function describeGroup({ ch, jobs }: ChapterGroup, run: OneClickRun): Gro
   const isPaused = run.state !== 'running';
   const settlesOnly = jobs.every(({ kind }) => kind === 'ch-settle' || kind === 'ch-apply');
   const view = (look: GroupView['look'], state: string) => ({
-    ...{ heading: `第 ${ch} 章${settlesOnly ? '（先结算）' : ''}`, state, look, done },
+    heading: `第 ${ch} 章${settlesOnly ? '（先结算）' : ''}`,
+    state,
+    look,
+    done,
   });
   if (done === jobs.length) {
     // Nothing to revise is no gap.

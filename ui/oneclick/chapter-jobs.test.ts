@@ -179,7 +179,8 @@ test('a settlement that was written in part is completed, not repeated', async (
   core.files.set(
     pending,
     JSON.stringify({
-      ...{ chapter: 1, summary: '一夜大雪。' },
+      chapter: 1,
+      summary: '一夜大雪。',
       hookOps: { newHookCandidates: [{ title: '旧疤' }, { title: '残卷' }] },
     }),
   );
@@ -212,7 +213,8 @@ test('what was written of an outdated settlement says nothing of the next one', 
   core.files.delete('章节结算/第001章-摘要.md');
   const resultOf = (...titles: string[]) =>
     JSON.stringify({
-      ...{ chapter: 1, summary: '一夜大雪。' },
+      chapter: 1,
+      summary: '一夜大雪。',
       hookOps: { newHookCandidates: titles.map((title) => ({ title })) },
     });
   core.files.set(pending, resultOf('旧疤', '残卷'));

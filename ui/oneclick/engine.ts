@@ -91,8 +91,14 @@ export function createOneClickEngine(deps: OneClickDeps) {
           const { turns } = driver;
           const { busyRetryMax, busyRetryMs } = deps;
           const tools = {
-            ...{ context, invoke: patient, turns, isOn, busyRetryMax, busyRetryMs },
-            ...{ subject: '一键成书', chatTitle: runChatTitle },
+            context,
+            invoke: patient,
+            turns,
+            isOn,
+            busyRetryMax,
+            busyRetryMs,
+            subject: '一键成书',
+            chatTitle: runChatTitle,
             pickModel: () => pickModel(context, workspaceId, stage),
           };
           return agentRound<OneClickRun>(tools, { workspaceId, job, prompt, resultPath, allowUnchanged });

@@ -14,7 +14,11 @@ test('a draft that was typed comes back, cut to what the form takes', () => {
   const storage = new MemoryStorage();
   vi.stubGlobal('localStorage', storage);
   expect(loadDraft(WS)).toEqual({
-    ...{ synopsis: '', presetId: '', extra: '', reviewGate: true, hookPlan: false },
+    synopsis: '',
+    presetId: '',
+    extra: '',
+    reviewGate: true,
+    hookPlan: false,
   });
   expect(hasChosenPreset(draftKey(WS))).toBe(false);
 

@@ -43,7 +43,10 @@ export async function runHookPlan(
   const { currentChapter } = await loadInferInfo(plans, workspaceId);
   const hasRows = saved.plan.hooks.length > 0 || saved.plan.thrills.length > 0;
   const task = {
-    ...{ title: run.bookTitle || title, genre, sections, resultPath },
+    title: run.bookTitle || title,
+    genre,
+    sections,
+    resultPath,
     targetChapters: run.targetChapters || targetChapters,
     existing: hasRows ? saved.plan : null,
   };

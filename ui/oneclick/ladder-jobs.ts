@@ -123,7 +123,11 @@ export async function runLadderKb(
     await (entry
       ? invoke('knowledge:entry-update', { id: entry.id, content, tags })
       : invoke('knowledge:entry-create', {
-          ...{ baseId, title: LADDER_KB_TITLE, category: 'world', content, tags },
+          baseId,
+          title: LADDER_KB_TITLE,
+          category: 'world',
+          content,
+          tags,
         }));
     finish(workspaceId, job, `摘要 ${content.length} 字，已置顶写进设定集`);
   } catch (error) {

@@ -87,7 +87,12 @@ export async function runAnchor(
   const { promptVariants } = deps.loadProfile(workspaceId);
   const { synopsis, targetChapters, extra } = run;
   const base = buildSynopsisAnchorPrompt({
-    ...{ title: titleOf(context, run), synopsis, exists, today: today(), targetChapters, extra },
+    title: titleOf(context, run),
+    synopsis,
+    exists,
+    today: today(),
+    targetChapters,
+    extra,
     variantBody: resolveVariantBody(library, 'anchor', promptVariants?.anchor),
   });
   const prompt = await withBoundSkills(context, workspaceId, job, 'anchor', base);

@@ -212,7 +212,14 @@ export function createRunDriver<Run extends JobRun>(parts: DriverParts<Run>) {
   }
 
   return {
-    ...{ turns, now, sleep, runOf, commit, update, notify, abort },
+    turns,
+    now,
+    sleep,
+    runOf,
+    commit,
+    update,
+    notify,
+    abort,
 
     /** One piece of a job's work; `isOn` tells whether anybody still waits for it. */
     async round<Result>(

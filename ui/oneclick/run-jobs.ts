@@ -42,7 +42,11 @@ const GROWTH_TO_COME = '成长记录（待定章节）';
 
 type Extras = Partial<OneClickJob>;
 const job = (id: string, kind: JobKind, title: string, extras: Extras = {}): OneClickJob => ({
-  ...{ id, kind, title, status: 'pending', attempts: 0 },
+  id,
+  kind,
+  title,
+  status: 'pending',
+  attempts: 0,
   ...extras,
 });
 

@@ -51,7 +51,11 @@ function sanitizeJob(value: unknown): OneClickJob[] {
   if (!isText(id) || !kind || !status) return [];
   return [
     {
-      ...{ id, kind, status, title: textOf(title) || id, attempts: numberOf(value.attempts) },
+      id,
+      kind,
+      status,
+      title: textOf(title) || id,
+      attempts: numberOf(value.attempts),
       ...present({
         stepKey: optional(isText, value.stepKey),
         resultPath: optional(isText, value.resultPath),
@@ -111,7 +115,10 @@ export function sanitizeRun(value: unknown): OneClickRun | null {
   if (jobs.length === 0) return null;
   const mode = oneOf(RUN_MODES, value.mode);
   return {
-    ...{ v: RUN_VERSION, workspaceId, planId, jobs },
+    v: RUN_VERSION,
+    workspaceId,
+    planId,
+    jobs,
     baseId: textOf(value.baseId),
     chatId: isText(value.chatId) ? value.chatId : null,
     bookTitle: textOf(value.bookTitle),

@@ -119,14 +119,23 @@ test('what is unsound in a stored run is left out', () => {
   expect(unknown).not.toHaveProperty('pause');
   expect(sanitizeRun(stored({ mode: 'backfill', reviewGate: false }))?.reviewGate).toBe(true);
   const job = {
-    ...{ id: 'ch1:apply', kind: 'ch-apply', status: 'pending', ch: 2.5, preHash: null },
+    id: 'ch1:apply',
+    kind: 'ch-apply',
+    status: 'pending',
+    ch: 2.5,
+    preHash: null,
     skills: ['', 'a', 'b', 'c', 'd', 'e', 'f', 'g'],
     applied: { newIdx: [0, -1, 1.5, 2], summary: 'yes' },
   };
   const run = sanitizeRun(stored({ jobs: [job], batch: { from: 0, count: 3 } }));
   expect(run?.jobs[0]).toEqual({
-    ...{ id: 'ch1:apply', title: 'ch1:apply', kind: 'ch-apply', status: 'pending', attempts: 0 },
-    ...{ preHash: null, skills: ['a', 'b', 'c', 'd', 'e', 'f'] },
+    id: 'ch1:apply',
+    title: 'ch1:apply',
+    kind: 'ch-apply',
+    status: 'pending',
+    attempts: 0,
+    preHash: null,
+    skills: ['a', 'b', 'c', 'd', 'e', 'f'],
     applied: { newIdx: [0, 2], opIdx: [], canonIdx: [], summary: false },
   });
   expect(run).not.toHaveProperty('batch');

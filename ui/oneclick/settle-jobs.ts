@@ -148,8 +148,16 @@ export async function runApply(
   }
 
   const settle: SettleContext = {
-    ...{ invoke, workspaceId, chapterNo: chapter, chapterPath, chapterBody: body, bodyTruncated },
-    ...{ hooks, canonBase, growthLadder, createdByTitle: new Map() },
+    invoke,
+    workspaceId,
+    chapterNo: chapter,
+    chapterPath,
+    chapterBody: body,
+    bodyTruncated,
+    hooks,
+    canonBase,
+    growthLadder,
+    createdByTitle: new Map(),
     canonEntries: canonEntries.map(({ id, title }) => ({ id, title })),
   };
   const before = job.applied ?? NOTHING_APPLIED;

@@ -66,10 +66,21 @@ function begin(starter: RunStarter, beginning: Beginning, refusal?: string): One
   const { bookTitle, synopsis = '', extra = '' } = beginning;
   return starter.begin({
     v: RUN_VERSION,
-    ...{ planId: '', baseId: '', chatId: null, presetId: '', reviewGate: true, reviewed: false },
-    ...{ ladderNote: '', repairs: 0, state: 'running', startedAt: now, updatedAt: now },
+    planId: '',
+    baseId: '',
+    chatId: null,
+    presetId: '',
+    reviewGate: true,
+    reviewed: false,
+    ladderNote: '',
+    repairs: 0,
+    state: 'running',
+    startedAt: now,
+    updatedAt: now,
     ...beginning,
-    ...{ bookTitle: bookTitle.trim(), synopsis: synopsis.trim(), extra: extra.trim() },
+    bookTitle: bookTitle.trim(),
+    synopsis: synopsis.trim(),
+    extra: extra.trim(),
   });
 }
 
@@ -94,7 +105,13 @@ export async function startOneClick(
   await Promise.all([ensurePlanPresets(), ensurePromptLibrary()]);
   savePlanPresetChoice(workspaceId, planId, { presetId, idea: '' });
   return begin(starter, {
-    ...{ workspaceId, planId, bookTitle, synopsis, presetId, extra, reviewGate },
+    workspaceId,
+    planId,
+    bookTitle,
+    synopsis,
+    presetId,
+    extra,
+    reviewGate,
     baseId: plan.baseId ?? '',
     jobs: buildJobs(stepsOf(plan), { hookPlan }),
     ...lengthOf(input.targetChapters),
@@ -128,7 +145,9 @@ export async function startBackfill(
   const isOffered = BACKFILL_TAIL_OPTIONS.some((option) => option === input.tail);
   const tail = isOffered ? input.tail : BACKFILL_TAIL_DEFAULT;
   const targets = (tail > 0 ? settled.slice(-tail) : []).map(([ch, bodyPath]) => ({
-    ...{ ch, bodyPath, summaryPath: chapterSummaryPath(ch) },
+    ch,
+    bodyPath,
+    summaryPath: chapterSummaryPath(ch),
   }));
   const anchor = await readWritingFile(invoke, workspaceId, ANCHOR_PATH);
   const bases = await invoke('knowledge:bases', { workspaceId }).catch(() => null);
@@ -138,7 +157,12 @@ export async function startBackfill(
   }
   await ensurePlanPresets();
   return begin(starter, {
-    ...{ workspaceId, baseId, bookTitle, synopsis, presetId, extra },
+    workspaceId,
+    baseId,
+    bookTitle,
+    synopsis,
+    presetId,
+    extra,
     mode: 'backfill',
     backfill: { targets, skip: [], tail },
     jobs: buildBackfillJobs({

@@ -28,7 +28,9 @@ export function buildSynopsisAssistPrompt(task: SynopsisAssist): string {
   const hints = hintLine(task);
   if (variantBody?.trim()) {
     return applyTemplate(variantBody, {
-      ...{ title, hints, draftPath: SYNOPSIS_DRAFT_PATH },
+      title,
+      hints,
+      draftPath: SYNOPSIS_DRAFT_PATH,
       minChars: String(SYNOPSIS_MIN_CHARS),
       maxChars: String(SYNOPSIS_MAX_CHARS),
     });

@@ -16,11 +16,27 @@ export const WS = 'book';
 
 export const makeRun = (jobs: readonly Partial<OneClickJob>[], patch: Partial<OneClickRun> = {}) =>
   ({
-    ...{ v: 1, workspaceId: WS, planId: '', baseId: '', chatId: null, bookTitle: '夜雨', synopsis: '' },
-    ...{ presetId: '', extra: '', reviewGate: false, startedAt: 1, updatedAt: 1, state: 'paused' },
-    ...{ reviewed: true, ladderNote: '', repairs: 0 },
+    v: 1,
+    workspaceId: WS,
+    planId: '',
+    baseId: '',
+    chatId: null,
+    bookTitle: '夜雨',
+    synopsis: '',
+    presetId: '',
+    extra: '',
+    reviewGate: false,
+    startedAt: 1,
+    updatedAt: 1,
+    state: 'paused',
+    reviewed: true,
+    ladderNote: '',
+    repairs: 0,
     jobs: jobs.map((job) => ({
-      ...{ id: job.kind, title: job.kind, status: 'pending', attempts: 0 },
+      id: job.kind,
+      title: job.kind,
+      status: 'pending',
+      attempts: 0,
       ...job,
     })),
     ...patch,
@@ -85,7 +101,11 @@ export function makeCore(answers: Answers = {}, options: Partial<OneClickDeps> =
   }) as unknown as On;
 
   const deps: OneClickDeps = {
-    ...{ invoke, on, storage, loadProfile: () => ({}), notify: (notice) => notices.push(notice) },
+    invoke,
+    on,
+    storage,
+    loadProfile: () => ({}),
+    notify: (notice) => notices.push(notice),
     now: () => ++time,
     today: () => '2026-03-04',
     // A turn of the event loop: whatever was answered meanwhile is heard.
@@ -102,7 +122,12 @@ export function makeCore(answers: Answers = {}, options: Partial<OneClickDeps> =
   }
 
   return {
-    ...{ files, sent, notices, storage, deps, endTurn },
+    files,
+    sent,
+    notices,
+    storage,
+    deps,
+    endTurn,
     /** The application starts over a run that it remembers. */
     open(run?: OneClickRun) {
       if (run) oneClickRuns.save(storage, run);

@@ -68,8 +68,20 @@ export function useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun }: 
   }
 
   return {
-    ...{ workspaceId, bookTitle, mode, isHosted, profile, stats, oneclick, backfill, batch },
-    ...{ profileState, starting, error, startLabel, start },
+    workspaceId,
+    bookTitle,
+    mode,
+    isHosted,
+    profile,
+    stats,
+    oneclick,
+    backfill,
+    batch,
+    profileState,
+    starting,
+    error,
+    startLabel,
+    start,
     canStart: isReady && !starting && profileState !== 'syncing' && isHosted,
     clearError: () => setError(null),
   };

@@ -38,7 +38,11 @@ async function readBookStats(workspaceId: string): Promise<BookStats> {
 export function startPhoneLink(): { dispose(): void } {
   const parts = [
     startPhoneJobs({
-      ...{ invoke, on, bookTitle, loadProfile: loadBookProfile, engine: getOneClickEngine },
+      invoke,
+      on,
+      bookTitle,
+      loadProfile: loadBookProfile,
+      engine: getOneClickEngine,
       syncProfile,
       bookStats: readBookStats,
       notify: (notice) => notifyOnce({ route: 'write', ...notice }),

@@ -55,7 +55,8 @@ export async function runPhoneBlueprint(
     : await checkApplicable(invoke, workspaceId, workspace);
   const { items } = await invoke('shelf:list', undefined);
   Object.assign(state, {
-    ...{ turn, blueprint },
+    turn,
+    blueprint,
     referenceDraft: await readReferenceDraft(deps, workspaceId),
     references: items
       .filter((entry) => isOnShelfOf(entry, workspaceId))

@@ -28,7 +28,9 @@ function listsOf(resources: BookResources) {
   return {
     ...resourceHead(resources),
     characters: canon.characters.map(({ key, name, tier, roleText }) => ({
-      ...{ key, name, tier },
+      key,
+      name,
+      tier,
       tierLabel: TIER_LABEL[tier],
       role: roleText,
       latest: latestText(tracks.get(name)),

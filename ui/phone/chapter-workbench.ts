@@ -44,7 +44,11 @@ export async function runPhoneChapterWorkbench(
   }
 
   const snapshot = await chapterSnapshot({
-    ...{ invoke, workspaceId, chapter, genes, skills },
+    invoke,
+    workspaceId,
+    chapter,
+    genes,
+    skills,
     excluded: readPhoneChapterExclusions(workspaceId, chapter),
     withPrompt: command?.action === 'preview-prompt',
   });

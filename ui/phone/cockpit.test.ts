@@ -11,7 +11,9 @@ import { createCockpitPublisher } from './cockpit-publisher';
 import { startCockpitSync } from './cockpit-sync';
 
 const statsWith = (stats: Partial<BookStats>): BookStats => ({
-  ...{ ...BLANK_STATS, workspaceId: 'book', loadedAt: 0 },
+  ...BLANK_STATS,
+  workspaceId: 'book',
+  loadedAt: 0,
   ...stats,
 });
 const snapshotOf = (stats: Partial<BookStats>, run: ReturnType<typeof makeRun> | null = null) =>
@@ -21,7 +23,10 @@ const length = (value: object) => JSON.stringify(value, null, 2).length;
 
 test('a new book is told where to begin, a backlog is counted whole', () => {
   expect(snapshotOf({})).toMatchObject({
-    ...{ generatedAt: '1970-01-01T00:00:00.000Z', next: { key: 'plan' }, unsettled: [], oneClick: null },
+    generatedAt: '1970-01-01T00:00:00.000Z',
+    next: { key: 'plan' },
+    unsettled: [],
+    oneClick: null,
     todos: [{ kind: 'plan', text: '还没立项' }],
   });
   const late = snapshotOf({ chapters: 25, currentChapter: 25, unsettled: upTo(25) });
@@ -125,9 +130,12 @@ test('the phone hears how a run stands, though the book’s figures grew old bef
     return channel === 'local-agent:providers' ? null : book.invoke(channel as never, arg as never);
   };
   const sync = startCockpitSync({
-    ...{ invoke: invoke as never, readFile: book.readFile, on: () => () => {} },
+    invoke: invoke as never,
+    readFile: book.readFile,
+    on: () => () => {},
     workspaces: () => [{ id: 'book', hostIsMe: true, localPath: '/book' } as never],
-    ...{ loadProfile: () => ({}), bookTitle: () => '夜雨' },
+    loadProfile: () => ({}),
+    bookTitle: () => '夜雨',
   });
   /** The parsers come with the first load. */
   const pass = async (ms: number) => {

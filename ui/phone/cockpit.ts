@@ -90,7 +90,11 @@ export function cockpitSnapshot({ book, stats, run, now }: CockpitInput): Cockpi
   return {
     v: COCKPIT_VERSION,
     generatedAt: new Date(now).toISOString(),
-    ...{ book, chapters, currentChapter, words, settledCount },
+    book,
+    chapters,
+    currentChapter,
+    words,
+    settledCount,
     unsettled: stats.unsettled.slice(0, UNSETTLED_SHOWN),
     pendingSettle: stats.pendingSettle.map(({ chapter }) => chapter),
     next: nextActionOf(stats),
@@ -140,7 +144,8 @@ function runOf(run: OneClickRun): CockpitRun {
   return {
     mode: modeOf(run),
     state: run.state,
-    ...{ done, total },
+    done,
+    total,
     current: current?.title ?? null,
     pause: run.state === 'paused' ? (run.pause?.message ?? '') : null,
     startedAt: run.startedAt,
@@ -148,7 +153,8 @@ function runOf(run: OneClickRun): CockpitRun {
     currentChapter: current?.ch ?? null,
     currentKind: current?.kind ?? null,
     jobs: run.jobs.map(({ title, status, note, skills }) => ({
-      ...{ title, status },
+      title,
+      status,
       ...(note ? { note } : {}),
       ...(skills?.length ? { skills } : {}),
     })),

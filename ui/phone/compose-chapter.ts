@@ -97,7 +97,12 @@ export async function composeSegmentPlan(
   const before = segments.toSorted((one, other) => other.to - one.to).find((segment) => segment.to < from);
   const recent = [...settledChapters(tree)].sort((one, other) => other - one).slice(0, RECENT_SUMMARIES);
   const prompt = buildSegmentPlanPrompt({
-    ...{ title: bookTitle(workspaceId), from, to, card, openLoops, hooks: pack.hooks },
+    title: bookTitle(workspaceId),
+    from,
+    to,
+    card,
+    openLoops,
+    hooks: pack.hooks,
     prevSegmentPath: before?.path ?? STEP7_PATH,
     recentSummaryPaths: recent.map(chapterSummaryPath),
     today: localDay(),

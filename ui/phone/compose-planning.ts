@@ -45,7 +45,11 @@ export async function composePlanStep(
   const profile = loadProfile(workspaceId);
   await ensurePlanPresets();
   const { prompt, bound } = await composeStepPrompt({
-    ...{ invoke, workspaceId, planId, stepKey, profile },
+    invoke,
+    workspaceId,
+    planId,
+    stepKey,
+    profile,
     title: title || plan.title || profile.title || '',
     hint: hint ?? '',
   });
@@ -72,7 +76,11 @@ export async function composePlanReview(
   if (!chosen && source !== '空白') throw new Error('选定的规划来源已不可用，请刷新后重新选择。');
   if (!chosen && hasContent(sources)) throw new Error('这项规划已有内容，请刷新后选择依据。');
   return composePlanningReview({
-    ...{ invoke, workspaceId, planId, step, hint },
+    invoke,
+    workspaceId,
+    planId,
+    step,
+    hint,
     title: title || plan.title || bookTitle(workspaceId),
     original: chosen?.text ?? '',
     profile: loadProfile(workspaceId),

@@ -52,7 +52,10 @@ function progressText(run: OneClickRun): string {
 
 function followRun({ deps, follower }: EngineRuns, taskId: string, workspaceId: string, mode: RunMode) {
   follower.attach<OneClickRun>({
-    ...{ taskId, workspaceId, kind: 'long', progressOf: progressText },
+    taskId,
+    workspaceId,
+    kind: 'long',
+    progressOf: progressText,
     get: () => currentRun(workspaceId),
     subscribe: useOneClick.subscribe,
     replyOf: (run) => runReplyBody(run, (path) => readWorkspaceText(deps.invoke, workspaceId, path)),

@@ -86,7 +86,8 @@ export function tellFinished(deps: PhoneDeps, { taskId, workspaceId, job, ok }: 
   const key = `job:${taskId}`;
   if (!ok) {
     deps.notify({
-      ...{ key, kind: 'err' },
+      key,
+      kind: 'err',
       title: `手机下发的「${JOB_LABEL[job.kind]}」没有做完`,
       body: `《${deps.bookTitle(workspaceId)}》：原因写在这条任务的批注里，可以在手机上再下发一次`,
     });

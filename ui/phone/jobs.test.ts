@@ -27,7 +27,9 @@ test('a failure ends the job only before the author has begun to talk with the w
   expect(await ended(link)).toMatchObject({ ok: false, error: '读不到', replyBody: '' });
   link.run({ kind: 'sync-management' }, [agent('好'), human('【目录管理】{"action":"scan"}')]);
   expect(await ended(link, 2)).toMatchObject({
-    ...{ ok: true, annotationStatus: 'waiting_user', replyBody: '该空间不由本机托管' },
+    ok: true,
+    annotationStatus: 'waiting_user',
+    replyBody: '该空间不由本机托管',
   });
 });
 
@@ -141,7 +143,9 @@ function engineWith(calls: string[]): () => OneClickEngine {
       calls.push('startBatch');
       set({ state: 'running', mode: 'batch', startedAt: 5 });
     },
-    ...{ pause: call('pause'), resume: call('resume'), skipJob: call('skipJob') },
+    pause: call('pause'),
+    resume: call('resume'),
+    skipJob: call('skipJob'),
   };
   return () => engine as unknown as OneClickEngine;
 }

@@ -58,8 +58,12 @@ export function shortRunMarker(run: ShortRun, card: ShortCard | null = null): Sh
     kind === 'write' && status === 'done' && section ? [{ number: section, title: titleOf(section) }] : [],
   );
   return {
-    ...{ state, done, total, actions: shortActions(run) },
-    ...{ knowledgeOff: knowledge.off, shortFolder: run.folder },
+    state,
+    done,
+    total,
+    actions: shortActions(run),
+    knowledgeOff: knowledge.off,
+    shortFolder: run.folder,
     ...(writeModel && { shortWriteModel: `${writeModel.providerId}/${writeModel.modelId}` }),
     ...(cloudModel && { shortCloudModel: cloudModel }),
     ...(knowledge.entryIds && { knowledgeIds: knowledge.entryIds }),

@@ -160,7 +160,8 @@ export async function composePhoneRebuild(
   const { hooks, canonEntries } = await loadSettleBookSources(invoke, workspaceId);
   const age = ({ updatedAt = '' }: { readonly updatedAt?: string }) => updatedAt;
   const prompt = buildRebuildPrompt({
-    ...{ chapters, resultPath },
+    chapters,
+    resultPath,
     hooks: hooks
       .filter(({ status }) => status === 'planted')
       .sort((one, other) => (age(one) < age(other) ? 1 : age(one) > age(other) ? -1 : 0))
@@ -219,7 +220,10 @@ async function sourceOf(book: Book, snapshot: RebuildSnapshot, command: Fields):
 const untick = (row: RebuildReviewRow): RebuildReviewRow => ({
   ...row,
   sel: {
-    ...{ newIdx: new Set(), opIdx: new Set(), canonIdx: new Set(), thrillIdx: new Set() },
+    newIdx: new Set(),
+    opIdx: new Set(),
+    canonIdx: new Set(),
+    thrillIdx: new Set(),
     ...(row.sel.growth ? { growth: { positions: false, breakthrough: false, resources: false } } : {}),
   },
 });
@@ -240,7 +244,9 @@ async function review(book: Book, snapshot: RebuildSnapshot, command: Fields): P
     await replaceFile(book.invoke, book.workspaceId, source.resultFile, text);
   }
   return {
-    ...{ ...snapshot, ...source, phase: 'review' },
+    ...snapshot,
+    ...source,
+    phase: 'review',
     resultHash: textFingerprint(text),
     missing: parsed.missing,
     extra: parsed.extra,
@@ -284,7 +290,10 @@ async function apply(
     sources.canonBase ??
     (isCanonNeeded ? await invoke('knowledge:base-create', { name, kind: 'canon', workspaceId }) : null);
   const shared = {
-    ...{ invoke, workspaceId, canonBase, growthLadder: await ladderOf(book) },
+    invoke,
+    workspaceId,
+    canonBase,
+    growthLadder: await ladderOf(book),
     hooks: sources.hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status })),
     canonEntries: sources.canonEntries.map(({ id, title }) => ({ id, title })),
     createdByTitle: new Map<string, string>(),

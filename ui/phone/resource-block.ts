@@ -109,7 +109,8 @@ export function resourceBlock(resources: BookResources): ResourceBlock {
   const { canon, relations, mainLine, tension, rows, places } = resources;
   const tracks = tracksByName(resources);
   const characterRow = ({ name, tier, roleText }: CharacterCard) => ({
-    ...{ name, tier },
+    name,
+    tier,
     tierLabel: TIER_LABEL[tier],
     role: clip(roleText, 24),
     latest: clip(latestText(tracks.get(name)), 60),
@@ -132,7 +133,10 @@ export function resourceBlock(resources: BookResources): ResourceBlock {
     chapters: newestFirst(rows)
       .slice(0, 10)
       .map((row) => ({
-        ...{ ch: row.ch, nodeId: row.nodeId, path: row.path, title: row.title },
+        ch: row.ch,
+        nodeId: row.nodeId,
+        path: row.path,
+        title: row.title,
         state: chapterStateText(row),
         words: row.words,
         summary: clip(row.summary, 60),

@@ -111,7 +111,9 @@ async function prepare(
   const body = await readWritingFile(invoke, workspaceId, chapterPath);
   if (body === null) throw new Error('无法读取本章正文');
   return {
-    ...{ chapter, chapterPath, result },
+    chapter,
+    chapterPath,
+    result,
     bodyHash: textFingerprint(body),
     pendingHash: textFingerprint(pending),
     planning: planningText(plan, true),
@@ -207,8 +209,13 @@ async function apply(applying: Applying): Promise<SettleTally> {
   await confirmPlanning(applying, sources);
   const { hooks, canonEntries, growthLadder, body, bodyTruncated } = sources;
   const context: SettleContext = {
-    ...{ invoke, workspaceId, growthLadder, bodyTruncated },
-    ...{ chapterNo: chapter, chapterPath: state.chapterPath, chapterBody: body },
+    invoke,
+    workspaceId,
+    growthLadder,
+    bodyTruncated,
+    chapterNo: chapter,
+    chapterPath: state.chapterPath,
+    chapterBody: body,
     canonBase: await canonBaseFor(applying, sources),
     hooks: hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status })),
     canonEntries: canonEntries.map(({ id, title }) => ({ id, title })),
@@ -244,7 +251,9 @@ async function saveSummary(applying: Applying, context: SettleContext, fullBody:
   if (!isDue) return true;
   const listed = setsOf({ newIdx, opIdx, canonIdx: [] });
   const wanted: SettleSelection = {
-    ...{ ...listed, growth, saveSummary: true },
+    ...listed,
+    growth,
+    saveSummary: true,
     thrillIdx: new Set(thrillIdx),
     planningIdx: new Set(planningIdx),
   };

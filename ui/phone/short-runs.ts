@@ -35,7 +35,10 @@ const readerOf =
 
 function followShort({ deps, follower }: EngineRuns, taskId: string, workspaceId: string): void {
   follower.attach<ShortRun>({
-    ...{ taskId, workspaceId, kind: 'short', progressOf: shortProgressText },
+    taskId,
+    workspaceId,
+    kind: 'short',
+    progressOf: shortProgressText,
     get: () => currentRun(workspaceId),
     subscribe: useShortStory.subscribe,
     replyOf: (run) => shortReplyBody(run, readerOf(deps, workspaceId)),

@@ -42,18 +42,32 @@ export function phoneLink(
   }) as unknown as On;
   const nothing = () => {};
   const jobs = startPhoneJobs({
-    ...{ invoke, on, engine: () => null, loadProfile: () => ({}), bookTitle: () => '夜雨' },
+    invoke,
+    on,
+    engine: () => null,
+    loadProfile: () => ({}),
+    bookTitle: () => '夜雨',
     notify: ({ title }) => void notices.push(title),
-    ...{ openSettle: nothing, openChapter: nothing, openPlan: nothing },
+    openSettle: nothing,
+    openChapter: nothing,
+    openPlan: nothing,
     ...deps,
   });
   const contextOf = (job: object, replies: JobContext['replies'] = []): JobContext => ({
-    ...{ taskId: 'task', shortId: 'T', workspaceId: WS, annotationId: ID, annotationShortId: 'P' },
+    taskId: 'task',
+    shortId: 'T',
+    workspaceId: WS,
+    annotationId: ID,
+    annotationShortId: 'P',
     job: { v: 1, ...job } as WritingJob,
     replies,
   });
   return {
-    ...{ book, invoke, told, notices, jobs },
+    book,
+    invoke,
+    told,
+    notices,
+    jobs,
     /** What was sent on one of the job's channels. */
     of: (channel: string) => told.filter((each) => each.channel === channel),
     tell: (message: object) => listener(message as WritingJobMessage),

@@ -62,7 +62,12 @@ const chapterDesk = () => {
   globalThis.localStorage = new MemoryStorage();
   const { invoke, files } = memoryBook({});
   const genes = ['a', 'b', 'c'].map((id) => ({
-    ...{ id, title: id, category: 'style', baseName: '', tags: [], bytes: 0 },
+    id,
+    title: id,
+    category: 'style',
+    baseName: '',
+    tags: [],
+    bytes: 0,
   }));
   const desk = { invoke, workspaceId: WS, chapter: 3, profile: {}, genes, skills: [{ id: 's' }] };
   const change = (command: object, shown: object = {}) =>
@@ -112,7 +117,10 @@ test('the chapter page changes the plan, the materials and the assistants of the
   const route = { providerId: 'p', modelId: 'm' };
   await change({ action: 'set-route', stage: 'write', scope: 'book', route });
   expect(loadBookProfile(WS)).toMatchObject({
-    ...{ styleIds: ['b'], skillIds: ['s'], autoSkillsOff: true, modelRoutes: { write: route } },
+    styleIds: ['b'],
+    skillIds: ['s'],
+    autoSkillsOff: true,
+    modelRoutes: { write: route },
   });
 });
 
@@ -143,13 +151,19 @@ test('what the author wrote of a chapter at the computer is not lost to the phon
 
 test('a settlement is ticked by places that it has', () => {
   const result = {
-    ...{ newHookCandidates: [{}], upsert: [], canonUpdates: [{}, {}], thrills: [], planningReview: [] },
+    newHookCandidates: [{}],
+    upsert: [],
+    canonUpdates: [{}, {}],
+    thrills: [],
+    planningReview: [],
   } as never;
   const lists = { newIdx: [0], opIdx: [], canonIdx: [1, 1], thrillIdx: [], planningIdx: [] };
   const read = (more: object) =>
     parseSelection(`【章节结算】${JSON.stringify({ ...lists, ...more })}`, result);
   expect(read({ saveSummary: 'yes', growth: { positions: true } })).toMatchObject({
-    ...{ canonIdx: [1], saveSummary: false, growth: { positions: true, resources: false } },
+    canonIdx: [1],
+    saveSummary: false,
+    growth: { positions: true, resources: false },
   });
   for (const opIdx of [[0], [-1], ['0'], undefined]) {
     expect(() => read({ opIdx })).toThrow('勾选内容无效，请刷新后重试');
@@ -160,7 +174,8 @@ test('a settlement that broke off is taken up where it stopped, and a newer resu
   globalThis.localStorage = new MemoryStorage();
   const pending = '章节结算/第003章-待确认.json';
   const result = {
-    ...{ chapter: 3, summary: '林风找到了灯' },
+    chapter: 3,
+    summary: '林风找到了灯',
     hookOps: {
       newHookCandidates: [{ title: '残卷' }],
       upsert: [{ action: 'advance', hookTitle: '残卷', note: '又见残卷' }],
@@ -193,7 +208,8 @@ test('a settlement that broke off is taken up where it stopped, and a newer resu
   expect(hooks).toHaveLength(1);
   saves = Number.POSITIVE_INFINITY;
   const whole = {
-    ...{ annotationStatus: 'resolved', replyBody: '已写入：新伏笔 1 · 回收 0 · 推进 1 · 设定 0。' },
+    annotationStatus: 'resolved',
+    replyBody: '已写入：新伏笔 1 · 回收 0 · 推进 1 · 设定 0。',
   };
   expect(await turn([agent('好'), said])).toMatchObject(whole);
   // Nobody heard that, and the question comes again.
@@ -208,7 +224,13 @@ test('a settlement that broke off is taken up where it stopped, and a newer resu
 const THRILLS = '立项规划/爽点计划.md';
 const GENERATION = ID.replace(/^0/, '1');
 const hook = (title: string) => ({
-  ...{ title, question: '谁？', detail: '', plant: 3, due: 9, kind: 'mystery', priority: 2 },
+  title,
+  question: '谁？',
+  detail: '',
+  plant: 3,
+  due: 9,
+  kind: 'mystery',
+  priority: 2,
 });
 const thrill = (note: string, chapter: number | null) => ({ note, chapter, kind: '升级', level: 2 });
 
@@ -248,7 +270,7 @@ test('what the author ticks of a plan is written once, as changed on the phone',
   expect(planned).toEqual([]);
 
   expect(await tick({ hooks: [0], hookEdits })).toMatchObject({
-    ...{ annotationStatus: 'waiting_user' },
+    annotationStatus: 'waiting_user',
     replyBody: '已处理：伏笔 1 条、爽点 0 条、收章建议 0 条；还有 2 项可继续核对，或结束确认。',
   });
   await tick({ hooks: [0], hookEdits });
@@ -256,7 +278,8 @@ test('what the author ticks of a plan is written once, as changed on the phone',
 
   const thrillEdits = [thrill('突破', 30), thrill('翻盘', null)].map((edit, index) => ({ index, ...edit }));
   expect(await tick({ thrills: [0, 1], thrillEdits })).toMatchObject({
-    ...{ annotationStatus: 'resolved', replyBody: '已处理：伏笔 1 条、爽点 2 条、收章建议 0 条。' },
+    annotationStatus: 'resolved',
+    replyBody: '已处理：伏笔 1 条、爽点 2 条、收章建议 0 条。',
   });
   expect(files.get(THRILLS)).toMatch(/- 第30章｜升级·中｜突破\n- 第\?章｜升级·中｜翻盘\n$/);
   expect(await say('【开写计划】完成')).toMatchObject({ annotationStatus: 'resolved' });
@@ -272,7 +295,9 @@ test('a full plan takes no new hook, and the other rows are written all the same
   const edits = (rows: readonly object[]) => rows.map((row, index) => ({ index, ...row }));
   const all = { hooks: [0, 1], thrills: [0, 1] };
   const { replyBody } = await tick({
-    ...{ ...all, hookEdits: edits(draft.hooks), thrillEdits: edits(draft.thrills) },
+    ...all,
+    hookEdits: edits(draft.hooks),
+    thrillEdits: edits(draft.thrills),
   });
   expect(replyBody).toBe(
     '已处理：伏笔 1 条、爽点 2 条、收章建议 0 条；部分操作未完成：伏笔「新的」处理失败：计划中的伏笔最多 30 条',

@@ -9,7 +9,10 @@ afterEach(() => vi.unstubAllGlobals());
 
 const planOf = (id: string) =>
   ({
-    ...{ id, step: 1, products: {}, reviewSteps: ['world'] },
+    id,
+    step: 1,
+    products: {},
+    reviewSteps: ['world'],
     steps: [{ key: 'world', index: 0, title: '世界观', category: 'world', completed: true }],
   }) as unknown as NovelPlan;
 

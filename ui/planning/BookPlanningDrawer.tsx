@@ -56,8 +56,13 @@ function Planning(props: BookPlanningDrawerProps) {
   });
   const [session] = useState(() =>
     createPlanningSession({
-      ...{ invoke, workspaceId, app: useApp.getState, ask: confirm.ask, storage: localStorage },
-      ...{ now: Date.now, bookTitle: () => latest.current.bookTitle },
+      invoke,
+      workspaceId,
+      app: useApp.getState,
+      ask: confirm.ask,
+      storage: localStorage,
+      now: Date.now,
+      bookTitle: () => latest.current.bookTitle,
       onChanged: () => latest.current.onChanged?.(),
     }),
   );

@@ -31,7 +31,9 @@ export const ExampleBadge = () => (
 );
 
 const toItem = (idea: PresetHook) => ({
-  ...{ id: idea.id, title: idea.title, idea },
+  id: idea.id,
+  title: idea.title,
+  idea,
   text: idea.detail || idea.readerQuestion || idea.title,
   tag: HOOK_KINDS.some((kind) => kind === idea.kind) ? HOOK_KIND_LABEL[knownKind(idea.kind)] : idea.kind,
 });

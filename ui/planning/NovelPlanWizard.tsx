@@ -57,8 +57,13 @@ function useWizard({ workspaceId, onDone }: NovelPlanWizardProps) {
   });
   const [session] = useState(() =>
     createWizardSession({
-      ...{ invoke, workspaceId, app: useApp.getState, ask: confirm.ask, storage: localStorage },
-      ...{ now: Date.now, onDone: () => done.current?.() },
+      invoke,
+      workspaceId,
+      app: useApp.getState,
+      ask: confirm.ask,
+      storage: localStorage,
+      now: Date.now,
+      onDone: () => done.current?.(),
     }),
   );
   const state = useStore(session.store);

@@ -257,7 +257,11 @@ test.each([
 
 test('advice on planted hooks changes them only where it is ticked, and a failure only keeps its own tick', async () => {
   hooks = ['k1', 'k2'].map((id) => ({
-    ...{ id: `hook-${id}`, workspaceId: WS, title: id, status: 'planted' as const, dueChapter: 9 },
+    id: `hook-${id}`,
+    workspaceId: WS,
+    title: id,
+    status: 'planted' as const,
+    dueChapter: 9,
   }));
   const dueSuggestions = hooks.map(({ id }) => ({ hookId: id, dueChapter: 30, reason: '太早' }));
   files.set(HOOK_PLAN_DRAFT_PATH, JSON.stringify({ dueSuggestions }));

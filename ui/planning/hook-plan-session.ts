@@ -87,10 +87,22 @@ export type HookPlanSession = ReturnType<typeof createHookPlanSession>;
 const counts = ({ hooks, thrills }: HookPlan) => ({ hooks: hooks.length, thrills: thrills.length });
 
 const initialState = (): HookPlanState => ({
-  ...{ loading: true, loadError: null, plan: emptyPlan() },
+  loading: true,
+  loadError: null,
+  plan: emptyPlan(),
   base: { plan: emptyPlan(), saved: [], thrillText: null },
-  ...{ materials: null, skillStatus: '正在读取伏笔 Skill…', saving: false, handing: false, job: null },
-  ...{ note: null, offer: null, adopted: null, check: null, focusKey: null, inferInfo: null, due: [] },
+  materials: null,
+  skillStatus: '正在读取伏笔 Skill…',
+  saving: false,
+  handing: false,
+  job: null,
+  note: null,
+  offer: null,
+  adopted: null,
+  check: null,
+  focusKey: null,
+  inferInfo: null,
+  due: [],
 });
 
 const isTableDirty = ({ plan, base }: HookPlanState): boolean =>

@@ -33,8 +33,13 @@ export type LedgerSession = ReturnType<typeof createLedgerSession>;
 
 export function createLedgerSession({ invoke, workspaceId, app }: LedgerDeps) {
   const store = createStore<LedgerState>(() => ({
-    ...{ ledger: [], planned: [], loading: true, unread: false },
-    ...{ busy: false, currentChapter: 0, inferred: null },
+    ledger: [],
+    planned: [],
+    loading: true,
+    unread: false,
+    busy: false,
+    currentChapter: 0,
+    inferred: null,
   }));
   const { getState: state, setState: set } = store;
   let reads = 0;

@@ -22,7 +22,11 @@ export interface PlanShelf {
 }
 
 export const emptyShelf: PlanShelf = {
-  ...{ personalBases: [], officialBases: [], skills: [], isShelfRead: false, resourcesError: null },
+  personalBases: [],
+  officialBases: [],
+  skills: [],
+  isShelfRead: false,
+  resourcesError: null,
 };
 
 export const contextOf = (plan: NovelPlan | null): PlanContext => ({

@@ -42,7 +42,12 @@ export async function composePlanningReview({
   profile,
 }: ReviewOf): Promise<PlanReviewTask> {
   const { dto, prompt, bound } = await composeStepPrompt({
-    ...{ invoke, workspaceId, planId, title, hint, profile },
+    invoke,
+    workspaceId,
+    planId,
+    title,
+    hint,
+    profile,
     stepKey: step.key,
     editCompleted: true,
   });

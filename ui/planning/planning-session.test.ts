@@ -30,8 +30,13 @@ let sent: string[];
 let before: (channel: string, arg: Record<string, string>) => unknown;
 
 const steps = (['world', 'chapters', 'opening'] as const).map((key, index) => ({
-  ...{ key, index, title: ['世界观', '分卷分章', '开篇第一章'][index]!, category: key },
-  ...{ completed: index < 2, current: index === 2, dependsOn: index === 1 ? ['world'] : [] },
+  key,
+  index,
+  title: ['世界观', '分卷分章', '开篇第一章'][index]!,
+  category: key,
+  completed: index < 2,
+  current: index === 2,
+  dependsOn: index === 1 ? ['world'] : [],
 }));
 
 const missing = (code: string) => Object.assign(new Error(code), { code });
@@ -74,12 +79,17 @@ const invoke = (async (channel: string, arg: never) => {
 
 async function opened(step?: string): Promise<PlanningSession> {
   const session = createPlanningSession({
-    ...{ invoke, workspaceId: WS, bookTitle: () => '夜雨', app: () => ({}) as never },
+    invoke,
+    workspaceId: WS,
+    bookTitle: () => '夜雨',
+    app: () => ({}) as never,
     ask: async () => {
       asked += 1;
       return answers.shift() ?? false;
     },
-    ...{ storage: localStorage, now: () => 7, onChanged: () => sent.push('changed') },
+    storage: localStorage,
+    now: () => 7,
+    onChanged: () => sent.push('changed'),
   });
   await session.open(step);
   return session;
@@ -91,8 +101,17 @@ beforeEach(() => {
   files = { [WORLD!]: '灵气\n', [CHAPTERS!]: '第一卷', [LADDER!]: '乱写' };
   canon = { world: '灵气', chapters: '第一卷（旧）' };
   plan = {
-    ...{ id: 'p', workspaceId: WS, baseId: 'b', title: '夜雨', step: 2, total: 3, done: false },
-    ...{ updatedAt: '2026-01-01T00:00:00Z', steps, products: { world: '灵气' }, reviewSteps: [] },
+    id: 'p',
+    workspaceId: WS,
+    baseId: 'b',
+    title: '夜雨',
+    step: 2,
+    total: 3,
+    done: false,
+    updatedAt: '2026-01-01T00:00:00Z',
+    steps,
+    products: { world: '灵气' },
+    reviewSteps: [],
   };
   [answers, asked, sent] = [[], 0, []];
   before = () => {};
@@ -258,7 +277,12 @@ test.each([
 ] as const)('record %o, canon %o and files %o are %s', async (products, entries, texts, expected) => {
   [files, canon] = [{ ...texts }, { ...entries }];
   const { sources } = await loadPlanningSources({
-    ...{ invoke, workspaceId: WS, plan: { ...plan, products }, step: steps[0]!, tree: [], entries: [] },
+    invoke,
+    workspaceId: WS,
+    plan: { ...plan, products },
+    step: steps[0]!,
+    tree: [],
+    entries: [],
   });
   expect(stepStateOf(sources)).toBe(expected);
   expect(stepResultPath(0, '世界观')).toBe(WORLD);

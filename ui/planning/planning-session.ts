@@ -74,7 +74,12 @@ export type PlanningSession = ReturnType<typeof createPlanningSession>;
 
 const NO_ADVICE = { suggestion: '', advised: '', report: '', waiting: null };
 const NO_TEXT = {
-  ...{ sources: [], draft: '', original: '', sha256: null, sourceChosen: false, selectionReady: false },
+  sources: [],
+  draft: '',
+  original: '',
+  sha256: null,
+  sourceChosen: false,
+  selectionReady: false,
   ...NO_ADVICE,
 };
 
@@ -119,8 +124,19 @@ export const canAdopt = (state: PlanningState): boolean =>
 export function createPlanningSession(deps: PlanningDeps) {
   const { invoke, workspaceId, app, ask, storage, now } = deps;
   const store = createStore<PlanningState>(() => ({
-    ...{ plans: [], tree: [], plan: null, selected: null, ...NO_TEXT, hint: '', assist: false },
-    ...{ loading: true, saving: false, sending: false, error: '', notice: '', revision: 0 },
+    plans: [],
+    tree: [],
+    plan: null,
+    selected: null,
+    ...NO_TEXT,
+    hint: '',
+    assist: false,
+    loading: true,
+    saving: false,
+    sending: false,
+    error: '',
+    notice: '',
+    revision: 0,
   }));
   const { getState: state, setState: set } = store;
   /** Each question overtakes the one before it. */
@@ -184,7 +200,11 @@ export function createPlanningSession(deps: PlanningDeps) {
       const draft = isReadOnly(before) ? text : recallTextDraft(draftName(), text);
       return () =>
         set({
-          ...{ sources, sha256, draft, original: text, selectionReady: true },
+          sources,
+          sha256,
+          draft,
+          original: text,
+          selectionReady: true,
           ...(advice ? adviceOf(advice) : {}),
         });
     });
@@ -254,8 +274,16 @@ export function createPlanningSession(deps: PlanningDeps) {
     let isWritten = false;
     try {
       const saved = await savePlanningText({
-        ...{ invoke, workspaceId, plan, step: selectedStep(before), path, text, sources, backup },
-        ...{ baseSha: sha256, now: now() },
+        invoke,
+        workspaceId,
+        plan,
+        step: selectedStep(before),
+        path,
+        text,
+        sources,
+        backup,
+        baseSha: sha256,
+        now: now(),
         onBackup: (at) => {
           backup = at;
         },
@@ -266,7 +294,10 @@ export function createPlanningSession(deps: PlanningDeps) {
       });
       backup = null;
       set({
-        ...{ ...saved, original: text, sourceChosen: true, revision: state().revision + 1 },
+        ...saved,
+        original: text,
+        sourceChosen: true,
+        revision: state().revision + 1,
         // What was typed meanwhile is still to be saved.
         ...(state().draft === draft ? { draft: text } : {}),
       });
@@ -323,13 +354,20 @@ export function createPlanningSession(deps: PlanningDeps) {
     try {
       const old = (await readPlanningFile(invoke, workspaceId, path))?.text ?? '';
       const { prompt } = await composePlanningReview({
-        ...{ invoke, workspaceId, planId: plan.id, step, title: deps.bookTitle(), hint: before.hint },
-        ...{ original: before.draft, profile: loadBookProfile(workspaceId) },
+        invoke,
+        workspaceId,
+        planId: plan.id,
+        step,
+        title: deps.bookTitle(),
+        hint: before.hint,
+        original: before.draft,
+        profile: loadBookProfile(workspaceId),
       });
       const hand = app().handToAgentWindow;
       await sendPlanTask({ prompt, workspaceId, planId: plan.id, invoke, storage, hand });
       set({
-        ...{ ...NO_ADVICE, waiting: { fingerprint: textFingerprint(old.trim()) } },
+        ...NO_ADVICE,
+        waiting: { fingerprint: textFingerprint(old.trim()) },
         notice: '已交给助手，建议稿和核对说明写好后可在这里读取。',
       });
     } catch (error) {

@@ -42,8 +42,11 @@ export type HookPlanView = ReturnType<typeof useHookPlan>;
 export function useHookPlan(workspaceId: string) {
   const [session] = useState(() =>
     createHookPlanSession({
-      ...{ invoke, workspaceId, app: useApp.getState },
-      ...{ storage: localStorage, now: Date.now },
+      invoke,
+      workspaceId,
+      app: useApp.getState,
+      storage: localStorage,
+      now: Date.now,
     }),
   );
   const state = useStore(session.store);

@@ -37,8 +37,11 @@ export function createContextSteps({ invoke, app, store, run, showPlan }: Wizard
       ]);
       if (own !== reads) return;
       set({
-        ...{ officialBases: official.items, personalBases: ownReferences(bases.items) },
-        ...{ skills: skills.items.filter(({ enabled }) => enabled), isShelfRead: true, resourcesError: null },
+        officialBases: official.items,
+        personalBases: ownReferences(bases.items),
+        skills: skills.items.filter(({ enabled }) => enabled),
+        isShelfRead: true,
+        resourcesError: null,
       });
     } catch (error) {
       if (own === reads) set({ resourcesError: messageOf(error) || '读取资源失败' });
@@ -51,7 +54,10 @@ export function createContextSteps({ invoke, app, store, run, showPlan }: Wizard
       if (!plan) return;
       const { resourcesDirty } = contextChanges(plan, state());
       const next = await invoke('knowledge:plan-advance', {
-        ...{ id: plan.id, skillIds: appliedSkillIds, decisions: decisions.trim(), expectedStep: plan.step },
+        id: plan.id,
+        skillIds: appliedSkillIds,
+        decisions: decisions.trim(),
+        expectedStep: plan.step,
         ...(resourcesDirty ? { referenceBaseIds: appliedBaseIds } : {}),
       });
       if (!next.appliedSkillIds || next.decisions === undefined) {

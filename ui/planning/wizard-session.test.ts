@@ -25,11 +25,25 @@ let wizardSeed: { title: string; hint: string } | null;
 let before: (channel: string, arg: Record<string, unknown>) => unknown;
 
 const planAt = (step: number, fields: Partial<NovelPlan> = {}): NovelPlan => ({
-  ...{ id: 'p', workspaceId: WS, baseId: 'b', title: '', step, total: 3, done: step >= 3, updatedAt: '' },
+  id: 'p',
+  workspaceId: WS,
+  baseId: 'b',
+  title: '',
+  step,
+  total: 3,
+  done: step >= 3,
+  updatedAt: '',
   steps: KEYS.map((key, index) => ({
-    ...{ key, index, title: TITLES[index]!, current: index === step, completed: index < step },
+    key,
+    index,
+    title: TITLES[index]!,
+    current: index === step,
+    completed: index < step,
   })),
-  ...{ products: {}, appliedReferenceBaseIds: [], appliedSkillIds: [], decisions: '' },
+  products: {},
+  appliedReferenceBaseIds: [],
+  appliedSkillIds: [],
+  decisions: '',
   ...fields,
 });
 
@@ -91,7 +105,11 @@ async function opened(now = 10 * HOUR): Promise<WizardSession> {
     handToAgentWindow: (prompt: string) => handed.push(prompt),
   };
   const session = createWizardSession({
-    ...{ invoke: invoke as never, workspaceId: WS, app: () => app as never, storage, now: () => now },
+    invoke: invoke as never,
+    workspaceId: WS,
+    app: () => app as never,
+    storage,
+    now: () => now,
     ask: async ({ title }) => {
       questions.push(title ?? '');
       return answers.shift() ?? false;
@@ -204,7 +222,9 @@ test('a topic begins a plan of its own and keeps its title', async () => {
   expect(state(session)).toMatchObject({ title: '夜雨', hint: '双男主', plan: { id: 'new' } });
   expect(wizardSeed).toBeNull();
   expect(JSON.parse(stored.get(`nimbra.plan-input.${WS}.new`)!)).toEqual({
-    ...{ step: 0, title: '夜雨', hint: '双男主' },
+    step: 0,
+    title: '夜雨',
+    hint: '双男主',
   });
 });
 

@@ -52,8 +52,17 @@ const NOT_FILLED =
 export function createWizardSession(deps: WizardDeps) {
   const { invoke, workspaceId, app, ask, storage, now } = deps;
   const store = createStore<WizardState>(() => ({
-    ...{ plan: null, loading: true, busy: false, hint: '', choice: emptyChoice(), product: '', wait: null },
-    ...{ title: loadBookProfile(workspaceId).title ?? '', ...HIDDEN, ...contextOf(null), ...emptyShelf },
+    plan: null,
+    loading: true,
+    busy: false,
+    hint: '',
+    choice: emptyChoice(),
+    product: '',
+    wait: null,
+    title: loadBookProfile(workspaceId).title ?? '',
+    ...HIDDEN,
+    ...contextOf(null),
+    ...emptyShelf,
   }));
   const { getState: state, setState: set } = store;
   const waits = makePlanWaitStore(storage);
@@ -297,7 +306,9 @@ export function createWizardSession(deps: WizardDeps) {
       const step = currentStep(plan);
       if (!plan || !step) return;
       const next = await invoke('knowledge:plan-advance', {
-        ...{ id: plan.id, step: step.key, product: isSkipped ? '' : product },
+        id: plan.id,
+        step: step.key,
+        product: isSkipped ? '' : product,
         ...(title.trim() ? { title: title.trim() } : {}),
       });
       const hasChapter = !isSkipped && step.key === OPENING && product.trim() !== '';

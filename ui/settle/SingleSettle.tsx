@@ -76,8 +76,12 @@ function BookSettle({ workspaceId, bookBar, tabs }: SettleModeProps & { workspac
   const confirm = useInlineConfirm();
   const [session] = useState(() =>
     createSettleSession({
-      ...{ invoke, workspaceId, ask: confirm.ask },
-      ...{ app: useApp.getState, storage: localStorage, now: Date.now },
+      invoke,
+      workspaceId,
+      ask: confirm.ask,
+      app: useApp.getState,
+      storage: localStorage,
+      now: Date.now,
     }),
   );
   const state = useStore(session.store);

@@ -55,10 +55,16 @@ test('a run gives one row for each chapter, from the job that came first', async
     JSON.stringify([30, 31].map((ch) => entry(ch, { positions: { P: stage } }, { positions: QUOTE })));
   const files: Record<string, string> = {
     [LADDER_PATH]: LADDER_TEXT,
-    ...{ a: result('P1'), b: result('P2'), '30.md': TEXT, '31.md': TEXT },
+    a: result('P1'),
+    b: result('P2'),
+    '30.md': TEXT,
+    '31.md': TEXT,
   };
   const job = (resultPath: string, chapters: number[], status = 'done') => ({
-    ...{ kind: 'growth-batch', status, resultPath, chapters },
+    kind: 'growth-batch',
+    status,
+    resultPath,
+    chapters,
   });
   const run = {
     jobs: [job('a', [31], 'skipped'), job('b', [30, 31]), job('gone', [30]), job('a', [30], 'pending')],
@@ -87,13 +93,21 @@ test('each prompt names the one file that the assistant is to write', () => {
   expect(anchor).toContain('\n\n## 修订记录\n- 2026-01-02 · ');
   expect(anchor).toContain('计划章数未提供，');
   const ladder = buildLadderBackfillPrompt({
-    ...{ ...book, presetId: null, anchor: null, latest: 87, exists: false, genre: null },
+    ...book,
+    presetId: null,
+    anchor: null,
+    latest: 87,
+    exists: false,
+    genre: null,
     targetChapters: 200,
   });
   expect(ladder).toContain('把第 001–第 87 章按实际剧情分成连续阶段');
   expect(ladder).toContain('不超过计划章数（全书计划 200 章）。');
   const growth = buildGrowthBackfillPrompt({
-    ...{ title: '夜雨', ladder: LADDER, protagonist: '林风', resultPath: '导入重建/成长.json' },
+    title: '夜雨',
+    ladder: LADDER,
+    protagonist: '林风',
+    resultPath: '导入重建/成长.json',
     chapters: [{ ch: 3, path: '正文/第003章.md' }],
   });
   expect([anchor, ladder, growth].map(fileToWrite)).toEqual([ANCHOR_PATH, LADDER_PATH, '导入重建/成长.json']);

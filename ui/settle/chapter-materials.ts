@@ -54,7 +54,12 @@ export async function chapterMaterials(
     chapterPackArgs({
       ...subject,
       prevChapterPath: prevPath,
-      ...{ excluded, profile, genes, research, plan, stage },
+      excluded,
+      profile,
+      genes,
+      research,
+      plan,
+      stage,
     }),
   );
 

@@ -170,7 +170,9 @@ function readChapters({ name, text }: ManuscriptFile): {
   }
   if (chapters.length > 1) return { chapters: chapters.map((each) => ({ ...each, from: name })), preface };
   const chapter = {
-    ...{ text: only.text, volume: '', from: name },
+    text: only.text,
+    volume: '',
+    from: name,
     num: only.num ?? chapterNumOfFileName(name),
     title: only.title || titleOfFileName(name),
   };

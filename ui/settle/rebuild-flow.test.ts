@@ -21,7 +21,11 @@ function open(texts: readonly string[], book = memoryBook(chapters(texts))) {
     return { ...manuscript, ...rest, manuscriptRoot, settled, refresh: () => {} };
   };
   const flow = createRebuildFlow({
-    ...{ invoke: book.invoke, workspaceId: 'w', app: screen.app, storage: book.storage, model },
+    invoke: book.invoke,
+    workspaceId: 'w',
+    app: screen.app,
+    storage: book.storage,
+    model,
     ask: async () => answers.shift() ?? false,
     workspace: () => HERE,
   });

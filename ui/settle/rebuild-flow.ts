@@ -92,8 +92,18 @@ export type RebuildFlow = ReturnType<typeof createRebuildFlow>;
 export function createRebuildFlow(deps: RebuildDeps) {
   const { invoke, workspaceId, app, model, storage } = deps;
   const store = createStore<RebuildState>(() => ({
-    ...{ budget: DEFAULT_BATCH_BUDGET, from: 0, to: 0, localSettled: new Set(), ignored: new Set() },
-    ...{ phase: 'idle', busy: false, note: null, cur: null, review: null, tally: null, ledger: [] },
+    budget: DEFAULT_BATCH_BUDGET,
+    from: 0,
+    to: 0,
+    localSettled: new Set(),
+    ignored: new Set(),
+    phase: 'idle',
+    busy: false,
+    note: null,
+    cur: null,
+    review: null,
+    tally: null,
+    ledger: [],
   }));
   const { getState: state, setState: set } = store;
   const memory = batchMemory(storage, workspaceId);
@@ -149,7 +159,10 @@ export function createRebuildFlow(deps: RebuildDeps) {
     const of = (status: HookDto['status']) => hooks.filter((hook) => hook.status === status);
     const age = ({ updatedAt = '' }: HookDto) => updatedAt;
     const prompt = buildRebuildPrompt({
-      ...{ chapters: batch, canon: entries, recaps, resultPath },
+      chapters: batch,
+      canon: entries,
+      recaps,
+      resultPath,
       hooks: of('planted')
         .sort((one, other) => (age(one) < age(other) ? 1 : age(one) > age(other) ? -1 : 0))
         .map(rebuildHookOf),
@@ -299,7 +312,10 @@ export function createRebuildFlow(deps: RebuildDeps) {
   async function writeBack(review: readonly RebuildReviewRow[], cur: CurrentRebuildBatch): Promise<void> {
     const { hooks, canonBase, entries } = await loadContext();
     const { tally, settled } = await applyBatch(review, {
-      ...{ request: invoke, workspaceId, ensureCanon: createCanon, growthLadder: await loadLadder() },
+      request: invoke,
+      workspaceId,
+      ensureCanon: createCanon,
+      growthLadder: await loadLadder(),
       hooks: hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status })),
       canonBase: canonBase?.id ?? null,
       canonEntries: entries.map(({ id, title }) => ({ id, title })),
@@ -403,7 +419,15 @@ export function createRebuildFlow(deps: RebuildDeps) {
 
   return {
     store,
-    ...{ accept, start, check, loadPasted, copyPrompt, handOver, apply, discard, bump },
+    accept,
+    start,
+    check,
+    loadPasted,
+    copyPrompt,
+    handOver,
+    apply,
+    discard,
+    bump,
     readNow: () => check('manual'),
     setBudget: (budget: BatchBudget) => set({ budget }),
     /** No number means the book's own edge. */

@@ -108,7 +108,11 @@ export function buildReview(
     const growth = growthReview(result, text, growing);
     return [
       {
-        ...{ ch, path, name, result, opOk },
+        ch,
+        path,
+        name,
+        result,
+        opOk,
         ev: growth ? { ...ev, growth: growth.ev } : ev,
         ...(growth ? { growthBadId: growth.badId } : {}),
         sel: {
@@ -231,7 +235,12 @@ export async function applyBatch(
     }
     const applied = await applySettle(
       {
-        ...{ invoke, workspaceId, hooks, canonEntries, createdByTitle, growthLadder },
+        invoke,
+        workspaceId,
+        hooks,
+        canonEntries,
+        createdByTitle,
+        growthLadder,
         canonBase: canonBase ? { id: canonBase } : null,
         chapterNo: row.ch,
         chapterPath: row.path,

@@ -58,7 +58,11 @@ test.each<[quote: string | undefined, state: string]>([
 
 test('planned hooks of a batch: those inside first, those without a chapter last', () => {
   const planned = [14, 13, 2, null, 12].map((at) => ({
-    ...{ id: '', title: `${at}`, plantedChapter: at, dueChapter: null, detail: '' },
+    id: '',
+    title: `${at}`,
+    plantedChapter: at,
+    dueChapter: null,
+    detail: '',
   }));
   const { shown, omitted } = plannedForRebuild(planned, 5, 10);
   expect([shown.map(({ title }) => title), omitted]).toEqual([['12', '2', '13', 'null'], 1]);
@@ -68,11 +72,12 @@ test('the prompt of a batch shows a form that can be filled, and marks what was 
   const chapter = { ch: 3, path: '', name: '第003章.md', text: '', sent: '雨夜', truncated: true };
   const build = (ladder: typeof LADDER) =>
     buildRebuildPrompt({
-      ...{ chapters: [chapter, { ...chapter, ch: 5, truncated: false }], hooks: [], canon: [], ladder },
-      ...{
-        recaps: [{ chapter: 2, text: '# 第 2 章结算\n## 摘要\n他走了。' }],
-        resultPath: '导入重建/a.json',
-      },
+      chapters: [chapter, { ...chapter, ch: 5, truncated: false }],
+      hooks: [],
+      canon: [],
+      ladder,
+      recaps: [{ chapter: 2, text: '# 第 2 章结算\n## 摘要\n他走了。' }],
+      resultPath: '导入重建/a.json',
     });
   const prompt = build(LADDER);
   const [, form = ''] = /```json\n([\s\S]*?)\n```/.exec(prompt) ?? [];
@@ -189,7 +194,12 @@ test('a second write-back does only what the first one could not', async () => {
   let questions = 0;
   const apply = () =>
     applyBatch(rows, {
-      ...{ request, workspaceId: 'w', hooks, canonBase: null, canonEntries: [], growthLadder: LADDER },
+      request,
+      workspaceId: 'w',
+      hooks,
+      canonBase: null,
+      canonEntries: [],
+      growthLadder: LADDER,
       ensureCanon: async () => {
         questions += 1;
         return base;

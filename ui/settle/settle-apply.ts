@@ -81,8 +81,14 @@ export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
 
     const { tally, done, summaryWritten } = await applySettle(
       {
-        ...{ invoke, workspaceId, chapterNo, chapterPath, canonBase, growthLadder },
-        ...{ chapterBody: body, bodyTruncated },
+        invoke,
+        workspaceId,
+        chapterNo,
+        chapterPath,
+        canonBase,
+        growthLadder,
+        chapterBody: body,
+        bodyTruncated,
         hooks: hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status })),
         canonEntries: canonEntries.map(({ id, title }) => ({ id, title })),
       },

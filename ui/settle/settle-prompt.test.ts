@@ -10,14 +10,25 @@ import { type SettleSources, settleBody } from './settle-sources';
 const LADDER = '## 力量（P）\n- P1 · 凡人\n- P2 · 炼气\n## 角色\n- 林风 · 定位：主角';
 
 const hook = (fields: Partial<HookDto>): HookDto => ({
-  ...{ id: 'h1', workspaceId: 'w', title: '残卷', status: 'planted' },
+  id: 'h1',
+  workspaceId: 'w',
+  title: '残卷',
+  status: 'planted',
   ...fields,
 });
 
 const sources = (fields: Partial<SettleSources> = {}): SettleSources => ({
-  ...{ chapterNo: 5, currentChapter: 10, hooks: [], canonBase: null, canonEntries: [], growthLadder: null },
-  ...{ anchor: null, chapterPath: '正文/第005章_夜.md', ...settleBody('雨停了。') },
-  ...{ plan: emptyChapterPlan(), genreRules: null },
+  chapterNo: 5,
+  currentChapter: 10,
+  hooks: [],
+  canonBase: null,
+  canonEntries: [],
+  growthLadder: null,
+  anchor: null,
+  chapterPath: '正文/第005章_夜.md',
+  ...settleBody('雨停了。'),
+  plan: emptyChapterPlan(),
+  genreRules: null,
   ...fields,
 });
 
@@ -55,7 +66,10 @@ test('everything that the book has recorded stands in the prompt', () => {
   const plan = { ...emptyChapterPlan(), adopted: true, scenes: '一场雨' };
   const prompt = settlePromptFromSources(
     sources({
-      ...{ hooks, plan, growthLadder: parseGrowthLadder(LADDER), genreRules: genreProfileOf('玄幻') },
+      hooks,
+      plan,
+      growthLadder: parseGrowthLadder(LADDER),
+      genreRules: genreProfileOf('玄幻'),
       anchor: parseAnchorCard('## 一句话简介\n少年\n## 主线节点\n- [ ] N1 · 第001-030章 · 出山'),
       canonBase: { id: 'b', name: '夜雨 · 设定集' },
       canonEntries: Array.from({ length: 65 }, (_, at) => ({ id: `e${at}`, title: `条目${at}` })),
@@ -83,14 +97,12 @@ test('everything that the book has recorded stands in the prompt', () => {
 
 test('planned hooks are listed by their distance', () => {
   const planned = [9, 40, 8, null, 5].map((plantedChapter) => ({
-    ...{
-      id: '',
-      title: `${plantedChapter}`,
-      plantedChapter,
-      dueChapter: null,
-      readerQuestion: '',
-      detail: '',
-    },
+    id: '',
+    title: `${plantedChapter}`,
+    plantedChapter,
+    dueChapter: null,
+    readerQuestion: '',
+    detail: '',
   }));
   const { shown, omitted } = plannedForSettle(planned, 5);
   expect([shown.map(({ title }) => title), omitted]).toEqual([['5', '8', 'null'], 2]);

@@ -13,7 +13,10 @@ async function open(files: Readonly<Record<string, string>> = {}) {
   const time = { now: 1000 };
   const answers: boolean[] = [];
   const session = createSettleSession({
-    ...{ invoke: book.invoke, workspaceId: 'w', app: screen.app, storage: book.storage },
+    invoke: book.invoke,
+    workspaceId: 'w',
+    app: screen.app,
+    storage: book.storage,
     ask: async () => answers.shift() ?? false,
     now: () => time.now,
   });

@@ -159,7 +159,12 @@ export function createSettleSession(deps: SettleDeps) {
     set({ plan });
     const { hooks, canonBase, canonEntries, growthLadder, anchor } = now;
     return settlePromptFromSources({
-      ...{ hooks, canonBase, canonEntries, growthLadder, anchor, plan },
+      hooks,
+      canonBase,
+      canonEntries,
+      growthLadder,
+      anchor,
+      plan,
       ...bodyOf(now),
       chapterNo: ch,
       chapterPath: path,
@@ -327,7 +332,9 @@ export function createSettleSession(deps: SettleDeps) {
   }
 
   const apply = createSettleApply(deps, {
-    ...{ state, set, reload: load },
+    state,
+    set,
+    reload: load,
     hasNewer: () => hasNewerResult,
   });
 
@@ -340,8 +347,18 @@ export function createSettleSession(deps: SettleDeps) {
 
   return {
     store,
-    ...{ load, followFolder, pick, generate, copyPrompt, handToAssistant },
-    ...{ stopWait, checkWait, readPending, parse, apply, canGo },
+    load,
+    followFolder,
+    pick,
+    generate,
+    copyPrompt,
+    handToAssistant,
+    stopWait,
+    checkWait,
+    readPending,
+    parse,
+    apply,
+    canGo,
     go(stage: SettleStage) {
       if (canGo(stage)) set({ stage });
     },

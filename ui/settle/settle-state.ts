@@ -52,14 +52,31 @@ export interface SettleState
 }
 
 export const blankPick = {
-  ...{ picked: null, reading: false, fullBody: '', prompt: '', rawJson: '', parseErr: '' },
-  ...{ review: null, wait: null, anchor: null, growthLadder: null },
+  picked: null,
+  reading: false,
+  fullBody: '',
+  prompt: '',
+  rawJson: '',
+  parseErr: '',
+  review: null,
+  wait: null,
+  anchor: null,
+  growthLadder: null,
 } as const;
 
 export const initialSettle = (): SettleState => ({
   ...blankPick,
-  ...{ stage: 'pick', busy: false, loading: true, sourceError: '', saveSummary: true },
-  ...{ allCands: [], chapterDir: '', showAll: false, hooks: [], canonBase: null, canonEntries: [] },
+  stage: 'pick',
+  busy: false,
+  loading: true,
+  sourceError: '',
+  saveSummary: true,
+  allCands: [],
+  chapterDir: '',
+  showAll: false,
+  hooks: [],
+  canonBase: null,
+  canonEntries: [],
   plan: emptyChapterPlan(),
 });
 

@@ -182,7 +182,26 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
   };
 
   return {
-    ...{ preview, picked, plan, folder, dir, startNo, skipped, busy, progress, wsCands, wsPick, done },
-    ...{ pickLocal, loadWsCands, readWs, write, toggle, discard, setDir, setStartNo, setWsPick },
+    preview,
+    picked,
+    plan,
+    folder,
+    dir,
+    startNo,
+    skipped,
+    busy,
+    progress,
+    wsCands,
+    wsPick,
+    done,
+    pickLocal,
+    loadWsCands,
+    readWs,
+    write,
+    toggle,
+    discard,
+    setDir,
+    setStartNo,
+    setWsPick,
   };
 }

@@ -14,7 +14,11 @@ export function useRebuildFlow(workspaceId: string, workspace: WorkspaceListItem
   const latest = useRef({ workspace, model });
   const [flow] = useState(() =>
     createRebuildFlow({
-      ...{ invoke, workspaceId, ask, app: useApp.getState, storage: localStorage },
+      invoke,
+      workspaceId,
+      ask,
+      app: useApp.getState,
+      storage: localStorage,
       workspace: () => latest.current.workspace,
       model: () => latest.current.model,
     }),

@@ -119,7 +119,12 @@ test('a title is as large as its place allows', () => {
 
 test('who can draw a cover, and in which sizes', () => {
   const provider = (id: string, fields: object) => ({
-    ...{ id, name: id, baseUrl: '', enabled: true, hasKey: true, models: [{ id: 'm' }] },
+    id,
+    name: id,
+    baseUrl: '',
+    enabled: true,
+    hasKey: true,
+    models: [{ id: 'm' }],
     apiType: 'openai-responses' as const,
     ...fields,
   });

@@ -32,6 +32,10 @@ const notify = ({ workspaceId, ...notice }: RunNotice): void =>
 export const ensureShortEngine = (): ShortEngine =>
   engine ??
   startShortEngine({
-    ...{ invoke, on, storage: localStorage, loadProfile: loadBookProfile, notify },
+    invoke,
+    on,
+    storage: localStorage,
+    loadProfile: loadBookProfile,
+    notify,
     globalRoutes: loadGlobalRoutes,
   });

@@ -53,7 +53,10 @@ async function startRun({ context, isOn }: TurnTools, turn: Turn, preHash: strin
   });
   const chosen = model?.providerId === GATEWAY_PROVIDER_ID ? model.modelId : get(workspaceId)?.cloudModel;
   const { runId } = await deps.invoke('cloud-writer:create', {
-    ...{ workspaceId, prompt, stage: toCloudWriterStage(stage), model: chosen ?? '' },
+    workspaceId,
+    prompt,
+    stage: toCloudWriterStage(stage),
+    model: chosen ?? '',
   });
   update(workspaceId, (run) => touch(run, now(), { cloudRunId: runId }));
   if (isOn()) return runId;

@@ -13,14 +13,25 @@ import { countShortWords, renderManuscript, stripLeadingHeading } from './sectio
 
 const person = (name: string) => ({ name, role: '主角', want: '活着' });
 const card = {
-  ...{ title: '雨夜', titleCandidates: ['一', '二', '三'], logline: '话', intro: ['一', '二', '三'] },
-  ...{ characters: ['甲', '乙', '丙'].map(person), coreEmotion: '怕', twist: '转', ending: '收' },
+  title: '雨夜',
+  titleCandidates: ['一', '二', '三'],
+  logline: '话',
+  intro: ['一', '二', '三'],
+  characters: ['甲', '乙', '丙'].map(person),
+  coreEmotion: '怕',
+  twist: '转',
+  ending: '收',
   sections: [1, 2].map((n) => ({ n, title: `第${n}`, beat: '事', hook: '钩' })),
 };
 const idea = '渡口少年在雨夜等一班不开的船，等来的人却拿着他父亲的船票，要他在天亮之前作出选择。';
 const candidate = (title: string) => ({
-  ...{ genreName: '悬疑', title, titleCandidates: ['一', '二', '三'], logline: '话', emotion: '怕' },
-  ...{ whyHot: '因', idea },
+  genreName: '悬疑',
+  title,
+  titleCandidates: ['一', '二', '三'],
+  logline: '话',
+  emotion: '怕',
+  whyHot: '因',
+  idea,
 });
 const seed = { candidates: ['甲', '乙', '丙'].map(candidate) };
 const issue = { severity: 'minor', title: '慢', evidence: '门外', suggestion: '快' };

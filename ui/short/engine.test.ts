@@ -112,8 +112,14 @@ function beforeRevision(story: ReturnType<typeof makeStory>): ShortRun {
   const section = (n: number) => ({ n, title: `第${n}`, beat: '事', hook: '钩' });
   const person = (name: string) => ({ name, role: '主角', want: '活着' });
   const card = {
-    ...{ title: '雨夜', titleCandidates: ['一', '二', '三'], logline: '话', intro: ['一', '二', '三'] },
-    ...{ characters: ['甲', '乙', '丙'].map(person), coreEmotion: '怕', twist: '转', ending: '收' },
+    title: '雨夜',
+    titleCandidates: ['一', '二', '三'],
+    logline: '话',
+    intro: ['一', '二', '三'],
+    characters: ['甲', '乙', '丙'].map(person),
+    coreEmotion: '怕',
+    twist: '转',
+    ending: '收',
     sections: [1, 2, 3, 4, 5, 6].map(section),
   };
   const issue = { severity: 'major', section: 1, title: '慢', evidence: '门外', suggestion: '快' };

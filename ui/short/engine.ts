@@ -58,8 +58,14 @@ export function createShortEngine(deps: ShortEngineDeps) {
   function localRound(context: ShortEngineContext, turn: Turn, isOn: () => boolean): Promise<TurnOutcome> {
     const { workspaceId, stage, model } = turn;
     const tools = {
-      ...{ context, invoke, turns: driver.turns, isOn, busyRetryMax, busyRetryMs },
-      ...{ subject: '短篇', chatTitle: (run: ShortRun) => `短篇 · ${storyOf(run)}` },
+      context,
+      invoke,
+      turns: driver.turns,
+      isOn,
+      busyRetryMax,
+      busyRetryMs,
+      subject: '短篇',
+      chatTitle: (run: ShortRun) => `短篇 · ${storyOf(run)}`,
       pickModel: async () =>
         model ?? context.get(workspaceId)?.writeModel ?? (await pickModel(deps, workspaceId, stage)),
     };

@@ -18,7 +18,9 @@ export type JobRunner = (
 export const stopped = (_: Stopped): 'stop' => 'stop';
 
 export const lengthsOf = ({ targetWords, sectionCount }: ShortRun) => ({
-  ...{ targetWords, sectionCount, sectionWords: shortSectionWords(targetWords, sectionCount) },
+  targetWords,
+  sectionCount,
+  sectionWords: shortSectionWords(targetWords, sectionCount),
 });
 
 /** Has the assistant mend its result once; after that the author is to say how it goes on. */

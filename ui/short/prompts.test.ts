@@ -7,12 +7,22 @@ import { createRun } from './run-model';
 import { pickShortSkills } from './skills';
 
 const seed = {
-  ...{ sectionCount: 8, targetWords: 8000, sectionWords: 1000, written: [], knowledge: '' },
+  sectionCount: 8,
+  targetWords: 8000,
+  sectionWords: 1000,
+  written: [],
+  knowledge: '',
   resultPath: '短篇/雨夜/选题.json',
 };
 const card = {
-  ...{ title: '雨夜', titleCandidates: ['一'], logline: '话', intro: ['一'], characters: [] },
-  ...{ coreEmotion: '怕', twist: '转', ending: '收' },
+  title: '雨夜',
+  titleCandidates: ['一'],
+  logline: '话',
+  intro: ['一'],
+  characters: [],
+  coreEmotion: '怕',
+  twist: '转',
+  ending: '收',
   sections: [1, 2].map((n) => ({ n, title: `第${n}`, beat: '事', hook: '钩' })),
 };
 
@@ -57,7 +67,9 @@ test('mending and revising name what is wrong, and where', () => {
     suggestion: '快',
   } as const;
   const text = buildRevisePrompt({
-    ...{ card, issues: [{ ...issue, dimension: '' }], resultPath: '修订.json' },
+    card,
+    issues: [{ ...issue, dimension: '' }],
+    resultPath: '修订.json',
     sections: [{ n: 1, title: '开端', text: '门开了。' }],
     sectionPaths: new Map([[1, '节/01.md']]),
   });
@@ -69,7 +81,12 @@ test('blocks without anything to say are left out', () => {
   expect(taxonomyBlock({ genreHint: '只有提示' })).toEqual([]);
   const none = { reason: '', confidence: 'high' };
   const trend = {
-    ...{ day: '今天', model: '', summary: '', declining: [], newTags: [], honesty: [] },
+    day: '今天',
+    model: '',
+    summary: '',
+    declining: [],
+    newTags: [],
+    honesty: [],
     rising: [{ id: '悬疑', ...none }],
     signals: [{ trend: '势', evidence: '', source: '', confidence: '' }],
   };

@@ -113,8 +113,21 @@ export function useShortRadar() {
   }
 
   return {
-    ...{ workspaceId, taxonomy, pick, genres, setChannel, setGenre, conditions, trend },
-    ...{ phase, result, error, chatId, generate, stop, adopt },
+    workspaceId,
+    taxonomy,
+    pick,
+    genres,
+    setChannel,
+    setGenre,
+    conditions,
+    trend,
+    phase,
+    result,
+    error,
+    chatId,
+    generate,
+    stop,
+    adopt,
     change: (patch: Partial<Conditions>) => setConditions({ ...conditions, ...patch }),
     toForm: () => setPhase('form'),
   };

@@ -14,7 +14,9 @@ const scored = (demand: number, competition: number, differentiation: number, fi
 test('scores are weighed by the client; what is missing counts five', () => {
   expect([scored(8, 3, 7, 9, 6), scored(9, 2, 8, 7, 8)]).toEqual([7.5, 8.1]);
   expect(scoresOf({ demand: 12, competition: '3', fit: -3 })).toMatchObject({
-    ...{ demand: 10, competition: 5, fit: 0 },
+    demand: 10,
+    competition: 5,
+    fit: 0,
     inferred: ['competition', 'differentiation', 'click'],
   });
 });

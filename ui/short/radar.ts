@@ -58,7 +58,11 @@ export function scoresOf(score: unknown): ShortRadarScores {
   ];
   const total = 0.25 * demand + 0.15 * (10 - competition) + 0.25 * differentiation + 0.2 * fit + 0.15 * click;
   return {
-    ...{ demand, competition, differentiation, fit, click },
+    demand,
+    competition,
+    differentiation,
+    fit,
+    click,
     total: Math.round(total * 10) / 10,
     inferred,
   };
@@ -124,7 +128,10 @@ export function parseShortRadar(reply: string): ParsedRadar {
     .filter(isRecord)
     .filter(({ trend }) => text(trend))
     .map(({ trend, evidence, source, confidence }) => ({
-      ...{ trend: text(trend), evidence: text(evidence), source: text(source), confidence: text(confidence) },
+      trend: text(trend),
+      evidence: text(evidence),
+      source: text(source),
+      confidence: text(confidence),
     }));
   const honesty = textsOf(value.honesty);
   return { result: { generatedAt: text(value.generatedAt), signals, candidates, honesty } };

@@ -48,8 +48,14 @@ test('a job that is done again takes only what follows from it along', () => {
   expect(again).toMatchObject({ state: 'running', updatedAt: 9 });
   expect(again).not.toHaveProperty('finishedAt');
   expect(again.jobs[3]).toEqual({
-    ...{ id: 'write:3', kind: 'write', title: '第 3 节 · 写正文', status: 'pending', attempts: 2 },
-    ...{ resultPath: '短篇/雨夜/节/03.md', section: 3, authorNote: '冷一点' },
+    id: 'write:3',
+    kind: 'write',
+    title: '第 3 节 · 写正文',
+    status: 'pending',
+    attempts: 2,
+    resultPath: '短篇/雨夜/节/03.md',
+    section: 3,
+    authorNote: '冷一点',
   });
   expect(open(reassemble(run, 9))).toEqual(['assemble']);
   expect(rewriteSection(run, 99, 9)).toBe(run);
@@ -80,7 +86,9 @@ test('a stored run comes back as it was; what is damaged in it is left out', () 
   expect(sanitizeRun(JSON.parse(JSON.stringify(run)))).toEqual(run);
   const damaged = {
     ...run,
-    ...{ state: 'waiting', targetWords: 9000, pause: { reason: 'gate', message: '' } },
+    state: 'waiting',
+    targetWords: 9000,
+    pause: { reason: 'gate', message: '' },
     jobs: [{ id: 'x', kind: 'ladder', status: 'done' }, run.jobs[0]],
   };
   const read = sanitizeRun(damaged)!;

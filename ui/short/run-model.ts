@@ -230,7 +230,12 @@ function buildShortJobs(
   { seed = false }: { readonly seed?: boolean } = {},
 ): ShortJob[] {
   const job = (kind: ShortJobKind, title: string, resultPath: string, id: string = kind): ShortJob => ({
-    ...{ id, kind, title, status: 'pending', attempts: 0, resultPath },
+    id,
+    kind,
+    title,
+    status: 'pending',
+    attempts: 0,
+    resultPath,
   });
   const sections = Array.from({ length: Math.max(1, sectionCount) }, (_, at) => at + 1);
   return [

@@ -146,7 +146,9 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
       ...(!knowledge && { knowledgeOff: true }),
     });
     const isNew = start({
-      ...{ ...placed, reviewGate: true, knowledgeOff: !knowledge },
+      ...placed,
+      reviewGate: true,
+      knowledgeOff: !knowledge,
       ...(isCloud ? { cloudModel } : { writeModel: shortModelRef(localWriter) }),
       ...(auditor && { auditModel: auditor.ref, auditModelLabel: auditor.name }),
     });
@@ -160,8 +162,19 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
   }
 
   return {
-    ...{ title, setTitle, idea, setIdea, targetWords, setTargetWords, pick, ...category },
-    ...{ knowledge, setKnowledge, auditors, auditor: auditor ? auditorKey : '', setAuditor },
+    title,
+    setTitle,
+    idea,
+    setIdea,
+    targetWords,
+    setTargetWords,
+    pick,
+    ...category,
+    knowledge,
+    setKnowledge,
+    auditors,
+    auditor: auditor ? auditorKey : '',
+    setAuditor,
     storage: {
       ...choice,
       setStorageMode(mode) {
@@ -174,7 +187,12 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
     cloudError: cloudErrorOf(cloud, isCloud),
     writer: isCloud ? cloudModel : localWriter,
     setWriter: isCloud ? setCloudWriter : setLocalWriter,
-    ...{ folder, isBound, createdId, busy, error, canCreate },
+    folder,
+    isBound,
+    createdId,
+    busy,
+    error,
+    canCreate,
     whyNot: whyNot(hasPlace, isCloud || hasWriter, agreed),
 
     async choose() {

@@ -43,7 +43,11 @@ export function startStory(book: ShortBook, { cloudModel, writeModel }: ChosenWr
   const meta = parseShortMeta(loadBookProfile(workspaceId).short);
   saveShortMeta(workspaceId, book, cloudModel ? { cloudModel } : { writeModel: writeModel || undefined });
   ensureShortEngine().start({
-    ...{ workspaceId, idea, targetWords, folder, ...taxonomyPickOf(book) },
+    workspaceId,
+    idea,
+    targetWords,
+    folder,
+    ...taxonomyPickOf(book),
     // Without a title of its own the story takes that of the topic that is picked.
     title: title === UNTITLED ? (meta?.titleInput ?? '') : title,
     reviewGate: true,

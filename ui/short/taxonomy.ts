@@ -177,7 +177,10 @@ export function sanitizeShortTrend(value: unknown): ShortTrend | null {
     listOf(list)
       .map(fieldsOf)
       .map(({ id, name, reason, confidence }) => ({
-        ...{ id: text(id), name: text(name), reason: text(reason), confidence: text(confidence) },
+        id: text(id),
+        name: text(name),
+        reason: text(reason),
+        confidence: text(confidence),
       }));
   const known = (list: unknown): ShortTrendMove[] =>
     moves(list)

@@ -42,7 +42,12 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
   const previous = n > 1 ? await read(workspaceId, paths.section(n - 1)) : null;
   const { sectionWords } = lengthsOf(run);
   const prompt = buildSectionPrompt({
-    ...{ card, section: n, sectionWords, resultPath: path, note: authorNote, retryNote },
+    card,
+    section: n,
+    sectionWords,
+    resultPath: path,
+    note: authorNote,
+    retryNote,
     prevTail: stripLeadingHeading(previous ?? '').slice(-TAIL),
     nextBeat: card.sections.find((section) => section.n === n + 1),
     previousDraft: (await read(workspaceId, path)) ?? '',
@@ -96,7 +101,12 @@ export const runAudit: JobRunner = async (context, workspaceId, job) => {
   const { auditJson } = shortPaths(run.folder);
   const { targetWords, sectionWords } = lengthsOf(run);
   const prompt = buildAuditPrompt({
-    ...{ card, sections, targetWords, sectionWords, resultPath: auditJson, retryNote: job.retryNote },
+    card,
+    sections,
+    targetWords,
+    sectionWords,
+    resultPath: auditJson,
+    retryNote: job.retryNote,
   });
   const skilled = await withSkills(context, workspaceId, job, 'audit', prompt);
   const turn = await context.agentRound(workspaceId, job, skilled, auditJson, {
@@ -184,7 +194,10 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
 
   const before = await readSections(context, workspaceId, run, card);
   const prompt = buildRevisePrompt({
-    ...{ card, issues: topIssues(audit.value), sections: before, retryNote: job.retryNote },
+    card,
+    issues: topIssues(audit.value),
+    sections: before,
+    retryNote: job.retryNote,
     sectionPaths: new Map(before.map(({ n }) => [n, paths.section(n)])),
     resultPath: paths.revisionJson,
   });

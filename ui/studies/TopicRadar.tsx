@@ -51,7 +51,10 @@ function useRadarSession(workspaceId: string, isHosted: boolean): RadarSession {
   });
   const [session] = useState(() =>
     createRadarSession({
-      ...{ invoke, workspaceId, app: useApp.getState, storage: localStorage },
+      invoke,
+      workspaceId,
+      app: useApp.getState,
+      storage: localStorage,
       isHosted: () => hosted.current,
       now: () => new Date(),
     }),

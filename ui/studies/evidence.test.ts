@@ -32,7 +32,11 @@ test('aliases count too, short paragraphs are mentions without evidence, and ord
   ];
   const pack = buildEvidencePack(book, '林远', ['远哥', '远']);
   expect(pack).toMatchObject({
-    ...{ mentions: 4, chaptersHit: 2, chaptersTotal: 3, firstChapter: '一', lastChapter: '三' },
+    mentions: 4,
+    chaptersHit: 2,
+    chaptersTotal: 3,
+    firstChapter: '一',
+    lastChapter: '三',
     hotChapters: [
       { label: '一', count: 2 },
       { label: '三', count: 2 },

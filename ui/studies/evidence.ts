@@ -158,8 +158,17 @@ export function buildEvidencePack(
   budget = DEFAULT_BUDGET,
 ): EvidencePack {
   const empty: EvidencePack = {
-    ...{ name, aliases, mentions: 0, chaptersHit: 0, chaptersTotal: sections.length },
-    ...{ firstChapter: '', lastChapter: '', items: [], usedChars: 0, relations: [], hotChapters: [] },
+    name,
+    aliases,
+    mentions: 0,
+    chaptersHit: 0,
+    chaptersTotal: sections.length,
+    firstChapter: '',
+    lastChapter: '',
+    items: [],
+    usedChars: 0,
+    relations: [],
+    hotChapters: [],
   };
   const names = [name, ...aliases].map((one) => one.trim()).filter(({ length }) => length >= 2);
   if (names.length === 0) return empty;
@@ -190,7 +199,10 @@ export function buildEvidencePack(
   const { items, left } = pickItems(pools, budget);
   const places = new Map(sections.map(({ title }, at) => [title, at]));
   return {
-    ...{ name, aliases, chaptersHit: hits.length, chaptersTotal: sections.length },
+    name,
+    aliases,
+    chaptersHit: hits.length,
+    chaptersTotal: sections.length,
     mentions: hits.reduce((sum, { count }) => sum + count, 0),
     firstChapter: hits[0]!.label,
     lastChapter: hits.at(-1)!.label,

@@ -51,8 +51,13 @@ export type PersonaSession = ReturnType<typeof createPersonaSession>;
 
 export function createPersonaSession(deps: StudyDeps) {
   const store = createStore<PersonaState>(() => ({
-    ...{ stage: 'book', suggestions: [], role: '', aliases: '', budget: DEFAULT_BUDGET },
-    ...{ gathering: false, pack: null },
+    stage: 'book',
+    suggestions: [],
+    role: '',
+    aliases: '',
+    budget: DEFAULT_BUDGET,
+    gathering: false,
+    pack: null,
   }));
   const { getState: state, setState: set } = store;
   const go = (stage: PersonaStage) => set({ stage });
@@ -149,7 +154,16 @@ export function createPersonaSession(deps: StudyDeps) {
   }
 
   return {
-    ...{ store, study, go, roleOf, bookTitle, resultPath, chooseBook, runEvidence, genPrompt, save },
+    store,
+    study,
+    go,
+    roleOf,
+    bookTitle,
+    resultPath,
+    chooseBook,
+    runEvidence,
+    genPrompt,
+    save,
     setRole: (role: string) => set({ role }),
     setAliases: (aliases: string) => set({ aliases }),
     setBudget: (budget: number) => set({ budget }),

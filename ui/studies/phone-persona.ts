@@ -101,7 +101,9 @@ export async function reviewPhonePersonaStudy(
   const refusal = '参考书或取证内容已变化，请重新研究后核对。';
   const { bookTitle, pack } = await sameEvidence(invoke, workspaceId, job, refusal);
   return {
-    ...{ bookTitle, name: job.name, result },
+    bookTitle,
+    name: job.name,
+    result,
     check: checkPersona(result, pack),
     missing: personaMissingKeys(result),
     resultHash: textFingerprint(text),

@@ -30,7 +30,12 @@ export async function composePhoneStructureStudy(
   const resultPath = phoneStructureResultPath(annotationId);
   const { form, genre, question } = job;
   const prompt = buildStructureResearchPrompt({
-    ...{ bookTitle: entry.title, form, genre, question, sources, resultPath },
+    bookTitle: entry.title,
+    form,
+    genre,
+    question,
+    sources,
+    resultPath,
   });
   return { prompt, resultPath };
 }

@@ -119,7 +119,10 @@ test('a style result is reviewed once the job is done, and saved as it was revie
 });
 
 const research = (changes: object = {}) => ({
-  ...{ schema: 'structure-research.v1', role: 'reference-only', referenceBook: '夜航', form: 'long' },
+  schema: 'structure-research.v1',
+  role: 'reference-only',
+  referenceBook: '夜航',
+  form: 'long',
   units: [
     {
       name: '灭灯',
@@ -129,8 +132,14 @@ const research = (changes: object = {}) => ({
   ],
   mechanisms: [
     {
-      ...{ name: '倒数', principle: '用递减的物件标出时限', forms: ['long'], genres: [] },
-      ...{ prerequisites: '有时限', limits: '日常段落', failureModes: '只数不变', redesign: '换物件' },
+      name: '倒数',
+      principle: '用递减的物件标出时限',
+      forms: ['long'],
+      genres: [],
+      prerequisites: '有时限',
+      limits: '日常段落',
+      failureModes: '只数不变',
+      redesign: '换物件',
     },
   ],
   ...changes,

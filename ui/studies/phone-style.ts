@@ -129,7 +129,12 @@ export async function reviewPhoneStyleText(
   const { entry, picked } = await sameSample(invoke, workspaceId, input, refusal);
   const { protocol, count, sampleHash } = input;
   return {
-    ...{ bookTitle: entry.title, source: sourceTag(entry), protocol, count, sampleHash, result },
+    bookTitle: entry.title,
+    source: sourceTag(entry),
+    protocol,
+    count,
+    sampleHash,
+    result,
     check: checkStyle(result, picked),
     resultHash: textFingerprint(raw),
   };

@@ -7,7 +7,9 @@ import { buildStyleDistillPrompt, pickSample } from './style';
 import { PROTOCOLS } from './style-protocols';
 
 const bookOf = (count: number) => ({
-  ...{ title: '夜航', totalChars: 0, singleFile: true },
+  title: '夜航',
+  totalChars: 0,
+  singleFile: true,
   sections: sectionsOf('x'.repeat(20_000 * count)),
 });
 
@@ -52,7 +54,10 @@ test('without a file to write, nothing in the persona prompt asks for one', () =
 test('structure sources are given whole or not at all', () => {
   const build = (...sizes: number[]) =>
     buildStructureResearchPrompt({
-      ...{ bookTitle: '夜航', form: 'drama', genre: '', question: '' },
+      bookTitle: '夜航',
+      form: 'drama',
+      genre: '',
+      question: '',
       sources: sizes.map((size, at) => ({ idx: at + 1, title: `第${at + 1}章`, text: '字'.repeat(size) })),
     });
   expect(build(...Array<number>(20).fill(2_250))).toContain('字'.repeat(2_250));

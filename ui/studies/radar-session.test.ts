@@ -23,7 +23,10 @@ function open(isHosted = true) {
     handToAgentWindow: (prompt: string) => handed.push(prompt),
   };
   return createRadarSession({
-    ...{ invoke: desk.invoke, workspaceId: WS, app: () => app as never, isHosted: () => isHosted },
+    invoke: desk.invoke,
+    workspaceId: WS,
+    app: () => app as never,
+    isHosted: () => isHosted,
     storage: {
       getItem: (key) => stored.get(key) ?? null,
       setItem: (key, value) => void stored.set(key, value),
@@ -42,7 +45,8 @@ test('a scan holds the place of its result until the assistant has written it', 
   desk.files[PATH] = '{"candidates": []}';
   await session.check(false);
   expect(session.store.getState()).toMatchObject({
-    ...{ phase: 'awaiting', note: '结果里没有任何趋势或候选选题' },
+    phase: 'awaiting',
+    note: '结果里没有任何趋势或候选选题',
   });
   desk.files[PATH] = RESULT;
   await session.check(false);

@@ -85,8 +85,14 @@ export function createRadarSession(deps: RadarDeps) {
   }
 
   const store = createStore<RadarState>(() => ({
-    ...{ input: readDraft() ?? DEFAULT_RADAR_INPUT, phase: 'form', scan: null, result: null },
-    ...{ note: '', pasted: '', history: [], busy: false },
+    input: readDraft() ?? DEFAULT_RADAR_INPUT,
+    phase: 'form',
+    scan: null,
+    result: null,
+    note: '',
+    pasted: '',
+    history: [],
+    busy: false,
   }));
   const { getState: state, setState: set } = store;
   /** An earlier result shows only when the author has not turned to something else while it was read. */
@@ -267,7 +273,15 @@ export function createRadarSession(deps: RadarDeps) {
   }
 
   return {
-    ...{ store, generate, copyOnly, check, takePasted, loadHistory, openHistory, adopt, copyCandidate },
+    store,
+    generate,
+    copyOnly,
+    check,
+    takePasted,
+    loadHistory,
+    openHistory,
+    adopt,
+    copyCandidate,
     setInput: (patch: Partial<RadarInput>) => keepInput({ ...state().input, ...patch }),
     /** The form that the scheduled scans use, for a book that has none of its own here. */
     offerInput(input: RadarAutoInput) {

@@ -35,7 +35,12 @@ export const CHANNELS: readonly string[] = ['不限', '男频', '女频'];
 export const DEFAULT_RADAR_INPUT: RadarInput = {
   platform: PLATFORMS[0]!,
   channel: CHANNELS[0]!,
-  ...{ genres: '', readers: '', length: '', avoid: '', ideas: '', material: '' },
+  genres: '',
+  readers: '',
+  length: '',
+  avoid: '',
+  ideas: '',
+  material: '',
   allowWeb: false,
   count: 5,
 };

@@ -8,7 +8,12 @@ test('a prompt goes with the range that it was made for, not with a look at its 
   const { invoke } = createDesk('第1章\n雨。\n第2章\n门。\n第3章\n船。\n');
   const storage = { getItem: () => null, setItem: () => {}, removeItem: () => {} };
   const session = createStructureSession({
-    ...{ invoke, workspaceId: WS, app: () => ({}) as never, storage, now: () => 0, ask: async () => true },
+    invoke,
+    workspaceId: WS,
+    app: () => ({}) as never,
+    storage,
+    now: () => 0,
+    ask: async () => true,
   });
   await session.chooseBook(LOCAL_BOOK);
   session.build();

@@ -33,7 +33,11 @@ const clamp = (value: number, least: number, most: number) => Math.max(least, Ma
 
 export function createStructureSession(deps: StudyDeps) {
   const store = createStore<StructureState>(() => ({
-    ...{ from: 1, to: FIRST_RANGE, form: 'long', genre: '', question: '' },
+    from: 1,
+    to: FIRST_RANGE,
+    form: 'long',
+    genre: '',
+    question: '',
   }));
   const { getState: state, setState: set } = store;
   const title = (): string | undefined => study.store.getState().entry?.title;
@@ -123,7 +127,11 @@ export function createStructureSession(deps: StudyDeps) {
   }
 
   return {
-    ...{ store, study, change, build, save },
+    store,
+    study,
+    change,
+    build,
+    save,
     chooseBook: async (entry: ShelfEntry) => {
       if (!study.isLoaded(entry)) await study.chooseBook(entry);
     },

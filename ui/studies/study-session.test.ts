@@ -33,7 +33,11 @@ function open() {
     removeItem: (key) => void stored.delete(key),
   };
   return createPersonaSession({
-    ...{ invoke: desk.invoke, workspaceId: WS, app: () => app as never, storage, now: () => now },
+    invoke: desk.invoke,
+    workspaceId: WS,
+    app: () => app as never,
+    storage,
+    now: () => now,
     ask: async () => answer,
   });
 }

@@ -82,7 +82,12 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
   const { texts } = kind;
   const empty = { prompt: '', pasted: '', result: null, error: '', savedAs: '' };
   const store = createStore<StudyState<Result>>(() => ({
-    ...{ entry: null, book: null, progress: '', ...empty, wait: null, saving: false },
+    entry: null,
+    book: null,
+    progress: '',
+    ...empty,
+    wait: null,
+    saving: false,
   }));
   const { getState: state, setState: set } = store;
   const waits = makePlanWaitStore(storage);
@@ -278,7 +283,15 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
 
   return {
     store,
-    ...{ chooseBook, handToAgent, probe, stopWait, resumeWait, parse, readResult, save, removeResult },
+    chooseBook,
+    handToAgent,
+    probe,
+    stopWait,
+    resumeWait,
+    parse,
+    readResult,
+    save,
+    removeResult,
     isLoaded: ({ id }: ShelfEntry) => state().entry?.id === id && state().book !== null,
     setPrompt: (prompt: string) => set({ prompt }),
     /** The study has turned to something else; a wait for what it was about goes on when it turns back. */

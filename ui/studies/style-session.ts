@@ -57,7 +57,10 @@ const withResultFile = (prompt: string, path: string): string =>
 
 export function createStyleSession(deps: StudyDeps) {
   const store = createStore<StyleState>(() => ({
-    ...{ stage: 'book', protocol: PROTOCOLS[0]!.id, count: SAMPLE_COUNT, parts: [] },
+    stage: 'book',
+    protocol: PROTOCOLS[0]!.id,
+    count: SAMPLE_COUNT,
+    parts: [],
   }));
   const { getState: state, setState: set } = store;
   const go = (stage: StyleStage) => set({ stage });
@@ -117,7 +120,12 @@ export function createStyleSession(deps: StudyDeps) {
   }
 
   return {
-    ...{ store, study, go, resultPath, buildSample, save },
+    store,
+    study,
+    go,
+    resultPath,
+    buildSample,
+    save,
     chooseBook: async (entry: ShelfEntry) => {
       if (!study.isLoaded(entry)) await study.chooseBook(entry);
     },

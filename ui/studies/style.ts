@@ -33,7 +33,12 @@ export interface StyleSample {
 /** The first two sections, the last, and others evenly between them. */
 export function pickSample({ sections }: ShelfBook, count: number): StyleSamplePart[] {
   const candidates = sections.map(({ idx, title }) => ({
-    ...{ id: String(idx), path: title, name: title, ch: idx, size: null, dir: '' },
+    id: String(idx),
+    path: title,
+    name: title,
+    ch: idx,
+    size: null,
+    dir: '',
   }));
   return sampleChapters(candidates, count).map(({ ch }) => {
     const { title, text } = sections[ch - 1]!;

@@ -7,7 +7,11 @@ import type { Invoke } from '../state/request';
 export const WS = 'ws';
 
 export const LOCAL_BOOK: ShelfEntry = {
-  ...{ id: 'book', kind: 'local-file', title: '夜航', addedAt: 1, localName: '夜航.txt' },
+  id: 'book',
+  kind: 'local-file',
+  title: '夜航',
+  addedAt: 1,
+  localName: '夜航.txt',
 };
 
 const bases = [

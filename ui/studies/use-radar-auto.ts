@@ -34,7 +34,11 @@ const withSetting =
 /** A book's scheduled scans, as the service keeps them. */
 export function useRadarAuto(workspaceId: string, active: boolean, onInput: (input: RadarAutoInput) => void) {
   const [view, setView] = useState<RadarAutoView>({
-    ...{ available: true, enabled: false, cadenceHours: 24, lastScanAt: null, saving: false },
+    available: true,
+    enabled: false,
+    cadenceHours: 24,
+    lastScanAt: null,
+    saving: false,
   });
   /** A newer load or save has overtaken whatever was asked before it. */
   const asked = useRef(0);

@@ -13,7 +13,10 @@ export type StyleBases = ReturnType<typeof useStyleBases>;
 /** The bases that a style can go into, with what the chosen one holds. */
 export function useStyleBases(active: boolean, workspaceId: string, savedAs: string) {
   const bases = useReferenceBases(active, {
-    ...{ workspaceId, preferred: PREFERRED, question: QUESTION, created: '参考库已创建' },
+    workspaceId,
+    preferred: PREFERRED,
+    question: QUESTION,
+    created: '参考库已创建',
   });
   const entries = useBaseEntries(active, bases.baseId, savedAs);
   return { ...bases, entries };

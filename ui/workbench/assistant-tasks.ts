@@ -36,7 +36,10 @@ export async function replan(task: Replan): Promise<void> {
   const { nextFrom: from, nextTo: to } = horizon;
   const recent = [...settled].sort((one, other) => other - one).slice(0, RECENT);
   const prompt = buildSegmentPlanPrompt({
-    ...{ ...story, from, to, card },
+    ...story,
+    from,
+    to,
+    card,
     prevSegmentPath: previousSegment(segments, from),
     recentSummaryPaths: recent.map(chapterSummaryPath),
     today: localDay(),

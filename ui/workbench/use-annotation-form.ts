@@ -79,18 +79,21 @@ export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated
   }
 
   return {
-    ...{
-      body: comment.text,
-      setBody: comment.set,
-      replacement: change.text,
-      priority,
-      setPriority,
-      assign,
-      setAssign,
-      submitting,
-      canSubmit,
-    },
-    ...{ desktop, blocked, model, setModel: setWanted, error: assistantDisplayText(error), replaceError },
+    body: comment.text,
+    setBody: comment.set,
+    replacement: change.text,
+    priority,
+    setPriority,
+    assign,
+    setAssign,
+    submitting,
+    canSubmit,
+    desktop,
+    blocked,
+    model,
+    setModel: setWanted,
+    error: assistantDisplayText(error),
+    replaceError,
 
     async submit(): Promise<void> {
       if (!canSubmit || isRunning.current) return;

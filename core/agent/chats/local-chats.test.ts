@@ -53,8 +53,13 @@ test('a chat writes a chapter, is steered, queued behind, stopped, undone, and g
   expect(agent.status()).toEqual([{ workspaceId: room.space, kind: 'chat', id }]);
   await expect(agent.send(id, '再来')).rejects.toMatchObject({ code: 'AGENT_BUSY' });
   expect(await room.turn(id, 1)).toMatchObject({
-    ...{ ok: true, cancelled: false, failure: null, changedFiles: [CHAPTER] },
-    ...{ title: '写第一章 要短', workspaceId: room.space, usage: { inputTokens: 200, outputTokens: 40 } },
+    ok: true,
+    cancelled: false,
+    failure: null,
+    changedFiles: [CHAPTER],
+    title: '写第一章 要短',
+    workspaceId: room.space,
+    usage: { inputTokens: 200, outputTokens: 40 },
   });
   expect(room.read(CHAPTER)).toBe('雪夜。');
   expect([agent.status(), agent.liveSnapshots()]).toEqual([[], {}]);
@@ -310,7 +315,9 @@ test("the gateway's second refusal ends a turn, as a failure and not as a stop",
   script = [full, full, full, full];
   await agent.send(id, '你好');
   expect(await room.turn(id, 1)).toMatchObject({
-    ...{ ok: false, cancelled: false, error: expect.stringContaining(message) },
+    ok: false,
+    cancelled: false,
+    error: expect.stringContaining(message),
     failure: { title: '同时进行的云端助手已达上限', statusCode: 429 },
   });
 });

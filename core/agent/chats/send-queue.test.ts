@@ -22,8 +22,15 @@ beforeEach(async () => {
   store = await LocalStore.open(dir);
   vi.useFakeTimers();
   store.putAgentChat({
-    ...{ id: CHAT, workspace_id: 'w', title: '', provider_id: 'p', model_id: 'm', model_label: '' },
-    ...{ orvik_session_id: null, created_at: 0, updated_at: 0 },
+    id: CHAT,
+    workspace_id: 'w',
+    title: '',
+    provider_id: 'p',
+    model_id: 'm',
+    model_label: '',
+    orvik_session_id: null,
+    created_at: 0,
+    updated_at: 0,
   });
   [stopped, running, refusal, sent] = [false, false, null, []];
   queue = new SendQueue(

@@ -102,7 +102,8 @@ test('every tool that writes counts, by each file it names, once it succeeded', 
   expect(totals.toolCalls).toBe(6);
   const changes = events.filter((event) => event.type === 'change');
   expect(changes[0]).toEqual({
-    ...{ type: 'change', path: 'a.md' },
+    type: 'change',
+    path: 'a.md',
     change: { op: 'create', additions: 2, deletions: 0, diff: '+一\n+二' },
   });
   expect(changes[2]).toMatchObject({ path: 'c.md', change: { op: 'create', additions: 3 } });

@@ -58,7 +58,11 @@ test('only what the runtime needs passes into its environment, as it is spelled'
     HOME: '/me',
   };
   expect(buildEnv(base, { HOME: '/home' })).toEqual({
-    ...{ Path: '/bin', LC_ALL: 'C', lc_time: 'zh', http_proxy: 'p', HOME: '/home' },
+    Path: '/bin',
+    LC_ALL: 'C',
+    lc_time: 'zh',
+    http_proxy: 'p',
+    HOME: '/home',
   });
 });
 

@@ -41,12 +41,19 @@ const driverOf = (entry = built.entry) =>
   });
 
 const providerAt = (baseUrl: string): RunProvider => ({
-  ...{ id: 'p', name: 'P', apiType: 'openai-chat-completions', baseUrl },
-  ...{ apiKey: 'sk-test-0123456789', modelId: 'test-model' },
+  id: 'p',
+  name: 'P',
+  apiType: 'openai-chat-completions',
+  baseUrl,
+  apiKey: 'sk-test-0123456789',
+  modelId: 'test-model',
 });
 
 const optionsOf = (more: Partial<AgentRunOptions> = {}): AgentRunOptions => ({
-  ...{ prompt: '写', cwd: book, dataDir: join(base, 'data'), sandbox: { root: book } },
+  prompt: '写',
+  cwd: book,
+  dataDir: join(base, 'data'),
+  sandbox: { root: book },
   provider: providerAt('http://127.0.0.1:9/v1'),
   ...more,
 });
@@ -96,7 +103,9 @@ test('a turn that does everything, meets every trouble, is steered twice and sto
   const rewindDir = join(base, 'rewind', 'turn1');
   run = driverOf().run(
     optionsOf({
-      ...{ provider: providerAt(model.baseUrl), steering: true, rewindDir },
+      provider: providerAt(model.baseUrl),
+      steering: true,
+      rewindDir,
       onEvent: (event) => events.push(event),
     }),
   );
@@ -105,10 +114,21 @@ test('a turn that does everything, meets every trouble, is steered twice and sto
 
   const touched = ['改.md', '补.md', '新/增.md', '删.md', '卷一/移.md', '移.md'];
   expect(result).toEqual({
-    ...{ ok: false, cancelled: true, timedOut: false, exitCode: null, error: '已取消', failure: null },
-    ...{ sessionId: expect.any(String), response: '先看\n\n接着', inputTokens: 800, outputTokens: 160 },
-    ...{ changedFiles: touched, toolCalls: 8, retries: 2 },
-    ...{ rewind: { id: 'turn1', files: 6 }, undeliveredSteers: ['来不及了'] },
+    ok: false,
+    cancelled: true,
+    timedOut: false,
+    exitCode: null,
+    error: '已取消',
+    failure: null,
+    sessionId: expect.any(String),
+    response: '先看\n\n接着',
+    inputTokens: 800,
+    outputTokens: 160,
+    changedFiles: touched,
+    toolCalls: 8,
+    retries: 2,
+    rewind: { id: 'turn1', files: 6 },
+    undeliveredSteers: ['来不及了'],
   });
   const told = events.map((event) => {
     if (event.type === 'net') return `net ${event.phase}`;
@@ -246,7 +266,10 @@ describe('a runtime that misbehaves', () => {
   test('a run that takes too long says how long it had', async () => {
     const run = fake('setInterval(() => {}, 1000)').run(optionsOf({ timeoutMs: 300 }));
     expect(await run.result).toMatchObject({
-      ...{ ok: false, timedOut: true, cancelled: false, error: '执行超时（1 分钟）' },
+      ok: false,
+      timedOut: true,
+      cancelled: false,
+      error: '执行超时（1 分钟）',
       failure: { kind: 'timeout' },
     });
   });
@@ -318,11 +341,9 @@ test('without a guard that blocks, nothing runs; the next run tries again', asyn
 
   const deaf = new OrvikRuntime({
     info: driver.info,
-    ...{
-      runsDir: join(base, 'runs'),
-      homeDir: join(base, 'deaf'),
-      nodeCommand: process.platform === 'win32' ? 'where' : 'true',
-    },
+    runsDir: join(base, 'runs'),
+    homeDir: join(base, 'deaf'),
+    nodeCommand: process.platform === 'win32' ? 'where' : 'true',
   });
   expect((await deaf.run(optionsOf()).result).error).toBe(
     '启动助手失败：沙箱钩子自检失败（退出码 0），为安全起见不运行助手',

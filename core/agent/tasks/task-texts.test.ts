@@ -6,7 +6,10 @@ import { costText, signatureOf, trafficText } from './task-result';
 type Given = Partial<Omit<DesktopTaskClaim, 'annotation'>> & Partial<DesktopTaskClaim['annotation']>;
 
 const claimOf = ({ replies, skills, ...annotation }: Given): DesktopTaskClaim => ({
-  ...{ shortId: 'TK-1', filePath: '一.md', replies, skills },
+  shortId: 'TK-1',
+  filePath: '一.md',
+  replies,
+  skills,
   annotation: { id: 'a', shortId: 'AN-1', body: ' 改短 ', startLine: 3, endLine: 4, ...annotation },
 });
 const NOTE = /原位置已找不到/;

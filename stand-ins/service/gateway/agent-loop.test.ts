@@ -56,8 +56,11 @@ test('a chapter that repeats its first paragraph is revised there', async () => 
     mkdirSync(join(work, 'book/正文'), { recursive: true });
     writeFileSync(chapter, '# 第1章\n\n雨。\n\n雨。\n');
     await runRuntime(runtime, work, {
-      ...{ baseUrl: `${bench.service.url}/api/gateway/v1`, apiType: 'openai-chat-completions', apiKey },
-      ...{ modelId: 'sample-writer', prompt: '读取 `正文/第001章.md`，改完**覆盖写回同一个文件**。' },
+      baseUrl: `${bench.service.url}/api/gateway/v1`,
+      apiType: 'openai-chat-completions',
+      apiKey,
+      modelId: 'sample-writer',
+      prompt: '读取 `正文/第001章.md`，改完**覆盖写回同一个文件**。',
     });
     expect(readFileSync(chapter, 'utf8')).toBe('# 第1章\n\n雨。（示例模型修订过这一段。）\n\n雨。\n');
   } finally {

@@ -38,7 +38,11 @@ const SIGNALS = [
 function seed(prompt: string) {
   const genreName = /\n- 题材：([^\n（]{1,20})(?:（(?!候选)|\n)/.exec(prompt)?.[1] ?? '悬疑惊悚';
   const candidates = STORIES.map(({ title, logline, emotion }, at) => ({
-    ...{ genreName: at < 2 ? genreName : '女生生活', title, titleCandidates: TITLES, logline, emotion },
+    genreName: at < 2 ? genreName : '女生生活',
+    title,
+    titleCandidates: TITLES,
+    logline,
+    emotion,
     whyHot: '示例：一个地点、一个晚上、一个问题，适合一次读完。',
     audience: '示例：睡前想读完一个完整故事的人。',
     demandEvidence: ['示例：单场景悬疑容易读完。'],
@@ -113,7 +117,10 @@ function revise(prompt: string, path: string): SampleWork['files'] {
 function radar(prompt: string) {
   const first = (label: string) => new RegExp(`\\n- ${label}：([\\w-]+)=`).exec(prompt)?.[1] ?? '';
   const candidates = STORIES.map((story, at) => ({
-    ...{ ...story, titleCandidates: TITLES, genreId: first('题材'), tagIds: [first('标签')] },
+    ...story,
+    titleCandidates: TITLES,
+    genreId: first('题材'),
+    tagIds: [first('标签')],
     hook: '示例：第一句就少了一张船票。',
     twist: '示例：多出来的人是来送信的。',
     seedClues: ['示例：船票', '示例：雨衣'],
