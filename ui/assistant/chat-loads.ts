@@ -3,12 +3,10 @@ import type { AgentDoneEvent } from '../../common/agent/events';
 import { messageOf } from '../../common/errors';
 import { toast, useApp } from '../state/app-store';
 import { toChatModels } from '../state/chat-models';
-import { invoke, on } from '../state/request';
+import { BACKGROUND, invoke, on } from '../state/request';
 import { IS_AGENT_CENTER_WINDOW } from '../state/window-kind';
 import { assistantDisplayText } from '../state/wording';
 import { currentModel, hostedSpaces, useChat } from './chat-store';
-
-const BACKGROUND = { background: true };
 
 export const toastError = (error: unknown) => toast('err', assistantDisplayText(messageOf(error)));
 

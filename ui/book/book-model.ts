@@ -13,6 +13,7 @@ import {
   settledChapters,
   taskedChapters,
 } from './manuscript';
+import { readTree } from './tree';
 import { useCatalogueChanges } from './use-catalogue-changes';
 
 /** A book's chapters and what was done for each, as its folder tells. */
@@ -59,8 +60,6 @@ function readFolder(tree: readonly TreeNode[], manuscriptDir?: string): BookFold
     audited: auditedFiles(tree),
   };
 }
-
-const DEPTH = 6;
 
 const memoryOf = (workspaceId: string) => `book.${workspaceId}`;
 
@@ -123,7 +122,7 @@ export function useBookModel(
     if (!workspaceId) return change((folder) => ({ ...folder, loading: false }));
     change((folder) => ({ ...folder, loading: true }));
     try {
-      const tree = await invoke('node:tree', { workspaceId, depth: DEPTH });
+      const tree = await readTree(invoke, workspaceId);
       if (own !== latestLoad.current) return;
       const folder = readFolder(tree, manuscriptDir);
       change(() => folder);

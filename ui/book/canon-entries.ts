@@ -3,11 +3,10 @@
 import { CodedError } from '../../common/errors';
 import type { KnowledgeBase, KnowledgeEntry, KnowledgeEntryRow } from '../../common/records/knowledge';
 import { isRecord } from '../../common/values';
-import type { Invoke } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import { mapPool } from './book-files';
 import { canonBaseOf } from './book-records';
 
-const BACKGROUND = { background: true };
 const MAX_ENTRIES = 80;
 const ENTRY_CATEGORIES: readonly string[] = [
   'character',

@@ -3,7 +3,7 @@
 import type { HookDto } from '../../common/records/hooks';
 import type { TreeNode } from '../../common/records/node';
 import type { NovelPlan } from '../../common/records/plan';
-import type { Invoke } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import { loadBookProfile } from './book-profile';
 import { currentPlanOf } from './book-records';
 import type { PlantedHook } from './hook-plan';
@@ -11,14 +11,12 @@ import type { ChapterRecap, FinishedHook, PlanSection } from './hook-plan-prompt
 import { ANCHOR_PATH, chapterSummaryPath, LADDER_PATH, type PlanStepKey, planStepPath } from './layout';
 import { deriveManuscript, requireCurrentSummary, settledFiles } from './manuscript';
 import { trimRecap } from './summary';
+import { readTree } from './tree';
 import { createWritingFileReader } from './writing-file';
 
 export interface PlanDeps {
   readonly invoke: Invoke;
 }
-
-const BACKGROUND = { background: true };
-const TREE_DEPTH = 6;
 
 /** An optional file: whatever goes wrong, it contributes nothing. */
 export async function readText(d: PlanDeps, workspaceId: string, path: string): Promise<string | null> {
@@ -30,7 +28,7 @@ export async function readText(d: PlanDeps, workspaceId: string, path: string): 
 }
 
 const treeOf = (d: PlanDeps, workspaceId: string): Promise<readonly TreeNode[]> =>
-  d.invoke('node:tree', { workspaceId, depth: TREE_DEPTH }, BACKGROUND);
+  readTree(d.invoke, workspaceId, BACKGROUND);
 
 export interface PlanMaterials {
   readonly title: string;

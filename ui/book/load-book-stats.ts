@@ -3,6 +3,7 @@
 import { nameOf } from '../../common/paths';
 import type { HookDto } from '../../common/records/hooks';
 import type { TreeNode } from '../../common/records/node';
+import { BACKGROUND } from '../state/request';
 import { currentNode } from './anchor-card';
 import { BLANK_STATS } from './blank-stats';
 import { hasPlanning, holdsFile, type Read, readPending, readPlans, readSummaries } from './book-files';
@@ -18,9 +19,7 @@ import { computeHorizon, staleSegments } from './segment-plans';
 import { failedSources, type StatsSource } from './stats-failures';
 import type { Digests, SummaryDigest } from './storyline';
 import { parseThrillPlanMarkdown } from './thrill-plan';
-
-const BACKGROUND = { background: true };
-const TREE_DEPTH = 6;
+import { readTree } from './tree';
 
 type Tree = readonly TreeNode[];
 
@@ -34,7 +33,7 @@ async function ask(workspaceId: string, { invoke }: BookStatsDeps) {
     });
   const arg = { workspaceId };
   const [tree, hooks, bases, plans] = await Promise.all([
-    orNone('node:tree', invoke('node:tree', { workspaceId, depth: TREE_DEPTH }, BACKGROUND), []),
+    orNone('node:tree', readTree(invoke, workspaceId, BACKGROUND), []),
     orNone('hooks:list', invoke('hooks:list', arg, BACKGROUND), { items: [] }),
     orNone('knowledge:bases', invoke('knowledge:bases', arg, BACKGROUND), { items: [] }),
     orNone('knowledge:plan-list', invoke('knowledge:plan-list', arg, BACKGROUND), { items: [] }),

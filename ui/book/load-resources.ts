@@ -3,6 +3,7 @@
 import { CodedError } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import { isRecord } from '../../common/values';
+import { BACKGROUND } from '../state/request';
 import { MAX_SUMMARIES, type Read, readPending, readPlans, readSummaries } from './book-files';
 import type { BookProfile } from './book-profile';
 import type { BookStatsDeps } from './book-stats';
@@ -17,9 +18,7 @@ import type { BookResources, FileFailures } from './resources';
 import { buildMainLine, buildPlaces, buildTracks } from './story-tracks';
 import { buildRows, buildTension, type TensionPoint } from './storyline';
 import { parseThrillPlanMarkdown } from './thrill-plan';
-
-const BACKGROUND = { background: true };
-const TREE_DEPTH = 6;
+import { readTree } from './tree';
 
 function isTreeNode(value: unknown): value is TreeNode {
   if (!isRecord(value)) return false;
@@ -34,8 +33,8 @@ const allNodes = (tree: readonly TreeNode[]): TreeNode[] =>
   tree.flatMap((node) => [node, ...allNodes(node.children ?? [])]);
 
 /** Without its tree a book would look as if it had no chapters: then nothing is loaded. */
-async function readTree(workspaceId: string, { invoke }: BookStatsDeps): Promise<readonly TreeNode[]> {
-  const tree: unknown = await invoke('node:tree', { workspaceId, depth: TREE_DEPTH }, BACKGROUND);
+async function readValidTree(workspaceId: string, { invoke }: BookStatsDeps): Promise<readonly TreeNode[]> {
+  const tree: unknown = await readTree(invoke, workspaceId, BACKGROUND);
   if (Array.isArray(tree) && tree.every(isTreeNode)) return tree;
   throw new CodedError('BAD_ANSWER', '作品目录数据格式错误');
 }
@@ -106,7 +105,7 @@ export async function loadBookResources(
   const { invoke, now = Date.now } = deps;
   const read = readerOf(workspaceId, deps);
   const [tree, bases, { plan, failed: planningReadFailed }] = await Promise.all([
-    readTree(workspaceId, deps),
+    readValidTree(workspaceId, deps),
     invoke('knowledge:bases', { workspaceId }, BACKGROUND).catch(() => null),
     readPlan(workspaceId, deps),
   ]);

@@ -1,8 +1,7 @@
 import { CodedError, codeOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
-import { type Invoke, invoke as request } from '../state/request';
+import { BACKGROUND, type Invoke, invoke as request } from '../state/request';
 
-const BACKGROUND = { background: true };
 const MAX_DEPTH = 10;
 
 type Tree = readonly TreeNode[];

@@ -3,8 +3,9 @@ import type { TreeNode } from '../../common/records/node';
 import { isLimited, WORLD_KINDS } from '../book/digest-cards';
 import { LADDER_PATH } from '../book/layout';
 import type { BookResources } from '../book/resources';
+import { readTree } from '../book/tree';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { Dim } from '../widgets/Dim';
 import { IconBook, IconExternalLink, IconGrid, IconTag } from '../widgets/icons';
@@ -106,7 +107,7 @@ function useLadderFile({ workspaceId, res }: BookTabContext) {
     setFile(null);
     if (!hasLadder) return;
     let isCurrent = true;
-    invoke('node:tree', { workspaceId, depth: 6 }, { background: true }).then(
+    readTree(invoke, workspaceId, BACKGROUND).then(
       (tree) => {
         const node = nodeAt(tree, LADDER_PATH);
         if (isCurrent && node) setFile({ nodeId: node.id, path: node.path });

@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react';
 import { useBookProfile } from '../book/book-state';
 import { deriveManuscript } from '../book/manuscript';
+import { readTree } from '../book/tree';
 import { countWords } from '../chapter/text-units';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import type { Sample } from './writing-run';
 
 const POLL_MS = 5_000;
 const KEPT_MS = 120_000;
 const TAIL = 600;
-const BACKGROUND = { background: true };
 
 export interface LiveChapter {
   readonly words: number;
@@ -40,7 +40,7 @@ export function useLiveChapter(workspaceId: string, { chapter, series }: Followe
     let samples: readonly Sample[] = [];
 
     const read = async (): Promise<LiveChapter | null> => {
-      const tree = await invoke('node:tree', { workspaceId, depth: 6 }, BACKGROUND);
+      const tree = await readTree(invoke, workspaceId, BACKGROUND);
       const file = deriveManuscript(tree, manuscriptDir).chapters.find(({ ch }) => ch === chapter);
       if (!file) return null;
       const { text } = await invoke('file:read', { workspaceId, path: file.path }, BACKGROUND);

@@ -3,6 +3,7 @@
 import { messageOf } from '../../common/errors';
 import { targetWordsOf } from '../book/book-profile';
 import { listSegments } from '../book/segment-plans';
+import { readTree } from '../book/tree';
 import { createWritingFileReader } from '../book/writing-file';
 import { genreRulesFor } from '../library/genres';
 import { type ChapterFiles, readChapterFiles } from './chapter-files';
@@ -128,7 +129,7 @@ export function createChapterReads(flow: Surroundings) {
     const { title, intent, outline } = state();
     try {
       const [tree, hooks] = await Promise.all([
-        invoke('node:tree', { workspaceId, depth: 3 }, background),
+        readTree(invoke, workspaceId, background),
         invoke('hooks:list', { workspaceId, status: 'planted' }, background),
       ]);
       const story = await loadStoryContext({

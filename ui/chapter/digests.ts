@@ -5,10 +5,8 @@ import { splitLines } from '../../common/text';
 import { isRecord } from '../../common/values';
 import { extractAgentJson } from '../book/agent-json';
 import { canonBaseOf } from '../book/book-records';
-import type { Invoke } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import { clip, type PackDigest } from './prompt-blocks';
-
-const BACKGROUND = { background: true };
 
 export type GeneCategory = 'style' | 'persona';
 

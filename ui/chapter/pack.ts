@@ -17,6 +17,7 @@ import {
   type WritingForm,
 } from '../book/scene-plan';
 import { listSegments, type SegmentRef } from '../book/segment-plans';
+import { readTree } from '../book/tree';
 import { createWritingFileReader, readWritingFile } from '../book/writing-file';
 import { type GenreProfile, genreRulesFor } from '../library/genres';
 import { type MethodSelection, resolveMethods } from '../library/method-cards';
@@ -27,7 +28,7 @@ import {
   resolveBoundSkills,
   type SkillBudget,
 } from '../library/skill-binding';
-import { type Invoke, invoke as request } from '../state/request';
+import { BACKGROUND, type Invoke, invoke as request } from '../state/request';
 import { type PackHook, toPackHook } from './contract';
 import {
   canonOverflowWarning,
@@ -110,7 +111,6 @@ export interface ChapterPack {
   readonly builtAt: number;
 }
 
-const BACKGROUND = { background: true };
 const RECAP_TAKE = 3;
 const RECAP_WINDOW = 10;
 const QUERY_CHARS = 1800;
@@ -248,7 +248,7 @@ export async function assemblePack(
   const genes = (category: GeneCategory, ids: readonly string[]) =>
     loadDigests(invoke, { ids, available: args.allGeneIds, category, ...GENES[category] }, errors);
   const segments = async (): Promise<readonly SegmentRef[]> =>
-    listSegments(await invoke('node:tree', { workspaceId, depth: 3 }, BACKGROUND));
+    listSegments(await readTree(invoke, workspaceId, BACKGROUND));
   const plantedHooks = async (): Promise<readonly PackHook[]> => {
     const { items } = await invoke('hooks:list', { workspaceId, status: 'planted' }, BACKGROUND);
     return items.filter(({ status }) => status === 'planted').map(toPackHook);

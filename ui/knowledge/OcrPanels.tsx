@@ -1,8 +1,9 @@
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import type { TreeNode } from '../../common/records/node';
 import type { OcrCategory, OcrText, OcrUsage } from '../../common/records/ocr';
+import { readTree } from '../book/tree';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { localTime } from '../state/time';
 import { Button } from '../widgets/Button';
 import { IconClock } from '../widgets/icons';
@@ -13,7 +14,6 @@ import styles from './OcrPanels.module.css';
 import { appendToFile, engineOf, entryTitleOf, textFilesOf } from './ocr-archive';
 import { STORED_IN_BASE } from './ocr-intake';
 
-const BACKGROUND = { background: true };
 const MAX_FILES = 12;
 
 /** A list that outlives the panel which read it. */
@@ -204,7 +204,7 @@ export function AppendPanel({
   const [busy, setBusy] = useState(false);
   const { handleError, showToast } = useApp.getState();
   const read = useCallback(async () => {
-    const tree = await invoke('node:tree', { workspaceId, depth: 6 }, BACKGROUND);
+    const tree = await readTree(invoke, workspaceId, BACKGROUND);
     return { workspaceId, files: textFilesOf(tree) };
   }, [workspaceId]);
   // The files of another book would be written into this one.

@@ -1,7 +1,7 @@
 import type { KnowledgeBase, KnowledgeEntryRow, KnowledgeImportItem } from '../../common/records/knowledge';
 import type { OcrText } from '../../common/records/ocr';
 import { head } from '../book/layout';
-import type { Invoke } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import { catLabel } from './categories';
 
 export const MAX_ENTRY_BYTES = 480 * 1024;
@@ -9,7 +9,6 @@ const MAX_BATCH_BYTES = 3 * 1024 * 1024;
 const MAX_BATCH_ITEMS = 50;
 
 const MAX_TITLE = 256;
-const BACKGROUND = { background: true };
 /** Where a text went, in its history of uses. */
 export const STORED_IN_BASE = '（存入知识库）';
 

@@ -1,6 +1,7 @@
 import type { TreeNode } from '../../common/records/node';
 import { isOutdatedSummary } from '../book/layout';
 import { SUMMARY_SUFFIX } from '../book/manuscript';
+import { readTree } from '../book/tree';
 import type { Invoke } from '../state/request';
 
 const RECAP_TAKE = 3;
@@ -47,7 +48,7 @@ function latestSummaries(tree: readonly TreeNode[]): SummaryFile[] {
 
 /** What happened last; null when that could not be read. */
 export async function loadRecaps(invoke: Invoke, workspaceId: string): Promise<Recaps | null> {
-  const tree = await invoke('node:tree', { workspaceId, depth: 2 }).catch(() => null);
+  const tree = await readTree(invoke, workspaceId).catch(() => null);
   if (!Array.isArray(tree)) return null;
   const recaps: Recap[] = [];
   const outdated: number[] = [];

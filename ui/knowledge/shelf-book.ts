@@ -3,7 +3,8 @@ import { CodedError } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { NodeEntry, TreeNode } from '../../common/records/node';
 import type { ShelfEntry, ShelfWorkspaceEntry } from '../../common/records/shelf';
-import { invoke } from '../state/request';
+import { readTree } from '../book/tree';
+import { BACKGROUND, invoke } from '../state/request';
 import { type ShelfSection, sectionsOf } from './book-sections';
 import { comparePaths, TEXT_FILE } from './workspace-books';
 
@@ -23,13 +24,11 @@ type Tree = readonly TreeNode[];
 const MAX_CHARS = 40_000_000;
 const MAX_PAGES = 400;
 const FILES_AT_ONCE = 8;
-const BACKGROUND = { background: true };
-const TREE_DEPTH = 6;
 
 /** The tree that a workspace's file is found in; other books need none. */
 async function treeFor(entry: ShelfEntry): Promise<Tree> {
   if (entry.kind !== 'workspace-file' || entry.nodeId) return [];
-  const tree = await invoke('node:tree', { workspaceId: entry.workspaceId, depth: TREE_DEPTH });
+  const tree = await readTree(invoke, entry.workspaceId);
   return Array.isArray(tree) ? tree : [];
 }
 

@@ -10,11 +10,10 @@ import { applyRemoteProfile, loadBookProfile, profileToInput, saveBookProfile } 
 import { useBookProfile } from '../book/book-state';
 import { syncBookProfileNow } from '../book/profile-sync';
 import { toast, useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { SEARCH_DELAY_MS } from './center';
 import { type ReferenceAction, type ReferenceDeps, saveReference } from './reference-choice';
 
-const BACKGROUND = { background: true };
 export const SEARCH_LIMIT = 50;
 
 export type MaterialSource = 'official' | 'personal';

@@ -8,9 +8,10 @@ import { type BookProfile, loadBookProfile } from '../book/book-profile';
 import { ladderSection, parseGrowthLadder } from '../book/growth';
 import { ANCHOR_PATH, chapterDraftPath, LADDER_PATH } from '../book/layout';
 import { halfPlanHint } from '../book/segment-plans';
+import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import type { HandOff } from '../state/app-store-agent';
-import type { Invoke } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import { genreBlock, genreRulesFor, isGenreTarget } from './genres';
 import { buildPlanPresetHint, ensurePlanPresets, loadPlanPresetChoice } from './plan-presets';
 import { stepUnitKey } from './prompt-units';
@@ -23,8 +24,6 @@ import {
   resolveBoundSkills,
 } from './skill-binding';
 import { oneClickStepHint } from './synopsis-prompts';
-
-const BACKGROUND = { background: true };
 
 export interface StepPromptInput {
   readonly invoke: Invoke;
@@ -182,7 +181,7 @@ export async function landOpeningChapter(chapter: OpeningChapter): Promise<Landi
   const body = chapter.text.trim();
   const text = /^#{1,6}\s/.test(body) ? body : `# 第1章 开篇\n\n${body}`;
   try {
-    const tree = await invoke('node:tree', { workspaceId, depth: 6 }, BACKGROUND);
+    const tree = await readTree(invoke, workspaceId, BACKGROUND);
     // A manuscript that was brought in names its chapters its own way.
     const first = scanChapterCands(tree).find(({ ch }) => ch === 1);
     if (first) return { ok: false, reason: 'exists', path: first.path, message: '' };

@@ -2,6 +2,7 @@
 
 import { chapterSummaryPath, head } from '../book/layout';
 import { deriveManuscript, settledFiles } from '../book/manuscript';
+import { readTree } from '../book/tree';
 import { partitionKnowledge } from '../chapter/digests';
 import type { RunContext } from './run-context';
 import type { BackfillTarget, OneClickRun } from './run-model';
@@ -56,7 +57,7 @@ export async function backfillMaterials(
   withCanon = true,
 ): Promise<BackfillMaterials> {
   const { invoke, loadProfile } = context.deps;
-  const tree = await invoke('node:tree', { workspaceId, depth: 6 });
+  const tree = await readTree(invoke, workspaceId);
   const { chapters, currentChapter } = deriveManuscript(tree, loadProfile(workspaceId).manuscriptDir);
   const settledNumbers = settledFiles(tree);
   const written = [...new Set(chapters.map(({ ch }) => ch))];

@@ -4,7 +4,8 @@ import type { TreeNode } from '../../common/records/node';
 import type { AnchorCard } from '../book/anchor-card';
 import { invalidateBookStats } from '../book/book-stats';
 import type { LadderCheckOptions } from '../book/growth-check';
-import type { Invoke } from '../state/request';
+import { readTree } from '../book/tree';
+import { BACKGROUND, type Invoke } from '../state/request';
 import type { JobOutcome, RunContext } from './run-context';
 import { type OneClickJob, type OneClickRun, withJobSkills } from './run-model';
 
@@ -39,9 +40,7 @@ export async function catalogued(
   path: string,
 ): Promise<void> {
   for (let looks = 0; looks < CATALOGUE_LOOKS; looks += 1) {
-    const tree = await deps
-      .invoke('node:tree', { workspaceId, depth: 6 }, { background: true })
-      .catch(() => null);
+    const tree = await readTree(deps.invoke, workspaceId, BACKGROUND).catch(() => null);
     if (!tree || holds(tree, path)) return;
     await sleep(CATALOGUE_MS);
   }

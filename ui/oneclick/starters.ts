@@ -6,6 +6,7 @@ import { parseAnchorCard } from '../book/anchor-card';
 import { canonBaseOf } from '../book/book-records';
 import { ANCHOR_PATH, chapterSummaryPath, isOutdatedSummary, LADDER_PATH } from '../book/layout';
 import { deriveManuscript, settledFiles } from '../book/manuscript';
+import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { ensurePlanPresets, savePlanPresetChoice } from '../library/plan-presets';
 import { ensurePromptLibrary } from '../library/prompt-units';
@@ -120,7 +121,7 @@ export async function startOneClick(
 }
 
 async function manuscriptOf({ deps }: RunStarter, workspaceId: string) {
-  const tree: readonly TreeNode[] = await deps.invoke('node:tree', { workspaceId, depth: 6 });
+  const tree: readonly TreeNode[] = await readTree(deps.invoke, workspaceId);
   return { tree, manuscript: deriveManuscript(tree, deps.loadProfile(workspaceId).manuscriptDir) };
 }
 

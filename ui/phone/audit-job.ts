@@ -2,6 +2,7 @@
 
 import type { BookProfile } from '../book/book-profile';
 import { deriveManuscript } from '../book/manuscript';
+import { readTree } from '../book/tree';
 import {
   type AiAuditInput,
   aiAuditReportPath,
@@ -27,7 +28,7 @@ interface AuditJob {
 /** Null when the job was stopped. */
 export async function runAuditJob(audit: AuditJob): Promise<PhoneAnswer | null> {
   const { invoke, workspaceId, job, profile, progress, isCancelled } = audit;
-  const tree = await invoke('node:tree', { workspaceId, depth: 6 });
+  const tree = await readTree(invoke, workspaceId);
   const chapters = chaptersIn(deriveManuscript(tree, profile.manuscriptDir).chapters, job);
   if (chapters.length === 0) throw new Error('选定范围内没有可检测的正文');
 

@@ -11,6 +11,7 @@ import {
 import { deriveManuscript } from '../book/manuscript';
 import { type ChapterPlan, loadChapterPlan } from '../book/scene-plan';
 import { computeHorizon, listSegments, needsReplan, STEP7_PATH } from '../book/segment-plans';
+import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { type ChapterAuditResult, parseAuditResult } from '../chapter/audit-prompts';
 import { isPending } from '../chapter/chapter-files';
@@ -33,7 +34,6 @@ import { loadGlobalRoutes, ROUTE_STAGES } from '../state/model-routes';
 import type { Invoke } from '../state/request';
 import { phoneModelRoutes } from './phone-routes';
 
-const TREE_DEPTH = 6;
 const HISTORY_MAX = 20;
 const METHOD_STAGES: readonly MethodStage[] = ['plan', 'write', 'audit', 'revise', 'settle'];
 
@@ -123,7 +123,7 @@ export async function chapterSnapshot(of: SnapshotOf): Promise<object> {
     readWritingFile(invoke, workspaceId, EDIT_LOG_PATH),
   ]);
   const [tree, providers, research] = await Promise.all([
-    invoke('node:tree', { workspaceId, depth: TREE_DEPTH }),
+    readTree(invoke, workspaceId),
     invoke('local-agent:providers', {}, { background: true }),
     listMyResearch(invoke),
   ]);

@@ -26,7 +26,7 @@ import {
 import { probeFile } from '../book/writing-file';
 import { useOneClick } from '../oneclick/one-click-store';
 import { subscribeGlobalRoutes, subscribeServerRecommended } from '../state/model-routes';
-import type { Invoke, On } from '../state/request';
+import { BACKGROUND, type Invoke, type On } from '../state/request';
 import { type CockpitSnapshot, cockpitSnapshot, snapshotWithResourceStatus } from './cockpit';
 import { createCockpitPublisher } from './cockpit-publisher';
 import { phoneModelRoutes } from './phone-routes';
@@ -35,8 +35,6 @@ const REFETCH_AFTER_MS = 3_000;
 const FIRST_REFRESH_MS = 15_000;
 const REFRESH_EVERY_MS = 10 * 60_000;
 const RESOURCE_BOOK_CONCURRENCY = 4;
-
-const BACKGROUND = { background: true };
 
 export interface CockpitDeps {
   readonly invoke: Invoke;

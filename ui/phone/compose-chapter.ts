@@ -15,6 +15,7 @@ import {
   STEP7_PATH,
   segmentPath,
 } from '../book/segment-plans';
+import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { keepCopy } from '../chapter/chapter-files';
 import {
@@ -37,7 +38,6 @@ import { JobRejected } from './job-rejected';
 
 const previousIntentPath = (chapter: number) => `写作任务/第${pad3(chapter)}章-本章意图-上一版.md`;
 
-const TREE_DEPTH = 6;
 const RECENT_SUMMARIES = 5;
 
 export async function composeSettle(
@@ -85,7 +85,7 @@ export async function composeSegmentPlan(
   workspaceId: string,
   { invoke, loadProfile, bookTitle }: ComposeDeps,
 ): Promise<ComposedPrompt> {
-  const tree = await invoke('node:tree', { workspaceId, depth: TREE_DEPTH });
+  const tree = await readTree(invoke, workspaceId);
   const segments = listSegments(tree);
   const step7 = await readWritingFile(invoke, workspaceId, STEP7_PATH);
   const { nextFrom: from, nextTo: to } = computeHorizon(segments, step7);
@@ -119,7 +119,7 @@ export async function composePreferenceStudy(
   if (countEditRecords(log) < PREFERENCE_MIN_RECORDS) {
     throw new Error('作者修改记录不足 3 条，暂时不能提炼偏好。');
   }
-  const tree = await invoke('node:tree', { workspaceId, depth: TREE_DEPTH });
+  const tree = await readTree(invoke, workspaceId);
   const { chapters } = deriveManuscript(tree, loadProfile(workspaceId).manuscriptDir);
   const pairs: { chapter: number; originalPath: string; finalPath: string }[] = [];
   for (const { ch: chapter, path: finalPath } of chapters.toReversed()) {

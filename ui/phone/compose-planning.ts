@@ -13,6 +13,7 @@ import {
 } from '../book/hook-plan-prompts';
 import { ANCHOR_PATH, LADDER_PATH, stepResultPath } from '../book/layout';
 import { phoneHookPlanPath } from '../book/phone-files';
+import { readTree } from '../book/tree';
 import { ensurePlanPresets } from '../library/plan-presets';
 import { buildPlanHandoff, composeStepPrompt } from '../library/plan-step-prompt';
 import { boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding';
@@ -24,8 +25,6 @@ import { localDay } from '../state/time';
 import { type ComposeDeps, type ComposedPrompt, skillNames } from './compose';
 import { JobRejected } from './job-rejected';
 import { type Job, writeJson } from './phone-job';
-
-const TREE_DEPTH = 6;
 
 export async function composePlanStep(
   { planId, stepKey, title, hint }: Job<'plan-step' | 'plan-step-input'>,
@@ -67,7 +66,7 @@ export async function composePlanReview(
   if (!step || plan.workspaceId !== workspaceId) throw new Error('规划已变化，请在手机上刷新后重试。');
   const { baseId } = plan;
   const [tree, entries] = await Promise.all([
-    invoke('node:tree', { workspaceId, depth: TREE_DEPTH }),
+    readTree(invoke, workspaceId),
     baseId ? invoke('knowledge:entries', { baseId, includeDisabled: true }) : null,
   ]);
   const book = { invoke, workspaceId, plan, step, tree, entries: entries?.items ?? [] };

@@ -4,6 +4,7 @@ import { JOB_LABEL } from '../../common/jobs/marker';
 import type { WritingJob, WritingJobMessage } from '../../common/records/writing-job';
 import { invalidateBookStats } from '../book/book-stats';
 import { scanChapterCands } from '../book/manuscript';
+import { readTree } from '../book/tree';
 import type { PhoneDeps } from './phone-deps';
 
 type Finished = Extract<WritingJobMessage, { readonly type: 'finished' }>;
@@ -76,7 +77,7 @@ function noticeOf(deps: PhoneDeps, workspaceId: string, job: WritingJob): Told |
 }
 
 async function openPending({ invoke, openSettle }: PhoneDeps, workspaceId: string, chapter: number) {
-  const tree = await invoke('node:tree', { workspaceId, depth: 6 }).catch(() => []);
+  const tree = await readTree(invoke, workspaceId).catch(() => []);
   const file = scanChapterCands(tree).find(({ ch }) => ch === chapter);
   if (file) openSettle({ workspaceId, path: file.path, chapter, readPending: true });
 }

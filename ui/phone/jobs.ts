@@ -12,6 +12,7 @@ import type {
 import { useOneClick } from '../oneclick/one-click-store';
 import { latestCommand } from '../oneclick/run-commands';
 import { loadGlobalRoutes, resolveRoute, waitForServerRecommended } from '../state/model-routes';
+import { BACKGROUND } from '../state/request';
 import { answerOnce, answerTo, keepAnswer } from './answered';
 import { runEngineJob } from './engine-runs';
 import { tellFinished } from './finished-notices';
@@ -22,7 +23,6 @@ import type { PhoneDeps } from './phone-deps';
 import type { Finish, PhoneAnswer } from './phone-job';
 
 const HEARTBEAT_MS = 30_000;
-const BACKGROUND = { background: true };
 
 /** Composed from the job alone, or from what no book profile touches. */
 const WITHOUT_PROFILE: ReadonlySet<WritingJobKind> = new Set([

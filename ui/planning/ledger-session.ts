@@ -5,11 +5,10 @@ import type { HookDto } from '../../common/records/hooks';
 import { loadBookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
 import { deriveManuscript } from '../book/manuscript';
+import { readTree } from '../book/tree';
 import type { AppState } from '../state/app-store';
 import type { Invoke } from '../state/request';
 import { type HookLists, splitHookList } from './hook-ledger';
-
-const TREE_DEPTH = 6;
 
 export interface LedgerState extends HookLists {
   readonly loading: boolean;
@@ -61,7 +60,7 @@ export function createLedgerSession({ invoke, workspaceId, app }: LedgerDeps) {
 
   /** What the author typed is never overwritten. */
   async function infer(): Promise<void> {
-    const chapter = await invoke('node:tree', { workspaceId, depth: TREE_DEPTH }).then(
+    const chapter = await readTree(invoke, workspaceId).then(
       (tree) => deriveManuscript(tree, loadBookProfile(workspaceId).manuscriptDir).currentChapter,
       () => 0,
     );

@@ -3,6 +3,7 @@
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import type { BookProfile } from '../book/book-profile';
 import { deriveManuscript } from '../book/manuscript';
+import { readTree } from '../book/tree';
 import { splitChapterText } from '../chapter/chapter-text';
 import { findNodeByPath } from '../knowledge/shelf-book';
 import { openingPath } from '../library/plan-step-prompt';
@@ -12,7 +13,6 @@ import { readPlanningFile } from './planning-file';
 
 /** The last step: its product is the first chapter. */
 export const OPENING = 'opening';
-const TREE_DEPTH = 6;
 
 export type PlanStates = ReadonlyMap<string, StepState>;
 
@@ -28,7 +28,7 @@ export async function loadPlanStates({ invoke, workspaceId, plan, profile }: Sta
   const { baseId, steps } = plan;
   const all = (state: StepState) => new Map(steps.map(({ key }) => [key, state]));
   const read = await Promise.all([
-    invoke('node:tree', { workspaceId, depth: TREE_DEPTH }),
+    readTree(invoke, workspaceId),
     baseId ? invoke('knowledge:entries', { baseId, includeDisabled: true }) : { items: [] },
   ]).catch(() => null);
   if (!read) return all('error');

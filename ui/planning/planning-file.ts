@@ -2,11 +2,11 @@
 
 import { codeOf } from '../../common/errors';
 import type { FileText, TreeNode } from '../../common/records/node';
+import { readTree } from '../book/tree';
 import { findNodeByPath } from '../knowledge/shelf-book';
 import type { Invoke } from '../state/request';
 
 const READ = { readOnly: true };
-const TREE_DEPTH = 6;
 
 /** Null only when there is no such file. `node`: the file's own, when the caller holds the folder tree. */
 export async function readPlanningFile(
@@ -25,7 +25,7 @@ export async function readPlanningFile(
     const place = await invoke('file:abs-path', { workspaceId, path });
     if (place.bound && place.exists) throw error;
     if (place.bound) return null;
-    const tree = await invoke('node:tree', { workspaceId, depth: TREE_DEPTH });
+    const tree = await readTree(invoke, workspaceId);
     const listed = findNodeByPath(tree, path);
     return listed ? invoke('file:read', { workspaceId, path, ...READ, nodeId: listed.id }) : null;
   }

@@ -10,6 +10,7 @@ import { planningReviewPath } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
 import { textFingerprint } from '../book/result-wait';
 import { keepTextDraft, recallTextDraft } from '../book/text-draft';
+import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { findNodeByPath } from '../knowledge/shelf-book';
 import { sendPlanTask } from '../library/plan-step-prompt';
@@ -22,8 +23,6 @@ import { OPENING } from './plan-states';
 import { readPlanningFile } from './planning-file';
 import { firstSelection, pathOfStep, type Selection, startText } from './planning-rules';
 import { refusalOf, savePlanningText } from './planning-save';
-
-const TREE_DEPTH = 6;
 
 export interface PlanningState {
   /** The current plan first. */
@@ -169,7 +168,7 @@ export function createPlanningSession(deps: PlanningDeps) {
       wanted = stepKey;
       const [{ items: plans = [] }, tree] = await Promise.all([
         invoke('knowledge:plan-list', { workspaceId }),
-        invoke('node:tree', { workspaceId, depth: TREE_DEPTH }),
+        readTree(invoke, workspaceId),
       ]);
       return () => {
         set({ plans, tree, assist });

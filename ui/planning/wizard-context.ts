@@ -3,6 +3,7 @@
 import type { StoreApi } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { NovelPlan } from '../../common/records/plan';
+import { BACKGROUND } from '../state/request';
 import {
   contextChanges,
   contextOf,
@@ -19,8 +20,6 @@ interface Wizard extends Pick<WizardDeps, 'invoke' | 'app'> {
   readonly run: (step: () => Promise<void>) => Promise<void>;
   readonly showPlan: (plan: NovelPlan) => void;
 }
-
-const BACKGROUND = { background: true };
 
 export function createContextSteps({ invoke, app, store, run, showPlan }: Wizard) {
   const { getState: state, setState: set } = store;

@@ -1,14 +1,12 @@
 import { messageOf } from '../../common/errors';
 import type { UsageDay, UsageToday } from '../../common/records/usage';
 import { fmtPoints, resetHint } from '../state/amounts';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { Card } from '../widgets/Card';
 import { UsageBar } from './UsageBar';
 import styles from './usage.module.css';
 import { firstDayOfWeek, pointsShare } from './usage-texts';
 import { useLoad } from './use-load';
-
-const BACKGROUND = { background: true };
 
 /** The points that the cloud assistant used today, and in the last seven days. */
 export function AiCostCard() {

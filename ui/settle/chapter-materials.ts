@@ -4,6 +4,7 @@ import { type BookProfile, targetWordsOf } from '../book/book-profile';
 import { chapterDraftPath, resolveWriteDir } from '../book/layout';
 import { deriveManuscript } from '../book/manuscript';
 import { type ChapterPlan, loadChapterPlan } from '../book/scene-plan';
+import { readTree } from '../book/tree';
 import { findOutline, listMyGenes, listMyResearch } from '../chapter/digests';
 import { checkText } from '../chapter/draft-check';
 import type { LocalFinding } from '../chapter/local-audit';
@@ -37,7 +38,7 @@ export async function chapterMaterials(
   stage: ChapterStage,
   excluded: readonly string[] = [],
 ): Promise<ChapterMaterials> {
-  const tree = await request('node:tree', { workspaceId, depth: 6 });
+  const tree = await readTree(request, workspaceId);
   const { chapters, root, latest } = deriveManuscript(tree, profile.manuscriptDir);
   const fileOf = (number: number) => chapters.find(({ ch }) => ch === number)?.path ?? null;
   const own = fileOf(chapter);

@@ -15,6 +15,7 @@ import {
   textFingerprint,
 } from '../book/result-wait';
 import { loadChapterPlan } from '../book/scene-plan';
+import { readTree } from '../book/tree';
 import { probeFile, readWritingFile } from '../book/writing-file';
 import { genreRulesFor } from '../library/genres';
 import type { SettleTarget } from '../state/app-store-tabs';
@@ -96,7 +97,7 @@ export function createSettleSession(deps: SettleDeps) {
 
   async function followFolder(): Promise<void> {
     const own = loads;
-    const tree = await invoke('node:tree', { workspaceId, depth: 6 }).catch(() => null);
+    const tree = await readTree(invoke, workspaceId).catch(() => null);
     if (tree && own === loads) listChapters(tree);
   }
 

@@ -10,6 +10,7 @@ import { type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, head, LADDER_PATH } from '../book/layout';
 import { type ChapterCand, deriveManuscript, scanChapterCands } from '../book/manuscript';
 import { type ChapterPlan, loadChapterPlan, type PlanStorage } from '../book/scene-plan';
+import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { type GenreProfile, genreRulesFor } from '../library/genres';
 import type { Invoke } from '../state/request';
@@ -57,7 +58,7 @@ export async function loadSettleBookSources(
   workspaceId: string,
 ): Promise<SettleBookSources> {
   const [tree, hooks, bases] = await Promise.all([
-    readSource(request('node:tree', { workspaceId, depth: 6 }), '章节目录'),
+    readSource(readTree(request, workspaceId), '章节目录'),
     readSource(request('hooks:list', { workspaceId }), '伏笔台账'),
     readSource(request('knowledge:bases', { workspaceId }), '设定集'),
   ]);

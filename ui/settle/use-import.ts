@@ -4,6 +4,7 @@ import type { SkippedLocalFile } from '../../common/records/shelf';
 import type { BookModel } from '../book/book-model';
 import type { BookProfile } from '../book/book-profile';
 import { resolveWriteDir } from '../book/layout';
+import { readTree } from '../book/tree';
 import { toast, useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import {
@@ -127,7 +128,7 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
 
   const loadWsCands = async () => {
     try {
-      const found = textFiles(await invoke('node:tree', { workspaceId, depth: 6 }));
+      const found = textFiles(await readTree(invoke, workspaceId));
       setWsCands(found);
       setWsPick(found[0]?.path ?? '');
     } catch (error) {

@@ -5,14 +5,13 @@ import { runWhenFree } from '../oneclick/agent-round';
 import { stageModel } from '../oneclick/stage-model';
 import { createTurns } from '../oneclick/turns';
 import { loadGlobalRoutes } from '../state/model-routes';
-import { type Invoke, invoke as invokeCore, type On, on as onPush } from '../state/request';
+import { BACKGROUND, type Invoke, invoke as invokeCore, type On, on as onPush } from '../state/request';
 import { timeOfDay } from '../state/time';
 
 const BUSY_RETRIES = 20;
 const BUSY_RETRY_MS = 2000;
 const READS = 4;
 const READ_AGAIN_MS = 250;
-const BACKGROUND = { background: true };
 
 const sleep = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
 

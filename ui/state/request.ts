@@ -21,6 +21,8 @@ export interface RequestOptions {
   background?: boolean;
 }
 
+export const BACKGROUND: RequestOptions = { background: true };
+
 export type Channel = keyof Requests;
 export type Arg<C extends Channel> = Requests[C]['arg'];
 export type Result<C extends Channel> = Requests[C]['result'];

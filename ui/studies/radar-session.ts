@@ -6,10 +6,11 @@ import { nameOf } from '../../common/paths';
 import type { RadarAutoInput } from '../../common/records/library';
 import { fieldsOf } from '../../common/values';
 import { extractAgentJson, isPending } from '../book/agent-json';
+import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import type { AppState } from '../state/app-store';
 import { copyText } from '../state/copy-text';
-import type { Invoke } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import {
   DEFAULT_RADAR_INPUT,
   newestFirst,
@@ -22,8 +23,6 @@ import {
 import { buildRadarPrompt } from './radar-prompt';
 import { normalizeRadar, type RadarCandidate, type RadarResult } from './radar-result';
 
-const BACKGROUND = { background: true };
-const TREE_DEPTH = 4;
 /** Holds the result's place until the assistant has written it. */
 const STUB = JSON.stringify({ pending: true }, null, 2);
 
@@ -233,7 +232,7 @@ export function createRadarSession(deps: RadarDeps) {
   async function loadHistory(): Promise<void> {
     listings += 1;
     const own = listings;
-    const tree = await invoke('node:tree', { workspaceId, depth: TREE_DEPTH }, BACKGROUND).catch(() => null);
+    const tree = await readTree(invoke, workspaceId, BACKGROUND).catch(() => null);
     // Results that could not be listed are still there.
     if (tree && own === listings) set({ history: radarFiles(tree) });
   }

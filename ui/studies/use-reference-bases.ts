@@ -1,11 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { KnowledgeBase, KnowledgeEntryRow } from '../../common/records/knowledge';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { askText, type PromptQuestion } from '../widgets/prompt';
 import { isOwnReferenceBase } from './study-entry';
-
-const BACKGROUND = { background: true };
 
 interface BaseOptions {
   readonly workspaceId?: string | null;

@@ -6,8 +6,9 @@ import {
   type SegmentRef,
   STEP7_PATH,
 } from '../book/segment-plans';
+import { readTree } from '../book/tree';
 import { probeFile } from '../book/writing-file';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 
 interface Planned {
   readonly horizon: Horizon | null;
@@ -21,7 +22,7 @@ export function useHorizon(workspaceId: string | null, chapter: number, revision
   useEffect(() => {
     if (!workspaceId || chapter <= 0) return;
     let isCurrent = true;
-    const tree = invoke('node:tree', { workspaceId, depth: 3 }, { background: true });
+    const tree = readTree(invoke, workspaceId, BACKGROUND);
     Promise.all([tree, probeFile(workspaceId, STEP7_PATH, true)]).then(
       ([nodes, step7]) => {
         const segments = listSegments(nodes);

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { reasonOf } from '../../../common/errors';
 import type { GatewayKey, GatewayUsageDay } from '../../../common/records/gateway';
 import { fmtPoints } from '../../state/amounts';
-import { invoke, on } from '../../state/request';
+import { BACKGROUND, invoke, on } from '../../state/request';
 import { dayAndTime } from '../../state/time';
 import { assistantDisplayText } from '../../state/wording';
 import { Button } from '../../widgets/Button';
@@ -12,8 +12,6 @@ import { SettingRow } from '../SettingRow';
 import { fmtTrafficBytes } from '../usage-texts';
 import { useLoad } from '../use-load';
 import { useStep } from '../use-step';
-
-const BACKGROUND = { background: true };
 
 /** This account's keys for the service's models, and what was used of them today. */
 export function GatewayCard() {

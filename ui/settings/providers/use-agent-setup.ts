@@ -2,9 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AgentProvidersView, RuntimeStatus } from '../../../common/records/provider';
 import { useApp } from '../../state/app-store';
 import { refreshServerRecommended } from '../../state/model-routes';
-import { invoke, on } from '../../state/request';
-
-const BACKGROUND = { background: true };
+import { BACKGROUND, invoke, on } from '../../state/request';
 
 /** What the core knows of the local agent, kept in step with it while the panel is shown. */
 export function useAgentSetup() {
