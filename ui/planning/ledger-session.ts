@@ -7,6 +7,7 @@ import { invalidateBookStats } from '../book/book-stats';
 import { deriveManuscript } from '../book/manuscript';
 import { readTree } from '../book/tree';
 import type { AppState } from '../state/app-store';
+import { latest } from '../state/latest';
 import type { Invoke } from '../state/request';
 import { type HookLists, splitHookList } from './hook-ledger';
 
@@ -41,20 +42,19 @@ export function createLedgerSession({ invoke, workspaceId, app }: LedgerDeps) {
     inferred: null,
   }));
   const { getState: state, setState: set } = store;
-  let reads = 0;
+  const ask = latest();
 
   async function load(): Promise<void> {
-    reads += 1;
-    const own = reads;
+    const isCurrent = ask();
     try {
       const { items } = await invoke('hooks:list', { workspaceId });
-      if (own === reads) set({ ...splitHookList(items), unread: false });
+      if (isCurrent()) set({ ...splitHookList(items), unread: false });
     } catch (error) {
-      if (own !== reads) return;
+      if (!isCurrent()) return;
       set({ unread: state().loading || state().unread });
       app().handleError(error);
     } finally {
-      if (own === reads) set({ loading: false });
+      if (isCurrent()) set({ loading: false });
     }
   }
 
