@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { LanguageModelV3FilePart, LanguageModelV3TextPart } from '@ai-sdk/provider';
+import { IGNORE_OUTSIDE_KIT } from '../common/agent/outside-kit';
 import { messageOf } from '../common/errors';
 import { decodeText } from '../core/disk/text-file';
 import type { CommandLine } from './command-line';
@@ -22,6 +23,7 @@ export function instructionsFor({ cwd, mode }: CommandLine, today: Date): string
       '- 不删、不挪作者没有让你动的文件。工具被拦下时读清原因，换一个允许的做法，不要绕过去。',
       '- 工具调用被“用户插话”拦下时，先照用户的新指示办，再继续原来的任务。',
       '- 这一轮里没有人能回答问题：拿不准的地方按最合理的理解去做，并在最后的回复里说明。',
+      `- ${IGNORE_OUTSIDE_KIT}`,
       '- 步骤多的任务用 TodoWrite 列出并随时更新。',
       '- 最后用简短的中文说明做了什么；任务要求只输出某种内容时，就只输出那种内容。',
     ].join('\n'),

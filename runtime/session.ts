@@ -62,12 +62,12 @@ export class Session {
     return new Set(parts.flatMap((part) => (part.type === 'tool-call' ? [part.toolCallId] : [])));
   }
 
-  static create(dataDir: string, owner: Owner): Session {
+  static create(dataDir: string, { providerId, modelId }: Owner): Session {
     const id = randomUUID();
     const file = join(dataDir, sessionFile(id));
     mkdirSync(dirname(file), { recursive: true });
     const session = new Session(id, file, [], new Map());
-    session.write({ owner });
+    session.write({ owner: { providerId, modelId } });
     return session;
   }
 

@@ -47,7 +47,7 @@ export async function applyPhoneAssistantSettings(
     case 'test':
       return testAssistant(ctx, chosenModel(), request.provider as ProviderTestDraft | undefined, apiKey);
     case 'save':
-      ctx.providers.upsert((request.provider ?? {}) as ProviderDraft, apiKey);
+      ctx.providers.upsertFromElsewhere((request.provider ?? {}) as ProviderDraft, apiKey);
       break;
     case 'delete': {
       const id = str(request.providerId);

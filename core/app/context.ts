@@ -12,6 +12,7 @@ import type { WorkspaceDto } from '../../common/records/workspace';
 import { AgentBridge } from '../agent/bridge';
 import { locateOrvikRuntime } from '../agent/driver/locate';
 import { OrvikRuntime } from '../agent/driver/runtime';
+import { forgetSessionKeys } from '../agent/driver/sessions';
 import { writeAgentTemplates } from '../agent/kit/kit';
 import { LocalAgent } from '../agent/local-agent';
 import { AgentProviders } from '../agent/models/providers';
@@ -159,6 +160,7 @@ export class AppContext {
 
   private initAgent(): void {
     const area = join(this.userDataDir, 'orvik');
+    void forgetSessionKeys(join(area, 'ws'));
     const log = (message: string) => console.warn(`[orvik] ${message}`);
     const info = locateOrvikRuntime(process.resourcesPath, app.getAppPath());
     if (info) {

@@ -22,6 +22,13 @@ afterAll(async () => {
   await bench.remove();
 });
 
+test("the system's words about a file go to other devices without its place on this computer", async () => {
+  desk.write('正文/第1章.md', '雨');
+  const refusal = await desk.ask({ verb: 'mkdir', path: '正文/第1章.md' }).catch((error) => error);
+  expect(refusal.message).toMatch(/EEXIST/);
+  expect(refusal.message).not.toContain(desk.desk.dir);
+});
+
 test('a phone reads, writes, tidies up and searches a book on this computer', async () => {
   const { phone, ws } = desk;
   const space = ws.workspaceId;

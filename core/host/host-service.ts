@@ -174,7 +174,7 @@ export class HostService {
       let answered = false;
       if (request) {
         if (code !== 'LEASE_LOST' && deps.hub()) {
-          answered = await request.abort(code, message).then(
+          answered = await request.abort(code, withoutPlaces(message)).then(
             () => true,
             () => false,
           );
@@ -220,6 +220,9 @@ export class HostService {
     return hub;
   }
 }
+
+/** The system's own messages end with the absolute paths that they are about: "EEXIST: …, mkdir '/home/…'". */
+const withoutPlaces = (message: string): string => message.replace(/ '(?:[A-Za-z]:|\\)?[\\/].*'/s, '');
 
 /** The service puts its code into the message of a refused hub call. */
 const hubCodeOf = (error: unknown): string | null =>

@@ -17,6 +17,7 @@ beforeAll(async () => {
   for (const path of ['正文/第1章.md', 'drafts/x.md', 'a.secret.md', '密/深/b.md', '.nimbra/agent.md']) {
     desk.write(path, '雨');
   }
+  desk.write('.git/config', '[core]');
   // The folder's name as macOS may write it, with the mark as a character of its own.
   desk.write('Noe\u0308l/x.md', '雨');
   const outside = join(desk.desk.dir, 'outside');
@@ -68,6 +69,7 @@ test.each([
   ['.nimbra/agent.md', '.nimbra/none.md'],
   ['.NIMBRA/agent.md', '.Nimbra/none.md'],
   ['tools/agent.md', 'tools/none.md'],
+  ['.git/config', '.git/hooks/post-checkout'],
 ])('%s gives nothing, whether it is there or not', async (there, missing) => {
   const before = digestsOf(desk.desk.root);
   for (const questionOf of REQUESTS) {

@@ -61,12 +61,18 @@ const isClosed = (ws: Shared, rel: string): boolean => isHiddenBy(ws, rel) || ws
 
 const refuseClosed = () => refuse('该路径被同步规则排除，其他设备不能访问');
 
+/** Settings there make git start programs at the writer's next look at the book's history. */
+const isGits = (rel: string): boolean => rel.split('/').some((segment) => isNamed(segment, '.git'));
+
+const refuseGits = () => refuse('非法路径：.git 里的文件只能在这台电脑上改');
+
 /** The way of other devices to a file: closed to what is excluded, under whatever spelling or link they name it. */
 export async function resolveShared(ws: Shared, path: string): Promise<SafePath> {
   const check = normalizePath(path);
   if (check.ok && isClosed(ws, check.value)) throw refuseClosed();
   const safe = await resolveSafe(ws, path);
   if (isClosed(ws, safe.real)) throw refuseClosed();
+  if (isGits(safe.rel) || isGits(safe.real)) throw refuseGits();
   return safe;
 }
 
@@ -93,12 +99,12 @@ const isLink = (path: string): Promise<boolean> =>
 
 const real = (path: string): Promise<string | null> => realpath(path).catch(() => null);
 
-/** Whether a workspace path leads into the application's own folder; Windows drops dots and blanks at a name's end. */
-export const isOwnFolder = (rel: string): boolean =>
-  rel
-    .split('/')[0]!
-    .toLowerCase()
-    .replace(/[. ]+$/, '') === OWN_FOLDER;
+/** Windows drops dots and blanks at a name's end. */
+const isNamed = (segment: string, name: string): boolean =>
+  segment.toLowerCase().replace(/[. ]+$/, '') === name;
+
+/** Whether a workspace path leads into the application's own folder. */
+export const isOwnFolder = (rel: string): boolean => isNamed(rel.split('/')[0]!, OWN_FOLDER);
 
 function refuseOwnFolder(rel: string): void {
   if (isOwnFolder(rel)) throw refuse(`非法路径：${OWN_FOLDER} 由应用自己管理`);

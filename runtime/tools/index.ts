@@ -53,7 +53,7 @@ const OFFERED: Readonly<Record<string, Tool>> = {
 };
 
 /** Understood when a model calls them all the same. */
-const UNDERSTOOD: Readonly<Record<string, Tool>> = {
+export const UNDERSTOOD: Readonly<Record<string, Tool>> = {
   ...OFFERED,
   List: LS,
   Rename: Move,

@@ -15,7 +15,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import iconv from 'iconv-lite';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { toolsFor } from './index';
+import { z } from 'zod';
+import { TOOL_TARGETS } from '../../core/agent/driver/hooks/tool-targets';
+import { toolsFor, UNDERSTOOD } from './index';
 import { pageText } from './web';
 
 let book: string;
@@ -217,4 +219,18 @@ test('a page becomes text, also one in an old Chinese character set', () => {
   expect(pageText(iconv.encode(html, 'gb18030'), 'text/html; charset=gb2312')).toBe(
     '榜 第一名&看 (https://a.cn/1)\n二',
   );
+});
+
+test('the guard knows each tool that takes a path, and each field that names one', () => {
+  const { readTools, writeTools, pathFields } = TOOL_TARGETS;
+  const lists: Readonly<Record<string, readonly string[]>> = { looks: readTools, writes: writeTools };
+  const unguarded = Object.entries(UNDERSTOOD).flatMap(([name, { kind, input }]) => {
+    const fields = Object.keys(z.toJSONSchema(input, { io: 'input' }).properties ?? {});
+    const paths = fields.filter((field) => /path|file|folder|dir/i.test(field));
+    const isListed = lists[kind]?.includes(name.toLowerCase());
+    const unknown = paths.filter((field) => !(pathFields as readonly string[]).includes(field));
+    if (kind === 'writes' && !isListed) return [name];
+    return paths.length > 0 && !isListed ? [name] : unknown.map((field) => `${name}.${field}`);
+  });
+  expect(unguarded).toEqual([]);
 });

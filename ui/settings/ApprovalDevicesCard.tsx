@@ -4,6 +4,7 @@ import type { TrustedDevice, TrustRequest } from '../../common/records/host';
 import { toast } from '../state/app-store';
 import { invoke, on } from '../state/request';
 import { localDay } from '../state/time';
+import { changedKeyWarning } from '../state/wording';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { Card } from '../widgets/Card';
@@ -82,7 +83,7 @@ function Pending({ request, confirm, onTrusted }: PendingProps) {
   const { running, run } = useStep((error) => toast('err', messageOf(error)));
   const trust = async () => {
     const sure = await confirm.ask(place, {
-      message: `信任「${deviceName || '未命名设备'}」？请先在那台设备的设置里核对指纹：\n${fingerprint || '（未提供）'}`,
+      message: `信任「${deviceName || '未命名设备'}」？${keyChanged ? changedKeyWarning(deviceName) : ''}请先在那台设备的设置里核对指纹：\n${fingerprint || '（未提供）'}`,
       okText: '指纹一致，信任',
     });
     if (!sure) return;

@@ -4,7 +4,7 @@ import { fmtPoints } from '../state/amounts';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import styles from './KroComboTheme.module.css';
-import whaleUrl from './whale.svg';
+import whaleUrl from './whale.svg?inline';
 import {
   clampPoint,
   type Dock,

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { TrustRequest } from '../../common/records/host';
 import { useApp } from '../state/app-store';
 import { invoke, on } from '../state/request';
+import { changedKeyWarning } from '../state/wording';
 import { Button } from '../widgets/Button';
 import { Dialog } from '../widgets/Dialog';
 import { IconShield } from '../widgets/icons';
@@ -99,9 +100,7 @@ function TrustDialog({ request, others, onLater, onTrusted }: TrustDialogProps) 
     >
       {keyChanged && (
         <p className={styles.warning}>
-          本机之前信任过「{deviceName || '这台设备'}
-          」，但这次它用的是另一把密钥。只有在那台设备重装过栖墨 / 清过数据时才会这样；
-          如果没有，可能有人在冒充它，请不要信任。原指纹：
+          {changedKeyWarning(deviceName)}原指纹：
           <code>{request.previousFingerprint || '未知'}</code>
         </p>
       )}

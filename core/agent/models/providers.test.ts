@@ -122,6 +122,20 @@ describe('the user’s own providers', () => {
     expect(await providers.views()).toMatchObject({ providers: [{ id, hasKey: false }] });
   });
 
+  it('are not sent with their key to an address that another device has chosen', async () => {
+    const { id } = providers.upsert(draft({ baseUrl: 'https://a.cn/v1' }), 'sk-1');
+    const moved = draft({ id, baseUrl: 'https://b.cn/v1' });
+    expect(() => providers.upsertFromElsewhere(moved)).toThrow('换了地址，请重新填写 API Key');
+    providers.upsertFromElsewhere(draft({ id, baseUrl: 'https://a.cn/v2' }));
+    expect(await providers.resolve(null)).toMatchObject({
+      provider: { baseUrl: 'https://a.cn/v2', apiKey: 'sk-1' },
+    });
+    providers.upsertFromElsewhere(moved, 'sk-2');
+    expect(await providers.resolve(null)).toMatchObject({
+      provider: { baseUrl: 'https://b.cn/v1', apiKey: 'sk-2' },
+    });
+  });
+
   it('give the default model, and lose it with what it names', () => {
     const first = providers.upsert(draft()).id;
     expect(providers.settings().defaultModel).toBeNull();

@@ -119,6 +119,21 @@ export class AgentProviders {
     return provider;
   }
 
+  /**
+   * Stores what another device of the account has changed. It can't read the stored key, so it can't have it sent to
+   * an address of its own choice either.
+   */
+  upsertFromElsewhere(draft: ProviderDraft, apiKey?: string): AgentProvider {
+    const { id, baseUrl } = checkDraft(draft);
+    const before = this.settings().providers.find((each) => each.id === id);
+    const isKeyKept =
+      apiKey === undefined && before !== undefined && this.deps.keyGet(this.customKeyName(id));
+    if (isKeyKept && new URL(before.baseUrl).origin !== new URL(baseUrl).origin) {
+      throw new ProviderValidationError('换了地址，请重新填写 API Key');
+    }
+    return this.upsert(draft, apiKey);
+  }
+
   remove(providerId: string): void {
     if (providerId.startsWith(MANAGED_PREFIX)) {
       throw new ProviderValidationError('栖墨云端供应商由系统自动维护，不能删除');

@@ -22,6 +22,9 @@ export function guard(rules: ToolTargets): void {
   const fieldsOf = (value: unknown): Fields => (value && typeof value === 'object' ? (value as Fields) : {});
   const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
+  /** This computer's tokens and scripts that run by themselves, and settings by which git starts programs. */
+  const closedFolders = ['.nimbra', '.git'];
+
   const isLink = (at: string): boolean => {
     try {
       return fs.lstatSync(at).isSymbolicLink();
@@ -146,10 +149,8 @@ export function guard(rules: ToolTargets): void {
       const inner = path.relative(realRoot, real);
       const steps = inner.split(path.sep);
       if (steps[0] === '..' || path.isAbsolute(inner)) outside(target);
-      // It holds this computer's tokens, and scripts that run by themselves.
-      if (confined && steps.some((step) => step.toLowerCase() === '.nimbra')) {
-        block(`栖墨：远程任务不能读写 .nimbra 里的文件（${target}）`);
-      }
+      const closed = steps.find((step) => closedFolders.includes(step.toLowerCase()));
+      if (confined && closed) block(`栖墨：远程任务不能读写 ${closed.toLowerCase()} 里的文件（${target}）`);
       return real;
     };
     const files = targets.map((target) => check(target));
@@ -160,9 +161,8 @@ export function guard(rules: ToolTargets): void {
         const start = startOfPattern(pattern);
         if (start === null) return outside(pattern);
         check(start, from);
-        if (/(^|[\\/{,(|])\.nimbra($|[\\/},)|])/i.test(pattern)) {
-          return block(`栖墨：远程任务不能读写 .nimbra 里的文件（${pattern}）`);
-        }
+        const closed = /(?:^|[\\/{,(|])(\.nimbra|\.git)(?:$|[\\/},)|])/i.exec(pattern)?.[1];
+        if (closed) return block(`栖墨：远程任务不能读写 ${closed.toLowerCase()} 里的文件（${pattern}）`);
       }
       return end(0);
     }

@@ -103,6 +103,14 @@ describe('the guard', () => {
       REMOTE,
       '2 栖墨：远程任务不能读写 .nimbra 里的文件（.nimbra/run.sh）',
     ],
+    [
+      'settings by which git starts programs',
+      'Write',
+      { file_path: '卷一/.git/config' },
+      REMOTE,
+      '2 栖墨：远程任务不能读写 .git 里的文件（卷一/.git/config）',
+    ],
+    ['the same in a chat', 'Write', { file_path: '.git/config' }, CHAT, 'runs'],
     ['no fence at all', 'Write', { file_path: '/etc/a' }, { NIMBRA_GUARD_ROOT: '' }, 'runs'],
   ])('%s', (_, tool, input, env, answer) => {
     writeFileSync(join(root, 'plain'), '');
