@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import iconv from 'iconv-lite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Requests } from '../common/channels';
+import { WHATEVER_IS_THERE } from '../common/write-base';
 import { sha256Of } from '../core/disk/digest';
 import { type Book, hostBook } from './book';
 import { ask, refusal } from './bridge';
@@ -66,18 +67,18 @@ test('a chapter in GB18030 keeps its encoding and every line that was not touche
   await expectRefusals([['file:write', { ...at, text: '覆盖' }, conflict]]);
   expect(bytes(at.path).toString()).toBe('手机改过');
   await ask(page, 'file:read', at);
-  await ask(page, 'file:write', { ...at, text: '重新载入后保存' });
+  await ask(page, 'file:write', { ...at, text: '重新载入后保存', ...WHATEVER_IS_THERE });
   expect(bytes(at.path).toString()).toBe('重新载入后保存');
 
   // A file that an assistant has cleared away can be made again by whoever has seen that it is gone.
   const stub = { workspaceId: id, path: '写作任务/结果.json' };
-  await ask(page, 'file:write', { ...stub, text: '等待' });
+  await ask(page, 'file:write', { ...stub, text: '等待', ...WHATEVER_IS_THERE });
   rmSync(join(book.folder, stub.path));
   await expectRefusals([
     ['file:write', { ...stub, text: '覆盖' }, 'REVISION_CONFLICT 文件已在托管电脑上被删除或改名'],
     ['file:read', stub, 'FILE_NOT_AVAILABLE 本机没有这个文件，且缺少节点 id'],
   ]);
-  await ask(page, 'file:write', { ...stub, text: '重新等待' });
+  await ask(page, 'file:write', { ...stub, text: '重新等待', ...WHATEVER_IS_THERE });
   expect(bytes(stub.path).toString()).toBe('重新等待');
   rmSync(join(book.folder, '写作任务'), { recursive: true });
 
@@ -190,7 +191,7 @@ test('the service answers for a book that it keeps itself', async () => {
   const nodeId = entry!.id;
   const shown = await ask(page, 'file:read', { ...at('正文/一.md'), nodeId });
   expect(shown).toEqual({ text: '第一稿', lineEnding: 'lf', encoding: 'utf-8', sha256: first.sha256 });
-  await ask(page, 'file:write', { ...at('正文/一.md'), text: '第二稿' });
+  await ask(page, 'file:write', { ...at('正文/一.md'), text: '第二稿', ...WHATEVER_IS_THERE });
 
   await expectRefusals([
     [

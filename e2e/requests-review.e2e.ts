@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Requests } from '../common/channels';
+import { WHATEVER_IS_THERE } from '../common/write-base';
 import { fingerprintOf, generateDeviceKey } from '../core/host/device-keys';
 import { type Book, hostBook, takePhone } from './book';
 import { ask, refusal } from './bridge';
@@ -52,7 +53,7 @@ test('an annotation carries its place with it, and the same request makes it onc
 
   // Its own lines are gone: only the lines around them can tell where it belongs.
   const edited = ['题记', ...LINES, ''].join('\n').replace('来的是一个陌生人。', '故人来了。');
-  await ask(page, 'file:write', { workspaceId: id, path: PATH, text: edited });
+  await ask(page, 'file:write', { workspaceId: id, path: PATH, text: edited, ...WHATEVER_IS_THERE });
   const read = () => ask(page, 'annotation:get', { id: annotation.id });
   await expect.poll(read).toMatchObject({ startLine: 6, anchorStatus: 'shifted' });
 

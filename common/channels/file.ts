@@ -12,6 +12,7 @@ import type {
   WorkspaceSearchPage,
 } from '../records/node';
 import type { Ok, SavedFile, ServiceReply } from '../records/shared';
+import type { WriteBase } from '../write-base';
 import type { ById, InWorkspace } from './table';
 
 type AtPath = InWorkspace & { readonly path: string };
@@ -36,13 +37,7 @@ export interface FileRequests {
     result: FileText;
   };
   'file:write': {
-    arg: AtPath & {
-      readonly text: string;
-      /** Hash of the text that was shown; without it the last one read or written through the core counts. */
-      readonly baseSha?: string;
-      readonly createOnly?: boolean;
-      readonly toUtf8?: boolean;
-    };
+    arg: AtPath & { readonly text: string } & WriteBase;
     result: FileWritten;
   };
   'file:reveal': { arg: AtPath; result: Ok };

@@ -1,6 +1,7 @@
 /** The blueprint in the book's folder: what may stand in it, and how it is read and written. */
 
 import { codeOf } from '../../common/errors';
+import { WHATEVER_IS_THERE } from '../../common/write-base';
 import type { Invoke } from '../state/request';
 import {
   BLUEPRINT_DRAFT_DIR,
@@ -135,7 +136,7 @@ export async function writeBlueprint(
   blueprint: Blueprint,
 ): Promise<void> {
   const file = { workspaceId, path: BLUEPRINT_PATH };
-  await invoke('file:write', { ...file, text: serializeBlueprint(blueprint) });
+  await invoke('file:write', { ...file, text: serializeBlueprint(blueprint), ...WHATEVER_IS_THERE });
 }
 
 /** Whether a blueprint holds work of its author. Of one that cannot be read, nobody knows. */
@@ -157,7 +158,7 @@ export async function replaceBlueprint(
   const last = await readOptional(invoke, workspaceId, BLUEPRINT_PATH);
   if (last !== null && isWorkOfAuthor(last)) {
     const path = `${BLUEPRINT_DRAFT_DIR}/上一份蓝图-${blueprint.updatedAt.replace(/\D/g, '')}.json`;
-    await invoke('file:write', { workspaceId, path, text: last });
+    await invoke('file:write', { workspaceId, path, text: last, ...WHATEVER_IS_THERE });
   }
   await writeBlueprint(invoke, workspaceId, blueprint);
 }

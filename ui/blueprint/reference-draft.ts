@@ -1,5 +1,6 @@
 /** The borrow plan while its author works on it: a file of its own until a blueprint is made of it. */
 
+import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { REF_PLAN_PATH } from '../book/layout';
 import type { Invoke } from '../state/request';
 import { BOOK_CHANNELS, type BookChannel } from './blueprint';
@@ -159,7 +160,7 @@ export async function writeReferenceDraft(
   workspaceId: string,
   draft: ReferenceDraft,
 ): Promise<void> {
-  await invoke('file:write', { workspaceId, path: REF_PLAN_PATH, text: toJson(draft) });
+  await invoke('file:write', { workspaceId, path: REF_PLAN_PATH, text: toJson(draft), ...WHATEVER_IS_THERE });
 }
 
 export const isUsed = ({ use }: ReferenceItem): boolean => use !== 'skip';

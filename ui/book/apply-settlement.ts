@@ -1,5 +1,6 @@
 /** Writes what the author chose of a settlement into the hook ledger, the canon and the chapter's summary. */
 
+import { WHATEVER_IS_THERE } from '../../common/write-base';
 import type { Invoke } from '../state/request';
 import { chapterSummaryPath, head, settlementReviewPath } from './layout';
 import {
@@ -274,7 +275,7 @@ async function saveSummary(
     await readWritingFile(invoke, workspaceId, path);
     const marked = (await readWritingFile(invoke, workspaceId, marker)) !== null;
     const text = renderSummaryFile(context, result, selection);
-    await invoke('file:write', { workspaceId, path, text });
+    await invoke('file:write', { workspaceId, path, text, ...WHATEVER_IS_THERE });
     if (marked) await invoke('node:delete', { workspaceId, path: marker });
     return true;
   } catch {

@@ -2,6 +2,7 @@
 
 import { messageOf } from '../../common/errors';
 import type { HookDraft, HookDto } from '../../common/records/hooks';
+import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { type DueSuggestion, hookFromDto, hookToBody, writablePlan } from './hook-plan';
 import { type PlanDeps, readText } from './hook-plan-materials';
 import {
@@ -19,7 +20,7 @@ import { readWritingFile } from './writing-file';
 export async function writeStub(d: PlanDeps, workspaceId: string, path: string): Promise<void> {
   // An earlier result is replaced on purpose; unread, it would count as somebody else's change.
   await readText(d, workspaceId, path);
-  await d.invoke('file:write', { workspaceId, path, text: PENDING_STUB });
+  await d.invoke('file:write', { workspaceId, path, text: PENDING_STUB, ...WHATEVER_IS_THERE });
 }
 
 /** A result file that stays behind does no harm. */
@@ -224,6 +225,7 @@ async function writeThrills(
     workspaceId,
     path: THRILL_PLAN_PATH,
     text: thrillsToMarkdown(whole, others),
+    ...WHATEVER_IS_THERE,
   });
 }
 

@@ -1,5 +1,5 @@
 import { CodedError, codeOf } from '../../common/errors';
-import type { TreeNode } from '../../common/records/node';
+import type { FileText, TreeNode } from '../../common/records/node';
 import { BACKGROUND, type Invoke, invoke as request } from '../state/request';
 
 const MAX_DEPTH = 10;
@@ -12,25 +12,32 @@ const fetchTree =
   (workspaceId, depth) =>
     invoke('node:tree', { workspaceId, depth }, BACKGROUND);
 
-/** The text of a book's file wherever the book is hosted; null only when there is no such file. */
-export async function readWritingFile(
+/** A file's text with the hash that a change made to it is saved with. */
+export type StoredText = Pick<FileText, 'text' | 'sha256'>;
+
+/** A book's file wherever the book is hosted; null only when there is no such file. */
+export async function readStoredText(
   invoke: Invoke,
   workspaceId: string,
   path: string,
   treeOf?: TreeOf,
-): Promise<string | null> {
+): Promise<StoredText | null> {
   try {
-    return (await invoke('file:read', { workspaceId, path }, BACKGROUND)).text ?? null;
+    return await invoke('file:read', { workspaceId, path }, BACKGROUND);
   } catch (error) {
     const code = codeOf(error);
     if (code === 'NOT_FOUND' || code === 'ENOENT') return null;
     const fallback =
       code === 'FILE_NOT_AVAILABLE' ? readUnhostedFile(invoke, workspaceId, path, treeOf) : null;
-    const text = await fallback?.catch(() => undefined);
-    if (text !== undefined) return text;
+    const file = await fallback?.catch(() => undefined);
+    if (file !== undefined) return file;
     throw new CodedError('READ_FAILED', `读取「${path}」失败，请检查文件或连接后重试`);
   }
 }
+
+/** The text alone, for whoever only reads it. */
+export const readWritingFile = async (...file: Parameters<typeof readStoredText>): Promise<string | null> =>
+  (await readStoredText(...file))?.text ?? null;
 
 /** Reads through the service's catalogue what this computer does not host. */
 async function readUnhostedFile(
@@ -38,7 +45,7 @@ async function readUnhostedFile(
   workspaceId: string,
   path: string,
   treeOf = fetchTree(invoke),
-): Promise<string | null> {
+): Promise<StoredText | null> {
   const place = await invoke('file:abs-path', { workspaceId, path }, BACKGROUND);
   if (place.bound) {
     if (!place.exists) return null;
@@ -47,7 +54,7 @@ async function readUnhostedFile(
   const depth = Math.min(path.split('/').length, MAX_DEPTH);
   const node = fileAt(await treeOf(workspaceId, depth), path);
   if (!node) return null;
-  return (await invoke('file:read', { workspaceId, path, nodeId: node.id }, BACKGROUND)).text ?? null;
+  return invoke('file:read', { workspaceId, path, nodeId: node.id }, BACKGROUND);
 }
 
 /** Reads several files for one piece of work: the catalogue is asked at most once for each book. */

@@ -1,6 +1,7 @@
 /** An audit that was asked for: remembered over restarts, so that its result is found and can be called off. */
 
 import { fieldsOf } from '../../common/values';
+import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { chapterAuditPath } from '../book/layout';
 import type { Invoke } from '../state/request';
 import { isSameFile, readChapterFile } from './chapter-files';
@@ -44,5 +45,5 @@ export async function restoreAuditWait(
   const path = chapterAuditPath(chapter);
   if (!isSameFile(await readChapterFile(invoke, workspaceId, path), baseline)) return;
   if (previous === null) await invoke('node:delete', { workspaceId, path });
-  else await invoke('file:write', { workspaceId, path, text: previous });
+  else await invoke('file:write', { workspaceId, path, text: previous, ...WHATEVER_IS_THERE });
 }

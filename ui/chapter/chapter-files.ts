@@ -1,6 +1,7 @@
 /** The files of one chapter as its screens read and write them. Texts have plain line breaks; the core keeps a file's own. */
 
 import { toLf } from '../../common/text';
+import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { isPending } from '../book/agent-json';
 import {
   assistantDraftPath,
@@ -41,7 +42,7 @@ export async function replaceFile(
   text: string,
 ): Promise<void> {
   if (isSameFile(await readChapterFile(invoke, workspaceId, path), text)) return;
-  await invoke('file:write', { workspaceId, path, text });
+  await invoke('file:write', { workspaceId, path, text, ...WHATEVER_IS_THERE });
 }
 
 export const pendingAudit = (chapter: number): string => JSON.stringify({ chapter, pending: true }, null, 2);
@@ -117,7 +118,7 @@ export async function keepCopy(
     const dated = path.replace(/(\.\w+)$/, `-${stampOf(at)}$1`);
     await invoke('file:write', { workspaceId, path: dated, text: older, createOnly: true });
   }
-  await invoke('file:write', { workspaceId, path, text });
+  await invoke('file:write', { workspaceId, path, text, ...WHATEVER_IS_THERE });
 }
 
 /**

@@ -3,6 +3,7 @@
 import { type ChapterReviewChange, chapterReviewChanges } from '../../common/chapter-review';
 import { codeOf, messageOf } from '../../common/errors';
 import { toLf } from '../../common/text';
+import { madeTo, WHATEVER_IS_THERE } from '../../common/write-base';
 import {
   auditReviewPath,
   chapterAuditPath,
@@ -10,7 +11,7 @@ import {
   settlementReviewPath,
   settlePendingPath,
 } from '../book/layout';
-import { readWritingFile } from '../book/writing-file';
+import { readStoredText } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import { isSameFile, readChapterFile } from './chapter-files';
 import type { DraftBuffer } from './draft-buffer';
@@ -32,18 +33,6 @@ export type DraftSave =
   | { readonly kind: 'failed'; readonly message: string; readonly clean: boolean };
 
 const CONFLICTS = new Set<string | null>(['REVISION_CONFLICT', 'VERSION_CONFLICT', 'FILE_EXISTS']);
-
-/** A file's text with the hash of what was read: the core itself only remembers who read last. */
-async function readVersion(invoke: Invoke, workspaceId: string, path: string) {
-  let baseSha: string | undefined;
-  const listening = (async (...call: Parameters<Invoke>) => {
-    const answer: unknown = await invoke(...call);
-    if (call[0] === 'file:read') baseSha = (answer as { sha256?: string }).sha256;
-    return answer;
-  }) as Invoke;
-  const text = await readWritingFile(listening, workspaceId, path);
-  return { latest: text && toLf(text), baseSha };
-}
 
 async function reviewFiles(invoke: Invoke, workspaceId: string, chapter: number) {
   const paths = [
@@ -69,7 +58,7 @@ async function unmark(
     try {
       if (!isSameFile(await readChapterFile(invoke, workspaceId, path), marked)) continue;
       if (previous === null) await invoke('node:delete', { workspaceId, path });
-      else await invoke('file:write', { workspaceId, path, text: previous });
+      else await invoke('file:write', { workspaceId, path, text: previous, ...WHATEVER_IS_THERE });
     } catch {
       isClean = false;
     }
@@ -85,17 +74,22 @@ export async function saveDraft(
 ): Promise<DraftSave> {
   const written: ChapterReviewChange[] = [];
   try {
-    const { latest, baseSha } = await readVersion(invoke, workspaceId, path);
+    const stored = await readStoredText(invoke, workspaceId, path);
+    const latest = stored && toLf(stored.text);
     const isSaved = isSameFile(latest, text);
     if (!isSaved && !isSameFile(latest, base)) return { kind: 'conflict', latest, clean: true };
     const files = await reviewFiles(invoke, workspaceId, chapter);
     for (const change of chapterReviewChanges(chapter, files)) {
-      await invoke('file:write', { workspaceId, path: change.path, text: change.marked });
+      await invoke('file:write', {
+        workspaceId,
+        path: change.path,
+        text: change.marked,
+        ...WHATEVER_IS_THERE,
+      });
       written.push(change);
     }
     if (!isSaved) {
-      const version = base === null ? { createOnly: true } : { baseSha };
-      await invoke('file:write', { workspaceId, path, text, ...version });
+      await invoke('file:write', { workspaceId, path, text, ...madeTo(stored?.sha256 ?? null) });
     }
     const marked = written.length > 0;
     return {

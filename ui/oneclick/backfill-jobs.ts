@@ -1,5 +1,6 @@
 /** The jobs that take in a book whose manuscript exists: its anchor card and the growth of its latest chapters. */
 
+import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { parseAnchorCard } from '../book/anchor-card';
 import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, parseGrowthLadder } from '../book/growth-ladder';
@@ -151,6 +152,7 @@ export async function runGrowthApply(
         workspaceId,
         path,
         text: upsertSummarySection(text, '成长', section),
+        ...WHATEVER_IS_THERE,
       });
       return true;
     } catch {

@@ -1,6 +1,7 @@
 /** The jobs that plan a new book: the author's synopsis, the anchor card and the steps of the plan record. */
 
 import { messageOf } from '../../common/errors';
+import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { parseAnchorCard } from '../book/anchor-card';
 import { invalidateBookStats } from '../book/book-stats';
 import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from '../book/layout';
@@ -65,7 +66,7 @@ export async function runSynopsis(
     if (before && !isSameFile(before, text)) {
       await keepCopy(deps.invoke, workspaceId, previousSynopsisPath, before, new Date(now()));
     }
-    await deps.invoke('file:write', { workspaceId, path, text });
+    await deps.invoke('file:write', { workspaceId, path, text, ...WHATEVER_IS_THERE });
   } catch (error) {
     pauseWith(workspaceId, 'error', `没能把你的简介记到 ${path}：${messageOf(error)}`);
     return 'stop';

@@ -1,5 +1,6 @@
 /** The job that revises a chapter by what its audit and the checks on this computer have found. */
 
+import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { chapterAuditPath, previousDraftPath } from '../book/layout';
 import { auditIn, backUpDraft, isSameFile, stampOf } from '../chapter/chapter-files';
 import { chapterRevisePrompt, revisePicks } from '../chapter/stage-inputs';
@@ -31,13 +32,13 @@ async function textToRevise(
   const copy = await read(workspaceId, copyPath);
   // Only the copy that this job has made: an older one belongs to another text.
   if (!copy?.trim() || hashText(copy) !== backupHash || isSameFile(copy, current)) return { text: current };
-  const write = (to: string, text: string, createOnly: boolean) =>
-    deps.invoke('file:write', { workspaceId, path: to, text, ...(createOnly ? { createOnly } : {}) });
   const kept = current?.trim()
     ? copyPath.replace(/\.md$/, `-修订中断-${stampOf(new Date(now()))}.md`)
     : undefined;
-  if (kept && current) await write(kept, current, true);
-  await write(path, copy, false);
+  if (kept && current) {
+    await deps.invoke('file:write', { workspaceId, path: kept, text: current, createOnly: true });
+  }
+  await deps.invoke('file:write', { workspaceId, path, text: copy, ...WHATEVER_IS_THERE });
   return { text: copy, kept };
 }
 

@@ -1,6 +1,7 @@
 /** The author looks through a generated plan on the phone, and takes what is wanted into the book. */
 
 import { messageOf } from '../../common/errors';
+import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { invalidateBookStats } from '../book/book-stats';
 import { mergeGenerated, normalizeDueSuggestions, titleKey } from '../book/hook-plan';
 import {
@@ -163,7 +164,7 @@ async function addThrills(
     const whole = thrillsToMarkdown(added);
     const lines = whole.split('\n').slice(THRILL_HEADER.length).join('\n');
     const text = thrillText === null ? whole : `${thrillText.trimEnd()}\n${lines}`;
-    await invoke('file:write', { workspaceId, path: THRILL_PLAN_PATH, text });
+    await invoke('file:write', { workspaceId, path: THRILL_PLAN_PATH, text, ...WHATEVER_IS_THERE });
   }
   return handled;
 }

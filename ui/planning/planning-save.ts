@@ -1,6 +1,7 @@
 /** Brings a changed planning text into all the places in which it stands. */
 
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
+import { madeTo } from '../../common/write-base';
 import { LADDER_KB_TITLE, LADDER_PATH, ladderKbSummary, parseGrowthLadder } from '../book/growth';
 import { planBackupPath } from '../book/layout';
 import type { Invoke } from '../state/request';
@@ -51,8 +52,7 @@ export async function savePlanningText(save: PlanningSave): Promise<PlanningSave
     await invoke('file:write', { workspaceId, path: backup, text: backupText(sources), createOnly: true });
     save.onBackup(backup);
   }
-  const base = baseSha === null ? { createOnly: true } : { baseSha };
-  const { sha256 } = await invoke('file:write', { workspaceId, path, text, ...base });
+  const { sha256 } = await invoke('file:write', { workspaceId, path, text, ...madeTo(baseSha) });
   save.onWritten(sha256);
   if (plan && step) return advance(invoke, plan, step, text, backup);
   const file = [{ label: IN_FILE, text }] as const;

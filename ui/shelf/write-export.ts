@@ -1,3 +1,4 @@
+import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { isSameFile, keepCopy, readChapterFile } from '../chapter/chapter-files';
 import { invoke as request } from '../state/request';
 
@@ -14,5 +15,5 @@ export async function writeExport(
   const earlier = await readChapterFile(invoke, workspaceId, path);
   if (isSameFile(earlier, text)) return;
   if (earlier) await keepCopy(invoke, workspaceId, previousOf(path), earlier, at);
-  await invoke('file:write', { workspaceId, path, text });
+  await invoke('file:write', { workspaceId, path, text, ...WHATEVER_IS_THERE });
 }

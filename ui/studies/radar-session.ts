@@ -5,6 +5,7 @@ import { messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { RadarAutoInput } from '../../common/records/library';
 import { fieldsOf } from '../../common/values';
+import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { extractAgentJson, isPending } from '../book/agent-json';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
@@ -140,7 +141,7 @@ export function createRadarSession(deps: RadarDeps) {
       }
       const scan = newScan(false);
       try {
-        await invoke('file:write', { workspaceId, path: scan.path, text: STUB });
+        await invoke('file:write', { workspaceId, path: scan.path, text: STUB, ...WHATEVER_IS_THERE });
       } catch (error) {
         showToast('err', `没能在工作区里准备结果文件：${messageOf(error)}`);
         return;
@@ -173,7 +174,7 @@ export function createRadarSession(deps: RadarDeps) {
     if (savePath) {
       try {
         const document = JSON.stringify(answer, null, 2);
-        await invoke('file:write', { workspaceId, path: savePath, text: document });
+        await invoke('file:write', { workspaceId, path: savePath, text: document, ...WHATEVER_IS_THERE });
       } catch (error) {
         return `结果未保存：${messageOf(error)}。请检查文件后重试`;
       }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { reasonOf } from '../../common/errors';
+import { madeTo } from '../../common/write-base';
 import { AUTHOR_SYNOPSIS_PATH } from '../book/layout';
 import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../book/text-draft';
 import { authorSynopsisFile } from '../library/synopsis-prompts';
@@ -64,8 +65,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
         workspaceId,
         path: AUTHOR_SYNOPSIS_PATH,
         text: authorSynopsisFile({ title, today: localDay(), synopsis: text }),
-        ...(read.sha256 ? { baseSha: read.sha256 } : {}),
-        createOnly: !read.exists,
+        ...madeTo(read.sha256),
       });
       forgetTextDraft(draft);
       toast('ok', `已保存《${title}》的简介`);
