@@ -2,7 +2,7 @@ import { readFile, rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { CodedError } from '../../common/errors';
 import { atomicWrite } from '../disk/atomic-write';
-import { isThere } from '../sync/presence';
+import { isThere } from '../disk/presence';
 import type { AppContext } from './context';
 
 type Core = Pick<AppContext, 'settings' | 'saveSettings' | 'userDataDir'>;

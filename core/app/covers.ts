@@ -10,10 +10,10 @@ import {
 import { CodedError } from '../../common/errors';
 import type { NodeEntry } from '../../common/records/node';
 import { atomicWrite } from '../disk/atomic-write';
+import { isThere } from '../disk/presence';
 import type { HostedWorkspace } from '../host/host-service';
 import { isHiddenBy } from '../sync/exclude';
 import { reportOrQueue } from '../sync/local-ops';
-import { isThere } from '../sync/presence';
 import { readExisting } from '../sync/save-text';
 import type { AppContext } from './context';
 import { hostedHere } from './hosted-files';

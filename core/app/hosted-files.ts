@@ -2,11 +2,11 @@ import { readFile } from 'node:fs/promises';
 import { CodedError } from '../../common/errors';
 import type { RevisionSnippet } from '../../common/records/annotation';
 import { linesOf } from '../../common/text';
+import { isThere, requireRoot } from '../disk/presence';
 import { decodeText } from '../disk/text-file';
 import type { HostedWorkspace } from '../host/host-service';
 import { snippetFor } from '../host/text-page';
 import type { LocalIndexRow } from '../store/local-store';
-import { isThere, requireRoot } from '../sync/presence';
 import type { AppContext } from './context';
 
 type Core = Pick<AppContext, 'hostedWorkspace' | 'host' | 'store' | 'api'>;

@@ -8,8 +8,8 @@ import type {
   KnowledgeImported,
   KnowledgeImportItem,
 } from '../../common/records/knowledge';
+import { isThere } from '../disk/presence';
 import { decodeText } from '../disk/text-file';
-import { isThere } from '../sync/presence';
 
 /** Of one entry, as UTF-8. */
 export const ENTRY_MAX_BYTES = 512 * 1024;

@@ -11,10 +11,10 @@ import type {
 } from '../../common/records/node';
 import { extOfPath } from '../../common/text';
 import { sha256Of } from '../disk/digest';
+import { isThere, requireRoot } from '../disk/presence';
 import { decodeText } from '../disk/text-file';
 import type { SearchHit } from '../host/search-local';
 import type { LocalIndexRow } from '../store/local-store';
-import { isThere, requireRoot } from '../sync/presence';
 import { readExisting } from '../sync/save-text';
 
 /** Largest file that an editor loads whole. */

@@ -1,5 +1,17 @@
 import { createHash } from 'node:crypto';
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import {
+  chmod,
+  lstat,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -41,6 +53,31 @@ it('writes into the root of a drive, which Windows refuses to make', async () =>
   expect(await readFile(join(dir, 'a.md'))).toEqual(text);
 });
 
+it('takes the longest names that a disk takes', async () => {
+  const name = `${'长'.repeat(84)}.md`;
+  const { tmpName } = await atomicWrite(join(dir, name), text);
+  expect(Buffer.byteLength(tmpName)).toBeLessThanOrEqual(255);
+  expect(tmpName).toMatch(/^\.长+\.nimbra-[0-9a-f]{8}\.tmp$/);
+  expect(await readdir(dir)).toEqual([name]);
+});
+
+it.runIf(process.platform !== 'win32')(
+  'keeps a link of the bound folder, and who may read the file',
+  async () => {
+    const root = join(dir, 'book');
+    await mkdir(root);
+    for (const place of [root, dir]) await writeFile(join(place, '正文.md'), '旧', { mode: 0o600 });
+    await chmod(join(root, '正文.md'), 0o660);
+    await symlink('正文.md', join(root, '第1章.md'));
+    await symlink('../正文.md', join(root, '外.md'));
+    for (const name of ['第1章.md', '外.md']) await atomicWrite(join(root, name), text, { root });
+    expect((await lstat(join(root, '第1章.md'))).isSymbolicLink()).toBe(true);
+    expect(await readFile(join(root, '正文.md'))).toEqual(text);
+    expect((await stat(join(root, '正文.md'))).mode & 0o777).toBe(0o660);
+    expect(await readFile(join(dir, '正文.md'), 'utf8')).toBe('旧');
+  },
+);
+
 it('creates no file over another', async () => {
   await writeFile(join(dir, 'a.md'), 'old');
   await expect(atomicWrite(join(dir, 'a.md'), text, { createOnly: true })).rejects.toMatchObject({
@@ -75,7 +112,7 @@ it('says why the temporary file could not be written', async () => {
   await writeFile(join(dir, 'a.md'), 'a file, no folder');
   const failure = { code: 'IO_ERROR', message: expect.stringMatching(/^写临时文件失败：E/) };
   await expect(atomicWrite(join(dir, 'a.md', 'b.md'), text)).rejects.toMatchObject(failure);
-  await expect(atomicWrite(join(dir, 'n'.repeat(250)), text)).rejects.toMatchObject(failure);
+  await expect(atomicWrite(join(dir, 'n'.repeat(256), 'a.md'), text)).rejects.toMatchObject(failure);
 });
 
 it('renames where only the case changes, also when the old spelling sticks', async () => {

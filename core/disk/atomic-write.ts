@@ -1,9 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import { type FileHandle, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { type FileHandle, lstat, mkdir, open, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, HostError, messageOf } from '../../common/errors';
+import { isInsideFolder } from '../../common/paths';
 import { sha256Of } from './digest';
+import { requireRoot } from './presence';
 import { Turns } from './turns';
 
 /** Virus scanners and indexers hold a file for a moment after it changed. */
@@ -31,9 +33,15 @@ const replacements = new Turns();
 
 const randomHex = () => randomBytes(4).toString('hex');
 
+/** What a temporary name adds must not make it longer than the longest name that a disk takes. */
+const TEMP_NAME_ROOM = 255 - Buffer.byteLength('..nimbra-00000000.tmp');
+
 /** The absolute path of a fresh temporary file beside a target. */
-export const tempNameFor = (target: string): string =>
-  join(dirname(target), `.${basename(target)}.nimbra-${randomHex()}.tmp`);
+export function tempNameFor(target: string): string {
+  let name = basename(target);
+  while (Buffer.byteLength(name) > TEMP_NAME_ROOM) name = [...name].slice(0, -1).join('');
+  return join(dirname(target), `.${name}.nimbra-${randomHex()}.tmp`);
+}
 
 /** How long to wait before the next try at a file that another program holds; undefined when there is no use in one. */
 const pauseAfter = (error: unknown, attempt: number): number | undefined =>
@@ -77,20 +85,22 @@ export async function sameFile(a: string, b: string): Promise<boolean> {
  * program that holds the file leaves the old text untouched.
  */
 export async function atomicWrite(
-  target: string,
+  path: string,
   bytes: Uint8Array,
-  options: WriteOptions = {},
+  { root, createOnly = false, beforeReplace }: WriteOptions = {},
 ): Promise<AtomicWriteResult> {
-  const folder = dirname(target);
-  await makeFolder(folder, options.root).catch(failWith('写临时文件失败：'));
-  if (options.createOnly && (await exists(target))) {
-    throw new HostError('FILE_EXISTS', `已存在同名文件：${basename(target)}`);
+  if (root !== undefined) await requireRoot(root);
+  await makeFolders(dirname(path), root).catch(failWith('写临时文件失败：'));
+  if (createOnly && (await exists(path))) {
+    throw new HostError('FILE_EXISTS', `已存在同名文件：${basename(path)}`);
   }
+  const target = root === undefined ? path : await behindLink(path, root);
+  const folder = dirname(target);
   const sha256 = sha256Of(bytes);
   const tmp = tempNameFor(target);
-  await writeNew(tmp, bytes);
+  await writeNew(tmp, bytes, await modeOf(target));
   try {
-    await replacements.take(target, () => replace(tmp, target, options.beforeReplace));
+    await replacements.take(target, () => replace(tmp, target, beforeReplace));
   } catch (error) {
     await remove(tmp);
     throw error;
@@ -99,18 +109,12 @@ export async function atomicWrite(
   return { sha256, size: bytes.byteLength, tmpName: basename(tmp) };
 }
 
-/** Makes a folder and those above it. Windows refuses to make the root of a drive, though it is there. */
-export async function makeFolders(folder: string): Promise<void> {
-  try {
-    await mkdir(folder, { recursive: true });
-  } catch (error) {
-    if (codeOf(error) !== 'EPERM' || !(await exists(folder))) throw error;
-  }
-}
-
-/** A bound folder that is gone was on a disk that is unplugged: an empty one in its place would hide the files. */
-async function makeFolder(folder: string, root?: string): Promise<void> {
-  if (root === undefined) return makeFolders(folder);
+/**
+ * Makes a folder and those above it up to the bound folder that it lies in. One that is gone was renamed, or is on a
+ * disk that is unplugged: an empty one in its place would hide the files.
+ */
+export async function makeFolders(folder: string, root?: string): Promise<void> {
+  if (root === undefined || !isInsideFolder(root, folder, sep)) return makeAllFolders(folder);
   let at = root;
   for (const name of relative(root, folder).split(sep).filter(Boolean)) {
     at = join(at, name);
@@ -120,16 +124,44 @@ async function makeFolder(folder: string, root?: string): Promise<void> {
   }
 }
 
+/** Windows refuses to make the root of a drive, though it is there. */
+async function makeAllFolders(folder: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true });
+  } catch (error) {
+    if (codeOf(error) !== 'EPERM' || !(await exists(folder))) throw error;
+  }
+}
+
+/** The file that a link of the bound folder leads to, as long as it lies in that folder as well. */
+async function behindLink(path: string, root: string): Promise<string> {
+  const found = await lstat(path).catch(() => null);
+  if (!found?.isSymbolicLink()) return path;
+  const [real, realRoot] = await Promise.all([path, root].map((one) => realpath(one).catch(() => null)));
+  return real && realRoot && isInsideFolder(realRoot, real, sep) ? real : path;
+}
+
+/** Who may read and change the old file; Windows keeps that elsewhere. */
+async function modeOf(path: string): Promise<number | null> {
+  if (process.platform === 'win32') return null;
+  const found = await stat(path).catch(() => null);
+  return found && found.mode & 0o777;
+}
+
 const remove = (path: string) => rm(path, { force: true }).catch(() => {});
 
 const failWith = (what: string) => (error: unknown) => {
   throw new HostError('IO_ERROR', what + messageOf(error));
 };
 
-async function writeNew(path: string, bytes: Uint8Array): Promise<void> {
+async function writeNew(path: string, bytes: Uint8Array, mode: number | null): Promise<void> {
   // Exclusive: a file of that name would be another writer's, and not ours to delete.
-  const file = await open(path, 'wx', 0o644).catch(failWith('写临时文件失败：'));
+  const file = await open(path, 'wx', mode === null ? 0o644 : mode | 0o600).catch(
+    failWith('写临时文件失败：'),
+  );
   try {
+    // The system takes from the mode of a new file what its user's settings forbid. Some disks know no modes.
+    if (mode !== null) await file.chmod(mode).catch(() => {});
     await writeAndClose(file, bytes);
     const size = await stat(path).then((found) => found.size);
     if (size !== bytes.byteLength) throw new HostError('IO_ERROR', '临时文件长度校验失败');

@@ -201,14 +201,15 @@ export function encodeText(text: string, encoding: TextEncoding, hasBom: boolean
 
 /**
  * The text to write when an editor or another device sends the whole new text with LF breaks: every line that was
- * not changed keeps its own line break, new ones take `lineEnding`.
+ * not changed, or that stands in the place of one old line, keeps its line break; new ones take `lineEnding`.
  */
 export function mergeIntoOriginal(currentText: string, newText: string, lineEnding: LineEnding): string {
   const old = splitKeepEol(currentText);
   let text = toLf(newText);
   // Editors drop the final line break; the file must not lose it.
-  if (text !== '' && !text.endsWith('\n') && currentText.endsWith('\n')) text += '\n';
-  const end = terminatorOf(lineEnding);
+  if (text !== '' && !text.endsWith('\n') && /[\r\n]$/.test(currentText)) text += '\n';
+  const isCrOnly = currentText.includes('\r') && !currentText.includes('\n');
+  const end = isCrOnly ? '\r' : terminatorOf(lineEnding);
   const texts = text.split('\n');
   const merged = texts.map((line, at): Line => ({ text: line, end: at < texts.length - 1 ? end : '' }));
   const same = (a: Line, b: Line) => a.text === b.text && (a.end === '') === (b.end === '');
@@ -224,12 +225,36 @@ export function mergeIntoOriginal(currentText: string, newText: string, lineEndi
   if (oldMiddle.some((line) => line.end !== '' && line.end !== end)) {
     const textOf = (line: Line) => line.text;
     const newMiddle = merged.slice(head, merged.length - tail);
-    for (const [from, to] of commonLines(oldMiddle.map(textOf), newMiddle.map(textOf))) {
-      const bothEnd = oldMiddle[from]!.end !== '' && newMiddle[to]!.end !== '';
-      if (bothEnd) merged[head + to] = oldMiddle[from]!;
+    for (const [from, to] of successors(oldMiddle.map(textOf), newMiddle.map(textOf))) {
+      const line = newMiddle[to]!;
+      const oldEnd = oldMiddle[from]!.end;
+      if (oldEnd !== '' && line.end !== '') merged[head + to] = { text: line.text, end: oldEnd };
     }
   }
-  return joinLines(merged);
+  return joinLines(apart(merged));
+}
+
+/** Pairs of positions: lines that stayed, and between them as many new lines as there were old ones. */
+function successors(before: readonly string[], after: readonly string[]): [number, number][] {
+  const pairs: [number, number][] = [];
+  let [from, to] = [0, 0];
+  for (const [nextFrom, nextTo] of [...commonLines(before, after), [before.length, after.length] as const]) {
+    const isReplaced = nextFrom - from === nextTo - to;
+    for (let at = 0; isReplaced && from + at < nextFrom; at++) pairs.push([from + at, to + at]);
+    if (nextFrom < before.length) pairs.push([nextFrom, nextTo]);
+    [from, to] = [nextFrom + 1, nextTo + 1];
+  }
+  return pairs;
+}
+
+/** A lone CR and the LF of an empty line after it would read as one line break. */
+function apart(lines: readonly Line[]): Line[] {
+  const kept: Line[] = [];
+  for (const line of lines) {
+    const wouldJoin = kept.at(-1)?.end === '\r' && line.text === '' && line.end === '\n';
+    kept.push(wouldJoin ? { text: '', end: '\r' } : line);
+  }
+  return kept;
 }
 
 export interface NewContent {

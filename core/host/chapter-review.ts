@@ -36,6 +36,8 @@ export interface ReviewDeps {
 
 /** A mark that was written into a side file. */
 export interface ChapterReviewWrite {
+  /** The bound folder. */
+  readonly root: string;
   readonly path: string;
   readonly abs: string;
   /** Null when the mark created the file. */
@@ -97,8 +99,8 @@ export async function prepareChapterReview(
             decoded.hasBom,
           )
         : Buffer.from(change.marked, 'utf8');
-      await replaceSideFile(abs, bytes, marked);
-      changed.push({ path: change.path, abs, previous: bytes, marked });
+      await replaceSideFile(ws.root, abs, bytes, marked);
+      changed.push({ root: ws.root, path: change.path, abs, previous: bytes, marked });
     }
   } catch (error) {
     await restoreChapterReview(changed);
@@ -108,21 +110,21 @@ export async function prepareChapterReview(
 }
 
 /** A settlement may be saved while the marks are written: an old text must not take its place. */
-async function replaceSideFile(abs: string, old: Buffer | null, bytes: Buffer): Promise<void> {
+async function replaceSideFile(root: string, abs: string, old: Buffer | null, bytes: Buffer): Promise<void> {
   const beforeReplace = async () => {
     if (isSameContent(await readExisting(abs), old)) return;
     throw new HostError('IO_ERROR', `「${basename(abs)}」刚被修改，请重试`);
   };
-  await atomicWrite(abs, bytes, { beforeReplace });
+  await atomicWrite(abs, bytes, { root, beforeReplace });
 }
 
 /** Takes marks back whose chapter was not replaced after all; a file that somebody changed since stays. */
 export async function restoreChapterReview(changes: readonly ChapterReviewWrite[]): Promise<void> {
-  for (const { abs, previous, marked } of changes.toReversed()) {
+  for (const { root, abs, previous, marked } of changes.toReversed()) {
     try {
       const current = await readExisting(abs);
       if (!current?.equals(marked)) continue;
-      if (previous) await replaceSideFile(abs, current, previous);
+      if (previous) await replaceSideFile(root, abs, current, previous);
       else await rm(abs, { force: true });
     } catch {
       // A mark too many asks for one more look at the chapter; the failure that led here says what went wrong.

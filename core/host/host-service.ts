@@ -1,10 +1,10 @@
 import { HostError, messageOf } from '../../common/errors';
 import type { HostActivity, TrustRequest } from '../../common/records/host';
 import type { ProposalDiff } from '../../common/records/proposal';
+import { requireRoot } from '../disk/presence';
 import { Turns } from '../disk/turns';
 import type { LocalStore } from '../store/local-store';
 import type { LocalOpsTarget } from '../sync/local-ops';
-import { requireRoot } from '../sync/presence';
 import type { IndexReporter } from '../sync/reporter';
 import { applyOnce } from './apply-once';
 import { type ChapterReviewWrite, markChangedChapters, type ReviewDeps } from './chapter-review';

@@ -2,8 +2,8 @@ import { lstat, readdir, realpath } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { HostError } from '../../common/errors';
 import { isInsideFolder, normalizePath, toNfc } from '../../common/paths';
+import { isMissing } from '../disk/presence';
 import { isHiddenBy } from '../sync/exclude';
-import { isMissing } from '../sync/presence';
 import type { HostedWorkspace } from './host-service';
 
 /** Keys and scheduled scripts of this computer lie there; a book has no business in it. */

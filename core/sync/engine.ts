@@ -13,6 +13,7 @@ import {
   type SyncStatusSnapshot,
 } from '../../common/records/sync';
 import type { PrescanResult } from '../../common/records/workspace';
+import { holdsPath, isThere, missingRoot, requireRoot } from '../disk/presence';
 import { Turns } from '../disk/turns';
 import { ApiError } from '../net/api-client';
 import type { LocalIndexRow, LocalStore, PendingOp, PendingOpKind, SkippedFile } from '../store/local-store';
@@ -21,7 +22,6 @@ import { detectCaseConflicts, ExcludeMatcher, evaluateGates, type GateResult, is
 import { compareManifest, type ManifestApi } from './manifest';
 import { mustFollow } from './op-order';
 import { pacer } from './pace';
-import { holdsPath, isThere, missingRoot, requireRoot } from './presence';
 import { type CatalogueApi, IndexReporter } from './reporter';
 import { saveText, type WriteOptions } from './save-text';
 import { type ScanEntry, walkFolder } from './walk';

@@ -2,9 +2,9 @@ import { mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { HostError } from '../../common/errors';
 import { caseOnlyRename, exists, isHeld, makeFolders, sameFile, whenFree } from '../disk/atomic-write';
+import { isThere } from '../disk/presence';
 import type { LocalStore, NewPendingOp } from '../store/local-store';
 import { mustFollow } from './op-order';
-import { isThere } from './presence';
 import type { IndexReporter } from './reporter';
 
 /** One hosted workspace, as its own windows and other devices change it. */

@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { codeOf } from '../../common/errors';
 import type { IndexItem, IndexResult, RelocateRequest, RelocationResult } from '../../common/records/sync';
 import { countLines, extOfPath, isTextExt, linesOf } from '../../common/text';
+import { isThere } from '../disk/presence';
 import { decodeText } from '../disk/text-file';
 import { type ApiClient, ApiError } from '../net/api-client';
 import type { LocalStore } from '../store/local-store';
 import { sha256File } from './disk-reader';
-import { isThere } from './presence';
 import { relocate } from './reanchor';
 
 /** Items of one report call. */

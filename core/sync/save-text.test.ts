@@ -30,7 +30,7 @@ const OLD = Buffer.from('b5dad2bbd5c20d0ab7e7c6f00d0a', 'hex');
 test('a bound folder that is gone is not made anew', async () => {
   const root = join(dir, 'unplugged');
   const file = join(root, '卷一', 'a.md');
-  await expect(saveText(file, '卷一/a.md', '新', { root })).rejects.toMatchObject({ code: 'IO_ERROR' });
+  await expect(saveText(file, '卷一/a.md', '新', { root })).rejects.toMatchObject({ code: 'FOLDER_MISSING' });
   expect(existsSync(root)).toBe(false);
   mkdirSync(root);
   await saveText(file, '卷一/a.md', '新', { root });

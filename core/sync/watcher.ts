@@ -4,8 +4,8 @@ import { join, relative, sep } from 'node:path';
 import { type FSWatcher, watch } from 'chokidar';
 import { messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
+import { isMissing } from '../disk/presence';
 import { isHiddenBy } from './exclude';
-import { isMissing } from './presence';
 
 type WatchEventKind = 'add' | 'change' | 'unlink' | 'addDir' | 'unlinkDir';
 

@@ -5,6 +5,7 @@ import { codeOf } from '../../common/errors';
 import { atomicWrite, caseOnlyRename, makeFolders, sameFile } from '../../core/disk/atomic-write';
 import {
   displayOf,
+  forget,
   isStale,
   openExisting,
   openText,
@@ -13,7 +14,7 @@ import {
   resultOf,
   saveText,
 } from './text-files';
-import { inFolder, tool } from './tool';
+import { inFolder, type ToolContext, tool } from './tool';
 
 const READ_LINES = 2000;
 const READ_CHARS = 40_000;
@@ -83,6 +84,7 @@ export const Delete = tool({
     await requireFile(path);
     const text = await textOf(path);
     await rm(path);
+    forget(context, path);
     return { content: '已删除', display: displayOf(text, null) };
   },
 });
@@ -95,7 +97,7 @@ export const Move = tool({
     const [from, to] = [inFolder(context, old_path), inFolder(context, new_path)];
     await requireFile(from);
     const text = await textOf(from);
-    await moveFile(from, to);
+    await moveFile(context, from, to);
     const files = [
       { path: old_path, result: '已移走', ...displayOf(text, null) },
       { path: new_path, result: '已创建', ...displayOf(null, text) },
@@ -111,21 +113,23 @@ const textOf = (path: string) =>
     () => '',
   );
 
-export async function moveFile(from: string, to: string): Promise<void> {
+export async function moveFile(context: ToolContext, from: string, to: string): Promise<void> {
+  const { cwd: root } = context;
   if (await sameFile(from, to)) return caseOnlyRename(from, to);
   const taken = await lstat(to).catch((error) => {
     if (codeOf(error) === 'ENOENT') return null;
     throw error;
   });
   if (taken) throw new Error('目标已经存在，没有移动');
-  await makeFolders(dirname(to));
+  await makeFolders(dirname(to), root);
   try {
     await rename(from, to);
   } catch (error) {
     if (codeOf(error) !== 'EXDEV') throw error;
-    await atomicWrite(to, await readFile(from), { createOnly: true });
+    await atomicWrite(to, await readFile(from), { createOnly: true, root });
     await rm(from);
   }
+  forget(context, from);
 }
 
 export const LS = tool({

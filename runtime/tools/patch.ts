@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { toLf } from '../../common/text';
 import { atomicWrite } from '../../core/disk/atomic-write';
 import { moveFile } from './files';
-import { displayOf, openExisting, openText, requireFile, resultOf, saveText } from './text-files';
+import { displayOf, forget, openExisting, openText, requireFile, resultOf, saveText } from './text-files';
 import { type FileDisplay, inFolder, type ToolContext, tool } from './tool';
 
 interface Hunk {
@@ -115,13 +115,14 @@ async function prepare(change: FileChange, context: ToolContext): Promise<Step> 
   }
   await requireFile(path);
   const bytes = await readFile(path);
-  const restore = async () => void (await atomicWrite(path, bytes));
+  const restore = async () => void (await atomicWrite(path, bytes, { root: context.cwd }));
   const file = await openExisting(path);
   if (change.kind === 'delete') {
     return {
       display: [fileDisplay(change.path, file.text, null)],
       apply: async () => {
         await rm(path);
+        forget(context, path);
         return restore;
       },
     };
@@ -141,7 +142,7 @@ async function prepare(change: FileChange, context: ToolContext): Promise<Step> 
   return {
     display: [fileDisplay(change.path, file.text, null), fileDisplay(moveTo, null, text)],
     apply: async () => {
-      await moveFile(path, target);
+      await moveFile(context, path, target);
       const back = async () => {
         await rm(target, { force: true });
         await restore();

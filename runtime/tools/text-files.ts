@@ -49,6 +49,21 @@ export function isStale({ known }: ToolContext, path: string, { text }: OpenText
   return last !== undefined && last !== digestOf(text);
 }
 
+/** Notes that the model itself has taken a file away. */
+export const forget = ({ known }: ToolContext, path: string) => known.set(path, '');
+
+/**
+ * A file that the model has read and that is gone was renamed, moved or deleted by somebody else: its text must not come
+ * back under the old name. The model hears of it once; after that it knows what it does.
+ */
+function requireNew(context: ToolContext, path: string): void {
+  if (!context.known.get(path)) return;
+  forget(context, path);
+  throw new Error(
+    '你上次看过之后，这个文件被改名、移走或删除了，没有写入。请先用 LS 或 Grep 找到它现在的位置再改；确实要在这里新建，就再写一次。',
+  );
+}
+
 /** The author may save in the moment in which a tool works on the same file. */
 async function requireUnchanged(path: string, before: OpenText | null): Promise<void> {
   const now = await readFile(before?.path ?? path).catch((error) => {
@@ -67,8 +82,9 @@ export async function saveText(
   before: OpenText | null,
   text: string,
 ): Promise<void> {
-  const options = { beforeReplace: () => requireUnchanged(path, before) };
+  const options = { root: context.cwd, beforeReplace: () => requireUnchanged(path, before) };
   if (!before) {
+    requireNew(context, path);
     await atomicWrite(path, Buffer.from(text, 'utf8'), options);
     remember(context, path, toLf(text));
     return;

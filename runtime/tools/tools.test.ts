@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -69,6 +70,34 @@ test('what the author changed meanwhile is not written over unseen', async () =>
   await run('Read', { file_path: 'a.md' });
   await write('壹\n作者加的\n');
   expect(text('a.md')).toBe('壹\r\n作者加的\r\n');
+});
+
+test('a chapter that its author renamed does not come back under its old name', async () => {
+  file('a.md', '一\n');
+  await run('Read', { file_path: 'a.md' });
+  renameSync(join(book, 'a.md'), join(book, 'b.md'));
+  const write = () => run('Write', { file_path: 'a.md', content: '二\n' });
+  await expect(write()).rejects.toThrow('改名、移走或删除');
+  expect(readdirSync(book)).toEqual(['b.md']);
+  await write();
+
+  await run('Move', { old_path: 'a.md', new_path: 'c.md' });
+  await write();
+  await run('Delete', { file_path: 'a.md' });
+  await write();
+  expect(readdirSync(book)).toEqual(['a.md', 'b.md', 'c.md']);
+});
+
+test('a book folder that is gone is not made anew', async () => {
+  file('正文/a.md', '一\n');
+  await run('Read', { file_path: '正文/a.md' });
+  const away = `${book}-away`;
+  renameSync(book, away);
+  for (const name of ['正文/a.md', '正文/b.md']) {
+    await expect(run('Write', { file_path: name, content: '二' })).rejects.toThrow();
+  }
+  expect(existsSync(book)).toBe(false);
+  renameSync(away, book);
 });
 
 test('of writes to one file at one moment, none is lost that was called done', async () => {

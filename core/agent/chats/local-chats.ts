@@ -248,7 +248,8 @@ export class LocalChats {
   // ── undo and redo of a turn's file changes ────────────────────────────────────────────────────
 
   async rewindPreview(chatId: string, rewindId: string): Promise<RewindPreview | null> {
-    return previewRewind(this.rewindDir(chatId, rewindId).dir);
+    const { dir, chat } = this.rewindDir(chatId, rewindId);
+    return previewRewind(dir, this.rootOf(chat.workspace_id));
   }
 
   async rewindApply(chatId: string, rewindId: string, direction: RewindDirection): Promise<RewindResult> {
@@ -261,7 +262,7 @@ export class LocalChats {
     const slot = slots.take(chat.workspace_id, 'chat', chatId);
     try {
       const record = await readRewind(dir);
-      const result = await applyRewind(dir, direction);
+      const result = await applyRewind(dir, this.rootOf(chat.workspace_id), direction);
       if (!result.ok) return result;
       this.markRewound(chatId, rewindId, result.state);
       if (chat.workspace_id !== COMMON_WS_ID && record) {

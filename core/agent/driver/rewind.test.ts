@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -89,12 +90,34 @@ it('takes back and makes again whatever a turn did, to the last byte', async () 
   expect(record).toEqual({ id: dir.split(/[\\/]/).at(-1), files: 5 });
   const after = book();
 
-  expect(await applyRewind(dir, 'undo')).toEqual({ ok: true, state: 'reverted', restored: 3, deleted: 2 });
+  expect(await applyRewind(dir, root, 'undo')).toEqual({
+    ok: true,
+    state: 'reverted',
+    restored: 3,
+    deleted: 2,
+  });
   expect(book()).toEqual(before);
-  expect(await applyRewind(dir, 'redo')).toEqual({ ok: true, state: 'applied', restored: 3, deleted: 2 });
+  expect(await applyRewind(dir, root, 'redo')).toEqual({
+    ok: true,
+    state: 'applied',
+    restored: 3,
+    deleted: 2,
+  });
   expect(book()).toEqual(after);
-  expect(await applyRewind(dir, 'undo')).toMatchObject({ ok: true });
+  expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: true });
   expect(book()).toEqual(before);
+});
+
+it('works in the folder that is bound now, not in the old copy of the book', async () => {
+  put('正文/第1章.md', '旧');
+  await turn(['正文/第1章.md'], () => put('正文/第1章.md', '新'));
+  const old = book();
+  const moved = join(area, '新盘');
+  cpSync(root, moved, { recursive: true });
+  expect(await applyRewind(dir, moved, 'undo')).toMatchObject({ ok: true, restored: 1 });
+  expect(book()).toEqual(old);
+  expect(readFileSync(join(moved, '正文/第1章.md'), 'utf8')).toBe('旧');
+  expect(await applyRewind(dir, moved, 'redo')).toMatchObject({ ok: true });
 });
 
 it('keeps nothing of a turn that changed nothing in the end', async () => {
@@ -108,8 +131,8 @@ it('keeps nothing of a turn that changed nothing in the end', async () => {
     }),
   ).toBeNull();
   expect(existsSync(dir)).toBe(false);
-  expect(await previewRewind(dir)).toBeNull();
-  expect(await applyRewind(dir, 'undo')).toEqual({ ok: false, reason: 'unavailable' });
+  expect(await previewRewind(dir, root)).toBeNull();
+  expect(await applyRewind(dir, root, 'undo')).toEqual({ ok: false, reason: 'unavailable' });
 });
 
 describe('refuses as a whole', () => {
@@ -139,7 +162,7 @@ describe('refuses as a whole', () => {
     meanwhile();
     const before = book();
     const plan = { safe: [{ rel: 'b.md', action: 'delete' }], unsafe: [{ rel: '卷/a.md', reason }] };
-    expect(await previewRewind(dir)).toEqual({
+    expect(await previewRewind(dir, root)).toEqual({
       state: 'applied',
       direction: 'undo',
       plan,
@@ -148,7 +171,7 @@ describe('refuses as a whole', () => {
         { rel: '卷/a.md', existed: true, unsafe: reason },
       ]),
     });
-    expect(await applyRewind(dir, 'undo')).toEqual({ ok: false, reason: 'unsafe', plan });
+    expect(await applyRewind(dir, root, 'undo')).toEqual({ ok: false, reason: 'unsafe', plan });
     expect(book()).toEqual(before);
   });
 
@@ -159,7 +182,7 @@ describe('refuses as a whole', () => {
       put('a.md', '短');
       put('b.md', Buffer.alloc(5 * MEGABYTE + 1));
     });
-    const { plan } = (await previewRewind(dir))!;
+    const { plan } = (await previewRewind(dir, root))!;
     expect(plan.unsafe).toEqual([{ rel: 'a.md', reason: 'backupMissing' }]);
     expect(plan.safe).toEqual([{ rel: 'b.md', action: 'restore' }]);
   });
@@ -175,16 +198,16 @@ describe('refuses as a whole', () => {
     // The folder can't be made again.
     put('b', '作者的文件');
     const before = book();
-    expect(await applyRewind(dir, 'undo')).toMatchObject({ ok: false, reason: 'failed' });
+    expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: false, reason: 'failed' });
     expect(book()).toEqual(before);
     drop('b');
-    expect(await applyRewind(dir, 'undo')).toMatchObject({ ok: true, restored: 2, deleted: 1 });
+    expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: true, restored: 2, deleted: 1 });
   });
 
   it('a file that its author saves at that very moment', async () => {
     put('a.md', '旧');
     await turn(['a.md'], () => put('a.md', '新'));
-    const undo = applyRewind(dir, 'undo');
+    const undo = applyRewind(dir, root, 'undo');
     while (!readdirSync(root).some(isNimbraTempName)) await setImmediate();
     put('a.md', '作者刚存的');
     expect(await undo).toMatchObject({ ok: false, reason: 'failed' });
@@ -193,7 +216,7 @@ describe('refuses as a whole', () => {
 
   it('the second of two requests at one moment', async () => {
     await turn(['a.md'], () => put('a.md', '新'));
-    const both = await Promise.all([applyRewind(dir, 'undo'), applyRewind(dir, 'undo')]);
+    const both = await Promise.all([applyRewind(dir, root, 'undo'), applyRewind(dir, root, 'undo')]);
     expect(both).toEqual([
       { ok: true, state: 'reverted', restored: 0, deleted: 1 },
       { ok: false, reason: 'unavailable' },
@@ -220,7 +243,7 @@ it('takes the application’s own marks into the state that they were made in', 
   ]);
   const applied = book();
 
-  expect(await applyRewind(dir, 'undo')).toMatchObject({ ok: true, restored: 2 });
+  expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: true, restored: 2 });
   expect(book()).toMatchObject({ '摘要.md': Buffer.from('旧摘要').toString('latin1') });
   await includeRewindSystemChanges(dir, [
     marked('摘要.md', '旧摘要', '过期 旧摘要'),
@@ -228,14 +251,14 @@ it('takes the application’s own marks into the state that they were made in', 
   ]);
   const reverted = book();
 
-  expect(await applyRewind(dir, 'redo')).toMatchObject({ ok: true });
+  expect(await applyRewind(dir, root, 'redo')).toMatchObject({ ok: true });
   expect(book()).toEqual(applied);
-  expect(await applyRewind(dir, 'undo')).toMatchObject({ ok: true });
+  expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: true });
   expect(book()).toEqual(reverted);
 
   // A mark made over text that nobody knows here does not pass for the turn's.
   await includeRewindSystemChanges(dir, [marked('摘要.md', '作者的摘要', '过期 作者的摘要')]);
-  expect(await applyRewind(dir, 'redo')).toMatchObject({ ok: false, reason: 'unsafe' });
+  expect(await applyRewind(dir, root, 'redo')).toMatchObject({ ok: false, reason: 'unsafe' });
 });
 
 it('keeps the newest undo folders of a chat', async () => {

@@ -18,7 +18,7 @@ import { messageOf } from '../../../common/errors';
 import { isInsideFolder } from '../../../common/paths';
 import { atomicWrite } from '../../disk/atomic-write';
 import { sha256Of } from '../../disk/digest';
-import { isMissing } from '../../sync/presence';
+import { isMissing } from '../../disk/presence';
 import { toRel } from './book-paths';
 
 /** Of larger files no copy is kept, so that a turn that touches one cannot be undone. */
@@ -238,19 +238,32 @@ async function previewOf(
   };
 }
 
+/** The record as it applies to the folder that is bound now: the book may have moved to another one since. */
+async function readFor(root: string, dir: string): Promise<RewindRecord | null> {
+  const record = await readRewind(dir);
+  if (!record) return null;
+  const realRoot = await realpath(root).catch(() => resolve(root));
+  const entries = record.entries.map((entry) => ({ ...entry, abs: join(realRoot, entry.rel) }));
+  return { ...record, root: realRoot, entries };
+}
+
 /** What an undo or a redo would do; null when the turn has no record any more. */
-export const previewRewind = (dir: string, direction?: RewindDirection): Promise<RewindPreview | null> =>
+export const previewRewind = (
+  dir: string,
+  root: string,
+  direction?: RewindDirection,
+): Promise<RewindPreview | null> =>
   alone(dir, async () => {
-    const record = await readRewind(dir);
+    const record = await readFor(root, dir);
     return record && previewOf(dir, record, direction ?? (record.state === 'applied' ? 'undo' : 'redo'));
   });
 
 const ALLOWED_IN: Readonly<Record<RewindDirection, RewindState>> = { undo: 'applied', redo: 'reverted' };
 
 /** Takes back all file changes of a turn, or makes them again; touches nothing unless all of them can be. */
-export const applyRewind = (dir: string, direction: RewindDirection): Promise<RewindResult> =>
+export const applyRewind = (dir: string, root: string, direction: RewindDirection): Promise<RewindResult> =>
   alone(dir, async () => {
-    const record = await readRewind(dir);
+    const record = await readFor(root, dir);
     if (record?.state !== ALLOWED_IN[direction]) return { ok: false, reason: 'unavailable' };
     const { plan } = await previewOf(dir, record, direction);
     if (plan.unsafe.length > 0) return { ok: false, reason: 'unsafe', plan };
@@ -269,12 +282,12 @@ export const applyRewind = (dir: string, direction: RewindDirection): Promise<Re
         };
         const wanted = action === 'restore' ? await readCopy(copyFor(dir, entry, direction)) : null;
         const bytes = await readExpected();
-        await putBack(entry.abs, wanted, async () => void (await readExpected()));
+        await putBack(record.root, entry.abs, wanted, async () => void (await readExpected()));
         done.push({ path: entry.abs, bytes });
       }
       await writeRecord(dir, { ...record, state });
     } catch (error) {
-      for (const { path, bytes } of done.reverse()) await putBack(path, bytes).catch(() => {});
+      for (const { path, bytes } of done.reverse()) await putBack(record.root, path, bytes).catch(() => {});
       return { ok: false, reason: 'failed', error: messageOf(error) };
     }
     const restored = plan.safe.filter(({ action }) => action === 'restore').length;
@@ -289,11 +302,12 @@ async function readCopy(copy: Copy | null): Promise<Buffer> {
 
 /** Gives a file its former bytes; null removes it. */
 async function putBack(
+  root: string,
   path: string,
   bytes: Buffer | null,
   beforeReplace?: () => Promise<void>,
 ): Promise<void> {
-  if (bytes) await atomicWrite(path, bytes, { beforeReplace });
+  if (bytes) await atomicWrite(path, bytes, { root, beforeReplace });
   else await rm(path, { force: true });
 }
 
