@@ -58,12 +58,27 @@ export interface ChatMessageMeta {
   readonly todos?: readonly TodoItem[];
   readonly changes?: readonly ChangeEntry[];
   readonly rewind?: { readonly id: string; readonly state: RewindState };
+  /** Where in the text the answer proper begins, after what was said between tool calls; absent at its start. */
+  readonly answerAt?: number;
   /** The answer of a turn that did not succeed. */
   readonly partial?: true;
   readonly cancelled?: true;
   readonly failure?: AgentFailure;
   readonly retries?: number;
 }
+
+/** What the core noted about a message; nothing when the note can't be read. */
+export function readMessageMeta({ meta_json }: Pick<AgentChatMessage, 'meta_json'>): ChatMessageMeta {
+  try {
+    return JSON.parse(meta_json || '{}') ?? {};
+  } catch {
+    return {};
+  }
+}
+
+/** A message without what was said on the way to it. */
+export const answerOf = (message: Pick<AgentChatMessage, 'content' | 'meta_json'>): string =>
+  message.content.slice(readMessageMeta(message).answerAt ?? 0);
 
 export interface AgentQueueItem {
   readonly id: number;

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { AgentChat, AgentChatMessage, AgentQueueSnapshot } from '../../common/agent/chats';
 import type { ChatLiveSnapshot } from '../../common/agent/live';
 import type { AgentStatusEntry } from '../../common/agent/pushes';
@@ -19,6 +20,8 @@ export type { LocalAgentDeps } from './turn/agent-deps';
 const POLL_MS = 10_000;
 const SYNC_MODELS_MS = 60_000;
 const POLL_AFTER_RUN_MS = 500;
+/** How long a run that was cancelled may take to end: its process is killed after three seconds. */
+const END_WAIT_MS = 6_000;
 
 /**
  * The assistant that lives on this computer: it works on the tasks that the service gives it, and on the writer's chats,
@@ -94,8 +97,8 @@ export class LocalAgent {
     void this.poll();
   }
 
-  /** Cancels every run. Their own endings still record what they did. */
-  stop(): void {
+  /** Cancels every run, and resolves when their own endings have recorded what they did, or are overdue. */
+  async stop(): Promise<void> {
     this.stopped = true;
     for (const timer of this.timers) clearInterval(timer);
     this.timers = [];
@@ -104,6 +107,15 @@ export class LocalAgent {
     for (const slot of this.slots.all()) slot.cancel();
     this.delegated.stop();
     this.pushes.clear();
+    await Promise.race([this.slots.allReleased(), wait(END_WAIT_MS, undefined, { ref: false })]);
+  }
+
+  /** Ends the run of a task at once; answers whether that run will tell the service of its end. */
+  cancelTask(taskId: string): boolean {
+    const slot = this.slots.all().find(({ kind, id }) => kind === 'task' && id === taskId);
+    slot?.cancel();
+    this.delegated.cancel(taskId);
+    return slot !== undefined;
   }
 
   /** Looks for tasks. Never fails, and does nothing while the agent is stopped. */

@@ -109,8 +109,7 @@ export class Workroom {
 
   /** Ends the application; what was not stored is lost. */
   async shutDown(): Promise<void> {
-    this.agent.stop();
-    await this.until(() => this.agent.status().length === 0 || null);
+    await this.agent.stop();
     this.store.flushNow();
     this.store.close();
   }

@@ -239,7 +239,7 @@ export class AppContext {
 
   signInExpired(): void {
     void this.stopAllEngines();
-    this.localAgent.stop();
+    void this.localAgent.stop();
     this.forgetAccount();
     this.broadcast('auth:expired', {});
   }
@@ -273,10 +273,8 @@ export class AppContext {
         console.warn(`[main] ${messageOf(error)}`);
       }
     };
-    await quietly(() => {
-      this.localAgent?.stop();
-      this.orvik?.killAll();
-    });
+    await quietly(() => this.localAgent?.stop());
+    await quietly(() => this.orvik?.killAll());
     this.session++;
     this.starting.clear();
     for (const engine of [...this.engines.values()]) await quietly(() => engine.stop());

@@ -115,10 +115,16 @@ function run(): void {
     if (leaving === 'asking') return;
     leaving = 'asking';
     // Nothing is stopped before everybody agreed: a cancelled quit leaves the application as it was.
-    void mayLeave().then((agreed) => {
-      leaving = agreed ? 'agreed' : 'no';
-      if (!agreed) return;
+    void mayLeave().then(async (agreed) => {
+      if (!agreed) {
+        leaving = 'no';
+        return;
+      }
       core.markCleanExit();
+      // Nothing can be typed any more while the assistant's last words are being stored.
+      for (const window of BrowserWindow.getAllWindows()) window.hide();
+      await core.localAgent?.stop();
+      leaving = 'agreed';
       void core.shutdown();
       app.quit();
     });

@@ -1,5 +1,6 @@
 /** Runs the topic radar as one turn of a chat of its own; its answer is the whole result. */
 
+import { type AgentChatMessage, answerOf } from '../../common/agent/chats';
 import { loadBookProfile } from '../book/book-profile';
 import { runWhenFree } from '../oneclick/agent-round';
 import { stageModel } from '../oneclick/stage-model';
@@ -15,16 +16,14 @@ const READ_AGAIN_MS = 250;
 
 const sleep = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
 
-interface Said {
-  readonly role: string;
-  readonly content: string;
-}
+type Said = Pick<AgentChatMessage, 'role' | 'content' | 'meta_json'>;
 
 /** The last answer that holds an object; a closing remark may follow it. */
 export function pickRadarReply(messages: readonly Said[]): string | null {
   const answers = messages
-    .filter(({ role, content }) => role === 'assistant' && content.trim() !== '')
-    .map(({ content }) => content.trim());
+    .filter(({ role }) => role === 'assistant')
+    .map((message) => answerOf(message).trim())
+    .filter((answer) => answer !== '');
   return answers.findLast((answer) => answer.includes('{')) ?? answers.at(-1) ?? null;
 }
 

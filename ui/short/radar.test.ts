@@ -76,7 +76,8 @@ test('the order shows the genres of the channel and fits the length', () => {
 });
 
 test('the answer is the last one that holds an object', () => {
-  const said = (content: string, role = 'assistant') => ({ role, content });
+  const said = (content: string, role: 'user' | 'assistant' = 'assistant') =>
+    ({ role, content, meta_json: null }) as const;
   expect(pickRadarReply([said('{"a":1} '), said('以上。'), said('{', 'user')])).toBe('{"a":1}');
   expect(pickRadarReply([said('没有'), said('  ')])).toBe('没有');
 });

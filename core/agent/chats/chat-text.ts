@@ -1,6 +1,6 @@
 import { type Stats, statSync } from 'node:fs';
 import { basename } from 'node:path';
-import type { AgentChatMessage, ChatAttachment } from '../../../common/agent/chats';
+import { type AgentChatMessage, answerOf, type ChatAttachment } from '../../../common/agent/chats';
 import { CodedError } from '../../../common/errors';
 
 const MIB = 1024 * 1024;
@@ -41,11 +41,16 @@ const CHAT_CONTEXT_CHARS = 8_000;
 const GAP = '\n\n';
 
 /** The end of a conversation for a model that did not take part in it; empty when there was none. */
-export function transcript(messages: readonly Pick<AgentChatMessage, 'role' | 'content'>[]): string {
+export function transcript(
+  messages: readonly Pick<AgentChatMessage, 'role' | 'content' | 'meta_json'>[],
+): string {
   const lines: string[] = [];
   let length = 0;
-  for (const { role, content } of messages.slice(-TRANSCRIPT_MESSAGES).reverse()) {
+  for (const message of messages.slice(-TRANSCRIPT_MESSAGES).reverse()) {
+    const { role } = message;
     if (role === 'error') continue;
+    const isLong = message.content.length > TRANSCRIPT_LINE;
+    const content = isLong ? answerOf(message) : message.content;
     const cut = content.length > TRANSCRIPT_LINE ? `${content.slice(0, TRANSCRIPT_LINE)}…` : content;
     const line = `${role === 'user' ? '用户' : '助手'}：${cut}`;
     length += line.length + (lines.length > 0 ? GAP.length : 0);

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { answerOf } from '../../../common/agent/chats';
 import { type BuiltRuntime, buildForTest } from '../../../runtime/testing/run-runtime';
 import {
   type ModelRequest,
@@ -120,6 +121,30 @@ test('a chat writes a chapter, is steered, queued behind, stopped, undone, and g
   expect((await room.turn(id, 5)).ok).toBe(true);
   expect(remembered).toMatch(/写第一章.*主角叫林晚.*丙/);
   expect(room.agent.queue(id)).toEqual({ items: [], paused: null });
+});
+
+test('the whole answer stays, and a stop of the agent waits until it is stored', async () => {
+  const { agent } = room;
+  agent.start();
+  const { id } = await agent.createChat(room.space);
+  script = [
+    () => ({ text: '结局一：雪停。结局二：灯灭。', ...writes('雪夜。')() }),
+    says('你喜欢哪个？'),
+    () => ({ text: '先改开头。', ...writes('雨夜。')() }),
+  ];
+  await agent.send(id, '给两个结局');
+  await room.turn(id, 1);
+  const [, answer] = agent.messages(id);
+  expect(answer?.content).toBe('结局一：雪停。结局二：灯灭。\n\n你喜欢哪个？');
+  expect(answerOf(answer!)).toBe('你喜欢哪个？');
+
+  await agent.send(id, '第一个');
+  await room.until(() => (agent.liveSnapshots()[id]?.live.changes.length ? true : null));
+  await agent.stop();
+  expect(room.told(id).slice(-2)).toMatchObject([
+    { content: '先改开头。', changedFiles: [CHAPTER], rewind: { state: 'applied' } },
+    { role: 'error', cancelled: true },
+  ]);
 });
 
 test('a chat deleted while it runs stays deleted, and its end frees the workspace', async () => {
@@ -352,7 +377,7 @@ test('what the end of the application cut off is told at the next start', async 
   const { id } = await room.agent.createChat(room.space);
   room.store.addAgentChatMessage(id, 'user', '写第二章');
   room.agent.start();
-  room.agent.stop();
+  await room.agent.stop();
   room.agent.start();
   expect(room.told(id).slice(1)).toMatchObject([{ role: 'error', failure: { kind: 'interrupted' } }]);
 });

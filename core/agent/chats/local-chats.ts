@@ -5,6 +5,7 @@ import {
   type ChatMessageMeta,
   COMMON_WS_ID,
   DEFAULT_CHAT_TITLE,
+  readMessageMeta,
 } from '../../../common/agent/chats';
 import { interruptedFailure } from '../../../common/agent/failure';
 import type { RewindDirection, RewindPreview, RewindResult } from '../../../common/agent/rewind';
@@ -285,10 +286,10 @@ export class LocalChats {
   }
 
   private markRewound(chatId: string, rewindId: string, state: 'applied' | 'reverted'): void {
-    for (const { id, role, meta_json } of this.messages(chatId)) {
-      const meta = role === 'assistant' ? metaOf(meta_json) : null;
-      if (meta?.rewind?.id !== rewindId) continue;
-      this.store.setAgentChatMessageMeta(id, { ...meta, rewind: { id: rewindId, state } });
+    for (const message of this.messages(chatId)) {
+      const meta = readMessageMeta(message);
+      if (message.role !== 'assistant' || meta.rewind?.id !== rewindId) continue;
+      this.store.setAgentChatMessageMeta(message.id, { ...meta, rewind: { id: rewindId, state } });
       return;
     }
   }
@@ -336,12 +337,4 @@ interface Beginning {
   readonly wanted: ModelRef;
   readonly options: SendOptions;
   readonly attachments: ReturnType<typeof checkAttachments>;
-}
-
-function metaOf(json: string | null): ChatMessageMeta | null {
-  try {
-    return json === null ? null : JSON.parse(json);
-  } catch {
-    return null;
-  }
 }

@@ -122,6 +122,7 @@ test('a turn that does everything, meets every trouble, is steered twice and sto
     failure: null,
     sessionId: expect.any(String),
     response: '先看\n\n接着',
+    answerAt: 0,
     inputTokens: 800,
     outputTokens: 160,
     changedFiles: touched,

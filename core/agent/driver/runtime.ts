@@ -61,7 +61,10 @@ export interface AgentRunOptions extends RunArguments {
 export interface AgentRunResult {
   readonly ok: boolean;
   readonly sessionId: string | null;
+  /** Everything that was said during the turn. */
   readonly response: string;
+  /** Where in it the text after the last tool call begins: the answer proper. */
+  readonly answerAt: number;
   readonly inputTokens: number;
   readonly outputTokens: number;
   /** As the tools named them, in the order of their first write. */
@@ -222,6 +225,7 @@ export class OrvikRuntime {
         ok: false,
         sessionId: options.resumeSessionId ?? null,
         response: '',
+        answerAt: 0,
         inputTokens: 0,
         outputTokens: 0,
         changedFiles: [],
@@ -294,14 +298,14 @@ export class OrvikRuntime {
     // Nothing is awaited from here on: a cancel that came in time shows in the result.
     const { totals } = fold;
     const { cancelled } = control;
-    const { response, usage } = totals.final ?? {};
+    const { usage } = totals.final ?? {};
     const count = (value: unknown, summed: number) => (typeof value === 'number' ? value : summed);
     const timedOutMinutes = timedOut ? Math.max(1, Math.round(timeoutMs / 60_000)) : null;
     const ok = !cancelled && !timedOut && exitCode === 0 && totals.final !== null;
     return {
       ok,
       sessionId: totals.sessionId,
-      response: (typeof response === 'string' ? response : totals.text).trim(),
+      ...wholeAnswer(totals),
       inputTokens: count(usage?.inputTokens, totals.inputTokens),
       outputTokens: count(usage?.outputTokens, totals.outputTokens),
       changedFiles: [...totals.changedFiles],
@@ -344,6 +348,14 @@ export class OrvikRuntime {
         }),
     };
   }
+}
+
+/** The runtime's last record has only the answer proper; what led to it was streamed. */
+function wholeAnswer({ text, final }: RunTotals): Pick<AgentRunResult, 'response' | 'answerAt'> {
+  const said = text.trim();
+  const answer = typeof final?.response === 'string' ? final.response.trim() : said;
+  if (!said.endsWith(answer)) return { response: answer, answerAt: 0 };
+  return { response: said, answerAt: said.length - answer.length };
 }
 
 /** Windows keeps the files of a process that was killed for a moment. */

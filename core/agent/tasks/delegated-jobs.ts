@@ -61,10 +61,14 @@ export class DelegatedJobs {
   }
 
   stop(): void {
-    for (const [taskId, job] of this.jobs) {
-      job.ended = true;
-      this.deps.writingJobs()?.stop(taskId);
-    }
+    for (const taskId of this.jobs.keys()) this.cancel(taskId);
+  }
+
+  cancel(taskId: string): void {
+    const job = this.jobs.get(taskId);
+    if (!job) return;
+    job.ended = true;
+    this.deps.writingJobs()?.stop(taskId);
   }
 
   /** Lets the page run a job that is held, and reports its outcome to the service. */

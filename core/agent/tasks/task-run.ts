@@ -307,7 +307,7 @@ class TaskRun {
     if (limit !== null) {
       await failForLimit(deps, task.id, limit, this.changedFiles.length > 0);
     } else if (result.ok && job?.kind === 'short-radar') {
-      const response = await this.organiseTopics(result.response);
+      const response = await this.organiseTopics(result.response.slice(result.answerAt));
       if (response === null) return;
       untold = await finishTask(deps, models, task, model, { ...result, response }, this.changedFiles);
     } else {

@@ -35,6 +35,7 @@ export class RunSlot {
 /** Who works where: one run at a time in each workspace, the general chat's included. */
 export class RunSlots {
   private readonly busy = new Map<string, RunSlot>();
+  private waiting: (() => void)[] = [];
 
   constructor(private readonly push: (status: readonly AgentStatusEntry[]) => void) {}
 
@@ -63,6 +64,13 @@ export class RunSlots {
     if (!this.holds(slot)) return;
     this.busy.delete(slot.workspaceId);
     this.emit();
+    if (this.busy.size > 0) return;
+    for (const resolve of this.waiting.splice(0)) resolve();
+  }
+
+  /** Resolves when no run works anywhere: what the last ones did is stored. */
+  allReleased(): Promise<void> {
+    return this.busy.size === 0 ? Promise.resolve() : new Promise((resolve) => this.waiting.push(resolve));
   }
 
   trackNet(slot: RunSlot, event: AgentEvent): void {

@@ -48,13 +48,14 @@ export interface TurnRecord {
 /** Stores a turn's end as messages of its chat. */
 export function recordTurn(store: LocalStore, chatId: string, turn: TurnRecord): void {
   const { result, outcome, tools, changedFiles, work } = turn;
-  const { response, inputTokens, outputTokens, retries } = result;
+  const { response, answerAt, inputTokens, outputTokens, retries } = result;
   if (outcome.ok) {
     store.addAgentChatMessage(chatId, 'assistant', response || '（没有文字回复）', {
       tools,
       changedFiles,
       usage: { inputTokens, outputTokens },
       model: turn.modelLabel,
+      ...(answerAt > 0 ? { answerAt } : {}),
       ...work,
     } satisfies ChatMessageMeta);
     return;

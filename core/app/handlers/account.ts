@@ -46,7 +46,7 @@ export function accountHandlers(ctx: AppContext): Handlers<keyof AccountRequests
       return { ok: true, keychain: ctx.keychain.backend };
     },
     'auth:logout': async () => {
-      ctx.localAgent.stop();
+      await ctx.localAgent.stop();
       await ctx.stopAllEngines();
       await ctx.ws.stop();
       try {

@@ -40,7 +40,14 @@ export function agentHandlers(ctx: AppContext): Handlers<keyof AgentRequests> {
       }),
     'agent:task-stats': () => ctx.api.agentTaskStats(),
     'agent:task-retry': (arg) => ctx.api.retryAgentTask(str(arg.id), agentChoice(arg)),
-    'agent:task-cancel': (arg) => ctx.api.cancelAgentTask(str(arg.id)),
+    'agent:task-cancel': async (arg) => {
+      const id = str(arg.id);
+      const cancelling = ctx.api.cancelAgentTask(id);
+      // Word of it would come back from the service only with one of the next progress reports.
+      if (!ctx.localAgent.cancelTask(id)) return cancelling;
+      // The run tells its end itself, and later when the service is out of reach now.
+      return cancelling.catch(() => ({ ok: true }));
+    },
     'agent:task-delete': (arg) => ctx.api.deleteAgentTask(str(arg.id)),
     'agent:runners': () => ctx.api.agentRunners(),
     'agent:runner-revoke': (arg) => ctx.api.revokeRunner(str(arg.id)),
