@@ -18,11 +18,20 @@ export function ensurePackages() {
     existsSync(stamp) && statSync(stamp).mtimeMs >= statSync(join(root, 'package-lock.json')).mtimeMs;
   if (fresh) return;
   console.log('Installing the packages…');
+  const hadElectron = findElectron() !== null;
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
   const status = run(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     shell: process.platform === 'win32',
   });
   if (status !== 0) throw new Error('npm ci failed: see its messages above.');
+  // The packages came anew, and the shell's binary, which is none of them, went with the old ones.
+  if (!hadElectron || findElectron() !== null) return;
+  console.log('Fetching the desktop shell again…');
+  if (run(process.execPath, ['node_modules/electron/install.js']) !== 0) {
+    console.error(
+      'It could not be fetched: 栖墨 opens in an installed browser until `npx --no install-electron` succeeds.',
+    );
+  }
 }
 
 /** The desktop shell of the product, where its binary was fetched (`npx install-electron`). */

@@ -64,6 +64,16 @@ it('starts empty on the file of another account, which stays until the next writ
   expect([...new Keychain(dir, userOf('you')).readBlob()]).toEqual([['b', '2']]);
 });
 
+it('gives each of two shells its own credentials back, in whatever order they start', () => {
+  new Keychain(dir, userOf('desktop')).set('model', 'sk-1');
+  new Keychain(dir, userOf('browser')).set('model', 'sk-2');
+  const desktop = new Keychain(dir, userOf('desktop'));
+  expect(desktop.get('model')).toBe('sk-1');
+  desktop.set('model', 'sk-3');
+  expect(new Keychain(dir, userOf('browser')).get('model')).toBe('sk-2');
+  expect(new Keychain(dir, userOf('desktop')).get('model')).toBe('sk-3');
+});
+
 it('works in memory alone where the system offers no encryption', () => {
   new Keychain(dir, userOf('me')).set('a', '1');
   const before = readFileSync(file);

@@ -1,5 +1,5 @@
-import { chmodSync, mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { chmodSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import type { KeychainBackend } from '../../common/records/account';
 import { readIfThereSync, replaceFileSync } from './whole-file';
 
@@ -17,11 +17,21 @@ export interface AuthTokens {
   readonly expiresAt: number;
 }
 
+/**
+ * The key that a file was encrypted with may be back at the next start: each shell has its own, and a key ring can be
+ * locked. Until then the file lies beside the new one.
+ */
+const ASIDE = '.aside-';
+
 /** Credentials by name, in one encrypted file; in memory only where the system offers no encryption. */
 export class Keychain {
   readonly available: boolean;
   private readonly file: string;
   private entries: Map<string, string> | null = null;
+  /** The file is there, but was encrypted with another key: the next write must leave it as it is. */
+  private isForeign = false;
+  /** Files set aside earlier whose entries are in `entries` now. */
+  private takenUp: readonly string[] = [];
 
   constructor(
     userData: string,
@@ -44,19 +54,40 @@ export class Keychain {
   readBlob(): Map<string, string> {
     if (this.entries) return this.entries;
     const bytes = this.available ? readIfThereSync(this.file) : null;
-    this.entries = bytes ? this.decrypt(bytes) : new Map();
+    const own = bytes && this.decrypt(bytes);
+    const aside = this.setAside().flatMap((file) => {
+      const found = this.decrypt(readIfThereSync(file) ?? Buffer.alloc(0));
+      return found ? [{ file, found }] : [];
+    });
+    this.isForeign = bytes !== null && own === null;
+    this.takenUp = aside.map(({ file }) => file);
+    // What was saved since counts.
+    this.entries = new Map([...aside.flatMap(({ found }) => [...found]), ...(own ?? [])]);
     return this.entries;
   }
 
   writeBlob(entries: ReadonlyMap<string, string>): void {
     if (!this.available) return;
     const text = JSON.stringify(Object.fromEntries(entries));
+    if (this.isForeign) renameSync(this.file, `${this.file}${ASIDE}${Date.now()}`);
+    this.isForeign = false;
     replaceFileSync(this.file, this.encryption.encryptString(text), undefined, 0o600);
     try {
       chmodSync(this.file, 0o600);
     } catch {
       // Not every file system has modes.
     }
+    for (const file of this.takenUp) rmSync(file, { force: true });
+    this.takenUp = [];
+  }
+
+  /** Oldest first. */
+  private setAside(): string[] {
+    const folder = dirname(this.file);
+    const names = (this.available ? readdirSync(folder) : []).filter((name) =>
+      name.startsWith(basename(this.file) + ASIDE),
+    );
+    return names.sort().map((name) => join(folder, name));
   }
 
   get(key: string): string | null {
@@ -101,13 +132,13 @@ export class Keychain {
     else this.delete('tokens');
   }
 
-  /** Another account's file, or a damaged one, reads as empty: the user signs in again. */
-  private decrypt(bytes: Buffer): Map<string, string> {
+  /** Null for a file of another shell or another user of this computer, and for a damaged one. */
+  private decrypt(bytes: Buffer): Map<string, string> | null {
     try {
       const found: unknown = JSON.parse(this.encryption.decryptString(bytes));
       return new Map(Object.entries(found as Record<string, string>));
     } catch {
-      return new Map();
+      return null;
     }
   }
 }

@@ -1,4 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
+import { mkdirSync } from 'node:fs';
+import { CodedError } from '../../common/errors';
+import { lockFolder } from '../disk/folder-lock';
 import type {
   AgentChat,
   AgentChatMessage,
@@ -136,7 +139,10 @@ export class LocalStore {
   /** Ids of the queued moves, for the same reason. */
   private readonly moveIds = new Set<number>();
 
-  constructor(readonly db: Sqlite) {
+  private constructor(
+    readonly db: Sqlite,
+    private readonly unlock: () => void,
+  ) {
     const ops = db.all<Pick<PendingOp, 'id' | 'workspace_id' | 'path' | 'op'>>(
       'SELECT id, workspace_id, path, op FROM pending_ops',
     );
@@ -147,10 +153,18 @@ export class LocalStore {
   }
 
   static async open(dir: string): Promise<LocalStore> {
-    const db = await Sqlite.open(dir);
+    mkdirSync(dir, { recursive: true });
+    const lock = lockFolder(dir, 'store');
+    if (typeof lock !== 'function') {
+      throw new CodedError('STORE_IN_USE', `栖墨已经打开（进程 ${lock.holder}）。请先退出它，再重新启动。`);
+    }
+    const db = await Sqlite.open(dir).catch((error) => {
+      lock();
+      throw error;
+    });
     // Reasons of earlier releases; these files are reported today.
     db.run("DELETE FROM skipped_files WHERE reason IN ('whitelist', 'too_large', 'quota')");
-    return new LocalStore(db);
+    return new LocalStore(db, lock);
   }
 
   /** The one way for statements that change data worth keeping. */
@@ -203,6 +217,7 @@ export class LocalStore {
   close(): void {
     this.cancelFlush();
     this.db.close();
+    this.unlock();
     this.dirty = false;
   }
 

@@ -2,7 +2,7 @@ import { linkSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { bornOf } from '../running';
+import { isRunning, ownMark } from '../../core/disk/running';
 
 export interface SecondStart {
   argv: string[];
@@ -11,9 +11,8 @@ export interface SecondStart {
 }
 
 interface Holder {
-  pid: number;
-  /** Tells a running holder from a later process that was given the same id. */
-  born: string;
+  /** Names the process. */
+  mark: string;
   door: string;
 }
 
@@ -37,7 +36,7 @@ export class InstanceLock {
         process.platform === 'win32'
           ? `\\\\.\\pipe\\vellicor-${process.pid}-${attempt}`
           : join(doorDir, 'door');
-      const mine: Holder = { pid: process.pid, born: bornOf(process.pid) ?? '', door };
+      const mine: Holder = { mark: ownMark(), door };
       try {
         // Linked into place, so that nobody ever reads half a lock.
         const draft = `${this.#file}.${process.pid}`;
@@ -55,7 +54,7 @@ export class InstanceLock {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
       }
       const holder = this.#holder();
-      if (holder && bornOf(holder.pid) === holder.born) {
+      if (holder?.mark && isRunning(holder.mark)) {
         this.handedOver = handOver(holder.door, start);
         return false;
       }

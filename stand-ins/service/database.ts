@@ -9,7 +9,8 @@ import {
   writeSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { lockFolder } from './folder-lock';
+import { CodedError } from '../../common/errors';
+import { lockFolder } from '../../core/disk/folder-lock';
 
 export interface Row {
   readonly id: string;
@@ -78,7 +79,11 @@ export class Database {
 
   constructor(readonly dir: string) {
     mkdirSync(dir, { recursive: true, mode: 0o700 });
-    this.unlock = lockFolder(dir);
+    const lock = lockFolder(dir, 'service');
+    if (typeof lock !== 'function') {
+      throw new CodedError('FOLDER_IN_USE', `数据文件夹正由另一个服务使用（进程 ${lock.holder}）：${dir}`);
+    }
+    this.unlock = lock;
     this.file = join(dir, FILE);
     if (existsSync(this.file)) this.replay(readFileSync(this.file, 'utf8'));
     this.fd = this.compact();

@@ -1,0 +1,63 @@
+import { linkSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { codeOf } from '../../common/errors';
+import { isRunning, ownMark } from './running';
+
+/**
+ * Keeps a folder to one process: a second one would write its own picture of the data over what the first one saves.
+ * Returns how to give it free, or the process that has it. A lock left by a crash counts for nothing, and this process
+ * may take its own again.
+ */
+export function lockFolder(dir: string, name: string): (() => void) | { readonly holder: string } {
+  const file = join(dir, `${name}.lock`);
+  const mark = ownMark();
+  const free = () => {
+    if (read(file) === mark) rmSync(file, { force: true });
+  };
+  for (;;) {
+    if (place(file, mark)) return free;
+    const found = read(file);
+    if (found === mark) return free;
+    if (found !== null && isRunning(found)) return { holder: found.split(' ')[0]! };
+    if (found !== null) removeStale(file, found);
+  }
+}
+
+/** Linked into place, so that nobody ever reads half a lock; false when there is one. */
+function place(file: string, mark: string): boolean {
+  const draft = `${file}.${process.pid}`;
+  writeFileSync(draft, mark, { mode: 0o600 });
+  try {
+    linkSync(draft, file);
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false;
+    // Not every file system has links.
+    writeFileSync(file, mark, { flag: 'wx', mode: 0o600 });
+    return true;
+  } finally {
+    rmSync(draft, { force: true });
+  }
+}
+
+function read(file: string): string | null {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+/** Of two starts after a crash, the slower one would remove the lock that the other has just taken. */
+function removeStale(file: string, stale: string): void {
+  const aside = `${file}.${process.pid}.old`;
+  try {
+    renameSync(file, aside);
+    if (read(aside) !== stale) linkSync(aside, file);
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT' && codeOf(error) !== 'EEXIST') throw error;
+  } finally {
+    rmSync(aside, { force: true });
+  }
+}
