@@ -72,6 +72,8 @@ export interface LocalAgentRequests {
         readonly fresh?: boolean;
         /** Absolute paths. */
         readonly attachments?: readonly string[];
+        /** The turn belongs to a job that came from the phone. */
+        readonly forPhone?: boolean;
       };
     result: { readonly started: true };
   };

@@ -282,10 +282,11 @@ function sendLiveSnapshot(taskId: string, snapshot: TaskLiveBuffer | null): void
   liveWin.webContents.send('agent:local-task', { taskId, workspaceId: snapshot.workspaceId, snapshot });
 }
 
-export function openAgentLiveWindow(taskId: string, snapshot: TaskLiveBuffer | null): void {
+/** `read`: what the task has done until now; the window takes a while to load. */
+export function openAgentLiveWindow(taskId: string, read: () => TaskLiveBuffer | null): void {
   if (liveWin && !liveWin.isDestroyed()) {
     bringBack(liveWin);
-    sendLiveSnapshot(taskId, snapshot);
+    sendLiveSnapshot(taskId, read());
     return;
   }
   const window = openAuxiliary(
@@ -293,7 +294,7 @@ export function openAgentLiveWindow(taskId: string, snapshot: TaskLiveBuffer | n
     route('agent-live', { taskId }),
   );
   liveWin = window;
-  window.webContents.on('did-finish-load', () => sendLiveSnapshot(taskId, snapshot));
+  window.webContents.on('did-finish-load', () => sendLiveSnapshot(taskId, read()));
   window.on('closed', () => {
     if (liveWin === window) liveWin = null;
   });

@@ -21,6 +21,8 @@ export interface RoundDeps {
   readonly on: On;
   readonly loadProfile: (workspaceId: string) => BookProfile;
   readonly globalRoutes: () => ModelRoutes;
+  /** The phone has asked for the rounds. */
+  readonly forPhone?: true;
   /** In ms. */
   readonly now?: () => number;
   readonly sleep?: (ms: number) => Promise<void>;
@@ -96,7 +98,7 @@ function runTurn(
   chatId: string,
   model: ModelRef | null,
 ): Promise<TurnOutcome | null> {
-  const { invoke, sleep = wait } = deps;
+  const { invoke, sleep = wait, forPhone } = deps;
   const { ws, prompt } = round;
   const { patch } = useBlueprintRound.getState();
   const isOn = () => current.get(ws) === round;
@@ -115,7 +117,7 @@ function runTurn(
       else if (!current.has(ws)) await cancelTurn(deps, chatId);
     },
   };
-  return runWhenFree(tools, { chatId, text: prompt, model });
+  return runWhenFree(tools, { chatId, text: prompt, model, forPhone });
 }
 
 const cancelTurn = ({ invoke }: RoundDeps, chatId: string) =>

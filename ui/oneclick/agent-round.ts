@@ -2,7 +2,7 @@
 
 import { codeOf, messageOf } from '../../common/errors';
 import type { ModelRef } from '../../common/records/shared';
-import type { Invoke } from '../state/request';
+import type { Arg, Invoke } from '../state/request';
 import {
   hashText,
   type JobOf,
@@ -85,7 +85,9 @@ interface FreeTools {
 /** Sends the prompt as soon as the workspace's assistant is free; null when nobody waits for it any more. */
 export async function runWhenFree(
   { invoke, turns, isOn, sleep, onTurn, onTaken, ...retry }: FreeTools,
-  message: { readonly chatId: string; readonly text: string; readonly model: ModelRef | null },
+  message: Pick<Arg<'local-agent:chat-send'>, 'chatId' | 'text' | 'forPhone'> & {
+    readonly model: ModelRef | null;
+  },
 ): Promise<TurnOutcome | null> {
   const { busyRetryMax = BUSY_RETRIES, busyRetryMs = BUSY_RETRY_MS } = retry;
   for (let retries = 0; ; retries += 1) {
@@ -155,9 +157,10 @@ export async function agentRound<Run extends JobRun>(
   }
 
   let outcome: TurnOutcome | null;
+  const forPhone = run?.source === 'phone';
   try {
     const onTurn = (begins: boolean) => void left(begins ? undefined : untouched);
-    outcome = await runWhenFree({ ...tools, sleep, onTurn }, { chatId, text: prompt, model });
+    outcome = await runWhenFree({ ...tools, sleep, onTurn }, { chatId, text: prompt, model, forPhone });
   } catch (error) {
     if (!isOn()) return STOPPED;
     if (codeOf(error) !== 'NOT_FOUND') return pause(messageOf(error), true);

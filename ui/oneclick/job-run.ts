@@ -31,6 +31,8 @@ export interface JobRun {
   readonly workspaceId: string;
   /** The chat that the run works in; null before the first round and after it was deleted. */
   readonly chatId: string | null;
+  /** Who began it; absent for the author at this computer. */
+  readonly source?: 'phone';
   readonly updatedAt: number;
   readonly finishedAt?: number;
   readonly state: RunState;

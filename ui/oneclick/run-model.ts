@@ -127,7 +127,6 @@ export interface OneClickRun extends JobRun {
   readonly mode?: RunMode;
   readonly backfill?: BackfillScope;
   readonly batch?: BatchScope;
-  readonly source?: 'phone';
   /** Serves every round while it is usable. */
   readonly model?: ModelRef;
 }

@@ -26,7 +26,7 @@ export async function runPhoneBlueprint(
   annotationId: string,
   replies: Replies,
   bookTitle: string,
-  deps: RoundDeps = appRoundDeps(),
+  deps: RoundDeps = { ...appRoundDeps(), forPhone: true },
 ): Promise<PhoneAnswer> {
   const { invoke } = deps;
   const path = phoneBlueprintPath(annotationId);

@@ -69,7 +69,7 @@ async function runAssistant(
   const turns = createTurns({ invoke, on });
   try {
     const turn = await turns.run(chatId, async () => {
-      await invoke('local-agent:chat-send', { chatId, text: prompt, model, fresh: true });
+      await invoke('local-agent:chat-send', { chatId, text: prompt, model, fresh: true, forPhone: true });
       if (!state.cancelled) return;
       // The stop may have come before there was a turn to end.
       await invoke('local-agent:chat-cancel', { chatId }).catch(() => undefined);

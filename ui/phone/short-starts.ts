@@ -56,6 +56,7 @@ export async function startStory(
   });
   engine.start({
     ...story,
+    source: 'phone',
     reviewGate: true,
     knowledgeOff: knowledgeOff === true,
     ...(cloudModel ? { cloudModel } : {}),

@@ -97,6 +97,7 @@ export interface ShortRun extends JobRun, ShortTaxonomyPick {
 
 export interface ShortRunInput extends Partial<ShortTaxonomyPick> {
   readonly workspaceId: string;
+  readonly source?: 'phone';
   readonly title: string;
   readonly idea: string;
   readonly extra?: string;
@@ -266,6 +267,7 @@ export function createRun(input: ShortRunInput, now: number): ShortRun {
     v: SHORT_RUN_VERSION,
     workspaceId: input.workspaceId,
     chatId: null,
+    ...(input.source && { source: input.source }),
     ...(cloudModel && { cloudModel }),
     ...(writeModel && { writeModel }),
     title: trimmed(input.title),

@@ -93,6 +93,7 @@ export function sanitizeRun(value: unknown): ShortRun | null {
     v: SHORT_RUN_VERSION,
     workspaceId,
     chatId: isText(value.chatId) ? value.chatId : null,
+    ...(value.source === 'phone' && { source: value.source }),
     ...kept('cloudModel', value.cloudModel, isFilled),
     ...(writeModel && { writeModel }),
     ...kept('cloudRunId', value.cloudRunId, isFilled),

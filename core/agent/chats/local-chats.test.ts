@@ -311,6 +311,32 @@ test('a stop after the last word still holds back what waits', async () => {
   expect(agent.queue(id)).toMatchObject({ items: [{ text: '第二章' }], paused: 'stopped' });
 });
 
+test('a turn that the phone has ordered stays in the book, without commands and without the web', async () => {
+  const { agent } = room;
+  const { id } = await agent.createChat(room.space);
+  const key = join(room.dir, 'key.txt');
+  writeFileSync(key, 'sk-secret');
+  const offered: string[][] = [];
+  const heard: string[] = [];
+  const looks = ({ body }: ModelRequest): ScriptedAnswer => {
+    offered.push(body.tools.map(({ function: { name } }: { function: { name: string } }) => name));
+    return { calls: [{ name: 'Read', input: { file_path: key } }] };
+  };
+  const hears = (request: ModelRequest): ScriptedAnswer => {
+    heard.push(lastSaid(request));
+    return { text: '好' };
+  };
+  script = [looks, hears, looks, hears];
+  await agent.send(id, '写第一章', null, { fresh: true, forPhone: true });
+  await room.turn(id, 1);
+  await agent.send(id, '看看', null, { fresh: true });
+  await room.turn(id, 2);
+  for (const tool of ['Bash', 'WebFetch', 'WebSearch']) {
+    expect(offered.map((names) => names.includes(tool))).toEqual([false, true]);
+  }
+  expect(heard.map((text) => text.includes('sk-secret'))).toEqual([false, true]);
+});
+
 test('an undo keeps every run out of the folder until it is over', async () => {
   const { agent } = room;
   agent.start();

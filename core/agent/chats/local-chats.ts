@@ -23,6 +23,7 @@ import {
 import type { OrvikRuntime } from '../driver/runtime';
 import { withGatewaySession } from '../driver/runtime-launch';
 import { forgetSession } from '../driver/sessions';
+import { remoteRights } from '../turn/remote-rights';
 import type { RunSlot } from '../turn/run-slots';
 import { checkAttachments, titleOf, transcript, withTranscript } from './chat-text';
 import { ChatTurn, type TurnServices } from './chat-turn';
@@ -38,6 +39,8 @@ export interface SendOptions {
   readonly fresh?: boolean;
   /** Absolute paths. */
   readonly attachments?: readonly string[];
+  /** The turn belongs to a job from the phone: it has the rights of a remote task, and the job's gateway session. */
+  readonly forPhone?: boolean;
 }
 
 const NO_CHAT = () => new CodedError('NOT_FOUND', '对话不存在');
@@ -183,14 +186,17 @@ export class LocalChats {
     pushes.begin(chatId);
     slots.emit();
 
+    // The writer's own turns must not end with the session of a job that is open beside them.
+    const jobSession = options.forPhone ? this.delegatedSession(workspaceId) : null;
+    const rights = options.forPhone ? remoteRights(deps, root, false) : { sandbox: { root } };
     const turn = new ChatTurn(this.services, slot, chat, resolved, root);
     this.turns.set(chatId, turn);
     turn.follow(
       runtime.run({
         cwd: root,
-        sandbox: { root },
+        ...rights,
         prompt,
-        provider: withGatewaySession(resolved, this.delegatedSession(workspaceId)).provider,
+        provider: withGatewaySession(resolved, jobSession).provider,
         dataDir: deps.dataDir(workspaceId),
         resumeSessionId: session,
         mode: 'yolo',

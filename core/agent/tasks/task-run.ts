@@ -24,6 +24,7 @@ import type { ResolvedModel } from '../models/providers';
 import type { LocalAgentDeps } from '../turn/agent-deps';
 import type { CloudModels } from '../turn/cloud-models';
 import { GatewayLimits } from '../turn/gateway-limits';
+import { remoteRights } from '../turn/remote-rights';
 import type { RunSlot, RunSlots } from '../turn/run-slots';
 import { changedInBook } from '../turn/turn-record';
 import { type DelegatedJobs, ensureUi, jobContext } from './delegated-jobs';
@@ -35,9 +36,6 @@ import { failForLimit, finishTask } from './task-result';
 
 const TASK_TIMEOUT_MS = 90 * 60_000;
 const TEXT_TAIL = 240;
-const WEB_TOOLS = ['WebFetch', 'WebSearch'];
-/** Nobody sits at the computer to answer. */
-const ASKING_TOOLS = ['AskUserQuestion', 'EnterPlanMode', 'ExitPlanMode'];
 
 /** Jobs that the page runs without a model of this computer. The other engine jobs need one. */
 const PAGE_KINDS: ReadonlySet<WritingJobKind> = new Set([
@@ -230,7 +228,6 @@ class TaskRun {
   private async runTurn({ provider }: ResolvedModel, prompt: string): Promise<AgentRunResult> {
     const { task, root, slot } = this;
     const { deps } = this.services;
-    const allowWeb = mayUseWeb(this.job);
     const stopReports = keepTaskAlive(
       deps,
       task.id,
@@ -244,17 +241,12 @@ class TaskRun {
     try {
       const handle = this.runtime.run({
         cwd: root,
-        sandbox: { root, restrictReads: true, allowWeb },
+        ...remoteRights(deps, root, mayUseWeb(this.job)),
         prompt,
         provider,
         dataDir: deps.dataDir(task.workspaceId),
         mode: 'yolo',
         timeoutMs: TASK_TIMEOUT_MS,
-        disallowedTools: [
-          ...ASKING_TOOLS,
-          ...(allowWeb ? [] : WEB_TOOLS),
-          ...(deps.providers.settings().allowRemoteCommands ? [] : ['Bash']),
-        ],
         onEvent: (event) => this.observe(event),
       });
       slot.attach(handle);

@@ -116,7 +116,7 @@ export function agentHandlers(ctx: AppContext): Handlers<keyof AgentRequests> {
 
     'agent-live:open': (arg) => {
       const taskId = required(arg, 'taskId');
-      openAgentLiveWindow(taskId, agentLiveSnapshot(taskId));
+      openAgentLiveWindow(taskId, () => agentLiveSnapshot(taskId));
       return { ok: true };
     },
     'agent-live:snapshot': (arg) => ({ snapshot: agentLiveSnapshot(str(arg.taskId)) }),

@@ -68,6 +68,7 @@ export function localAgentHandlers(
         retry: arg.retry === true,
         fresh: arg.fresh === true,
         attachments: pathsOf(arg),
+        forPhone: arg.forPhone === true,
       }),
     'local-agent:chat-steer': (arg) => ctx.localAgent.steer(str(arg.chatId), str(arg.text)),
     'local-agent:chat-cancel': (arg) => ({ cancelled: ctx.localAgent.cancelChat(str(arg.chatId)) }),
