@@ -1,4 +1,4 @@
-import { useDeferredValue, useLayoutEffect, useRef } from 'react';
+import { useDeferredValue, useRef } from 'react';
 import type { AgentActivity, AgentActivityRow } from '../state/agent-activity';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -9,6 +9,7 @@ import { Spinner } from '../widgets/Spinner';
 import { useNow } from '../widgets/use-now';
 import styles from './AgentLivePanel.module.css';
 import { fmtElapsed } from './elapsed';
+import { useFollowEnd } from './use-follow-end';
 
 const TOOL_ICON: Readonly<Record<string, string>> = {
   Read: '📖',
@@ -28,8 +29,6 @@ const TOOL_ICON: Readonly<Record<string, string>> = {
 };
 
 const QUIET_MS = 15_000;
-/** Closer to the end than this, the reader follows the text. */
-const NEAR_END = 80;
 
 interface AgentLivePanelProps {
   taskId: string;
@@ -134,13 +133,7 @@ function ActivityRows({ rows, most }: { rows: readonly AgentActivityRow[]; most:
 function StreamedReply({ text }: { text: string }) {
   const shown = useDeferredValue(text);
   const box = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each further text moves the end.
-  useLayoutEffect(() => {
-    const element = box.current;
-    if (!element) return;
-    const rest = element.scrollHeight - element.clientHeight - element.scrollTop;
-    if (rest < NEAR_END) element.scrollTop = element.scrollHeight;
-  }, [shown]);
+  useFollowEnd(box);
   return (
     <div ref={box} className={styles.text}>
       <MarkdownView source={shown} className="md-compact" />

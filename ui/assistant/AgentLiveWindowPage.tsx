@@ -15,9 +15,9 @@ export default function AgentLiveWindowPage() {
     if (!taskId) return;
     invoke('agent-live:snapshot', { taskId }, { background: true }).then(
       ({ snapshot }) => {
-        const { agentActivities, applyAgentTaskPush } = useApp.getState();
-        if (!snapshot || agentActivities[taskId]) return;
-        applyAgentTaskPush({ taskId, workspaceId: snapshot.workspaceId, snapshot });
+        // Also when an event was faster: that one knows nothing of what came before it.
+        if (!snapshot) return;
+        useApp.getState().applyAgentTaskPush({ taskId, workspaceId: snapshot.workspaceId, snapshot });
       },
       () => {},
     );

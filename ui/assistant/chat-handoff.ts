@@ -68,9 +68,10 @@ async function takeDraft(books: () => BookNames): Promise<void> {
 function adoptHandoff({ draft, workspaceId, stage, chatId, autoSend }: Handoff): void {
   const hosted = (id: string | null) => hostedSpaces().some((space) => space.id === id);
   const { wsId } = get();
-  if (workspaceId && workspaceId !== wsId && hosted(workspaceId)) {
+  const isElsewhere = workspaceId !== null && workspaceId !== wsId && !hosted(workspaceId);
+  if (workspaceId && workspaceId !== wsId && !isElsewhere) {
     openSpace(workspaceId, chatId);
-  } else if (workspaceId && workspaceId !== wsId) {
+  } else if (isElsewhere) {
     const text =
       '这个提示词是给另一个空间的，但那个空间不由本机托管：云端助手 改不了它。请先在「目录与托管」里接管该空间';
     toast('err', text);
@@ -89,9 +90,10 @@ function adoptHandoff({ draft, workspaceId, stage, chatId, autoSend }: Handoff):
     routed: null,
     routeMiss: null,
     pendingRoute: stage ? { stage, ref: route?.ref ?? null, from: route?.from ?? 'default' } : null,
-    autoSendUntil: autoSend ? Date.now() + AUTO_SEND_MS : null,
+    autoSendUntil: autoSend && !isElsewhere ? Date.now() + AUTO_SEND_MS : null,
   });
-  if (autoSend) return;
+  // Whoever can't send it here has been told why.
+  if (autoSend || isElsewhere) return;
   const preselected = stage && route;
   toast(
     'hint',

@@ -17,7 +17,8 @@ import {
 } from './chat-store';
 import { parseMeta } from './message-meta';
 
-export type SendOutcome = 'sent' | 'bail' | 'mismatch';
+/** "bail": nothing was tried. For the last two the author has been told why. */
+export type SendOutcome = 'sent' | 'bail' | 'failed' | 'mismatch';
 
 const get = () => useChat.getState();
 const STEERED = '已插话：不打断当前操作，跑完手头这步就送达';
@@ -72,7 +73,7 @@ async function deliver(findChat: () => Promise<string>, message: Message, onSent
 }
 
 /** Sends the draft. What is typed meanwhile stays in the field. */
-export async function send(): Promise<SendOutcome> {
+export async function send(onSent?: () => void): Promise<SendOutcome> {
   const asked = get();
   const { input, wsId, attaches, handoffSource, draftRevision, sending } = asked;
   const text = input.trim();
@@ -86,35 +87,50 @@ export async function send(): Promise<SendOutcome> {
     () => targetChat(asked, model),
     { text, model, attachments: attaches.map(({ path }) => path) },
     () => {
+      onSent?.();
       if (get().draftRevision !== draftRevision) return;
       const rest = get().attaches.filter((one) => !attaches.includes(one));
       useChat.setState({ input: '', attaches: rest, handoffSource: null, routed: null, routeMiss: null });
     },
   );
-  return sent ? 'sent' : 'bail';
+  return sent ? 'sent' : 'failed';
 }
 
 const isAnswer = (message: AgentChatMessage | undefined) =>
   message?.role === 'assistant' && !parseMeta(message).partial;
 
-/** Sends again what failed: the last message of the active chat, or the one that waits at the head of its queue. */
+/** The last order, with what was said to the assistant while it worked on it. */
+function lastOrder(said: readonly AgentChatMessage[]) {
+  const start = said.findLastIndex((message) => message.role === 'user' && !parseMeta(message).steered);
+  const order = said[start];
+  if (!order) return null;
+  const words = said.slice(start).filter(({ role }) => role === 'user');
+  return {
+    text: words.map(({ content }) => content).join('\n\n'),
+    attachments: (parseMeta(order).attachments ?? []).map(({ path }) => path),
+    isCut: order.content.endsWith(PROMPT_CUT),
+  };
+}
+
+/** Sends again what failed: the last order of the active chat, or the one that waits at the head of its queue. */
 export async function retryLast(): Promise<void> {
   const state = get();
   const { activeId, messages, sending } = state;
   const said = messages[activeId ?? '']?.filter(({ role }) => role !== 'error') ?? [];
   const { items, paused } = queueOf(state);
   // The last message has been answered: giving the same order once more would write its files anew.
-  if (isAnswer(said.at(-1)) && items.length > 0 && paused === 'error') {
-    return queueCall({ channel: 'local-agent:queue-resume' });
+  if (isAnswer(said.at(-1))) {
+    if (items.length > 0 && paused === 'error') return queueCall({ channel: 'local-agent:queue-resume' });
+    return toast('hint', '前面的消息都已有回复，没有要重发的。要再做一次，请重新输入。');
   }
-  const last = said.findLast(({ role }) => role === 'user');
+  const last = lastOrder(said);
   const model = currentModel(state)?.ref;
   if (!activeId || !last || sending || busyHere() || !model) return;
-  if (last.content.endsWith(PROMPT_CUT)) {
+  if (last.isCut) {
     return toast('hint', '这条提示词太长，对话里只留了开头：请在原来的批注或手机上重新派发。');
   }
-  const attachments = (parseMeta(last).attachments ?? []).map(({ path }) => path);
-  await deliver(async () => activeId, { text: last.content, model, attachments, retry: true });
+  const { text, attachments } = last;
+  await deliver(async () => activeId, { text, model, attachments, retry: true });
 }
 
 /** What Enter and the send button do with the draft. */
@@ -240,8 +256,10 @@ export function answerSendConfirm(answer: 'clear' | 'send' | 'cancel'): void {
   useChat.setState({ sendConfirm: false });
   focusField();
   if (answer === 'cancel') return;
-  if (answer === 'clear') queueCall({ channel: 'local-agent:queue-clear' });
-  void send();
+  const { activeId: chatId } = get();
+  // Only for a message that went out: one that is refused must not cost the others.
+  const clear = () => void (chatId && invoke('local-agent:queue-clear', { chatId }).catch(toastError));
+  void send(answer === 'clear' ? clear : undefined);
 }
 
 export const queueOf = ({ queues, activeId }: ChatState) => queues[activeId ?? ''] ?? EMPTY_QUEUE;

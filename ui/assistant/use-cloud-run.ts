@@ -35,8 +35,11 @@ export function useCloudRun(started: CloudWriterRun | null): FollowedRun | null 
       if (stopped) return;
       if (answers) {
         const [run, added] = answers;
+        // What the run still said while both were asked may be missing: its end is asked for once more.
+        const isWhole = isCloudWriterRunEnded(shown.run.status);
         show({ run, events: mergeCloudWriterEvents(shown.events, added), pollFailed: false });
-        if (isCloudWriterRunEnded(run.status)) return;
+        if (isWhole) return;
+        if (isCloudWriterRunEnded(run.status)) return poll();
       } else {
         show({ ...shown, pollFailed: true });
       }

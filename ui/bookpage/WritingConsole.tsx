@@ -1,3 +1,5 @@
+import { useRef } from 'react';
+import { useFollowEnd } from '../assistant/use-follow-end';
 import { filesLocalOf } from '../book/book-state';
 import { lacksSummaries } from '../book/digest-cards';
 import type { BookResources } from '../book/resources';
@@ -157,6 +159,17 @@ function Head({ workspaceId, title, status, isRunning, onOpen }: HeadProps) {
   );
 }
 
+/** The newest lines are those that its author wants to see. */
+function Tail({ text }: { text: string }) {
+  const box = useRef<HTMLDivElement>(null);
+  useFollowEnd(box);
+  return (
+    <div ref={box} className={styles.tail}>
+      <p>{text}</p>
+    </div>
+  );
+}
+
 interface LiveTextProps {
   chapter: number;
   live: LiveChapter | null;
@@ -176,7 +189,7 @@ function LiveText({ chapter, live, failed, now }: LiveTextProps) {
             第 {chapter} 章 · {grouped(live.words)} 字（按文件计）
             {gain !== null && ` · 近 1 分钟 ${gain >= 0 ? '+' : ''}${gain} 字`}
           </Dim>
-          <p className={styles.tail}>{live.tail}</p>
+          <Tail text={live.tail} />
         </>
       ) : (
         <Dim>等助手写入第 {chapter} 章…</Dim>
