@@ -1,6 +1,11 @@
+/** The one rule by which every screen knows that the assistant has done what it was asked for. */
+
 import { useEffect, useRef } from 'react';
-import { on } from '../state/request';
-import { extractAgentJson } from './agent-json';
+import { type AgentChatMessage, readMessageMeta } from '../../common/agent/chats';
+import { failureText } from '../state/agent-notices';
+import { BACKGROUND, type Invoke, type On, on } from '../state/request';
+import { extractAgentJson, isPending } from './agent-json';
+import { readWritingFile } from './writing-file';
 
 /** A result file that an assistant was asked to write, as it stood when the work was handed over. */
 export interface PlanWaitRecord {
@@ -14,7 +19,7 @@ export interface PlanWaitRecord {
   readonly about?: number;
 }
 
-export const PLAN_WAIT_MAX_AGE = 6 * 60 * 60 * 1000;
+export const WAIT_MAX_AGE = 6 * 60 * 60 * 1000;
 const POLL_MS = 4_000;
 
 /** 32 bits that tell one text from another. */
@@ -48,8 +53,7 @@ export async function recordHandOver(
   return { path, baseHash: textFingerprint(before.trim()), productAtSend: product, at: now };
 }
 
-export const isWaitOver = (record: PlanWaitRecord, now = Date.now()): boolean =>
-  now - record.at >= PLAN_WAIT_MAX_AGE;
+const isWaitOver = ({ at }: Pick<PlanWaitRecord, 'at'>, now: number): boolean => now - at >= WAIT_MAX_AGE;
 
 function parseRecord(json: string): PlanWaitRecord | null {
   try {
@@ -86,78 +90,124 @@ export function makePlanWaitStore(storage: WaitStorage) {
     save(workspaceId: string, waitId: string, record: PlanWaitRecord): void {
       attempt(() => storage.setItem(keyOf(workspaceId, waitId), JSON.stringify(record)));
     },
-    read(workspaceId: string, waitId: string, now = Date.now()): PlanWaitRecord | null {
+    /** However old: what came while the screen was closed is looked for once more. */
+    read(workspaceId: string, waitId: string): PlanWaitRecord | null {
       const json = attempt(() => storage.getItem(keyOf(workspaceId, waitId)));
-      if (json === null) return null;
-      const record = parseRecord(json);
-      if (record && !isWaitOver(record, now)) return record;
-      clear(workspaceId, waitId);
-      return null;
+      const record = json === null ? null : parseRecord(json);
+      if (!record) clear(workspaceId, waitId);
+      return record;
     },
   };
 }
 
-export type WaitVerdict =
-  | { readonly kind: 'waiting' }
-  | { readonly kind: 'adopt'; readonly text: string }
-  /** There is a new result, but the user has changed the box meanwhile. */
-  | { readonly kind: 'manual' };
+export type ResultLook =
+  | { readonly kind: 'waiting'; readonly isWorking: boolean }
+  | { readonly kind: 'written'; readonly text: string }
+  /** The assistant has written something that is no result; it may write it again. */
+  | { readonly kind: 'unreadable'; readonly text: string; readonly error: string }
+  /** The turn that was to write it did not end well. */
+  | { readonly kind: 'failed'; readonly reason: string }
+  /** Too long ago: nobody writes it any more. */
+  | { readonly kind: 'over' };
 
-export function verdictOf(file: string | null, record: PlanWaitRecord, product: string): WaitVerdict {
-  const text = file?.trim() ?? '';
-  if (!text || textFingerprint(text) === record.baseHash) return { kind: 'waiting' };
-  const untouched = product.trim() === record.productAtSend.trim();
-  return untouched ? { kind: 'adopt', text } : { kind: 'manual' };
-}
-
-export type WaitAction =
-  | { readonly kind: 'wait' }
-  | { readonly kind: 'fill'; readonly text: string }
-  | { readonly kind: 'manual' }
-  | { readonly kind: 'unreadable'; readonly text: string; readonly error: string };
-
-interface ProbeView {
-  readonly productNow: string;
-  /** The assistant's turn has ended, or the user asked: what is there now counts. */
-  readonly final: boolean;
-  /** None when the result is usable, else what is wrong with it. */
-  readonly check: (text: string) => string | null;
-}
-
-const JSON_RESULT_PENDING = '助手仍在生成结果，请稍候';
-
-/** What a screen does with the result file as a probe found it. */
-export function agentWaitAction(file: string | null, record: PlanWaitRecord, view: ProbeView): WaitAction {
-  const verdict = verdictOf(file, record, view.productNow);
-  if (verdict.kind === 'waiting') return { kind: 'wait' };
-  const text = file!.trim();
-  const error = view.check(text);
-  if (error === JSON_RESULT_PENDING) return { kind: 'wait' };
-  if (verdict.kind === 'manual') return { kind: 'manual' };
-  if (error === null) return { kind: 'fill', text };
-  return view.final ? { kind: 'unreadable', text, error } : { kind: 'wait' };
-}
-
+/** `done`: a turn may have ended; `manual`: the author asks. */
 export type ProbeMode = 'poll' | 'done' | 'manual';
 
-/** Probes for the result while there is a wait: at once, every few seconds, and at the end of each chat turn. */
+interface LookFor {
+  readonly workspaceId: string;
+  readonly record: Pick<PlanWaitRecord, 'path' | 'baseHash' | 'at'>;
+  readonly mode: ProbeMode;
+  readonly now: number;
+  /** What keeps a text from being a result; absent for prose, which never shows that it is whole. */
+  readonly check?: (text: string) => string | null;
+}
+
+/** Whether anything that the assistant of this computer writes into the book may still be half done. */
+export async function isAssistantWorking(invoke: Invoke, workspaceId: string): Promise<boolean> {
+  const { running } = await invoke('local-agent:status', undefined, BACKGROUND);
+  return running.some((run) => run.workspaceId === workspaceId);
+}
+
+const NO_ANSWER = '这一轮没有得到回复';
+
+function failureIn(messages: readonly AgentChatMessage[]): string | null {
+  const last = messages.at(-1);
+  if (!last || last.role === 'assistant') return null;
+  if (last.role === 'user') return NO_ANSWER;
+  const { cancelled, failure } = readMessageMeta(last);
+  return cancelled ? '你停止了这一轮' : failureText(failure, last.content);
+}
+
+/** What ended the turn that this result was asked for in; null when it went well, or was never sent here. */
+async function failureOf(
+  invoke: Invoke,
+  workspaceId: string,
+  { path, at }: LookFor['record'],
+): Promise<string | null> {
+  const chats = await invoke('local-agent:chats', { workspaceId }, BACKGROUND);
+  for (const { id: chatId, updated_at: updatedAt } of chats) {
+    if (updatedAt < at) continue;
+    const messages = await invoke('local-agent:chat-messages', { chatId }, BACKGROUND);
+    // Its author may have changed the prompt before it was sent: what it keeps is the file's name.
+    const isAsked = messages.some(
+      ({ role, created_at: sentAt, content }) => role === 'user' && sentAt >= at && content.includes(path),
+    );
+    if (isAsked) return failureIn(messages);
+  }
+  return null;
+}
+
+/**
+ * Looks whether the assistant's result is there. It is known by its file, whoever wrote that, and counts as soon as no
+ * turn works in the book. Fails when that cannot be told.
+ */
+export async function lookForResult(invoke: Invoke, look: LookFor): Promise<ResultLook> {
+  const { workspaceId, record, mode, now, check } = look;
+  if (await isAssistantWorking(invoke, workspaceId)) return { kind: 'waiting', isWorking: true };
+  const text = (await readWritingFile(invoke, workspaceId, record.path))?.trim() ?? '';
+  const isNew = text !== '' && !isPending(text) && textFingerprint(text) !== record.baseHash;
+  const error = (isNew && check?.(text)) || null;
+  // Whole by its form, whatever became of the turn afterwards.
+  if (isNew && check && error === null) return { kind: 'written', text };
+  const reason = isNew || mode !== 'poll' ? await failureOf(invoke, workspaceId, record) : null;
+  if (reason !== null) return { kind: 'failed', reason };
+  if (isNew) return error === null ? { kind: 'written', text } : { kind: 'unreadable', text, error };
+  return isWaitOver(record, now) ? { kind: 'over' } : { kind: 'waiting', isWorking: false };
+}
+
+/** Whether a result may take the place of what the screen's editing box holds. */
+export const isBoxUntouched = ({ productAtSend }: PlanWaitRecord, product: string): boolean =>
+  product.trim() === productAtSend.trim();
+
+/** The wait goes on for another version of a result that was told to be unreadable, and now stands in the box. */
+export const waitForNext = (record: PlanWaitRecord, text: string, product = record.productAtSend) => ({
+  ...record,
+  baseHash: textFingerprint(text.trim()),
+  productAtSend: product,
+});
+
+/** Asks the assistant to mend a result file that cannot be read. */
+export const rewriteRequest = (path: string, error: string): string =>
+  `你写进 \`${path}\` 的结果读不出来：${error}。\n请先读取这个文件，保留其中的内容，按原来那次任务要求的格式改正，再把完整结果写回同一个文件；不要改动别的文件。`;
+
+/** Probes for a result at once, every few seconds, and whenever a turn may have ended. */
+export function followResult(listen: On, probe: (mode: ProbeMode) => void): () => void {
+  probe('done');
+  const unsubscribe = listen('agent:local-status', () => probe('done'));
+  const timer = setInterval(() => probe('poll'), POLL_MS);
+  return () => {
+    unsubscribe();
+    clearInterval(timer);
+  };
+}
+
+/** The same for as long as a screen waits. */
 export function useAgentResultWait(wait: object | null, probe: (mode: ProbeMode) => void): void {
   const latest = useRef(probe);
   useEffect(() => {
     latest.current = probe;
   });
-  useEffect(() => {
-    if (!wait) return;
-    latest.current('poll');
-    const unsubscribe = on('agent:chat-event', ({ event }) => {
-      if (event.type === 'done') latest.current('done');
-    });
-    const timer = setInterval(() => latest.current('poll'), POLL_MS);
-    return () => {
-      unsubscribe();
-      clearInterval(timer);
-    };
-  }, [wait]);
+  useEffect(() => (wait ? followResult(on, (mode) => latest.current(mode)) : undefined), [wait]);
 }
 
 /** The object in an agent's JSON result; fails with what is wrong. */
@@ -166,7 +216,7 @@ export function parseAgentResultJson(text: string): Readonly<Record<string, unkn
   if (typeof value !== 'object' || value === null || Array.isArray(value)) {
     throw new Error('JSON 不是「结果对象」');
   }
-  if ((value as { pending?: unknown }).pending === true) throw new Error(JSON_RESULT_PENDING);
+  if ((value as { pending?: unknown }).pending === true) throw new Error('助手仍在生成结果，请稍候');
   if (Object.keys(value).length === 0) throw new Error('JSON 里没有任何结果内容');
   return value as Record<string, unknown>;
 }

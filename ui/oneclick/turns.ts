@@ -1,6 +1,7 @@
 /** Waits for the end of the agent turns that the engine has started. */
 
 import type { AgentDoneEvent } from '../../common/agent/events';
+import { failureText } from '../state/agent-notices';
 import type { Invoke, On } from '../state/request';
 
 export interface TurnOutcome {
@@ -19,11 +20,10 @@ interface Waiter {
 }
 
 function outcomeOf({ ok, cancelled, failure, error, changedFiles }: AgentDoneEvent): TurnOutcome {
-  const { title, hint } = failure ?? {};
   return {
     ok: ok === true,
     cancelled: cancelled === true,
-    message: title ? [title, hint].filter(Boolean).join('：') : error || '执行失败',
+    message: failureText(failure, error),
     changedFiles: (changedFiles ?? []).filter((path) => typeof path === 'string'),
   };
 }

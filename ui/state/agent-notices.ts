@@ -43,6 +43,10 @@ export function failureFromText(message: string): AgentFailure {
   return classifyFailure({ message, ...(status && { statusCode: Number(status) }) });
 }
 
+/** Why a turn failed, in one line. */
+export const failureText = (failure: AgentFailure | null | undefined, error?: string | null): string =>
+  failure?.title ? [failure.title, failure.hint].filter(Boolean).join('：') : error || '执行失败';
+
 export interface DoneNotice {
   readonly title: string;
   readonly body: string;
