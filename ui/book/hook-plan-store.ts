@@ -5,14 +5,8 @@ import type { HookDraft, HookDto } from '../../common/records/hooks';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { type DueSuggestion, hookFromDto, hookToBody, writablePlan } from './hook-plan';
 import { type PlanDeps, readText } from './hook-plan-materials';
-import {
-  PENDING_STUB,
-  type PlanCheckRead,
-  type PlanDraftRead,
-  parseCheckText,
-  parseDraftText,
-} from './hook-plan-results';
-import { HOOK_PLAN_CHECK_PATH, HOOK_PLAN_DRAFT_PATH, THRILL_PLAN_PATH } from './layout';
+import { PENDING_STUB, type PlanDraftRead, parseDraftText } from './hook-plan-results';
+import { HOOK_PLAN_DRAFT_PATH, THRILL_PLAN_PATH } from './layout';
 import type { HookPlan, PlanHook, PlanThrill } from './plan-rows';
 import { readThrillPlan, thrillsToMarkdown } from './thrill-plan';
 import { readWritingFile } from './writing-file';
@@ -30,8 +24,6 @@ export async function discardFile(d: PlanDeps, workspaceId: string, path: string
 
 export const readDraft = async (d: PlanDeps, workspaceId: string): Promise<PlanDraftRead> =>
   parseDraftText(await readText(d, workspaceId, HOOK_PLAN_DRAFT_PATH));
-export const readCheck = async (d: PlanDeps, workspaceId: string): Promise<PlanCheckRead> =>
-  parseCheckText(await readText(d, workspaceId, HOOK_PLAN_CHECK_PATH));
 
 // The saved plan.
 

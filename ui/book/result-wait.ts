@@ -17,6 +17,8 @@ export interface PlanWaitRecord {
   readonly at: number;
   /** Fingerprint of the text that the work is about, where a result says nothing of any other. */
   readonly about?: number;
+  /** Why the version that came could not be read, while another is awaited. Not stored: it is found out again. */
+  readonly unreadable?: string;
 }
 
 export const WAIT_MAX_AGE = 6 * 60 * 60 * 1000;
@@ -179,12 +181,18 @@ export async function lookForResult(invoke: Invoke, look: LookFor): Promise<Resu
 export const isBoxUntouched = ({ productAtSend }: PlanWaitRecord, product: string): boolean =>
   product.trim() === productAtSend.trim();
 
-/** The wait goes on for another version of a result that was told to be unreadable, and now stands in the box. */
-export const waitForNext = (record: PlanWaitRecord, text: string, product = record.productAtSend) => ({
+/** The wait goes on for another version of a result that cannot be read, and now stands in the box. */
+export const waitForNext = (
+  record: PlanWaitRecord,
+  { text, error }: Extract<ResultLook, { kind: 'unreadable' }>,
+): PlanWaitRecord => ({
   ...record,
-  baseHash: textFingerprint(text.trim()),
-  productAtSend: product,
+  baseHash: textFingerprint(text),
+  productAtSend: text,
+  unreadable: error,
 });
+
+export const STILL_WRITING = '助手还在这本书里工作，写完会自动读回';
 
 /** Asks the assistant to mend a result file that cannot be read. */
 export const rewriteRequest = (path: string, error: string): string =>

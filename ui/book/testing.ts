@@ -25,6 +25,12 @@ const NOTHING: Answers = {
   'knowledge:plan-list': { items: [] },
 };
 
+/** The requests by which a wait asks for the book's assistant, which does nothing and was sent nothing. */
+export const IDLE_ASSISTANT = {
+  'local-agent:status': () => ({ running: [] }),
+  'local-agent:chats': () => [],
+};
+
 /** A book whose folder holds these files; a file that is null is listed and cannot be read. */
 export function bookWith(files: Readonly<Record<string, string | null>>, answers: Answers = {}) {
   const reads: string[] = [];

@@ -8,7 +8,7 @@ import type { DraftSource, DraftState } from './draft-session';
 import type { AwaitedStage } from './flow-state';
 
 const AWAITING_LABEL: Readonly<Record<AwaitedStage, string>> = {
-  write: '写这一章',
+  write: '写作',
   audit: '审稿',
   revise: '修订',
 };
@@ -53,7 +53,7 @@ export function DraftNotices(props: DraftNoticesProps) {
       {awaiting && (
         <Notice tone="info">
           <p>
-            云端助手正在{AWAITING_LABEL[awaiting]}（第 {chapter} 章）。
+            第 {chapter} 章已交给云端助手{AWAITING_LABEL[awaiting]}，在助手窗口按发送后开始。
             {awaiting === 'audit'
               ? '审稿按现在的正文来，审完前正文暂时只读。'
               : '为免两边同时改，正文暂时只读；助手写完会自动换成新正文。'}

@@ -12,14 +12,16 @@ export interface AuditWait {
   readonly baseline: string;
   /** The audit before this one; null when there was none. */
   readonly previous: string | null;
+  /** When it was asked for, in ms; unknown for older waits. */
+  readonly at?: number;
 }
 
 export function readAuditWait(workspaceId: string, chapter: number): AuditWait | null {
   try {
     const stored = readChapterField(workspaceId, chapter, 'awaitingAudit');
-    const { baseline, previous } = fieldsOf(JSON.parse(stored || 'null'));
+    const { baseline, previous, at } = fieldsOf(JSON.parse(stored || 'null'));
     if (typeof baseline !== 'string' || !(previous === null || typeof previous === 'string')) return null;
-    return { baseline, previous };
+    return { baseline, previous, ...(typeof at === 'number' ? { at } : {}) };
   } catch {
     return null;
   }

@@ -1,5 +1,6 @@
 /** The files of one chapter as its screens read and write them. Texts have plain line breaks; the core keeps a file's own. */
 
+import { messageOf } from '../../common/errors';
 import { toLf } from '../../common/text';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { isPending } from '../book/agent-json';
@@ -47,14 +48,29 @@ export async function replaceFile(
 
 export const pendingAudit = (chapter: number): string => JSON.stringify({ chapter, pending: true }, null, 2);
 
-/** The audit in a result file; null while there is none that can be read. */
-export function auditIn(text: string | null): ChapterAuditResult | null {
+/** The audit in a result file; fails with what keeps it from being one. */
+function parseAudit(text: string): ChapterAuditResult {
   // Any other JSON would read as an audit without a complaint.
-  if (!text || isPending(text) || !/"(?:verdict|observations)"\s*:/.test(text)) return null;
+  if (!/"(?:verdict|observations)"\s*:/.test(text)) throw new Error('里面没有审稿结论');
+  return parseAuditResult(text);
+}
+
+/** The same; null while there is none that can be read. */
+export function auditIn(text: string | null): ChapterAuditResult | null {
+  if (!text || isPending(text)) return null;
   try {
-    return parseAuditResult(text);
+    return parseAudit(text);
   } catch {
     return null;
+  }
+}
+
+export function auditUnusable(text: string): string | null {
+  try {
+    parseAudit(text);
+    return null;
+  } catch (error) {
+    return messageOf(error);
   }
 }
 

@@ -4,6 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import { rememberSaved } from '../book/book-model';
 import { invalidateBookStats } from '../book/book-stats';
+import { followResult } from '../book/result-wait';
 import { loadChapterPlan } from '../book/scene-plan';
 import { loadProseSkill } from '../library/prose-skill';
 import { readStored } from '../state/storage';
@@ -34,7 +35,6 @@ import {
   writeChapterField,
 } from './stage-inputs';
 
-const CHECK_MS = 4000;
 /** Many files of a book change at once. */
 const BURST_MS = 500;
 
@@ -165,9 +165,10 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       must: field('must'),
       mustNot: field('mustNot'),
       plan: loadChapterPlan(workspaceId, chapter),
-      awaiting: results.resume(place),
+      ...results.resume(place),
       pendingOriginal: results.originalOf(place),
     });
+    void results.settleWait('done');
   }
 
   async function lookUpOutline(workspaceId: string, chapter: number): Promise<void> {
@@ -272,7 +273,6 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     let burst: ReturnType<typeof setTimeout> | undefined;
     const isOurs = (about: { readonly workspaceId?: string }) =>
       about.workspaceId !== undefined && about.workspaceId === input.workspaceId;
-    const timer = setInterval(() => void results.settleWait(), CHECK_MS);
     const silence = [
       deps.on('writing:chapter-changed', (change) => {
         if (!isOurs(change)) return;
@@ -294,9 +294,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
         input.model.refresh();
         invalidateBookStats(status.workspaceId);
       }),
-      deps.on('agent:chat-event', ({ event }) => {
-        if (event.type === 'done') void results.settleWait();
-      }),
+      followResult(deps.on, (mode) => void results.settleWait(mode)),
     ];
     void learnChecker();
     land();
@@ -306,7 +304,6 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       opening += 1;
       assembling += 1;
       reads.leave();
-      clearInterval(timer);
       clearTimeout(burst);
       for (const stop of silence) stop();
     };
@@ -335,7 +332,8 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       setExcluded: (excluded: ReadonlySet<string>) => set({ excluded }),
       setPickedLocal: (pickedLocal: ReadonlySet<string>) => set({ pickedLocal }),
       setPickedAgent: (pickedAgent: ReadonlySet<number>) => set({ pickedAgent }),
-      settleWait: results.settleWait,
+      settleWait: () => results.settleWait('manual'),
+      askToRewrite: results.askToRewrite,
       cancelWait: results.cancelWait,
       retryOriginal: results.retryOriginal,
     },

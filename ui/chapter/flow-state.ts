@@ -68,6 +68,8 @@ export interface OpenChapter {
   readonly awaiting: AwaitedStage | null;
   /** The file that the assistant was told to write: a new title does not move it. */
   readonly awaitedPath: string | null;
+  /** Why the audit that came cannot be read, while another is awaited; empty when it can. */
+  readonly unreadable: string;
   readonly pendingOriginal: PendingOriginal | null;
   readonly agentAudit: ChapterAuditResult | null;
   readonly pickedLocal: ReadonlySet<string>;
@@ -111,6 +113,7 @@ export const blankChapter = (): OpenChapter => ({
   excluded: new Set(),
   awaiting: null,
   awaitedPath: null,
+  unreadable: '',
   pendingOriginal: null,
   agentAudit: null,
   pickedLocal: new Set(),

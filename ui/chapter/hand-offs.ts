@@ -168,7 +168,7 @@ export function createHandOffs(
       return fail(`读取上一次审稿失败：${messageOf(error)}`);
     }
     if (!isSame()) return;
-    const wait = { baseline, previous };
+    const wait = { baseline, previous, at: now() };
     const waitBefore = readAuditWait(workspaceId, chapter);
     if (!storeAuditWait(workspaceId, chapter, wait)) {
       return fail('保存审稿等待信息失败，原审稿没有被覆盖');

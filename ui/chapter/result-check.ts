@@ -5,20 +5,39 @@ import { invalidateBookStats } from '../book/book-stats';
 import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../book/layout';
 import { clearAuditReview } from '../book/manuscript';
 import { invalidateBookResources } from '../book/resources';
+import {
+  lookForResult,
+  type ProbeMode,
+  rewriteRequest,
+  STILL_WRITING,
+  textFingerprint,
+} from '../book/result-wait';
 import type { ChapterAuditResult } from './audit-prompts';
 import { clearAuditWait, readAuditWait, restoreAuditWait } from './audit-wait';
-import { auditIn, isSameFile, keepAssistantDraft, readChapterFile, replaceFile } from './chapter-files';
+import {
+  auditIn,
+  auditUnusable,
+  isSameFile,
+  keepAssistantDraft,
+  readChapterFile,
+  replaceFile,
+} from './chapter-files';
+import { type DraftWait, readDraftWait, storeDraftWait } from './draft-wait';
 import { type FlowCore, type Place, placeOf } from './flow-core';
-import { type AwaitedStage, type PendingOriginal, scopeOf } from './flow-state';
+import { type AwaitedStage, type FlowState, type PendingOriginal, scopeOf } from './flow-state';
 import { hasEvidence, isActionable, readChapterField, writeChapterField } from './stage-inputs';
 
 /** One question to the assistant. What comes after it was called off or replaced answers nobody. */
 interface Wait extends Place {
   readonly stage: AwaitedStage;
-  readonly baseline: string | null;
+  readonly record: Omit<DraftWait, 'stage'>;
   /** The text that the assistant was to audit; unknown after a restart. */
   readonly audited?: string | null;
 }
+
+const printOf = (text: string | null): number => textFingerprint(text?.trim() ?? '');
+
+const STAGE: Readonly<Record<AwaitedStage, string>> = { write: '写完', audit: '审完', revise: '改完' };
 
 /** The observations that a revision deals with unless the author says otherwise. */
 export const defaultPicks = ({ observations }: ChapterAuditResult): ReadonlySet<number> =>
@@ -29,7 +48,7 @@ export const defaultPicks = ({ observations }: ChapterAuditResult): ReadonlySet<
   );
 
 export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
-  const { invoke, showToast } = flow.deps;
+  const { invoke, showToast, now = Date.now } = flow.deps;
   let wait: Wait | null = null;
   let checking: Promise<void> | null = null;
   /** Drafts of the assistant that have no copy in the book's folder yet, by chapter. */
@@ -37,20 +56,38 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
 
   function awaitResult(stage: AwaitedStage, baseline: string | null, audited?: string | null): void {
     const place = placeOf(flow);
-    wait = place && { ...place, stage, baseline, audited };
-    flow.set({ awaiting: wait && stage, awaitedPath: wait && flow.draftPath() });
+    const draftPath = flow.draftPath();
+    const path = place && stage === 'audit' ? chapterAuditPath(place.chapter) : draftPath;
+    const record = { path, baseHash: printOf(baseline), at: now() };
+    wait = place && { ...place, stage, record, audited };
+    if (place && stage !== 'audit') storeDraftWait(place.workspaceId, place.chapter, { ...record, stage });
+    flow.set({ awaiting: wait && stage, awaitedPath: wait && draftPath, unreadable: '' });
   }
 
   function end(patch: Parameters<typeof flow.set>[0] = {}): void {
+    if (wait && wait.stage !== 'audit') storeDraftWait(wait.workspaceId, wait.chapter, null);
     wait = null;
-    flow.set({ ...patch, awaiting: null, awaitedPath: null });
+    flow.set({ ...patch, awaiting: null, awaitedPath: null, unreadable: '' });
   }
 
-  /** The wait of a chapter that is opened; those for a text end with their chapter. */
-  function resume(place: Place | null): AwaitedStage | null {
-    const stored = place && readAuditWait(place.workspaceId, place.chapter);
-    wait = stored && { ...place, stage: 'audit', baseline: stored.baseline };
-    return wait && 'audit';
+  function waitOf(place: Place): Wait | null {
+    const { workspaceId, chapter } = place;
+    const audit = readAuditWait(workspaceId, chapter);
+    if (audit) {
+      const { baseline, at = now() } = audit;
+      const record = { path: chapterAuditPath(chapter), baseHash: printOf(baseline), at };
+      return { ...place, stage: 'audit', record };
+    }
+    const draft = readDraftWait(workspaceId, chapter);
+    return draft && { ...place, stage: draft.stage, record: draft };
+  }
+
+  /** The wait of a chapter that is opened: what came meanwhile is taken up now. */
+  function resume(place: Place | null): Pick<FlowState, 'awaiting' | 'awaitedPath'> {
+    wait = place && waitOf(place);
+    if (!wait) return { awaiting: null, awaitedPath: null };
+    const { stage, record } = wait;
+    return { awaiting: stage, awaitedPath: stage === 'audit' ? null : record.path };
   }
 
   function originalOf({ workspaceId, chapter }: Place): PendingOriginal | null {
@@ -70,11 +107,10 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     audited !== undefined &&
     !isSameFile(await readChapterFile(invoke, workspaceId, flow.draftPath()), audited);
 
-  async function takeAudit(own: Wait): Promise<void> {
-    const { workspaceId, chapter, baseline } = own;
-    const text = await readChapterFile(invoke, workspaceId, chapterAuditPath(chapter)).catch(() => null);
-    const audit = isSameFile(text, baseline) ? null : auditIn(text);
-    if (!audit || wait !== own) return;
+  async function takeAudit(own: Wait, text: string): Promise<void> {
+    const { workspaceId, chapter } = own;
+    const audit = auditIn(text);
+    if (!audit) return;
     let isOutdated = false;
     try {
       isOutdated = await hasChanged(own);
@@ -114,9 +150,9 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
   }
 
   async function takeDraft(own: Wait): Promise<void> {
-    const path = flow.draftPath();
+    const { path } = own.record;
     const { draft } = await flow.probe();
-    if (wait !== own || !draft || isSameFile(draft, own.baseline)) return;
+    if (wait !== own || !draft) return;
     const { chapter, stage } = own;
     const isKept = stage !== 'write' || (await keepOriginal(own, draft));
     if (wait !== own) return;
@@ -130,13 +166,56 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     else showToast('ok', `第 ${chapter} 章已修订，已重新自检`);
   }
 
+  async function look(own: Wait, mode: ProbeMode): Promise<void> {
+    const { workspaceId, chapter, stage, record } = own;
+    const check = stage === 'audit' ? auditUnusable : undefined;
+    const found = await lookForResult(invoke, { workspaceId, record, mode, now: now(), check }).catch(
+      () => null,
+    );
+    if (!found || wait !== own) return;
+    switch (found.kind) {
+      case 'waiting':
+        if (mode === 'manual' && found.isWorking) showToast('hint', STILL_WRITING);
+        return;
+      case 'written':
+        return stage === 'audit' ? takeAudit(own, found.text) : takeDraft(own);
+      case 'unreadable':
+        wait = { ...own, record: { ...record, baseHash: textFingerprint(found.text) } };
+        flow.set({ unreadable: found.error });
+        return showToast('err', `第 ${chapter} 章的审稿结果读不出来：${found.error}`);
+      case 'failed':
+        return giveUp(own, found.reason);
+      case 'over':
+        // An audit that never came still has to put the one before it back: its author says when.
+        if (stage !== 'audit') end();
+    }
+  }
+
+  /** The turn ended without its result: the chapter is its author's again. */
+  async function giveUp(own: Wait, reason: string): Promise<void> {
+    const { chapter, stage, record } = own;
+    if (stage === 'audit') await cancelWait();
+    else end();
+    const { draft } = await flow.probe();
+    const isHalf = stage !== 'audit' && printOf(draft) !== record.baseHash;
+    const left = isHalf ? '。正文里留下了没写完的内容，请核对' : '';
+    showToast('err', `第 ${chapter} 章没有${STAGE[stage]}：${reason}${left}`);
+  }
+
   /** Looks whether the result is there. A check under way is joined, so that it is taken up once. */
-  function settleWait(): Promise<void> {
+  function settleWait(mode: ProbeMode = 'manual'): Promise<void> {
     if (!wait) return Promise.resolve();
-    checking ??= (wait.stage === 'audit' ? takeAudit(wait) : takeDraft(wait)).finally(() => {
+    checking ??= look(wait, mode).finally(() => {
       checking = null;
     });
     return checking;
+  }
+
+  function askToRewrite(): void {
+    const { unreadable } = flow.state();
+    if (!wait || !unreadable) return;
+    const { workspaceId, stage, record } = wait;
+    flow.deps.hand(rewriteRequest(record.path, unreadable), { workspaceId, stage });
   }
 
   async function cancelWait(): Promise<void> {
@@ -174,5 +253,14 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     showToast('ok', `第 ${chapter} 章助手原稿已保存，可以用于学习作者偏好`);
   }
 
-  return { awaitResult, resume, originalOf, bookChanged, settleWait, cancelWait, retryOriginal };
+  return {
+    awaitResult,
+    resume,
+    originalOf,
+    bookChanged,
+    settleWait,
+    askToRewrite,
+    cancelWait,
+    retryOriginal,
+  };
 }

@@ -26,6 +26,7 @@ export type ChapterField =
   | 'must'
   | 'mustNot'
   | 'awaitingAudit'
+  | 'awaitingDraft'
   | 'pendingAssistantDraft'
   | 'phoneExcluded';
 

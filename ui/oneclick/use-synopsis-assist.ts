@@ -1,12 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import { useBookProfile } from '../book/book-state';
 import {
-  agentWaitAction,
-  isWaitOver,
+  isBoxUntouched,
+  lookForResult,
   makePlanWaitStore,
   type PlanWaitRecord,
   type ProbeMode,
   recordHandOver,
+  STILL_WRITING,
   useAgentResultWait,
 } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
@@ -82,21 +83,23 @@ export function useSynopsisAssist(box: SynopsisBox) {
   async function probe(mode: ProbeMode) {
     const record = now.current.wait;
     if (!record || probing.current) return;
-    if (isWaitOver(record)) return stop();
     probing.current = true;
-    const file = await readFile(workspaceId, SYNOPSIS_DRAFT_PATH);
+    const found = await lookForResult(invoke, { workspaceId, record, mode, now: Date.now() }).catch(
+      () => null,
+    );
     probing.current = false;
-    if (now.current.wait !== record) return;
-    const productNow = now.current.box.synopsis;
-    const action = agentWaitAction(file, record, { productNow, final: mode !== 'poll', check: () => null });
-    if (action.kind === 'wait') {
+    if (!found || now.current.wait !== record) return;
+    if (found.kind === 'waiting') {
       if (mode !== 'manual') return;
+      if (found.isWorking) return showToast('hint', STILL_WRITING);
       const advice = '让 云端助手 把简介草稿写进这个文件，或自己填简介。';
       return showToast('hint', `还没找到助手写好的 ${SYNOPSIS_DRAFT_PATH}。${advice}`);
     }
     stop();
-    if (action.kind === 'fill') {
-      now.current.box.setSynopsis(parseSynopsisDraft(action.text));
+    if (found.kind === 'failed') return showToast('err', `云端助手 没有写完简介草稿：${found.reason}`);
+    if (found.kind !== 'written') return;
+    if (isBoxUntouched(record, now.current.box.synopsis)) {
+      now.current.box.setSynopsis(parseSynopsisDraft(found.text));
       showToast('ok', '云端助手 已写好简介草稿，已自动读回：检查一下再决定要不要用');
     } else {
       showToast(

@@ -72,7 +72,7 @@ function Planning(props: BookPlanningDrawerProps) {
     void session.open(initialStep, initialAssist);
     return session.close;
   }, [session]);
-  useAgentResultWait(state.waiting, () => void session.probe());
+  useAgentResultWait(state.waiting, (mode) => void session.probe(mode));
   useLeaveGuard(holdsText(state));
   const editor = useRef<HTMLElement>(null);
   const showEditor = useScrollWhenReady(state.selectionReady, editor, initialStep !== undefined);

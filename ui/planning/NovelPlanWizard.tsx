@@ -72,7 +72,7 @@ function useWizard({ workspaceId, onDone }: NovelPlanWizardProps) {
     return session.close;
   }, [session]);
   useLeaveGuard(isProductUnsaved(state) || contextChanges(state.plan, state).decisionsDirty);
-  useAgentResultWait(state.wait, () => void session.probeWait());
+  useAgentResultWait(state.wait, (mode) => void session.probeWait(mode));
   const [{ genre }] = useBookProfile(workspaceId);
   const library = usePlanPresets();
   const planId = state.plan?.id;

@@ -26,7 +26,7 @@ const Banner = ({ tone, icon, small, actions, children }: BannerProps) => (
 
 /** What the author should know of the plan before working on it. */
 export function PlanBanners(view: HookPlanView) {
-  const { loadError, isReady, job, offer, adopted, due, note, session } = view;
+  const { loadError, isReady, job, offer, adopted, due, note, unreadable, session } = view;
   const offered = isReady && !job && offer;
   const moves = due.length > 0 ? `；另有 ${due.length} 条已埋伏笔的收章建议，在表格下面，勾了才改` : '';
   return (
@@ -86,7 +86,20 @@ export function PlanBanners(view: HookPlanView) {
           已把助手排的计划读进下面的表格（伏笔 {adopted.hooks} 条、爽点 {adopted.thrills} 个{moves}）。
         </Banner>
       )}
-      {note && <Banner tone="warn">{note}</Banner>}
+      {note && (
+        <Banner
+          tone="warn"
+          actions={
+            unreadable && (
+              <Button size="sm" onClick={session.askToRewrite}>
+                让助手重写结果
+              </Button>
+            )
+          }
+        >
+          {note}
+        </Banner>
+      )}
     </>
   );
 }

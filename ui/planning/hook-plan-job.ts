@@ -12,8 +12,6 @@ export interface HookPlanJob {
   readonly mode?: 'infer';
 }
 
-const JOB_MAX_AGE = 6 * 60 * 60 * 1000;
-
 export const RESULT_PATH: Readonly<Record<HookPlanJob['kind'], string>> = {
   generate: HOOK_PLAN_DRAFT_PATH,
   check: HOOK_PLAN_CHECK_PATH,
@@ -23,23 +21,23 @@ type JobStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 const keyOf = (workspaceId: string) => `nimbra.hookplan.job.${workspaceId}`;
 
-function parseJob(json: string, now: number): HookPlanJob | null {
+function parseJob(json: string): HookPlanJob | null {
   try {
     const job: unknown = JSON.parse(json);
     if (!isRecord(job)) return null;
     const { kind, path, at } = job;
     const isJob = (kind === 'generate' || kind === 'check') && typeof path === 'string';
-    return isJob && typeof at === 'number' && now - at < JOB_MAX_AGE ? (job as unknown as HookPlanJob) : null;
+    return isJob && typeof at === 'number' ? (job as unknown as HookPlanJob) : null;
   } catch {
     return null;
   }
 }
 
-/** A record that is no job, or too old to be answered, is forgotten. */
-export function readJob(workspaceId: string, storage: JobStorage, now = Date.now()): HookPlanJob | null {
+/** However old: what came while the page was closed is looked for once more. */
+export function readJob(workspaceId: string, storage: JobStorage): HookPlanJob | null {
   try {
     const json = storage.getItem(keyOf(workspaceId));
-    const job = json === null ? null : parseJob(json, now);
+    const job = json === null ? null : parseJob(json);
     if (!job) storage.removeItem(keyOf(workspaceId));
     return job;
   } catch {

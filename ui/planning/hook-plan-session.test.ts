@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { HookDto } from '../../common/records/hooks';
 import { HOOK_PLAN_DRAFT_PATH, THRILL_PLAN_PATH } from '../book/layout';
+import { IDLE_ASSISTANT } from '../book/testing';
 import { createHookPlanSession, type HookPlanSession, isDirty } from './hook-plan-session';
 
 const WS = 'w';
@@ -20,6 +21,7 @@ const missing = () => Object.assign(new Error('没有这个文件'), { code: 'NO
 
 /** The ledger and the folder of one book. */
 const answers: Record<string, (arg: never) => unknown> = {
+  ...IDLE_ASSISTANT,
   'hooks:list': ({ status }: { status?: string }) => ({
     items: hooks.filter((hook) => !status || hook.status === status),
   }),
@@ -201,8 +203,6 @@ test('one plan is asked for at a time; it is adopted beside what the author wrot
     `hint 还没找到助手写的结果。让助手把 JSON 写进 ${HOOK_PLAN_DRAFT_PATH}，写完再点「读取结果」。`,
   );
   files.set(HOOK_PLAN_DRAFT_PATH, '排好了：伏笔……');
-  await session.probe('poll');
-  expect(session.store.getState().note).toBeNull();
   await session.probe('done');
   expect(session.store.getState()).toMatchObject({ note: '助手写的结果读不出来：助手写的不是合法 JSON' });
 
@@ -243,8 +243,7 @@ test('a result that comes after the window has closed waits for the next one', a
 });
 
 test.each([
-  [{ kind: 'generate', path: 'x', at: 4 * HOUR + 1 }, true],
-  [{ kind: 'generate', path: 'x', at: 4 * HOUR }, false],
+  [{ kind: 'generate', path: 'x', at: 1 }, true],
   [{ kind: 'other', path: 'x', at: 9 * HOUR }, false],
   [{ kind: 'check', path: 'x', at: '9' }, false],
   ['{', false],

@@ -24,13 +24,20 @@ import {
   loadSavedPlan,
   type PlanCheckResult,
   type PlanMaterials,
-  readCheck,
+  parseCheckText,
+  parseDraftText,
   readDraft,
   savePlan,
   writeStub,
 } from '../book/hook-plan-prompts';
 import { emptyPlan, type HookPlan, type PlanHook } from '../book/plan-rows';
-import type { ProbeMode } from '../book/result-wait';
+import {
+  lookForResult,
+  type ProbeMode,
+  rewriteRequest,
+  STILL_WRITING,
+  textFingerprint,
+} from '../book/result-wait';
 import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../book/text-draft';
 import { boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding';
 import type { AppState } from '../state/app-store';
@@ -64,6 +71,8 @@ export interface HookPlanState {
   readonly handing: boolean;
   readonly job: HookPlanJob | null;
   readonly note: string | null;
+  /** Why the job's result cannot be read. */
+  readonly unreadable: string | null;
   readonly offer: PlanOffer | null;
   readonly adopted: { readonly hooks: number; readonly thrills: number } | null;
   /** The assistant's review and the table that it came for. */
@@ -84,6 +93,8 @@ interface HookPlanDeps {
 
 export type HookPlanSession = ReturnType<typeof createHookPlanSession>;
 
+const ASKED = { generate: '伏笔和爽点计划', check: '计划检查' } as const;
+
 const counts = ({ hooks, thrills }: HookPlan) => ({ hooks: hooks.length, thrills: thrills.length });
 
 const initialState = (): HookPlanState => ({
@@ -97,6 +108,7 @@ const initialState = (): HookPlanState => ({
   handing: false,
   job: null,
   note: null,
+  unreadable: null,
   offer: null,
   adopted: null,
   check: null,
@@ -133,7 +145,7 @@ export function createHookPlanSession(deps: HookPlanDeps) {
   const toast = (...message: Parameters<AppState['showToast']>) => app().showToast(...message);
 
   function setJob(job: HookPlanJob | null): void {
-    set({ job });
+    set({ job, unreadable: null });
     writeJob(workspaceId, storage, job);
   }
 
@@ -204,7 +216,7 @@ export function createHookPlanSession(deps: HookPlanDeps) {
       () => {},
     );
     requireSkill().catch((error) => set({ skillStatus: messageOf(error) }));
-    const job = readJob(workspaceId, storage, now());
+    const job = readJob(workspaceId, storage);
     setJob(job);
     if (job?.kind !== 'generate') {
       const draft = await readDraft(d, workspaceId);
@@ -239,30 +251,54 @@ export function createHookPlanSession(deps: HookPlanDeps) {
     if (!job || probing) return;
     probing = true;
     try {
-      const read =
-        job.kind === 'generate' ? await readDraft(d, workspaceId) : await readCheck(d, workspaceId);
+      const { kind, path, at } = job;
+      const record = { path, at, baseHash: textFingerprint('') };
+      const check = (text: string) => {
+        const read = kind === 'generate' ? parseDraftText(text) : parseCheckText(text);
+        return read.kind === 'bad' ? read.message : null;
+      };
+      const look = { workspaceId, record, mode, now: now(), check };
+      const found = await lookForResult(invoke, look).catch(() => null);
       // A window that is gone adopts nothing: the result waits for the next opening.
-      if (!isOpen || state().job !== job) return;
-      if (read.kind === 'bad') showBad(job, read.message, mode);
-      else if (read.kind !== 'ok') showNothing(job, mode);
-      else if ('plan' in read) await takeDraft(read);
-      else takeCheck(read.result);
+      if (!found || !isOpen || state().job !== job) return;
+      if (found.kind === 'written') await take(job, found.text);
+      else if (found.kind === 'unreadable') showBad(job, found.error, mode);
+      else if (found.kind === 'waiting') showNothing(job, found.isWorking, mode);
+      else {
+        setJob(null);
+        if (found.kind === 'failed') toast('err', `${ASKED[kind]}没有做完：${found.reason}`);
+      }
     } finally {
       probing = false;
     }
   }
 
+  async function take({ kind }: HookPlanJob, text: string): Promise<void> {
+    const draft = kind === 'generate' ? parseDraftText(text) : null;
+    const check = kind === 'check' ? parseCheckText(text) : null;
+    if (draft?.kind === 'ok') await takeDraft(draft);
+    if (check?.kind === 'ok') takeCheck(check.result);
+  }
+
   function showBad({ kind }: HookPlanJob, message: string, mode: ProbeMode): void {
-    if (mode === 'poll') return;
     const what = kind === 'generate' ? '助手写的结果读不出来：' : '助手写的检查结果读不出来：';
-    set({ note: `${what}${message}` });
+    set({ note: `${what}${message}`, unreadable: message });
     if (mode === 'manual') toast('err', `${what}${message}`);
   }
 
-  function showNothing({ kind, path }: HookPlanJob, mode: ProbeMode): void {
+  function askToRewrite(): void {
+    const { job, unreadable } = state();
+    if (!job || unreadable === null) return;
+    set({ note: null, unreadable: null });
+    const stage = job.kind === 'generate' ? 'plan' : 'audit';
+    app().handToAgentWindow(rewriteRequest(job.path, unreadable), { workspaceId, stage });
+  }
+
+  function showNothing({ kind, path }: HookPlanJob, isWorking: boolean, mode: ProbeMode): void {
     if (mode !== 'manual') return;
     const what = kind === 'generate' ? '结果' : '检查结果';
-    toast('hint', `还没找到助手写的${what}。让助手把 JSON 写进 ${path}，写完再点「读取结果」。`);
+    const missing = `还没找到助手写的${what}。让助手把 JSON 写进 ${path}，写完再点「读取结果」。`;
+    toast('hint', isWorking ? STILL_WRITING : missing);
   }
 
   async function takeDraft({ plan, dueRaw }: PlanOffer): Promise<void> {
@@ -410,6 +446,7 @@ export function createHookPlanSession(deps: HookPlanDeps) {
 
   return {
     store,
+    askToRewrite,
     open,
     close() {
       isOpen = false;

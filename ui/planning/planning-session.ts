@@ -8,10 +8,9 @@ import { loadBookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
 import { planningReviewPath } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
-import { textFingerprint } from '../book/result-wait';
+import { lookForResult, type ProbeMode, textFingerprint } from '../book/result-wait';
 import { keepTextDraft, recallTextDraft } from '../book/text-draft';
 import { readTree } from '../book/tree';
-import { readWritingFile } from '../book/writing-file';
 import { findNodeByPath } from '../knowledge/shelf-book';
 import { sendPlanTask } from '../library/plan-step-prompt';
 import type { AppState } from '../state/app-store';
@@ -46,7 +45,7 @@ export interface PlanningState {
   readonly hint: string;
   readonly assist: boolean;
   /** The advice file as it was when the work was handed over. */
-  readonly waiting: { readonly fingerprint: number } | null;
+  readonly waiting: { readonly fingerprint: number; readonly at: number } | null;
   readonly loading: boolean;
   readonly selectionReady: boolean;
   readonly saving: boolean;
@@ -350,6 +349,7 @@ export function createPlanningSession(deps: PlanningDeps) {
     if (isAdviceEdited(state()) && !(await askToDiscard())) return;
     const { plan, step, path } = target;
     set({ sending: true, error: '', notice: '' });
+    const at = now();
     try {
       const old = (await readPlanningFile(invoke, workspaceId, path))?.text ?? '';
       const { prompt } = await composePlanningReview({
@@ -366,7 +366,7 @@ export function createPlanningSession(deps: PlanningDeps) {
       await sendPlanTask({ prompt, workspaceId, planId: plan.id, invoke, storage, hand });
       set({
         ...NO_ADVICE,
-        waiting: { fingerprint: textFingerprint(old.trim()) },
+        waiting: { fingerprint: textFingerprint(old.trim()), at },
         notice: '已交给助手，建议稿和核对说明写好后可在这里读取。',
       });
     } catch (error) {
@@ -376,14 +376,18 @@ export function createPlanningSession(deps: PlanningDeps) {
     }
   }
 
-  async function probe(): Promise<void> {
+  async function probe(mode: ProbeMode): Promise<void> {
     const { waiting } = state();
     const target = advised();
     if (!waiting || !target) return;
-    const text = await readWritingFile(invoke, workspaceId, target.path).catch(() => null);
-    if (state().waiting !== waiting || !text?.trim()) return;
-    if (textFingerprint(text.trim()) === waiting.fingerprint) return;
-    set({ ...adviceOf(text), waiting: null, notice: '助手建议已写好，请核对并决定是否采纳。' });
+    const record = { path: target.path, baseHash: waiting.fingerprint, at: waiting.at };
+    const look = { workspaceId, record, mode, now: now() };
+    const found = await lookForResult(invoke, look).catch(() => null);
+    if (!found || found.kind === 'waiting' || state().waiting !== waiting) return;
+    if (found.kind === 'written') {
+      set({ ...adviceOf(found.text), waiting: null, notice: '助手建议已写好，请核对并决定是否采纳。' });
+    } else set({ waiting: null, notice: '' });
+    if (found.kind === 'failed') set({ error: `助手没有写完建议：${found.reason}` });
   }
 
   async function refreshSuggestion(): Promise<void> {

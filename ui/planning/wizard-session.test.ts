@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { NovelPlan } from '../../common/records/plan';
-import { treeOf } from '../book/testing';
+import { IDLE_ASSISTANT, treeOf } from '../book/testing';
 import { contextChanges } from './plan-context';
 import { createWizardSession, type WizardSession } from './wizard-session';
 
@@ -71,7 +71,7 @@ const requests: Record<string, (arg: never) => unknown> = {
   'knowledge:entries': () => ({ items: [] }),
   'skills:list': () => ({ items: [] }),
   'plan-presets:get': () => null,
-  'local-agent:chats': () => [],
+  ...IDLE_ASSISTANT,
   'local-agent:chat-create': () => ({ id: 'chat' }),
   'node:tree': () => treeOf(files),
   'file:read': ({ path }: { path: string }) => {
@@ -135,10 +135,10 @@ test('a step is handed over, and its result fills the box that nobody has touche
   const session = await opened();
   await session.promptAction('agent');
   expect(handed[0]).toContain(`\`${FIRST}\``);
-  await session.probeWait();
+  await session.probeWait('poll');
   expect(state(session).product).toBe('');
   files[FIRST] = '都市逆袭\n';
-  await session.probeWait();
+  await session.probeWait('poll');
   expect(state(session)).toMatchObject({ product: '都市逆袭', wait: null });
   expect(stored.has(WAIT_KEY)).toBe(false);
 });
@@ -148,7 +148,7 @@ test('a result never takes the place of what the author wrote', async () => {
   await session.promptAction('agent');
   session.setProduct('我自己写的');
   files[FIRST] = '都市逆袭';
-  await session.probeWait();
+  await session.probeWait('poll');
   expect(state(session)).toMatchObject({ product: '我自己写的', wait: null });
   expect(toasts.at(-1)).toMatch(/^hint .*产物框里有你自己改过的内容/);
   await session.readResult();
@@ -186,6 +186,7 @@ test.each([
   await first.promptAction('agent');
   first.close();
   const next = await opened((10 + hours) * HOUR);
+  await next.probeWait('done');
   expect(state(next).wait !== null).toBe(goesOn);
   await next.skip();
   expect([state(next).wait, stored.has(WAIT_KEY)]).toEqual([null, false]);

@@ -4,7 +4,13 @@ import { createStore } from 'zustand/vanilla';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { loadBookProfile } from '../book/book-profile';
 import { head } from '../book/layout';
-import { makePlanWaitStore, recordHandOver, verdictOf } from '../book/result-wait';
+import {
+  isBoxUntouched,
+  lookForResult,
+  makePlanWaitStore,
+  type ProbeMode,
+  recordHandOver,
+} from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import {
   defaultPlanPresetFor,
@@ -100,7 +106,7 @@ export function createWizardSession(deps: WizardDeps) {
   function enterStep(plan: NovelPlan, before: NovelPlan | null): void {
     if (state().wait && before) waits.clear(workspaceId, before.id);
     const step = currentStep(plan);
-    const stored = waits.read(workspaceId, plan.id, now());
+    const stored = waits.read(workspaceId, plan.id);
     const wait = step && stored?.path === pathOfStep(step) ? stored : null;
     if (!wait) waits.clear(workspaceId, plan.id);
     set({ wait, ...HIDDEN });
@@ -246,16 +252,18 @@ export function createWizardSession(deps: WizardDeps) {
     if (plan) waits.clear(workspaceId, plan.id);
   }
 
-  async function probeWait(): Promise<void> {
+  async function probeWait(mode: ProbeMode): Promise<void> {
     const { wait } = state();
     if (!wait || state().busy) return;
-    const text = await readFile(workspaceId, wait.path).catch(() => null);
+    const look = { workspaceId, record: wait, mode, now: now() };
+    const found = await lookForResult(invoke, look).catch(() => null);
+    if (!found || found.kind === 'waiting') return;
     if (!isOpen || state().wait !== wait || state().busy) return;
-    const verdict = verdictOf(text, wait, state().product);
-    if (verdict.kind === 'waiting') return;
     stopWait();
-    if (verdict.kind === 'adopt') {
-      setProduct(verdict.text);
+    if (found.kind === 'failed') toast('err', `云端助手 没有写完本步产物：${found.reason}`);
+    if (found.kind !== 'written') return;
+    if (isBoxUntouched(wait, state().product)) {
+      setProduct(found.text);
       toast('ok', filledText(wait.path));
     } else toast('hint', NOT_FILLED);
   }

@@ -5,6 +5,7 @@ import { useBookScope } from '../book/book-scope';
 import { useWriteWorkspace } from '../book/book-state';
 import { invalidateBookStats } from '../book/book-stats';
 import { useAgentResultWait } from '../book/result-wait';
+import { UnreadableResult } from '../book/UnreadableResult';
 import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
 import { useApp } from '../state/app-store';
@@ -124,7 +125,8 @@ function BookSettle({ workspaceId, bookBar, tabs }: SettleModeProps & { workspac
         <p>{loading ? '读取中…' : hint}</p>
       </div>
       {sourceError && <Note tone="danger">{sourceError}。请点击右上角「刷新」，读取成功后再结算。</Note>}
-      {wait && (
+      <UnreadableResult reason={wait?.unreadable} onRewrite={session.askToRewrite} />
+      {wait && !wait.unreadable && (
         <Waiting
           actions={
             <>

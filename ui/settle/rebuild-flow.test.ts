@@ -28,6 +28,7 @@ function open(texts: readonly string[], book = memoryBook(chapters(texts))) {
     model,
     ask: async () => answers.shift() ?? false,
     workspace: () => HERE,
+    now: () => 1,
   });
   flow.accept();
   const state = flow.store.getState;

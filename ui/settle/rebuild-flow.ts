@@ -12,9 +12,9 @@ import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { LADDER_PATH } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
-import { type ProbeMode, textFingerprint } from '../book/result-wait';
-import { probeFile, readWritingFile } from '../book/writing-file';
-import { isPending, replaceFile } from '../chapter/chapter-files';
+import { lookForResult, type ProbeMode, STILL_WRITING, textFingerprint } from '../book/result-wait';
+import { readWritingFile } from '../book/writing-file';
+import { replaceFile } from '../chapter/chapter-files';
 import { gatherRecaps } from '../chapter/pack';
 import type { AppState } from '../state/app-store';
 import { copyText } from '../state/copy-text';
@@ -46,6 +46,8 @@ export interface CurrentRebuildBatch {
   readonly prompt: string;
   /** What the result file held when the batch was handed over. */
   readonly stub: string;
+  /** When it was handed over, in ms. */
+  readonly at: number;
 }
 
 export interface RebuildState {
@@ -74,6 +76,7 @@ export interface RebuildDeps {
   readonly app: () => Pick<AppState, 'showToast' | 'handToAgentWindow'>;
   readonly ask: Ask;
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+  readonly now: () => number;
 }
 
 export const isHostedHere = (workspace: WorkspaceListItem | null): boolean =>
@@ -86,6 +89,22 @@ const listed = (chapters: Iterable<number>) => [...chapters].join('、');
 const changedText = (chapters: Iterable<number>) =>
   `第 ${listed(chapters)} 章交给助手之后改过：不写入，下一批会再处理`;
 const ALL_CHANGED = '这一批的章交给助手之后都改过，结果不再算数：请放弃这一批，再重新开始';
+
+const numbersOf = ({ batch }: CurrentRebuildBatch) => batch.map(({ ch }) => ch);
+
+/** What keeps a text from being the result of this batch. */
+function unreadableReason(text: string, cur: CurrentRebuildBatch): string | null {
+  const expected = numbersOf(cur);
+  let parsed: ReturnType<typeof parseRebuildResult>;
+  try {
+    parsed = parseRebuildResult(text, expected);
+  } catch (error) {
+    return `结果不是合法 JSON：${messageOf(error)}`;
+  }
+  if (parsed.byChapter.size === 0) return '结果里没有找到任何一章（需要 { "chapters": […] } 或数组）';
+  if (parsed.missing.length < expected.length) return null;
+  return `结果里的章（第 ${listed(parsed.byChapter.keys())} 章）不在本批（第 ${listed(expected)} 章）里：可能读到了别的批次的结果文件`;
+}
 
 export type RebuildFlow = ReturnType<typeof createRebuildFlow>;
 
@@ -171,7 +190,14 @@ export function createRebuildFlow(deps: RebuildDeps) {
     });
     const stub = JSON.stringify({ pending: true, chapters: batch.map(({ ch }) => ch) }, null, 2);
     await replaceFile(invoke, workspaceId, resultPath, stub);
-    const cur = { batch, prints: batch.map(({ text }) => printOf(text)), resultPath, prompt, stub };
+    const cur = {
+      batch,
+      prints: batch.map(({ text }) => printOf(text)),
+      resultPath,
+      prompt,
+      stub,
+      at: deps.now(),
+    };
     set({ cur, phase: 'awaiting' });
     memory.keep(cur);
     handOver();
@@ -214,17 +240,9 @@ export function createRebuildFlow(deps: RebuildDeps) {
 
   /** Takes a result up for review; answers what keeps it from that. */
   async function takeIn(text: string, cur: CurrentRebuildBatch): Promise<string | null> {
-    const expected = cur.batch.map(({ ch }) => ch);
-    let parsed: ReturnType<typeof parseRebuildResult>;
-    try {
-      parsed = parseRebuildResult(text, expected);
-    } catch (error) {
-      return `结果不是合法 JSON：${messageOf(error)}`;
-    }
-    if (parsed.byChapter.size === 0) return '结果里没有找到任何一章（需要 { "chapters": […] } 或数组）';
-    if (parsed.missing.length === expected.length) {
-      return `结果里的章（第 ${listed(parsed.byChapter.keys())} 章）不在本批（第 ${listed(expected)} 章）里：可能读到了别的批次的结果文件`;
-    }
+    const unreadable = unreadableReason(text, cur);
+    if (unreadable) return unreadable;
+    const parsed = parseRebuildResult(text, numbersOf(cur));
     let review: readonly RebuildReviewRow[];
     let changed: ReadonlySet<number>;
     try {
@@ -255,17 +273,24 @@ export function createRebuildFlow(deps: RebuildDeps) {
     const { showToast } = app();
     checking = true;
     try {
-      const text = (await probeFile(workspaceId, cur.resultPath, false, readFile))?.trim();
+      const { resultPath, stub, at } = cur;
+      const record = { path: resultPath, baseHash: textFingerprint(stub.trim()), at };
+      const check = (text: string) => unreadableReason(text, cur);
+      const found = await lookForResult(invoke, { workspaceId, record, mode, now: deps.now(), check }).catch(
+        () => null,
+      );
       if (state().cur !== cur || state().phase !== 'awaiting') return;
-      if (!text || text === cur.stub.trim() || isPending(text)) {
+      if (found?.kind === 'failed') return set({ note: `助手没有写完这一批：${found.reason}` });
+      if (found?.kind !== 'written' && found?.kind !== 'unreadable') {
         if (!isByHand) return;
+        if (found?.kind === 'waiting' && found.isWorking) return showToast('hint', STILL_WRITING);
         const path = cur.resultPath;
         return showToast(
           'hint',
           `还没找到 ${path} 的结果。让 云端助手 把 JSON 写进这个文件，或在下面直接粘贴。`,
         );
       }
-      const problem = await takeIn(text, cur);
+      const problem = await takeIn(found.text, cur);
       if (problem === null || state().cur !== cur) return;
       set({ note: problem });
       if (isByHand) showToast('err', problem);
@@ -392,8 +417,8 @@ export function createRebuildFlow(deps: RebuildDeps) {
         batch.push({ ch, path, name, text, sent: text, truncated: false });
       }
       if (state().phase !== 'idle' || state().busy) return;
-      const { resultPath, stub, prints = batch.map(({ text }) => printOf(text)) } = stored;
-      set({ cur: { batch, prints, resultPath, stub, prompt: '' }, phase: 'awaiting' });
+      const { resultPath, stub, prints = batch.map(({ text }) => printOf(text)), at = deps.now() } = stored;
+      set({ cur: { batch, prints, resultPath, stub, at, prompt: '' }, phase: 'awaiting' });
     } catch (error) {
       // The result may be there already: it is worth another try with the next reading of the book.
       isRestored = false;

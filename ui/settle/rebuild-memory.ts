@@ -7,6 +7,8 @@ export interface RebuildPendingBatch {
   readonly prints?: readonly number[];
   readonly resultPath: string;
   readonly stub: string;
+  /** When it was handed over, in ms. */
+  readonly at?: number;
 }
 
 interface Kept extends Omit<RebuildPendingBatch, 'chapters'> {
@@ -15,10 +17,16 @@ interface Kept extends Omit<RebuildPendingBatch, 'chapters'> {
 
 function parse(json: string): RebuildPendingBatch | null {
   try {
-    const { chapters, prints, resultPath, stub } = JSON.parse(json);
+    const { chapters, prints, resultPath, stub, at } = JSON.parse(json);
     const isBatch = Array.isArray(chapters) && typeof resultPath === 'string' && typeof stub === 'string';
     if (!isBatch) return null;
-    return { chapters, resultPath, stub, ...(Array.isArray(prints) ? { prints } : {}) };
+    return {
+      chapters,
+      resultPath,
+      stub,
+      ...(Array.isArray(prints) ? { prints } : {}),
+      ...(typeof at === 'number' ? { at } : {}),
+    };
   } catch {
     return null;
   }
@@ -39,10 +47,10 @@ export function batchMemory(
   };
   return {
     forget,
-    keep({ batch, prints, resultPath, stub }: Kept): void {
+    keep({ batch, prints, resultPath, stub, at }: Kept): void {
       try {
         const chapters = batch.map(({ ch }) => ch);
-        storage.setItem(key, JSON.stringify({ chapters, prints, resultPath, stub }));
+        storage.setItem(key, JSON.stringify({ chapters, prints, resultPath, stub, at }));
       } catch {
         // The wait goes on for as long as the window is open.
       }

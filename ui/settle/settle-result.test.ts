@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
 import { parseGrowthLadder } from '../book/growth-ladder';
 import { markOutdatedPending, OUTDATED_PENDING_MESSAGE } from '../book/layout';
-import { textFingerprint } from '../book/result-wait';
 import { normalizeSettle } from '../book/settlement';
-import { parseSettleRaw, settleProblems, settleWaitAction } from './settle-result';
+import { parseSettleRaw, settleProblems, settleUnusable } from './settle-result';
 
 const LADDER = parseGrowthLadder('## 力量（P）\n- P1 · 凡人\n- P2 · 炼气\n## 角色\n- 林风 · 定位：主角');
 const GOOD = '{"chapter":7,"summary":"雨停了"}';
@@ -24,34 +23,12 @@ test('a settlement is read from whatever the assistant wraps it in', () => {
 const NOTHING = '结果里没有认出任何结算内容（至少要有 summary 或 hookOps）';
 const P9 = '{"growth":{"positions":{"P":"P9"}}}';
 
-type Case = [
-  text: string | null,
-  view: { rawNow?: string; reviewing?: boolean },
-  poll: string,
-  final: string,
-];
-test.each<Case>([
-  [null, {}, 'wait', 'wait'],
-  ['旧结果\n\n', {}, 'wait', 'wait'],
-  ['{"summary":"写到一', {}, 'wait', 'fill'],
-  [P9, {}, 'wait', 'fill'],
-  [markOutdatedPending(GOOD), {}, 'wait', 'fill'],
-  [GOOD, {}, 'fill', 'fill'],
-  [GOOD, { rawNow: '我改过' }, 'manual', 'manual'],
-  [GOOD, { reviewing: true }, 'hold', 'hold'],
-  ['半份', { reviewing: true, rawNow: '我改过' }, 'wait', 'hold'],
-])('a file that holds %j is dealt with as the screen allows (%j)', (text, view, poll, final) => {
-  const job = { path: 'p', baseHash: textFingerprint('旧结果'), productAtSend: '', at: 0 };
-  const look = (isFinal: boolean) =>
-    settleWaitAction(text, job, { rawNow: '', reviewing: false, ladder: LADDER, final: isFinal, ...view });
-  expect([look(false).kind, look(true).kind]).toEqual([poll, final]);
-});
-
-test('a result that says nothing is an error once the assistant has ended', () => {
-  const job = { path: 'p', baseHash: 0, productAtSend: '', at: 0 };
-  const view = { rawNow: '', reviewing: false, ladder: LADDER, final: true };
-  expect(settleWaitAction(P9, job, view)).toMatchObject({ parsed: { ok: false, error: NOTHING } });
-});
+test.each([
+  [GOOD, null],
+  ['{"summary":"写到一', '不是合法 JSON'],
+  [P9, NOTHING],
+  [markOutdatedPending(GOOD), OUTDATED_PENDING_MESSAGE],
+])('%j as a result: %s', (text, error) => expect(settleUnusable(text, LADDER)).toBe(error));
 
 test('what an unattended run must not apply is named', () => {
   const hooks = ['abcdef-1', 'abcdef-2'].map((id) => ({ id, title: id }));

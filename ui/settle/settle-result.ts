@@ -4,7 +4,6 @@ import { messageOf } from '../../common/errors';
 import { extractAgentJson } from '../book/agent-json';
 import type { GrowthLadder } from '../book/growth-ladder';
 import { isOutdatedPending, OUTDATED_PENDING_MESSAGE } from '../book/layout';
-import { type PlanWaitRecord, verdictOf } from '../book/result-wait';
 import {
   canPlant,
   filterSettleGrowth,
@@ -45,39 +44,13 @@ export function settleResultHasContent(result: SettleResult): boolean {
 
 export const settleWaitId = (chapter: number): string => `settle-${chapter}`;
 
-export interface SettleWaitView {
-  /** What the paste box holds now. */
-  readonly rawNow: string;
-  /** A result is being reviewed. */
-  readonly reviewing: boolean;
-  readonly ladder: GrowthLadder | null;
-  /** The assistant's turn has ended, or the author asked: what is there now counts. */
-  readonly final: boolean;
-}
-
-export type SettleWaitAction =
-  | { readonly kind: 'wait' }
-  /** A result under review is never replaced. */
-  | { readonly kind: 'hold' }
-  /** The author's own text in the paste box is never replaced. */
-  | { readonly kind: 'manual' }
-  | { readonly kind: 'fill'; readonly text: string; readonly parsed: ParsedSettle };
-
-export function settleWaitAction(
-  fileText: string | null,
-  job: PlanWaitRecord,
-  { rawNow, reviewing, ladder, final }: SettleWaitView,
-): SettleWaitAction {
-  const verdict = verdictOf(fileText, job, rawNow);
-  if (verdict.kind === 'waiting') return { kind: 'wait' };
-  const text = fileText!.trim();
+/** What keeps an assistant's text from being a settlement; null when it is one. */
+export function settleUnusable(text: string, ladder: GrowthLadder | null): string | null {
   const parsed = parseSettleRaw(text, ladder);
-  const isUsable = parsed.ok && settleResultHasContent(parsed.result);
-  if (!isUsable && !final) return { kind: 'wait' };
-  if (reviewing) return { kind: 'hold' };
-  if (verdict.kind === 'manual') return { kind: 'manual' };
-  const error = '结果里没有认出任何结算内容（至少要有 summary 或 hookOps）';
-  return { kind: 'fill', text, parsed: parsed.ok && !isUsable ? { ok: false, error } : parsed };
+  if (!parsed.ok) return parsed.error;
+  return settleResultHasContent(parsed.result)
+    ? null
+    : '结果里没有认出任何结算内容（至少要有 summary 或 hookOps）';
 }
 
 /** What keeps a result from being applied without its author looking at it. */

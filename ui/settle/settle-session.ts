@@ -7,12 +7,17 @@ import { loadBookProfile } from '../book/book-profile';
 import { isOutdatedPending, OUTDATED_PENDING_MESSAGE, settlePendingPath } from '../book/layout';
 import { pickManuscriptDir, scanChapterCands } from '../book/manuscript';
 import {
-  isWaitOver,
+  isBoxUntouched,
+  lookForResult,
   makePlanWaitStore,
   type PlanWaitRecord,
   type ProbeMode,
+  type ResultLook,
   recordHandOver,
+  rewriteRequest,
+  STILL_WRITING,
   textFingerprint,
+  waitForNext,
 } from '../book/result-wait';
 import { loadChapterPlan } from '../book/scene-plan';
 import { readTree } from '../book/tree';
@@ -22,7 +27,7 @@ import type { SettleTarget } from '../state/app-store-tabs';
 import { copyText } from '../state/copy-text';
 import { createSettleApply } from './settle-apply';
 import { settleHandoff, settlePromptFromSources } from './settle-prompt';
-import { type ParsedSettle, parseSettleRaw, settleWaitAction, settleWaitId } from './settle-result';
+import { type ParsedSettle, parseSettleRaw, settleUnusable, settleWaitId } from './settle-result';
 import { reviewOf } from './settle-review';
 import {
   loadSettleBookSources,
@@ -230,7 +235,7 @@ export function createSettleSession(deps: SettleDeps) {
   }
 
   function resumeWait(chapter: number): void {
-    const record = waits.read(workspaceId, settleWaitId(chapter), deps.now());
+    const record = waits.read(workspaceId, settleWaitId(chapter));
     if (!record) return;
     const isOurs = record.path === settlePendingPath(chapter);
     const isChanged = record.about !== undefined && record.about !== textFingerprint(state().fullBody);
@@ -242,54 +247,66 @@ export function createSettleSession(deps: SettleDeps) {
     if (isOurs) app().showToast('hint', `第 ${chapter} 章交给助手之后改过，不再等那次的结果：请重新结算`);
   }
 
-  function fill(text: string, parsed: ParsedSettle): void {
+  /** Takes up what the assistant has written; one that cannot be read leaves the wait to go on. */
+  function fill(found: Extract<ResultLook, { readonly text: string }>): void {
+    const { wait, picked, growthLadder } = state();
     const { showToast } = app();
-    const chapter = state().picked?.ch;
-    set({ rawJson: text });
-    if (parsed.ok) {
+    const parsed = parseSettleRaw(found.text, growthLadder);
+    set({ rawJson: found.text });
+    if (found.kind === 'written' && parsed.ok) {
+      stopWait();
       review(parsed);
-      showToast('ok', `云端助手 已写好第 ${chapter} 章的结算结果，已自动读回并解析：核对后点「应用勾选」`);
-      return;
+      showToast('ok', `云端助手 已写好第 ${picked?.ch} 章的结算结果，已自动读回并解析：核对后点「应用勾选」`);
+    } else if (found.kind === 'unreadable' && wait) {
+      set({ parseErr: found.error, stage: 'paste', wait: waitForNext(wait, found) });
+      showToast(
+        'err',
+        `云端助手 写好了第 ${picked?.ch} 章的结算结果，但读不出来：${found.error}。已填进「粘贴结果」，修正后点「解析并预览」`,
+      );
     }
-    set({ parseErr: parsed.error, stage: 'paste' });
-    showToast(
-      'err',
-      `云端助手 写好了第 ${chapter} 章的结算结果，但读不出来：${parsed.error}。已填进「粘贴结果」，修正后点「解析并预览」`,
-    );
+  }
+
+  function askToRewrite(): void {
+    const { path, unreadable } = state().wait ?? {};
+    if (!path || !unreadable) return;
+    app().handToAgentWindow(rewriteRequest(path, unreadable), { workspaceId, stage: 'settle' });
   }
 
   async function checkWait(mode: ProbeMode): Promise<void> {
-    const { wait } = state();
+    const { wait, growthLadder } = state();
     if (!wait || probing) return;
-    if (isWaitOver(wait, deps.now())) return stopWait();
     probing = true;
-    const text = await probe(wait.path).finally(() => {
-      probing = false;
-    });
+    const check = (text: string) => settleUnusable(text, growthLadder);
+    const found = await lookForResult(invoke, { workspaceId, record: wait, mode, now: deps.now(), check })
+      .catch(() => ({ kind: 'waiting', isWorking: false }) as const)
+      .finally(() => {
+        probing = false;
+      });
     if (!isOpen || state().wait !== wait) return;
-    const { rawJson: rawNow, stage, review: shown, growthLadder: ladder } = state();
-    const reviewing = stage === 'review' && shown !== null;
-    const action = settleWaitAction(text, wait, { rawNow, reviewing, ladder, final: mode !== 'poll' });
+    const { rawJson, stage, review: shown } = state();
     const hint = (message: string) => app().showToast('hint', message);
-    if (action.kind !== 'wait') stopWait();
-    switch (action.kind) {
-      case 'wait':
-        if (mode !== 'manual') return;
-        return hint(
-          `还没找到助手写好的 ${wait.path}。让 云端助手 把 JSON 写进这个文件，或在「粘贴结果」里直接粘贴。`,
-        );
-      case 'fill':
-        return fill(action.text, action.parsed);
-      case 'manual':
-        return hint(
-          '云端助手 已写好结算结果，但「粘贴结果」里有你自己改过的内容，没有覆盖：到那一步点「读取」可以覆盖填入',
-        );
-      case 'hold':
-        hasNewerResult = true;
-        return hint(
-          '云端助手 又写好了一份结算结果，但确认页里这份还没处理完，没有覆盖：处理完后到「粘贴结果」点「读取」',
-        );
+    if (found.kind === 'waiting') {
+      if (mode !== 'manual') return;
+      const missing = `还没找到助手写好的 ${wait.path}。让 云端助手 把 JSON 写进这个文件，或在「粘贴结果」里直接粘贴。`;
+      return hint(found.isWorking ? STILL_WRITING : missing);
     }
+    if (found.kind === 'over') return stopWait();
+    if (found.kind === 'failed') {
+      stopWait();
+      return app().showToast('err', `云端助手 没有写完这一章的结算：${found.reason}`);
+    }
+    if (stage === 'review' && shown !== null) {
+      stopWait();
+      hasNewerResult = true;
+      return hint(
+        '云端助手 又写好了一份结算结果，但确认页里这份还没处理完，没有覆盖：处理完后到「粘贴结果」点「读取」',
+      );
+    }
+    if (isBoxUntouched(wait, rawJson)) return fill(found);
+    stopWait();
+    hint(
+      '云端助手 已写好结算结果，但「粘贴结果」里有你自己改过的内容，没有覆盖：到那一步点「读取」可以覆盖填入',
+    );
   }
 
   // The result.
@@ -355,6 +372,7 @@ export function createSettleSession(deps: SettleDeps) {
     copyPrompt,
     handToAssistant,
     stopWait,
+    askToRewrite,
     checkWait,
     readPending,
     parse,

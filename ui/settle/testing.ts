@@ -1,6 +1,6 @@
 import { CodedError } from '../../common/errors';
 import type { HookDto } from '../../common/records/hooks';
-import { treeOf } from '../book/testing';
+import { IDLE_ASSISTANT, treeOf } from '../book/testing';
 import type { Invoke } from '../state/request';
 
 /** A book that this computer hosts, with its ledgers, all in memory. `down` holds the channels that fail. */
@@ -11,6 +11,7 @@ export function memoryBook(texts: Readonly<Record<string, string>>) {
   const down = new Set<string>();
   const asked: string[] = [];
   const answers: Readonly<Record<string, (arg: never) => unknown>> = {
+    ...IDLE_ASSISTANT,
     'node:tree': () => treeOf(Object.fromEntries(files)),
     'file:read': ({ path }: { path: string }) => {
       if (!files.has(path)) throw new CodedError('NOT_FOUND', '没有这个文件');

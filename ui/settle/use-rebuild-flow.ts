@@ -19,6 +19,7 @@ export function useRebuildFlow(workspaceId: string, workspace: WorkspaceListItem
       ask,
       app: useApp.getState,
       storage: localStorage,
+      now: Date.now,
       workspace: () => latest.current.workspace,
       model: () => latest.current.model,
     }),

@@ -28,7 +28,7 @@ export function RadarWait({ session, scan, isHosted }: RadarWaitProps) {
       )}
       {note && <Note>{note}</Note>}
       <div className={styles.row}>
-        <Button onClick={() => void session.check(true)}>我已拿到结果，立即读取</Button>
+        <Button onClick={() => void session.check('manual')}>我已拿到结果，立即读取</Button>
         {isHosted && <Button onClick={session.handAgain}>重新交给云端助手</Button>}
         <Button variant="ghost" onClick={session.backToForm}>
           放弃

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { UnreadableResult } from '../book/UnreadableResult';
 import { grouped } from '../state/amounts';
 import { toast } from '../state/app-store';
 import { copyText } from '../state/copy-text';
@@ -16,7 +17,7 @@ import type { ReferenceBases } from './use-reference-bases';
 const COPIED_MS = 1600;
 
 interface StudyProps {
-  study: Pick<Study<unknown>, 'probe' | 'stopWait' | 'setPrompt' | 'parse'>;
+  study: Pick<Study<unknown>, 'probe' | 'askToRewrite' | 'stopWait' | 'setPrompt' | 'parse'>;
   state: StudyState<unknown>;
 }
 
@@ -30,6 +31,8 @@ interface WaitBannerProps extends StudyProps {
 /** The assistant has the prompt; nothing else here has to wait for it. */
 export function WaitBanner({ study, state, what, readLabel }: WaitBannerProps) {
   if (!state.wait) return null;
+  const { unreadable } = state.wait;
+  if (unreadable) return <UnreadableResult reason={unreadable} onRewrite={study.askToRewrite} />;
   return (
     <Waiting
       actions={

@@ -70,7 +70,7 @@ function RadarOfBook({ workspaceId, isHosted, active }: RadarOfBookProps) {
   const { phase, scan, input, history, result, busy } = useStore(session.store);
   const auto = useRadarAuto(workspaceId, active, session.offerInput);
   const { load } = auto;
-  useAgentResultWait(scan, () => void session.check(false));
+  useAgentResultWait(scan, (mode) => void session.check(mode));
   useEffect(() => {
     if (!active) return;
     void session.loadHistory();

@@ -40,28 +40,28 @@ test('a scan holds the place of its result until the assistant has written it', 
   await session.generate();
   expect(desk.files[PATH]).toContain('"pending": true');
   expect(handed[0]).toContain(`\`${PATH}\``);
-  await session.check(false);
+  await session.check('poll');
   expect(session.store.getState().phase).toBe('awaiting');
   desk.files[PATH] = '{"candidates": []}';
-  await session.check(false);
+  await session.check('poll');
   expect(session.store.getState()).toMatchObject({
     phase: 'awaiting',
     note: '结果里没有任何趋势或候选选题',
   });
   desk.files[PATH] = RESULT;
-  await session.check(false);
+  await session.check('poll');
   expect(session.store.getState()).toMatchObject({ phase: 'result', scan: null, note: '' });
 });
 
 test('a result that cannot be read is not called missing', async () => {
   const session = open();
   await session.generate();
-  desk.before = () => {
-    throw Object.assign(new Error('断开'), { code: 'HOST_OFFLINE' });
+  desk.before = (channel) => {
+    if (channel === 'file:read') throw Object.assign(new Error('断开'), { code: 'HOST_OFFLINE' });
   };
-  await session.check(false);
+  await session.check('poll');
   expect(toasts).toEqual([]);
-  await session.check(true);
+  await session.check('manual');
   expect(toasts).toEqual([expect.stringMatching(/^err 读取「.*失败/)]);
 });
 
@@ -69,7 +69,7 @@ test('the answer to a scan that was given up shows nothing', async () => {
   const session = open();
   await session.generate();
   desk.files[PATH] = RESULT;
-  const late = session.check(false);
+  const late = session.check('poll');
   session.backToForm();
   await late;
   expect(session.store.getState()).toMatchObject({ phase: 'form', result: null });

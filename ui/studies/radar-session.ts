@@ -6,7 +6,8 @@ import { nameOf } from '../../common/paths';
 import type { RadarAutoInput } from '../../common/records/library';
 import { fieldsOf } from '../../common/values';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
-import { extractAgentJson, isPending } from '../book/agent-json';
+import { extractAgentJson } from '../book/agent-json';
+import { lookForResult, type ProbeMode, STILL_WRITING, textFingerprint } from '../book/result-wait';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import type { AppState } from '../state/app-store';
@@ -34,6 +35,8 @@ export interface RadarScan {
   readonly askedWeb: boolean;
   /** The prompt was only copied: the author brings the result. */
   readonly copied: boolean;
+  /** In ms. */
+  readonly at: number;
 }
 
 export interface RadarState {
@@ -68,6 +71,15 @@ function inputFrom(stored: unknown): RadarInput {
     ([key, value]) => typeof raw[key] === typeof value,
   );
   return { ...DEFAULT_RADAR_INPUT, ...Object.fromEntries(known.map(([key]) => [key, raw[key]])) };
+}
+
+function unreadableReason(text: string): string | null {
+  try {
+    const { signals, candidates } = normalizeRadar(extractAgentJson(text));
+    return signals.length + candidates.length > 0 ? null : '结果里没有任何趋势或候选选题';
+  } catch (error) {
+    return `结果不是合法 JSON：${messageOf(error)}`;
+  }
 }
 
 export type RadarSession = ReturnType<typeof createRadarSession>;
@@ -121,8 +133,15 @@ export function createRadarSession(deps: RadarDeps) {
 
   function newScan(copied: boolean): RadarScan {
     const { input } = state();
-    const path = radarResultPath(deps.now());
-    return { path, prompt: buildRadarPrompt(input, path), askedWeb: input.allowWeb, copied };
+    const now = deps.now();
+    const path = radarResultPath(now);
+    return {
+      at: now.getTime(),
+      path,
+      prompt: buildRadarPrompt(input, path),
+      askedWeb: input.allowWeb,
+      copied,
+    };
   }
 
   function awaitResult(scan: RadarScan): void {
@@ -163,14 +182,10 @@ export function createRadarSession(deps: RadarDeps) {
 
   /** Shows a result; answers what is wrong with one that cannot be shown. */
   async function ingest(text: string, askedWeb: boolean, savePath?: string): Promise<string | null> {
-    let answer: unknown;
-    try {
-      answer = extractAgentJson(text);
-    } catch (error) {
-      return `结果不是合法 JSON：${messageOf(error)}`;
-    }
+    const unreadable = unreadableReason(text);
+    if (unreadable) return unreadable;
+    const answer = extractAgentJson(text);
     const radar = normalizeRadar(answer);
-    if (radar.signals.length === 0 && radar.candidates.length === 0) return '结果里没有任何趋势或候选选题';
     if (savePath) {
       try {
         const document = JSON.stringify(answer, null, 2);
@@ -186,15 +201,16 @@ export function createRadarSession(deps: RadarDeps) {
     return null;
   }
 
-  const isReady = (text: string | null): text is string => Boolean(text?.trim()) && !isPending(text);
-
-  async function check(isManual: boolean): Promise<void> {
+  async function check(mode: ProbeMode): Promise<void> {
     const { scan } = state();
     if (!scan) return;
+    const isManual = mode === 'manual';
     const { showToast } = app();
-    let text: string | null;
+    const record = { path: scan.path, baseHash: textFingerprint(''), at: scan.at };
+    const look = { workspaceId, record, mode, now: deps.now().getTime(), check: unreadableReason };
+    let found: Awaited<ReturnType<typeof lookForResult>>;
     try {
-      text = await readWritingFile(invoke, workspaceId, scan.path);
+      found = await lookForResult(invoke, look);
     } catch (error) {
       // Whoever asks must not hear that there is no result when nobody could look.
       if (isManual && state().scan === scan) showToast('err', messageOf(error));
@@ -202,16 +218,20 @@ export function createRadarSession(deps: RadarDeps) {
     }
     // Another scan may have taken this one's place, or the author has given it up.
     if (state().scan !== scan) return;
-    if (!isReady(text)) {
+    if (found.kind === 'failed') return set({ note: `助手没有写完：${found.reason}` });
+    if (found.kind === 'waiting' || found.kind === 'over') {
       if (isManual) {
+        const isWorking = found.kind === 'waiting' && found.isWorking;
         showToast(
           'hint',
-          `还没找到 ${scan.path} 的结果。让 云端助手 把 JSON 写进这个文件，或在下面直接粘贴。`,
+          isWorking
+            ? STILL_WRITING
+            : `还没找到 ${scan.path} 的结果。让 云端助手 把 JSON 写进这个文件，或在下面直接粘贴。`,
         );
       }
       return;
     }
-    const problem = await ingest(text, scan.askedWeb);
+    const problem = await ingest(found.text, scan.askedWeb);
     if (problem === null) return loadHistory();
     set({ note: problem });
     if (isManual) showToast('err', problem);

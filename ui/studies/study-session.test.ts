@@ -125,11 +125,18 @@ test('text that is no result waits for the end of the turn, then stands in the b
   const session = await prepared();
   await session.study.handToAgent();
   desk.files[PATH] = '{"研究对象": ';
+  desk.working = true;
   await session.study.probe('poll');
-  expect(state(session).wait).not.toBeNull();
+  expect(state(session)).toMatchObject({ pasted: '', wait: { path: PATH } });
+  desk.working = false;
   await session.study.probe('done');
-  expect(state(session)).toMatchObject({ pasted: '{"研究对象":', result: null, wait: null });
+  expect(state(session)).toMatchObject({ pasted: '{"研究对象":', result: null });
   expect(state(session).error).not.toBe('');
+  session.study.askToRewrite();
+  expect(handed.at(-1)).toContain(`\`${PATH}\` 的结果读不出来`);
+  desk.files[PATH] = RESULT;
+  await session.study.probe('done');
+  expect(state(session)).toMatchObject({ pasted: RESULT, error: '', wait: null });
 });
 
 test('nothing is handed over while the old result cannot be told from a new one', async () => {
@@ -143,18 +150,15 @@ test('nothing is handed over while the old result cannot be told from a new one'
   expect(toasts.at(-1)).toMatch(/^failed /);
 });
 
-test.each([
-  [5, true],
-  [6, false],
-])('a wait outlives the window for %i hours: %s', async (hours, isResumed) => {
+test('a result that came while the window was closed, the lid shut over night, is taken up', async () => {
   const first = await prepared();
   await first.study.handToAgent();
   first.study.close();
-  now += hours * HOUR;
+  now += 9 * HOUR;
   desk.files[PATH] = RESULT;
   const second = await prepared();
   await second.study.probe('poll');
-  expect(state(second).pasted).toBe(isResumed ? RESULT : '');
+  expect(state(second).pasted).toBe(RESULT);
 });
 
 test('another book is loaded only after the author agreed, and only the last choice counts', async () => {

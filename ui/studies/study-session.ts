@@ -4,12 +4,15 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
 import {
-  agentWaitAction,
-  isWaitOver,
+  isBoxUntouched,
+  lookForResult,
   makePlanWaitStore,
   type PlanWaitRecord,
   type ProbeMode,
   recordHandOver,
+  rewriteRequest,
+  STILL_WRITING,
+  waitForNext,
 } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import { openShelfBook, type ShelfBook } from '../knowledge/shelf-book';
@@ -155,7 +158,7 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
     set({ wait: null });
     if (!workspaceId) return;
     const path = kind.resultPath();
-    const record = waits.read(workspaceId, waitId(path), now());
+    const record = waits.read(workspaceId, waitId(path));
     if (record?.path === path) set({ wait: { ...record, productAtSend: '' } });
     else if (record) waits.clear(workspaceId, waitId(path));
   }
@@ -176,39 +179,46 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
     }
   }
 
+  function askToRewrite(): void {
+    const { path, unreadable } = state().wait ?? {};
+    if (!path || !unreadable) return;
+    app().handToAgentWindow(rewriteRequest(path, unreadable), { workspaceId, stage: kind.stage });
+  }
+
   async function probe(mode: ProbeMode): Promise<void> {
     const { wait } = state();
     if (!wait || !workspaceId || probing) return;
-    if (isWaitOver(wait, now())) return stopWait();
     const { showToast } = app();
     probing = true;
     try {
-      const file = await readFile(workspaceId, wait.path).catch((error: unknown) => {
-        if (mode === 'manual') throw error;
-        return null;
-      });
+      const look = { workspaceId, record: wait, mode, now: now(), check: kind.unusable };
+      const found = await lookForResult(invoke, look);
       if (state().wait !== wait) return;
-      const view = { productNow: state().pasted, final: mode !== 'poll', check: kind.unusable };
-      const action = agentWaitAction(file, wait, view);
-      if (action.kind === 'wait') {
+      if (found.kind === 'waiting') {
         if (mode === 'manual') {
           showToast(
             'hint',
-            `还没找到助手写好的 ${wait.path}。让 云端助手 把 JSON 写进这个文件，或直接粘贴。`,
+            found.isWorking
+              ? STILL_WRITING
+              : `还没找到助手写好的 ${wait.path}。让 云端助手 把 JSON 写进这个文件，或直接粘贴。`,
           );
         }
         return;
       }
-      stopWait();
-      if (action.kind === 'manual') {
+      const isFree = isBoxUntouched(wait, state().pasted);
+      if (found.kind !== 'unreadable' || !isFree) stopWait();
+      if (found.kind === 'failed') showToast('err', `云端助手 没有写完：${found.reason}`);
+      if (found.kind === 'failed' || found.kind === 'over') return;
+      if (!isFree) {
         unread = wait.path;
         showToast('hint', texts.kept());
         return;
       }
-      parse(action.text);
+      parse(found.text);
       kind.onResult();
-      if (action.kind === 'fill') showToast('ok', texts.written());
-      else showToast('err', texts.unreadable(action.error));
+      if (found.kind === 'written') return showToast('ok', texts.written());
+      set({ wait: waitForNext(wait, found) });
+      showToast('err', texts.unreadable(found.error));
     } catch (error) {
       if (mode === 'manual') showToast('err', messageOf(error) || UNREADABLE);
     } finally {
@@ -286,6 +296,7 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
     chooseBook,
     handToAgent,
     probe,
+    askToRewrite,
     stopWait,
     resumeWait,
     parse,

@@ -2,6 +2,7 @@ import { vi } from 'vitest';
 import type { Annotation } from '../../common/records/annotation';
 import type { KnowledgeBase, KnowledgeEntryDraft } from '../../common/records/knowledge';
 import type { ShelfEntry } from '../../common/records/shelf';
+import { IDLE_ASSISTANT } from '../book/testing';
 import type { Invoke } from '../state/request';
 
 export const WS = 'ws';
@@ -29,11 +30,17 @@ export function createDesk(bookText: string) {
     files: {} as Record<string, string>,
     annotation: {} as Partial<Annotation>,
     entries: [] as KnowledgeEntryDraft[],
+    /** A turn of the assistant works in the book. */
+    working: false,
     /** Runs before each request; what it throws is the request's failure. */
     before: (_channel: string): unknown => undefined,
     invoke: null as unknown as Invoke,
   };
   const requests: Record<string, (arg: never) => unknown> = {
+    ...IDLE_ASSISTANT,
+    'local-agent:status': () => ({
+      running: desk.working ? [{ workspaceId: WS, kind: 'chat', id: 'c' }] : [],
+    }),
     'shelf:list': () => ({ items: desk.shelf }),
     'shelf:read': () => ({ text: desk.bookText }),
     'annotation:get': () => ({ workspaceId: WS, status: 'resolved', body: '', ...desk.annotation }),

@@ -1,4 +1,5 @@
 import { chapterAuditPath, pad3 } from '../book/layout';
+import { UnreadableResult } from '../book/UnreadableResult';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { IconCheck, IconPen, IconSparkles } from '../widgets/icons';
@@ -72,12 +73,13 @@ const WaitActions = ({ bench: { flow } }: PartProps) => (
 
 function AgentAudit({ bench }: PartProps) {
   const { flow, auditBlock } = bench;
-  const { chapter, awaiting, agentAudit, pickedAgent, setPickedAgent, togglePicked } = flow;
+  const { chapter, awaiting, unreadable, agentAudit, pickedAgent, setPickedAgent, togglePicked } = flow;
   return (
     <div className={styles.part}>
       <h3>
         云端助手 审稿 <small>连续性 / 人设 / 伏笔 / 设定 / 节奏（需要理解剧情的部分）</small>
       </h3>
+      <UnreadableResult reason={unreadable || undefined} onRewrite={flow.askToRewrite} />
       {awaiting === 'audit' ? (
         <Waiting actions={<WaitActions bench={bench} />}>
           审稿提示词已填入本机助手，<b>按发送</b>。云端助手 把意见写进{' '}
