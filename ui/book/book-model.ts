@@ -6,7 +6,7 @@ import { recall, remember } from '../state/offline-memory';
 import { invoke } from '../state/request';
 import type { BookProfile } from './book-profile';
 import {
-  auditedFiles,
+  auditedChapters,
   type ChapterCand,
   chapterOfPath,
   deriveManuscript,
@@ -15,6 +15,7 @@ import {
 } from './manuscript';
 import { readTree } from './tree';
 import { useCatalogueChanges } from './use-catalogue-changes';
+import { readWritingFile } from './writing-file';
 
 /** A book's chapters and what was done for each, as its folder tells. */
 export interface BookModel {
@@ -46,7 +47,11 @@ const LOADING: BookFolder = {
   audited: new Set(),
 };
 
-function readFolder(tree: readonly TreeNode[], manuscriptDir?: string): BookFolder {
+async function readFolder(
+  workspaceId: string,
+  tree: readonly TreeNode[],
+  manuscriptDir?: string,
+): Promise<BookFolder> {
   const { chapters, root, latest, currentChapter } = deriveManuscript(tree, manuscriptDir);
   return {
     loading: false,
@@ -57,7 +62,7 @@ function readFolder(tree: readonly TreeNode[], manuscriptDir?: string): BookFold
     currentChapter,
     settled: settledChapters(tree),
     tasked: taskedChapters(tree),
-    audited: auditedFiles(tree),
+    audited: await auditedChapters(tree, (path) => readWritingFile(invoke, workspaceId, path)),
   };
 }
 
@@ -123,8 +128,8 @@ export function useBookModel(
     change((folder) => ({ ...folder, loading: true }));
     try {
       const tree = await readTree(invoke, workspaceId);
+      const folder = await readFolder(workspaceId, tree, manuscriptDir);
       if (own !== latestLoad.current) return;
-      const folder = readFolder(tree, manuscriptDir);
       change(() => folder);
       rememberFolder(workspaceId, folder);
     } catch (failure) {

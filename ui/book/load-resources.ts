@@ -10,7 +10,7 @@ import type { BookStatsDeps } from './book-stats';
 import { parseCanon } from './canon';
 import { readCanonEntries } from './canon-entries';
 import { ANCHOR_PATH, LADDER_PATH, THRILL_PLAN_PATH } from './layout';
-import { auditedFiles, deriveManuscript, settledFiles } from './manuscript';
+import { auditedChapters, deriveManuscript, settledFiles } from './manuscript';
 import { mergeOutlines } from './outline';
 import { compareWithCanon, readPlanningDocs, withPlannedOutline } from './planning-docs';
 import { ladderEdges, mergeEdges, settleEdges } from './relations';
@@ -85,7 +85,8 @@ async function readChapters(
   const settled = new Set([...summaries.keys()].filter((chapter) => !outdated.includes(chapter)));
   const isOpen = (chapter: number) => written.has(chapter) && !settled.has(chapter);
   const pending = new Set(await readPending(tree, isOpen, read));
-  const rows = buildRows({ chapters, settled, audited: auditedFiles(tree), pending, digests });
+  const audited = await auditedChapters(tree, read ?? (async () => null));
+  const rows = buildRows({ chapters, settled, audited, pending, digests });
   const isCapped = read !== null && summaries.size > MAX_SUMMARIES;
   const fromChapter = [...summaries.keys()].sort((a, b) => a - b).at(-MAX_SUMMARIES)!;
   return {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { TreeNode } from '../../common/records/node';
 import { auditReviewPath, chapterAuditPath, chapterSummaryPath, settlementReviewPath } from './layout';
 import {
-  auditedFiles,
+  auditedChapters,
   deriveManuscript,
   pendingSettleFiles,
   sampleChapters,
@@ -28,12 +28,12 @@ test('the manuscript is the folder that the tree shows, or the one that the auth
   expect(deriveManuscript(null)).toEqual({ chapters: [], root: '', latest: null, currentChapter: 0 });
 });
 
-test('an audit or a settlement whose chapter has changed does not count', () => {
+test('an audit or a settlement whose chapter has changed does not count', async () => {
   const tree: TreeNode[] = [
     {
       ...file('写作任务'),
       type: 'dir',
-      children: [1, 2].map((chapter) => file(chapterAuditPath(chapter))),
+      children: [1, 2, 3, 4].map((chapter) => file(chapterAuditPath(chapter), chapter === 1 ? 300 : 40)),
     },
     file(auditReviewPath(2)),
     file(chapterSummaryPath(3), 300),
@@ -41,7 +41,14 @@ test('an audit or a settlement whose chapter has changed does not count', () => 
     file(settlementReviewPath(4)),
     file('章节结算/第004章-待确认.json'),
   ];
-  expect([...auditedFiles(tree)]).toEqual([1]);
+  // Chapter 3 still waits for its audit.
+  const reads: string[] = [];
+  const read = async (path: string) => {
+    reads.push(path);
+    return path === chapterAuditPath(3) ? '{"pending": true}' : '{"verdict":"ok"}';
+  };
+  expect([...(await auditedChapters(tree, read))]).toEqual([1, 4]);
+  expect(reads).toEqual([3, 4].map(chapterAuditPath));
   expect([...settledChapters(tree)]).toEqual([3]);
   expect([...settledFiles(tree)]).toEqual([[3, 300]]);
   expect([...pendingSettleFiles(tree)]).toEqual([4]);

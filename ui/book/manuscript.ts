@@ -10,6 +10,7 @@ import {
 } from '../../common/chapters';
 import type { TreeNode } from '../../common/records/node';
 import type { Invoke } from '../state/request';
+import { isPending } from './agent-json';
 import { auditReviewPath, isOutdatedSummary } from './layout';
 import { readWritingFile } from './writing-file';
 
@@ -85,9 +86,21 @@ export const SUMMARY_SUFFIX = '-摘要.md';
 
 export const taskedChapters = (tree: Tree): Set<number> => collect(tree, '写作任务', '-任务.json');
 
-/** Chapters whose audit still describes their text. */
-export const auditedFiles = (tree: Tree): Set<number> =>
-  without(collect(tree, '写作任务', '-审稿.json'), collect(tree, '写作任务', '-审稿待复核.md'));
+/** What waits for an audit is no longer than this; no audit is as short. */
+const STUB_BYTES = 64;
+
+/** Chapters whose audit still describes their text. Only files that may be waiting for one are read. */
+export async function auditedChapters(
+  tree: Tree,
+  read: (path: string) => Promise<string | null>,
+): Promise<Set<number>> {
+  const outdated = collect(tree, '写作任务', '-审稿待复核.md');
+  const audits = chapterFiles(tree, '写作任务', '-审稿.json').filter(({ chapter }) => !outdated.has(chapter));
+  const isAudit = async ({ path, size }: TreeNode) =>
+    (size ?? STUB_BYTES + 1) > STUB_BYTES || !isPending(await read(path).catch(() => null));
+  const answers = await Promise.all(audits.map(({ file }) => isAudit(file)));
+  return new Set(audits.flatMap(({ chapter }, index) => (answers[index] ? [chapter] : [])));
+}
 
 export const outdatedSettlementChapters = (tree: Tree): Set<number> =>
   collect(tree, '章节结算', '-结算待复核.md');

@@ -6,7 +6,7 @@ import { GenreRulesToggle } from '../library/Pickers';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { Note } from '../widgets/Note';
 import { BatchStageModels } from './BatchStageModels';
-import { type BatchForm, batchPreview, useLatestSettled } from './batch-form';
+import { type BatchForm, batchPreview, useLatestSettled, useOutdatedSettlements } from './batch-form';
 import { ProseSkillNote } from './ProseSkillNote';
 import type { BatchPlan } from './run-jobs';
 import { BATCH_SIZES, lastOf } from './run-model';
@@ -26,7 +26,9 @@ interface BatchSetupProps {
 export function BatchSetupBody({ form, profile, workspaceId, stats, error, disabled }: BatchSetupProps) {
   const latestSettled = useLatestSettled(workspaceId, stats?.currentChapter ?? null);
   const plan = batchPreview(stats, profile, form.count, latestSettled);
-  const unsettled = stats?.unsettled.filter((chapter) => chapter !== stats.currentChapter) ?? [];
+  const earlier = stats?.unsettled.filter((chapter) => chapter !== stats.currentChapter) ?? [];
+  const outdated = useOutdatedSettlements(workspaceId, earlier, (stats?.currentChapter ?? 0) + 1);
+  const unsettled = earlier.filter((chapter) => !outdated.includes(chapter));
   return (
     <div className={styles.form}>
       {stats ? (
@@ -52,6 +54,11 @@ export function BatchSetupBody({ form, profile, workspaceId, stats, error, disab
         </ChipGroup>
       </div>
       <Explanation plan={plan} />
+      {outdated.length > 0 && (
+        <Note>
+          第 {outdated.join('、')} 章结算后又改过正文：连写会停下来等它。先去「章节结算」重新结算，再开始。
+        </Note>
+      )}
       {unsettled.length > 0 && (
         <p className={styles.dim}>
           第 {unsettled.slice(0, 5).join('、')} 章{unsettled.length > 5 && ' 等'}

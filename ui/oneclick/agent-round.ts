@@ -2,6 +2,7 @@
 
 import { codeOf, messageOf } from '../../common/errors';
 import type { ModelRef } from '../../common/records/shared';
+import { isPending } from '../book/agent-json';
 import type { Arg, Invoke } from '../state/request';
 import {
   hashText,
@@ -34,6 +35,8 @@ export interface Round<Run extends JobRun> {
   readonly resultPath: string;
   /** The assistant may find nothing to change. */
   readonly allowUnchanged?: boolean;
+  /** Whether a text shows by itself that it is whole: then it counts, whatever became of its turn afterwards. */
+  readonly isWhole?: (text: string) => boolean;
 }
 
 interface RoundTools<Run extends JobRun> {
@@ -126,7 +129,7 @@ export async function agentRound<Run extends JobRun>(
   const beforeHash = before === null ? null : hashText(before);
   if (!isOn()) return STOPPED;
   // What the assistant, or the author, has finished since counts; nobody is asked again.
-  if (begun && before?.trim() && beforeHash !== begun.preHash) {
+  if (begun && before?.trim() && !isPending(before) && beforeHash !== begun.preHash) {
     return { text: before, unchanged: false, resumed: true };
   }
 
@@ -178,10 +181,13 @@ export async function agentRound<Run extends JobRun>(
     const stopped = `你停止了这一轮。点「继续」会重新做这一步。${changed}`;
     return context.pauseWith(workspaceId, 'stopped', stopped, job.id);
   }
+  const isWhole = after !== null && leftHash !== beforeHash && round.isWhole?.(after) === true;
+  if (!ok && isWhole) return { text: after, unchanged: false };
   if (!ok) return pause(message + changed, true);
 
   // From here on the job keeps its fingerprint: a file that the author mends by hand is taken as it is.
-  if (!after?.trim()) return pause(`助手没有把产物写进 ${resultPath}。点「继续」会让它重做这一步。`);
+  if (!after?.trim() || isPending(after))
+    return pause(`助手没有把产物写进 ${resultPath}。点「继续」会让它重做这一步。`);
   const unchanged = leftHash === beforeHash;
   if (unchanged && !allowUnchanged && !changedFiles.includes(resultPath)) {
     return pause(`助手没有更新 ${resultPath}（文件内容没有变化）。点「继续」会让它重做这一步。`);

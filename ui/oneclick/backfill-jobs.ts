@@ -6,6 +6,7 @@ import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, parseGrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import { renderGrowthSection } from '../book/summary';
+import { readWritingFile } from '../book/writing-file';
 import { BACKFILL_RESULT_PATH, collectBackfillRows, parseGrowthBackfill } from '../settle/backfill';
 import { buildAnchorBackfillPrompt, buildGrowthBackfillPrompt } from '../settle/backfill-prompts';
 import { DEFAULT_BATCH_BUDGET, takeNextBatch } from '../settle/rebuild-batch';
@@ -130,6 +131,8 @@ export async function runGrowthBatch(
   return 'next';
 }
 
+type WriteEnd = 'written' | 'missing' | 'failed';
+
 /** Writes the proved growth into the summaries, and only into their section of it. */
 export async function runGrowthApply(
   context: RunContext,
@@ -143,20 +146,21 @@ export async function runGrowthApply(
   const ladder = parseGrowthLadder((await read(workspaceId, LADDER_PATH)) ?? '');
   const { targets = [], skip = [] } = run.backfill ?? {};
   const count = { written: 0, unproved: 0, missing: 0, unwanted: 0, parts: 0 };
+  const failed: number[] = [];
 
-  async function write({ summaryPath: path }: BackfillTarget, section: string): Promise<boolean> {
+  async function write({ summaryPath: path }: BackfillTarget, section: string): Promise<WriteEnd> {
     try {
-      const text = await read(workspaceId, path);
-      if (text === null) return false;
+      const text = await readWritingFile(deps.invoke, workspaceId, path);
+      if (text === null) return 'missing';
       await deps.invoke('file:write', {
         workspaceId,
         path,
         text: upsertSummarySection(text, '成长', section),
         ...WHATEVER_IS_THERE,
       });
-      return true;
+      return 'written';
     } catch {
-      return false;
+      return 'failed';
     }
   }
 
@@ -164,16 +168,24 @@ export async function runGrowthApply(
     const row = rows.find(({ ch }) => ch === target.ch);
     if (!row) count.unproved += 1;
     else if (skip.includes(target.ch)) count.unwanted += 1;
-    else if (await write(target, renderGrowthSection(row.facts, ladder))) {
-      count.written += 1;
-      count.parts += dropped.filter(({ ch, part }) => ch === target.ch && part !== 'chapter').length;
-    } else count.missing += 1;
+    else {
+      const end = await write(target, renderGrowthSection(row.facts, ladder));
+      if (end === 'failed') failed.push(target.ch);
+      else count[end] += 1;
+      if (end === 'written') {
+        count.parts += dropped.filter(({ ch, part }) => ch === target.ch && part !== 'chapter').length;
+      }
+    }
   }
   const { written, unproved, missing, unwanted, parts } = count;
+  if (written > 0) invalidateBookStats(workspaceId);
+  // Each section replaces itself, so the whole step can be done again.
+  if (failed.length > 0) {
+    throw new Error(`第 ${failed.join('、')} 章的成长记录没能写进摘要文件。点「继续」会再写一次`);
+  }
   const skipped = unproved + missing + unwanted;
   const reasons = `依据对不上 ${unproved} / 摘要不存在 ${missing} / 你取消 ${unwanted}`;
   const unwritten = parts > 0 ? `；另有 ${parts} 项内容因依据不过关未写入（见确认页『已跳过的内容』）` : '';
   finish(workspaceId, job, `已写入 ${written} 章，跳过 ${skipped} 章（${reasons}）${unwritten}`);
-  if (written > 0) invalidateBookStats(workspaceId);
   return 'next';
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { BookProfile } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
 import { chapterSummaryPath, isOutdatedSummary } from '../book/layout';
+import { probeFile } from '../book/writing-file';
 import { invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { type BatchPlan, planBatch } from './run-jobs';
@@ -37,6 +38,28 @@ export function batchPreview(
   const { currentChapter: current, unsettled } = stats;
   const settledLatest = latestSettled ?? !unsettled.includes(current);
   return planBatch({ latest: current, current, settledLatest, count, targetChapters });
+}
+
+/** As far back as a chapter's prompt looks. */
+const LOOKBACK = 30;
+
+/** Chapters that were changed after their settlement: the next ones cannot be written until they are settled anew. */
+export function useOutdatedSettlements(workspaceId: string, unsettled: readonly number[], from: number) {
+  const [outdated, setOutdated] = useState<readonly number[]>([]);
+  const asked = unsettled.filter((chapter) => chapter < from && chapter >= from - LOOKBACK).join();
+  useEffect(() => {
+    let isCurrent = true;
+    const isOutdated = async (chapter: number) =>
+      isOutdatedSummary(await probeFile(workspaceId, chapterSummaryPath(chapter)));
+    const chapters = asked ? asked.split(',').map(Number) : [];
+    void Promise.all(chapters.map(isOutdated)).then((answers) => {
+      if (isCurrent) setOutdated(chapters.filter((_, index) => answers[index]));
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [workspaceId, asked]);
+  return outdated;
 }
 
 /** Whether the latest chapter's summary holds; null until it was read. */

@@ -19,7 +19,6 @@ import { createRunDriver, type JobContext, PAUSED_BY_USER } from './run-driver';
 import { redoLadder } from './run-jobs';
 import {
   isActive,
-  lastOf,
   modeOf,
   nextJob,
   type OneClickJob,
@@ -30,6 +29,7 @@ import {
   touch,
   wasInFlight,
 } from './run-model';
+import { batchOutcome, openingOutcome } from './run-outcome';
 import { oneClickRuns } from './run-storage';
 import { usableModels } from './stage-model';
 import type { BackfillStart, BatchStart, OneClickStart, RunStarter } from './starters';
@@ -42,11 +42,9 @@ const isGrowth = ({ kind }: OneClickJob) => kind === 'growth-batch' || kind === 
 function doneNotice(run: OneClickRun, book: string): Pick<RunNotice, 'title' | 'body'> {
   const { batch, jobs } = run;
   if (modeOf(run) === 'batch' && batch) {
-    const chapters = `第 ${batch.from}–${lastOf(batch)} 章`;
-    return {
-      title: '按批连写完成',
-      body: `${book}${chapters}写好并结算了。去「逐章写作」看看，或者再连写一批。`,
-    };
+    const { text, isWhole } = batchOutcome(run);
+    const next = isWhole ? '去「逐章写作」看看，或者再连写一批。' : '';
+    return { title: '按批连写完成', body: `${book}${text}。${next}` };
   }
   if (modeOf(run) === 'backfill') {
     return { title: '存量书接入完成', body: `${book}的成长阶梯已经接入。去「逐章写作」继续。` };
@@ -55,7 +53,7 @@ function doneNotice(run: OneClickRun, book: string): Pick<RunNotice, 'title' | '
   const plan = hasPlan ? '伏笔与爽点计划也排好了（在「伏笔台账 → 开写计划」里看、改）。' : '';
   return {
     title: '一键成书完成',
-    body: `${book}的立项全套已经生成，第一章写进了正文。${plan}去「逐章写作」继续。`,
+    body: `${book}的立项全套已经生成，${openingOutcome(run)}。${plan}去「逐章写作」继续。`,
   };
 }
 

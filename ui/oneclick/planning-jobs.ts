@@ -20,7 +20,7 @@ import { authorSynopsisFile, buildSynopsisAnchorPrompt } from '../library/synops
 import { countWhenCatalogued, joinBlocks, MIN_PRODUCT_CHARS, recordSkills } from './job-parts';
 import type { JobOutcome, RunContext } from './run-context';
 import { stepsOf, syncWithPlan } from './run-jobs';
-import { isFinished, modeOf, type OneClickJob, type OneClickRun, wasInFlight } from './run-model';
+import { isFinished, modeOf, type OneClickJob, type OneClickRun, patchJob, wasInFlight } from './run-model';
 
 /** The title as prompts and files name the book. */
 export const titleOf = ({ deps }: RunContext, { bookTitle, workspaceId }: OneClickRun): string =>
@@ -134,6 +134,7 @@ export async function runStep(
   const land = async (text: string) => {
     const landing = await landOpeningChapter({ invoke, workspaceId, text, baseId });
     if (landing.ok) countWhenCatalogued(context, workspaceId, landing.path);
+    else update(workspaceId, (run) => patchJob(run, job.id, { landed: false }, now()));
     return landMessage(landing).text;
   };
   if (!own || isFinished(own)) {

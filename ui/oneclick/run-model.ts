@@ -76,6 +76,8 @@ export interface OneClickJob extends RunJob {
   readonly backupHash?: string;
   /** The chapter before is not settled: the job waits for that, or its author has told it not to. */
   readonly previous?: 'awaited' | 'waived';
+  /** The first chapter is written, and could not be put into the manuscript. */
+  readonly landed?: false;
 }
 
 export interface BackfillTarget {

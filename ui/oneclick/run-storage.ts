@@ -70,6 +70,7 @@ function sanitizeJob(value: unknown): OneClickJob[] {
         backupHash: optional(isText, value.backupHash),
         leftHash: optional(isText, value.leftHash),
         previous: oneOf(['awaited', 'waived'] as const, value.previous),
+        landed: value.landed === false ? false : undefined,
       }),
     },
   ];

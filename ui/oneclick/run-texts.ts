@@ -3,7 +3,8 @@
 import type { BookProfile } from '../book/book-profile';
 import { genreRulesFor } from '../library/genres';
 import type { InlineConfirmOptions } from '../widgets/confirm';
-import { lastOf, modeOf, nextJob, type OneClickRun, type RunMode } from './run-model';
+import { modeOf, nextJob, type OneClickRun, type RunMode } from './run-model';
+import { batchOutcome, openingOutcome } from './run-outcome';
 
 export const MODE_TITLE: Readonly<Record<RunMode, string>> = {
   oneclick: '一键成书 · 基于简介',
@@ -56,13 +57,16 @@ export const pauseHeading = ({ pause }: OneClickRun): string => {
 export function doneText(run: OneClickRun): string {
   const { batch, jobs } = run;
   if (modeOf(run) === 'batch' && batch) {
-    return `第 ${batch.from}–${lastOf(batch)} 章写好并结算了：正文在正文目录里，摘要、伏笔和设定已经写回。去「逐章写作」看看，满意的话再连写一批。`;
+    const { text, isWhole } = batchOutcome(run);
+    return isWhole
+      ? `${text}：正文在正文目录里，摘要、伏笔和设定已经写回。去「逐章写作」看看，满意的话再连写一批。`
+      : `${text}。`;
   }
   if (modeOf(run) === 'backfill') {
     const note = jobs.find(({ kind }) => kind === 'growth-apply')?.note;
     return `已为这本书接入成长阶梯：${note || '阶梯摘要已处理，请查看任务结果。'} 接下来去逐章写作。`;
   }
-  return '立项全套已经生成。锚点卡、成长阶梯和各步产物都在「立项规划」文件夹里，设定类产物已写进设定集，第一章写进了正文。接下来用「逐章写作」继续。';
+  return `立项全套已经生成。锚点卡、成长阶梯和各步产物都在「立项规划」文件夹里，设定类产物已写进设定集，${openingOutcome(run)}。接下来用「逐章写作」继续。`;
 }
 
 const THINK_AGAIN = '再想想';

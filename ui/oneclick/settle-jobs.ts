@@ -1,7 +1,7 @@
 /** The jobs that settle a chapter, and write what came of it into the book's ledgers. */
 
 import { messageOf } from '../../common/errors';
-import { extractAgentJson } from '../book/agent-json';
+import { extractAgentJson, isPending } from '../book/agent-json';
 import { applySettle, type SettleContext, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
 import {
@@ -111,7 +111,7 @@ export async function runApply(
   job: OneClickJob,
   chapter: number,
 ): Promise<JobOutcome> {
-  const { deps, read, update, finish, pauseWith, now } = context;
+  const { deps, get, read, update, finish, pauseWith, now } = context;
   const { invoke } = deps;
   const path = settlePendingPath(chapter);
   const done = (note: string): JobOutcome => {
@@ -119,6 +119,12 @@ export async function runApply(
     return 'next';
   };
   const settleAgain = (message: string): JobOutcome => {
+    const settling = get(workspaceId)?.jobs.find(({ id }) => id === `ch${chapter}:settle`);
+    if (settling?.status === 'skipped') {
+      const skipped = { status: 'skipped', finishedAt: now(), note: '结算跳过了，没有可写回的' } as const;
+      update(workspaceId, (run) => patchJob(run, job.id, skipped, now()));
+      return 'next';
+    }
     // What was written of the old result says nothing of the one to come.
     update(workspaceId, (run) => patchJob(run, job.id, { applied: undefined }, now()));
     pauseWith(workspaceId, 'error', message, `ch${chapter}:settle`);
@@ -131,7 +137,7 @@ export async function runApply(
     const summary = await read(workspaceId, chapterSummaryPath(chapter));
     if (summary?.trim() && !isOutdatedSummary(summary)) return done('已经结算过（摘要文件已在）');
   }
-  if (!raw?.trim()) {
+  if (!raw?.trim() || isPending(raw)) {
     return settleAgain(`没有找到第 ${chapter} 章的结算结果（${path}）。点「继续」会重新结算。`);
   }
   if (isOutdatedPending(raw)) return settleAgain(OUTDATED_PENDING_MESSAGE);

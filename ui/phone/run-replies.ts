@@ -6,7 +6,6 @@ import { type LadderFinding, validateLadder } from '../book/growth-check';
 import { type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import {
-  lastOf,
   modeOf,
   nextJob,
   type OneClickRun,
@@ -14,6 +13,7 @@ import {
   type RunMode,
   wasInFlight,
 } from '../oneclick/run-model';
+import { batchOutcome, openingOutcome } from '../oneclick/run-outcome';
 import { collectBackfillRows } from '../settle/backfill';
 import { FAILED_RUN, formatRunMarker, NO_RUN, type PhoneAction, type RunMarker } from './run-marker';
 
@@ -163,8 +163,9 @@ function doneLines(run: OneClickRun): string[] {
   const head = `【${modeLabel(run.mode)} · 已完成】${bookOf(run)}`;
   const { batch } = run;
   if (modeOf(run) === 'batch' && batch) {
+    const { text, isWhole } = batchOutcome(run);
     return [
-      `${head}第 ${batch.from}–${lastOf(batch)} 章写好并结算了：正文在正文目录里，摘要、伏笔和设定已经写回。`,
+      isWhole ? `${head}${text}：正文在正文目录里，摘要、伏笔和设定已经写回。` : `${head}${text}。`,
       '一批做完就停，不会自己接着写。看过满意的话，可以再下发一批。',
     ];
   }
@@ -176,7 +177,7 @@ function doneLines(run: OneClickRun): string[] {
     ];
   }
   return [
-    `${head}的立项全套已经生成：锚点卡、成长阶梯和九步产物都在「立项规划」文件夹里，设定类产物已写进设定集，第一章写进了正文。`,
+    `${head}的立项全套已经生成：锚点卡、成长阶梯和九步产物都在「立项规划」文件夹里，设定类产物已写进设定集，${openingOutcome(run)}。`,
     '接下来可以「按批连写」（一次 3–5 章，每章有闸门，一批做完就停），或在电脑端用「逐章写作」一章一章写。',
   ];
 }

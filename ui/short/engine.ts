@@ -139,6 +139,16 @@ export function createShortEngine(deps: ShortEngineDeps) {
     driver.begin(touch(change(run), now(), { cloudRunId: undefined }));
   }
 
+  /** An auditor that was removed since would end every attempt, and no screen could change it. */
+  async function dropLostAuditor(ws: string): Promise<void> {
+    const auditModel = runOf(ws)?.auditModel;
+    if (!auditModel) return;
+    const { usable } = await usableModels(deps.invoke);
+    // None at all means that nobody could tell.
+    if (usable.length === 0 || isRouteAvailable(auditModel, usable)) return;
+    update(ws, (run) => touch(run, now(), { auditModel: undefined, auditModelLabel: undefined }));
+  }
+
   const isDone = (run: ShortRun, id: string) => jobById(run, id)?.status === 'done';
 
   return {
@@ -195,6 +205,7 @@ export function createShortEngine(deps: ShortEngineDeps) {
 
     setWriteModel(ws: string, model: ModelRef | null): void {
       update(ws, (run) => touch(run, now(), { writeModel: model ?? undefined }));
+      void dropLostAuditor(ws);
     },
 
     setCloudModel(ws: string, cloudModel: string): void {

@@ -24,6 +24,8 @@ interface TurnOptions {
   readonly model?: ModelRef;
   /** The result may be the same as before. */
   readonly allowUnchanged?: boolean;
+  /** Whether a text shows by itself that it is whole. */
+  readonly isWhole?: (text: string) => boolean;
 }
 
 /** A job, its prompt, and the file that is to come of it. */

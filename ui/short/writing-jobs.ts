@@ -25,6 +25,9 @@ import { withSkills } from './skills';
 import { taxonomyOf } from './taxonomy';
 
 const TAIL = 600;
+/** The part of the wanted length from which on a section that ends with a sentence is taken to be finished. */
+const WHOLE = 0.8;
+const SENTENCE_END = /[。！？…—.!?][”’」』）)]*\s*$/;
 
 export const runSection: JobRunner = async (context, workspaceId, job) => {
   const { get, read, finish } = context;
@@ -54,7 +57,10 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
     taxonomy: taxonomyOf(run),
   });
   const skilled = await withSkills(context, workspaceId, job, 'write', prompt);
-  const turn = await context.agentRound(workspaceId, job, skilled, path, { stage: 'write' });
+  const turn = await context.agentRound(workspaceId, job, skilled, path, {
+    stage: 'write',
+    isWhole: (text) => countShortWords(text) >= sectionWords * WHOLE && SENTENCE_END.test(text),
+  });
   if (turn.stop) return stopped(turn);
 
   const body = stripLeadingHeading(turn.text);
