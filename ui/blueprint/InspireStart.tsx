@@ -13,7 +13,7 @@ import styles from './InspireStart.module.css';
 import { drawCards, generateFromInspire, MAX_TAGS, TAG_CHARS } from './inspire';
 import { RawResult } from './RawResult';
 import { RoundStatus } from './RoundStatus';
-import { appRoundDeps, type RoundFailure } from './round';
+import { appRoundDeps, type RoundFailure, refusedRound } from './round';
 import screen from './Screen.module.css';
 import { StepFoot } from './StepFoot';
 import { StoryChoice } from './StoryChoice';
@@ -26,9 +26,11 @@ type Task = 'cards' | 'blueprint';
 /** Begins with a vague idea: a channel, a genre and one story. */
 export function InspireStart({ ws, bookTitle }: { ws: string; bookTitle: string }) {
   const [draft, setDraft] = useState(() => loadDraft(ws));
-  const [error, setError] = useState('');
-  const [raw, setRaw] = useState('');
-  const [task, setTask] = useState<Task>('cards');
+  // What came while the drawer was closed is shown when it is opened.
+  const [left] = useState(() => refusedRound(ws, ['inspire-cards', 'blueprint']));
+  const [error, setError] = useState(left?.message ?? '');
+  const [raw, setRaw] = useState(left?.raw ?? '');
+  const [task, setTask] = useState<Task>(left?.task === 'blueprint' ? 'blueprint' : 'cards');
   const round = useRound(ws, '正在保存结果');
   const { isActive } = round;
   const presets = synopsesFor(usePlanPresets(), draft.genre);

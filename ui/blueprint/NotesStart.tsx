@@ -20,7 +20,7 @@ import {
 } from './notes';
 import { RawResult } from './RawResult';
 import { RoundStatus } from './RoundStatus';
-import { appRoundDeps } from './round';
+import { appRoundDeps, refusedRound } from './round';
 import screen from './Screen.module.css';
 import { StepFoot } from './StepFoot';
 import { loadNotesDraft, type NotesDraft, saveNotesDraft } from './start-drafts';
@@ -41,8 +41,10 @@ interface StartProps {
 export function NotesStart({ ws, bookTitle }: StartProps) {
   const [draft, setDraft] = useState(() => loadNotesDraft(ws));
   const [isWaiting, setWaiting] = useState(false);
-  const [error, setError] = useState('');
-  const [raw, setRaw] = useState('');
+  // What came while the drawer was closed is shown when it is opened.
+  const [left] = useState(() => refusedRound(ws, ['notes']));
+  const [error, setError] = useState(left?.message ?? '');
+  const [raw, setRaw] = useState(left?.raw ?? '');
   const round = useRound(ws);
   const { isActive } = round;
 

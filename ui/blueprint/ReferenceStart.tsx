@@ -14,7 +14,7 @@ import { RoundStatus } from './RoundStatus';
 import { analyzeReference, generateFromReference } from './reference';
 import { isUsed, LEVEL_LABEL, OVERALL_DEFAULT, type ReferenceDraft, withLevel } from './reference-draft';
 import { LEVELS, type Level } from './reference-plan';
-import { appRoundDeps, type RoundFailure } from './round';
+import { appRoundDeps, type RoundFailure, refusedRound } from './round';
 import screen from './Screen.module.css';
 import { StepFoot } from './StepFoot';
 import { ChannelChoice, GenreChoice } from './TrackChoice';
@@ -31,9 +31,11 @@ export function ReferenceStart({ ws, bookTitle }: { ws: string; bookTitle: strin
   const [level, setLevel] = useState<Level>('medium');
   const [pendingLevel, setPendingLevel] = useState<Level | null>(null);
   const [isResumed, setResumed] = useState(false);
-  const [error, setError] = useState('');
-  const [raw, setRaw] = useState('');
-  const [task, setTask] = useState<Task>('reference');
+  // What came while the drawer was closed is shown when it is opened.
+  const [left] = useState(() => refusedRound(ws, ['reference', 'blueprint']));
+  const [error, setError] = useState(left?.message ?? '');
+  const [raw, setRaw] = useState(left?.raw ?? '');
+  const [task, setTask] = useState<Task>(left?.task === 'blueprint' ? 'blueprint' : 'reference');
   const [index, setIndex] = useState(0);
   function fail({ message, raw: text = '' }: Pick<RoundFailure, 'message' | 'raw'>) {
     setError(message);

@@ -1,6 +1,16 @@
 import { messageOf } from '../../common/errors';
+import { setDamagedBlueprintAside } from './blueprint-file';
 import { type Frame, framePrompt } from './frame';
-import { failure, type RoundDeps, type RoundFailure, roundPath, runRound, useBlueprintRound } from './round';
+import {
+  type BlueprintRound,
+  failure,
+  type RoundDeps,
+  type RoundFailure,
+  roundPath,
+  runRound,
+  timeOf,
+  useBlueprintRound,
+} from './round';
 
 interface Written<Value> {
   readonly ok: true;
@@ -8,6 +18,19 @@ interface Written<Value> {
   readonly text: string;
   readonly value: Value;
 }
+
+/** The result cannot be used: the round remembers why, for its screen and for the next prompt. */
+export function refuse(ws: string, message: string, raw: string): RoundFailure {
+  useBlueprintRound.getState().patch(ws, { phase: 'failed', message, raw });
+  return failure(message, raw);
+}
+
+/** Why the last result of the same task was refused. */
+const refusalOf = (round: BlueprintRound | undefined, task: string): string | null =>
+  round?.task === task && round.raw !== undefined ? round.message : null;
+
+const refusalBlock = (refusal: string) =>
+  `## 上一次的结果没有通过检查\n${refusal}\n这次写完后，先逐项核对字数和格式，再写回文件。`;
 
 /** Has the assistant write one piece of a blueprint. A file that cannot be read stays, for its author to copy. */
 export async function askFor<Value>(
@@ -17,13 +40,17 @@ export async function askFor<Value>(
   read: (text: string) => Value,
 ): Promise<Written<Value> | RoundFailure> {
   const { task, bookTitle } = frame;
-  const framed = await framePrompt(deps.invoke, deps.loadProfile(ws), frame);
+  // A damaged file would refuse what the round brings, after it was paid for.
+  await setDamagedBlueprintAside(deps.invoke, ws, timeOf(deps));
+  const refusal = refusalOf(useBlueprintRound.getState().rounds[ws], task);
+  const asked = refusal ? { ...frame, body: `${frame.body}\n\n${refusalBlock(refusal)}` } : frame;
+  const framed = await framePrompt(deps.invoke, deps.loadProfile(ws), asked);
   const result = await runRound(deps, { ws, task, ...framed, chatTitle: `蓝图模式 ·《${bookTitle}》` });
   if (!result.ok) return result;
   try {
     return { ...result, value: read(result.text) };
   } catch (error) {
-    return failure(messageOf(error), result.text);
+    return refuse(ws, messageOf(error), result.text);
   }
 }
 

@@ -130,6 +130,23 @@ export async function readBlueprint(invoke: Invoke, workspaceId: string): Promis
   return json === null ? null : parseBlueprint(json);
 }
 
+/** A blueprint that cannot be read keeps its text under another name; nothing else could be saved in its place. */
+export async function setDamagedBlueprintAside(
+  invoke: Invoke,
+  workspaceId: string,
+  now: string,
+): Promise<void> {
+  const json = await readOptional(invoke, workspaceId, BLUEPRINT_PATH);
+  if (json === null) return;
+  try {
+    parseBlueprint(json);
+  } catch {
+    const path = `${BLUEPRINT_DRAFT_DIR}/读不出来的蓝图-${now.replace(/\D/g, '')}.json`;
+    await invoke('file:write', { workspaceId, path, text: json, createOnly: true });
+    await invoke('node:delete', { workspaceId, path: BLUEPRINT_PATH });
+  }
+}
+
 export async function writeBlueprint(
   invoke: Invoke,
   workspaceId: string,

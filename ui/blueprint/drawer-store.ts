@@ -66,6 +66,13 @@ function defaultWanChars(targetChapters: number | undefined): number {
 const placeFor = (workspaceId: string): BlueprintPlace =>
   loadPlace(localStorage, workspaceId, defaultWanChars(loadBookProfile(workspaceId).targetChapters));
 
+/** A blueprint has come: its book shows it, at once or when the drawer is opened for it again. */
+export function showBlueprintOf(workspaceId: string): void {
+  const { ws, go } = useBlueprintDrawer.getState();
+  if (ws === workspaceId) go({ step: 'edit' });
+  else savePlace(localStorage, workspaceId, { ...placeFor(workspaceId), step: 'edit' });
+}
+
 interface BlueprintDrawerState {
   readonly open: boolean;
   /** The workspace of the book in the drawer. */

@@ -1,5 +1,6 @@
 /** What every prompt of blueprint mode has around its task, and the form of the twelve fields. */
 
+import { messageOf } from '../../common/errors';
 import { isRecord } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
 import { genreBlock, genreRulesFor, isGenreTarget } from '../library/genres';
@@ -138,7 +139,17 @@ export function parseGeneratedFields<Key extends FieldKey>(
   const result = parseJson(raw, '助手写的不是合法 JSON');
   const fields = isRecord(result) ? result.fields : null;
   if (!isRecord(fields)) return fail('助手结果缺少 fields 对象');
-  const entries = keys.map((key) => [key, validateField(key, fields[key])]);
+  const problems: string[] = [];
+  const entries = keys.map((key) => {
+    try {
+      return [key, validateField(key, fields[key])];
+    } catch (error) {
+      problems.push(messageOf(error));
+      return [key, null];
+    }
+  });
+  // All at once: the assistant is told what to mend.
+  if (problems.length > 0) return fail(problems.join('；'));
   return Object.fromEntries(entries) as Pick<BlueprintFields, Key>;
 }
 

@@ -5,7 +5,7 @@ import { askFor, removeRoundFile } from './ask';
 import { type BookChannel, type BookLength, bookLength, newBlueprint } from './blueprint';
 import { replaceBlueprint } from './blueprint-file';
 import { fail, parseJson, writtenRecord, writtenText } from './checks';
-import { useBlueprintDrawer } from './drawer-store';
+import { showBlueprintOf } from './drawer-store';
 import { FIELD_RULES, FIELDS_SCHEMA, parseAllFields } from './frame';
 import { type RoundDeps, type RoundFailure, type RoundResult, timeOf } from './round';
 
@@ -121,7 +121,6 @@ export async function generateFromInspire(
   const blueprint = newBlueprint({ start: 'inspire', wanChars, track, fields, now: timeOf(deps) });
   await replaceBlueprint(deps.invoke, ws, blueprint);
   await removeRoundFile(deps, ws, task);
-  const drawer = useBlueprintDrawer.getState();
-  if (drawer.ws === ws) drawer.go({ step: 'edit' });
+  showBlueprintOf(ws);
   return { ok: true, text };
 }

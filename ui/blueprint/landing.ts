@@ -9,7 +9,7 @@ import { authorSynopsisFile } from '../library/synopsis-prompts';
 import { type PlanStep, stepsOf } from '../oneclick/run-jobs';
 import type { Invoke } from '../state/request';
 import { type Blueprint, CHAPTER_CHARS, chosenTitle } from './blueprint';
-import { readOptional, writeBlueprint } from './blueprint-file';
+import { readBlueprint, readOptional, writeBlueprint } from './blueprint-file';
 import { anchorCardText, packBanned, stepProducts } from './landing-texts';
 
 export { readOptional } from './blueprint-file';
@@ -26,10 +26,21 @@ export const WHY_NOT: Readonly<Record<NotApplicable, string>> = {
   anchor: '已经有锚点卡，蓝图模式不会覆盖它。',
 };
 
-export type Applicability = { readonly ok: true } | { readonly ok: false; readonly reason: NotApplicable };
+export type Applicability =
+  /** `begun`: the day of a landing that stopped half way, and goes on with the same date. */
+  { readonly ok: true; readonly begun?: string } | { readonly ok: false; readonly reason: NotApplicable };
 
 /** Where the files of a book lie. */
 export type BookPlace = Partial<Pick<WorkspaceListItem, 'storageMode' | 'localPath'>>;
+
+/** The day that stands in an anchor card which an unfinished landing of this blueprint has written. */
+async function landingDayOf(invoke: Invoke, workspaceId: string, card: string): Promise<string | null> {
+  const day = /^- 更新时间：(\d{4}-\d{2}-\d{2})\s*$/m.exec(card)?.[1];
+  if (!day) return null;
+  const blueprint = await readBlueprint(invoke, workspaceId).catch(() => null);
+  if (!blueprint || blueprint.confirmedAt !== null) return null;
+  return isSameText(card, anchorCardText(blueprint, day)) ? day : null;
+}
 
 /** A blueprint is for a book on this computer whose planning has not begun. */
 export async function checkApplicable(
@@ -40,9 +51,12 @@ export async function checkApplicable(
   const no = (reason: NotApplicable) => ({ ok: false, reason }) as const;
   if (storageMode === 'cloud') return no('cloud');
   if (!localPath) return no('not-local');
+  const card = await readOptional(invoke, workspaceId, ANCHOR_PATH);
+  const begun = card === null ? null : await landingDayOf(invoke, workspaceId, card);
+  if (begun) return { ok: true, begun };
   const { items } = await invoke('knowledge:plan-list', { workspaceId });
   if (items.some(({ step }) => step > 0)) return no('planned');
-  if ((await readOptional(invoke, workspaceId, ANCHOR_PATH)) !== null) return no('anchor');
+  if (card !== null) return no('anchor');
   return { ok: true };
 }
 

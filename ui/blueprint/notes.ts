@@ -3,7 +3,7 @@
 import { messageOf } from '../../common/errors';
 import { fieldsOf } from '../../common/values';
 import { readWorkspaceText } from '../oneclick/job-parts';
-import { askFor, removeRoundFile } from './ask';
+import { askFor, refuse, removeRoundFile } from './ask';
 import {
   type BlueprintFields,
   BOOK_CHANNELS,
@@ -17,7 +17,7 @@ import {
 } from './blueprint';
 import { replaceBlueprint } from './blueprint-file';
 import { fail, oneOf, parseJson, writtenText } from './checks';
-import { useBlueprintDrawer } from './drawer-store';
+import { showBlueprintOf } from './drawer-store';
 import { FIELD_RULES, NOTES_SCHEMA, parseAllFields } from './frame';
 import { lengthText } from './inspire';
 import { failure, type RoundDeps, type RoundResult, roundPath, timeOf } from './round';
@@ -112,7 +112,7 @@ async function saveNotesResult(
   try {
     result = parseNotesResult(text);
   } catch (error) {
-    return failure(messageOf(error), text);
+    return refuse(ws, messageOf(error), text);
   }
   const { fields, fromAuthor } = result;
   // What the author chose goes before what the assistant made of the notes.
@@ -121,8 +121,7 @@ async function saveNotesResult(
   const blueprint = newBlueprint({ start: 'notes', wanChars, track, fields, fromAuthor, now });
   await replaceBlueprint(deps.invoke, ws, blueprint);
   await removeRoundFile(deps, ws, 'notes');
-  const drawer = useBlueprintDrawer.getState();
-  if (drawer.open && drawer.ws === ws) drawer.go({ step: 'edit' });
+  showBlueprintOf(ws);
   return { ok: true, text };
 }
 

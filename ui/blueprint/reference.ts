@@ -5,7 +5,7 @@ import { askFor, removeFile, removeRoundFile, saveResult } from './ask';
 import { type BlueprintFields, type BookChannel, bookLength, newBlueprint } from './blueprint';
 import { replaceBlueprint } from './blueprint-file';
 import { lengthOf } from './checks';
-import { useBlueprintDrawer } from './drawer-store';
+import { showBlueprintOf } from './drawer-store';
 import { blocks, FIELD_RULES, FIELDS_SCHEMA, parseAllFields } from './frame';
 import { lengthText } from './inspire';
 import {
@@ -187,7 +187,6 @@ export async function generateFromReference(
   await replaceBlueprint(deps.invoke, ws, blueprint);
   await removeRoundFile(deps, ws, task);
   await removeFile(deps, ws, REF_PLAN_PATH);
-  const drawer = useBlueprintDrawer.getState();
-  if (drawer.ws === ws) drawer.go({ step: 'edit' });
+  showBlueprintOf(ws);
   return { ok: true, text };
 }

@@ -11,6 +11,8 @@ export interface BlueprintRound {
   readonly message: string;
   /** Names of the writing methods that came along. */
   readonly skills: readonly string[];
+  /** What the assistant wrote, when it cannot be used: shown again whenever its screen is opened. */
+  readonly raw?: string;
   /** In ms; 0 for a round that never began. */
   readonly startedAt: number;
 }
@@ -45,6 +47,12 @@ export const useBlueprintRound = create<Rounds>()((set) => ({
       chats: chatId === null ? chats : { ...chats, [workspaceId]: chatId },
     })),
 }));
+
+/** The book's latest round, when it was for one of these and its result could not be used. */
+export function refusedRound(workspaceId: string, tasks: readonly string[]): BlueprintRound | null {
+  const round = useBlueprintRound.getState().rounds[workspaceId];
+  return round?.phase === 'failed' && tasks.includes(round.task) ? round : null;
+}
 
 export const isInRound = (round: BlueprintRound | undefined): boolean =>
   round?.phase === 'sending' || round?.phase === 'busy' || round?.phase === 'waiting';

@@ -13,7 +13,7 @@ import { type Invoke, invoke, type On, on } from '../state/request';
 import { isInRound, useBlueprintRound } from './round-store';
 
 export { roundPath } from '../book/layout';
-export { type BlueprintRound, isInRound, useBlueprintRound } from './round-store';
+export { type BlueprintRound, isInRound, refusedRound, useBlueprintRound } from './round-store';
 
 /** What a round works with. */
 export interface RoundDeps {
@@ -162,7 +162,15 @@ export async function runRound(deps: RoundDeps, round: Round): Promise<RoundResu
   if (isInRound(rounds[ws])) return failure(UNDER_WAY);
   current.set(ws, round);
   const startedAt = (deps.now ?? Date.now)();
-  patch(ws, { task, resultPath: roundPath(task), phase: 'sending', message: '', skills, startedAt });
+  patch(ws, {
+    task,
+    resultPath: roundPath(task),
+    phase: 'sending',
+    message: '',
+    raw: undefined,
+    skills,
+    startedAt,
+  });
 
   let message = STOPPED;
   let text: string | null = null;

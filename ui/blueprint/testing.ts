@@ -1,3 +1,4 @@
+import { vi } from 'vitest';
 // biome-ignore lint/style/noRestrictedImports: only tests use this file.
 import { sampleBlueprint } from '../../stand-ins/service/gateway/sample-blueprint';
 import { makeCore, WS } from '../oneclick/testing';
@@ -42,6 +43,7 @@ export const makePlan = (exclusive: readonly string[] = []): ReferencePlan => ({
 /** A book whose assistant does what `work` says of each prompt; without it, a test ends the turns itself. */
 export function openBook(blueprint: Blueprint | null = null, answers: Parameters<typeof makeCore>[0] = {}) {
   useBlueprintRound.setState({ rounds: {}, chats: {} });
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => {} });
   const core = makeCore(answers);
   if (blueprint) core.files.set('立项规划/蓝图.json', serializeBlueprint(blueprint));
   const slept: number[] = [];

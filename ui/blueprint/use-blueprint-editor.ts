@@ -7,7 +7,7 @@ import { readBlueprint, validateField, writeBlueprint } from './blueprint-file';
 import { normalizeLines } from './field-texts';
 import { type RedoSession, redoSessions } from './redo-sessions';
 import { redoField, regenerateBlueprint } from './regenerate';
-import { appRoundDeps, isInRound, type RoundFailure, useBlueprintRound } from './round';
+import { appRoundDeps, isInRound, type RoundFailure, refusedRound, useBlueprintRound } from './round';
 import { useRound } from './use-round';
 
 /** A field while it is typed. */
@@ -78,7 +78,10 @@ export function useBlueprintEditor(ws: string) {
   const [edited, setShown] = useState(() => unsaved.get(ws) ?? null);
   const [cardError, setCardError] = useState<{ key: FieldKey; message: string } | null>(null);
   const [saving, setSaving] = useState(false);
-  const [runFailure, setRunFailure] = useState(NO_FAILURE);
+  const [runFailure, setRunFailure] = useState(() => {
+    const { message = '', raw = '' } = refusedRound(ws, ['blueprint']) ?? {};
+    return { message, raw };
+  });
   /** The open form, if any. */
   const [redo, setRedo] = useState<RedoSession | null>(null);
 

@@ -30,10 +30,9 @@ async function load(ws: string, place: BookPlace, done: boolean): Promise<Loaded
   const landed = done && blueprint.confirmedAt ? localDay(new Date(blueprint.confirmedAt)) : null;
   // A landing that has begun made the plans itself that would now speak against it.
   const isOpen = !done && !held;
-  const [applicable, rows] = await Promise.all([
-    isOpen ? checkApplicable(invoke, ws, place) : ({ ok: true } as const),
-    landingPreview(invoke, ws, blueprint, landed ?? held ?? localDay()),
-  ]);
+  const applicable: Applicability = isOpen ? await checkApplicable(invoke, ws, place) : { ok: true };
+  const begun = applicable.ok ? applicable.begun : undefined;
+  const rows = await landingPreview(invoke, ws, blueprint, landed ?? held ?? begun ?? localDay());
   return { blueprint, applicable, rows };
 }
 
@@ -59,12 +58,13 @@ export function useLanding(ws: string, workspace: WorkspaceListItem | undefined,
     };
   }, [ws, id, storageMode, localPath, done]);
 
-  async function write({ blueprint }: Loaded) {
+  async function write({ blueprint, applicable }: Loaded) {
     const { landingDays, beginLanding, finishLanding, go } = useBlueprintDrawer.getState();
     setWriting(true);
     setWriteError('');
     // Another try writes the same date, or its files would differ from those of the first.
-    const today = landingDays[ws] ?? localDay();
+    const begun = applicable.ok ? applicable.begun : undefined;
+    const today = landingDays[ws] ?? begun ?? localDay();
     beginLanding(ws, today);
     try {
       const now = new Date().toISOString();

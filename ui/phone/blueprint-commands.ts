@@ -216,10 +216,9 @@ async function land(desk: BlueprintDesk): Promise<string> {
   const { invoke } = deps;
   const blueprint = openBlueprint(desk);
   if (!state.landingDay) {
-    if (!(await checkApplicable(invoke, workspaceId, workspace)).ok) {
-      throw new Error('这本书已经开始规划或已有锚点卡，请刷新后检查。');
-    }
-    state.landingDay = localDay();
+    const applicable = await checkApplicable(invoke, workspaceId, workspace);
+    if (!applicable.ok) throw new Error('这本书已经开始规划或已有锚点卡，请刷新后检查。');
+    state.landingDay = applicable.begun ?? localDay();
     await save();
   }
   const today = state.landingDay;
