@@ -66,6 +66,12 @@ test('a new text of a chapter marks once what was made from the old one', async 
   });
 });
 
+test('a new title says nothing against what was made from the text', async () => {
+  desk.write(CHAPTER, '# 第12章 雨\n\n雨停了。');
+  expect(await save('# 第12章 雪\n\n雨停了。')).toMatchObject({ chapterChanged: null });
+  expect(await save('# 第12章 雪\n\n雪停了。')).toMatchObject({ chapterChanged: 12 });
+});
+
 test('a marked file keeps its encoding', async () => {
   desk.write(SUMMARY, iconv.encode('前情提要，雨停了。\r\n', 'gb18030'));
   await save('雨又下了。');

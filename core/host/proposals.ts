@@ -1,5 +1,6 @@
 import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isSameBody } from '../../common/chapter-heading';
 import { codeOf, HostError } from '../../common/errors';
 import type { ProposalDiff } from '../../common/records/proposal';
 import { applyEdits, extOfPath, isTextExt, type LineEdit, unifiedDiff } from '../../common/text';
@@ -226,7 +227,7 @@ const applyApprovedEdit: Verb = (call) =>
     const row = ownProposal(deps, ws, textOf(args.proposalId));
     const { rel, abs, current, proposed } = await approvedChange(call, row);
 
-    const isNewText = !current || decodeText(current).text !== decodeText(proposed).text;
+    const isNewText = !current || !isSameBody(decodeText(current).text, decodeText(proposed).text);
     const review = isNewText ? await prepareChapterReview(deps, ws, rel) : null;
     const written = await replaceText({
       root: ws.root,

@@ -1,5 +1,6 @@
 import type { Stats } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
+import { isSameBody } from '../../common/chapter-heading';
 import type { ChapterReviewSnapshot } from '../../common/chapter-review';
 import { HostError } from '../../common/errors';
 import { extOfPath, isTextExt, toLf } from '../../common/text';
@@ -130,7 +131,8 @@ const saveText: Verb = (call) =>
     const sent = toLf(textOfPayload(await request.fetchPayload()));
 
     const { text, encoding, bytes } = newContent(old, sent, args.encoding === 'utf-8');
-    const review = text === old?.text ? null : await prepareChapterReview(deps, ws, rel);
+    const isNewText = old === null || !isSameBody(old.text, text);
+    const review = isNewText ? await prepareChapterReview(deps, ws, rel) : null;
     const written = await replaceText({ root: ws.root, abs, bytes, before, review, createOnly, conflict });
 
     if (review) await reportChapterReview(deps, ws, review.changed);

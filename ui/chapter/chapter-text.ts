@@ -1,7 +1,7 @@
 /** The heading line of a chapter and the text under it. */
 
-const HEADING =
-  /^(\uFEFF?#{1,6}[ \t]*第[0-9０-９零〇一二三四五六七八九十百千两]+章)([^\r\n]*)(?:\r?\n(?:[ \t]*\r?\n)*|$)/;
+import { CHAPTER_HEADING as HEADING } from '../../common/chapter-heading';
+
 const TITLE_EDGE = /^[\s:：·、.．\-—]+|\s+$/g;
 
 export interface ChapterText {

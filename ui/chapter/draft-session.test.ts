@@ -200,6 +200,10 @@ test('a change in the very moment of the save wins, and leaves no mark behind', 
 
 test('a saved change marks the audit; a save that fails keeps the text and says so once', async () => {
   files.set(chapterAuditPath(1), '{"verdict":"pass"}');
+  session.editTitle('渡口');
+  await session.save();
+  expect(files.has(auditReviewPath(1))).toBe(false);
+  said.length = 0;
   session.editBody('我的');
   beforeWrite = () => {
     throw new Error('磁盘已满');

@@ -245,10 +245,12 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       draftIdentity,
       probeBusy: false,
       probeError: '',
-      agentAudit: null,
-      pickedAgent: new Set(),
       auditReviewNeeded: auditNeedsReview,
-      invalidAudits: new Set(invalidAudits).add(chapter),
+      ...(auditNeedsReview && {
+        agentAudit: null,
+        pickedAgent: new Set<number>(),
+        invalidAudits: new Set(invalidAudits).add(chapter),
+      }),
       ...(summaryNeedsReview ? { summaryOk: true, editedSettled: true } : {}),
     });
     const { offline } = input.model;

@@ -1,6 +1,11 @@
 /** Saves a chapter's text, and marks the audit and settlement that no longer describe it. */
 
-import { type ChapterReviewChange, chapterReviewChanges } from '../../common/chapter-review';
+import { isSameBody } from '../../common/chapter-heading';
+import {
+  type ChapterReviewChange,
+  chapterReviewChanges,
+  isOutdatedSummary,
+} from '../../common/chapter-review';
 import { codeOf, messageOf } from '../../common/errors';
 import { toLf } from '../../common/text';
 import { madeTo, WHATEVER_IS_THERE } from '../../common/write-base';
@@ -79,7 +84,9 @@ export async function saveDraft(
     const isSaved = isSameFile(latest, text);
     if (!isSaved && !isSameFile(latest, base)) return { kind: 'conflict', latest, clean: true };
     const files = await reviewFiles(invoke, workspaceId, chapter);
-    for (const change of chapterReviewChanges(chapter, files)) {
+    // A new title says nothing against the audit and the settlement of the text.
+    const isNewText = latest === null || !isSameBody(latest, text);
+    for (const change of isNewText ? chapterReviewChanges(chapter, files) : []) {
       await invoke('file:write', {
         workspaceId,
         path: change.path,
@@ -94,11 +101,11 @@ export async function saveDraft(
     const marked = written.length > 0;
     return {
       kind: 'saved',
-      auditNeedsReview: files.audit !== null || files.auditReview !== null,
-      summaryNeedsReview: Boolean(files.summary?.trim()),
+      auditNeedsReview: (isNewText && files.audit !== null) || files.auditReview !== null,
+      summaryNeedsReview: isNewText ? Boolean(files.summary?.trim()) : isOutdatedSummary(files.summary),
       structural: base === null || marked,
       marked,
-      hadPending: files.pending !== null,
+      hadPending: isNewText && files.pending !== null,
     };
   } catch (error) {
     const clean = await unmark(invoke, workspaceId, written);

@@ -11,7 +11,7 @@ export const UNKNOWN_RESEARCH = '未知';
 export const RESEARCH_FORMS = ['long', 'short', 'drama'] as const satisfies readonly WritingForm[];
 export const RESEARCH_FORM_LABEL = WRITING_FORM_LABELS;
 
-const MOST_CHARS = 100_000;
+export const MOST_CHARS = 100_000;
 
 /** A section of the reference book. */
 export interface StudySource {

@@ -3,9 +3,14 @@
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
+import { fieldsOf, textOf } from '../../common/values';
 import { structureResearchResultPath } from '../book/layout';
 import type { WritingForm } from '../book/scene-plan';
-import { parseStructureResearch, type StructureResearch } from '../chapter/structure-research';
+import {
+  parseStructureResearch,
+  RESEARCH_FORMS,
+  type StructureResearch,
+} from '../chapter/structure-research';
 import type { ShelfBook, ShelfSection } from '../knowledge/shelf-book';
 import { structureEntry } from './structure';
 import { buildStructureResearchPrompt } from './structure-prompt';
@@ -29,6 +34,7 @@ export const sourcesOf = (
   { from, to }: Pick<StructureState, 'from' | 'to'>,
 ): readonly ShelfSection[] => book?.sections.filter(({ idx }) => idx >= from && idx <= to) ?? [];
 
+const isInteger = (value: unknown): value is number => Number.isInteger(value);
 const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
 
 export function createStructureSession(deps: StudyDeps) {
@@ -41,6 +47,32 @@ export function createStructureSession(deps: StudyDeps) {
   }));
   const { getState: state, setState: set } = store;
   const title = (): string | undefined => study.store.getState().entry?.title;
+
+  // A result belongs to the range and the question that were asked about, and may come after the window was closed.
+
+  const askedKey = () => `nimbra.structure-asked.${deps.workspaceId}.${title()}`;
+
+  function recallAsked(last: number): Partial<StructureState> {
+    try {
+      const { from, to, form, genre, question } = fieldsOf(
+        JSON.parse(deps.storage.getItem(askedKey()) ?? 'null'),
+      );
+      const isRange = isInteger(from) && isInteger(to) && from >= 1 && from <= to && to <= last;
+      const isForm = RESEARCH_FORMS.some((one) => one === form);
+      if (!isRange || !isForm) return {};
+      return { from, to, form: form as WritingForm, genre: textOf(genre), question: textOf(question) };
+    } catch {
+      return {};
+    }
+  }
+
+  function rememberAsked(): void {
+    try {
+      deps.storage.setItem(askedKey(), JSON.stringify(state()));
+    } catch {
+      // Full or closed off: the result is read back for as long as the window is open.
+    }
+  }
 
   /** With the sections at hand, every quote is looked up in them. */
   function read(text: string): StructureResearch {
@@ -71,7 +103,8 @@ export function createStructureSession(deps: StudyDeps) {
     read,
     onDrop: () => {},
     onBook({ sections }) {
-      set({ from: 1, to: Math.min(FIRST_RANGE, sections.length) });
+      const last = sections.length;
+      set({ from: 1, to: Math.min(FIRST_RANGE, last), ...recallAsked(last) });
       study.resumeWait();
     },
     onResult: () => {},
@@ -105,6 +138,7 @@ export function createStructureSession(deps: StudyDeps) {
     try {
       study.setPrompt(buildStructureResearchPrompt({ bookTitle: entry.title, ...about, sources }));
       study.setError('');
+      rememberAsked();
     } catch (error) {
       study.setError(messageOf(error));
     }
