@@ -6,7 +6,7 @@ import {
   chapterSummaryPath,
   settlementReviewPath,
 } from '../ui/book/layout';
-import { auditedFiles, clearAuditReview, deriveManuscript, settledChapters } from '../ui/book/manuscript';
+import { auditedChapters, clearAuditReview, deriveManuscript, settledChapters } from '../ui/book/manuscript';
 import { normalizeSettle } from '../ui/book/settlement';
 import { parseSummaryFacts } from '../ui/book/summary';
 import { readWritingFile } from '../ui/book/writing-file';
@@ -98,14 +98,14 @@ test('a settled chapter that changes is settled anew, also after its summary was
   await node(settlementReviewPath(1));
   await node(auditReviewPath(1));
   const tree = () => ask(book.page, 'node:tree', { workspaceId: id, depth: 6 });
+  const audited = async () =>
+    (await auditedChapters(await tree(), (path) => readWritingFile(invoke, id, path))).size;
   expect(deriveManuscript(await tree())).toMatchObject({ root: '正文', currentChapter: 1 });
-  expect([settledChapters(await tree()).size, auditedFiles(await tree()).size]).toEqual([0, 0]);
+  expect([settledChapters(await tree()).size, await audited()]).toEqual([0, 0]);
 
   const again = await applySettle(context, result, selection, applied.done);
   expect(again).toMatchObject({ tally: { created: 0, failed: 0 }, summaryWritten: true });
   await clearAuditReview(invoke, id, 1);
   expect(bytes(chapterSummaryPath(1)).toString()).toMatch(/^# 第 1 章结算/);
-  await expect
-    .poll(async () => [settledChapters(await tree()).size, auditedFiles(await tree()).size])
-    .toEqual([1, 1]);
+  await expect.poll(async () => [settledChapters(await tree()).size, await audited()]).toEqual([1, 1]);
 });

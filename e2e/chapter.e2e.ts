@@ -4,7 +4,7 @@ import { Window } from 'happy-dom';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BookModel } from '../ui/book/book-model';
 import type { BookProfile } from '../ui/book/book-profile';
-import { auditedFiles, deriveManuscript, settledChapters, taskedChapters } from '../ui/book/manuscript';
+import { auditedChapters, deriveManuscript, settledChapters, taskedChapters } from '../ui/book/manuscript';
 import { emptyChapterPlan } from '../ui/book/scene-plan';
 import { listMyGenes, listMyResearch } from '../ui/chapter/digests';
 import { createDraftSession } from '../ui/chapter/draft-session';
@@ -21,7 +21,7 @@ declare const nimbra: { on(push: string, callback: (payload: unknown) => void): 
 
 const DRAFT = '正文/第002章_雨夜来客.md';
 const PREVIOUS = '写作任务/第002章-上一版.md';
-const PUSHES = ['writing:chapter-changed', 'ws:event', 'sync:status-changed', 'agent:chat-event'];
+const PUSHES = ['writing:chapter-changed', 'ws:event', 'sync:status-changed', 'agent:local-status'];
 
 let world: World;
 let book: Book;
@@ -50,7 +50,7 @@ async function refresh() {
     refresh: () => void refresh(),
     settled: settledChapters(tree),
     tasked: taskedChapters(tree),
-    audited: auditedFiles(tree),
+    audited: await auditedChapters(tree, async (path) => textOf(path)),
   };
   input = { ...input, model };
   flow?.accept(input);
