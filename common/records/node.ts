@@ -1,3 +1,4 @@
+import type { TextEncoding } from '../text';
 export type NodeType = 'file' | 'dir';
 export type ReviewStatus = 'draft' | 'in_review' | 'changes_requested' | 'approved' | 'archived';
 
@@ -93,7 +94,7 @@ export interface FullText {
 export interface FileText {
   readonly text: string;
   readonly lineEnding: LineEnding;
-  readonly encoding: string;
+  readonly encoding: TextEncoding;
   /** Of the bytes as stored: the base of the next save. */
   readonly sha256: string;
 }

@@ -1,5 +1,6 @@
 import { isUtf8, transcode } from 'node:buffer';
 import iconv from 'iconv-lite';
+import { commonLines } from '../../common/common-lines';
 import { HostError } from '../../common/errors';
 import {
   applyLineEnding,
@@ -12,7 +13,6 @@ import {
   terminatorOf,
   toLf,
 } from '../../common/text';
-import { commonLines } from './common-lines';
 
 export interface DecodedText {
   readonly text: string;

@@ -3,7 +3,7 @@ import type { AnchorSnippet } from '../../common/records/annotation';
 import type { TextPage } from '../../common/records/node';
 import { linesOf } from '../../common/text';
 import { sha256Of } from '../disk/digest';
-import { decodeText } from '../disk/text-file';
+import { type DecodedText, decodeText } from '../disk/text-file';
 
 /** Lines of the largest page. */
 const WINDOW = 20_000;
@@ -23,7 +23,7 @@ export async function readLocalTextPage(
   { nodeId, path, revisionId, revNo }: PageMeta,
   fromLine = 1,
   toLine = 0,
-): Promise<TextPage> {
+): Promise<TextPage & Pick<DecodedText, 'encoding'>> {
   const bytes = await readFile(abs);
   const { text, encoding, lineEnding } = decodeText(bytes);
   const lines = linesOf(text);

@@ -46,6 +46,17 @@ test('a save keeps the encoding and the ends of untouched lines', async () => {
   expect(bytes().toString()).toBe('第一章\r\n雨停\r\n');
 });
 
+test.each([
+  ['第一章\n雨停\n', 'b5dad2bbd5c20d0ad3eacda30d0a'],
+  ['第一章\n\ufffd\n', Buffer.from('第一章\r\n\ufffd\r\n').toString('hex')],
+])(
+  'a file that was taken away comes back in its own encoding, as far as that holds the text',
+  async (text, hex) => {
+    await save(text, { createOnly: true, form: { encoding: 'gb18030', lineEnding: 'crlf' } });
+    expect(bytes()).toEqual(Buffer.from(hex, 'hex'));
+  },
+);
+
 test('a new file gets the platform line ends', async () => {
   await save('一\r\n二\n', { createOnly: true });
   expect(bytes().toString()).toBe(process.platform === 'win32' ? '一\r\n二\r\n' : '一\n二\n');

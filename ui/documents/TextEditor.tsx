@@ -34,7 +34,8 @@ export function TextEditor({ session, path, viewRef }: TextEditorProps) {
     });
     viewRef.current = view;
     const detach = session.attach({
-      show: (doc) => replaceText(view, doc),
+      show: (doc) => replaceText(view, doc, true),
+      follow: (doc) => replaceText(view, doc, false),
       isComposing: () => view.composing,
     });
     view.focus();

@@ -35,9 +35,16 @@ function createCore() {
       const text = files.get(path);
       switch (channel) {
         case 'node:get':
-          if (arg.id !== core.id) throw new CodedError('NOT_FOUND', '文件不存在');
+          if (arg.id !== core.id || text === undefined) throw new CodedError('NOT_FOUND', '文件不存在');
           return { id: ID, path: core.path, currentRevisionId: `r${core.revision}` };
+        case 'node:children':
+          return [...files.keys()].map((path) => ({
+            id: core.id,
+            path,
+            currentRevisionId: `r${core.revision}`,
+          }));
         case 'node:text': {
+          if (arg.nodeId !== core.id) throw new CodedError('NOT_FOUND', '文件不存在');
           if (text === undefined) throw new CodedError('NOT_FOUND', '本地文件不存在');
           const lines = text.split('\n').map((line, at) => ({ n: at + 1, text: line }));
           if (lines.at(-1)?.text === '') lines.pop();
@@ -93,6 +100,7 @@ async function open(): Promise<DocumentSession> {
   });
   session.attach({
     show: (doc) => shown.push(doc.toString()),
+    follow: (doc) => shown.push(doc.toString()),
     isComposing: () => false,
   });
   await session.load();
@@ -240,6 +248,29 @@ test('a renamed file is followed, and a deleted one can be written back', async 
   core.files.clear();
   await look(session);
   expect(now(session).conflict).toBe('gone');
+});
+
+test('a file deleted from outside leaves the last copy unsaved; written back, it is followed again', async () => {
+  const session = await open();
+  core.files.clear();
+  core.id = 'n2';
+  await look(session);
+  expect(now(session)).toMatchObject({ conflict: 'gone', dirty: true });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(kept.get(ID)?.text).toBe('雨下了一夜。');
+  await session.saveApart();
+  expect([now(session).dirty, core.files.get(PATH)]).toEqual([false, '雨下了一夜。']);
+  core.put('手机改过');
+  await look(session);
+  expect(shown).toEqual(['手机改过']);
+
+  // Another program replaces a file by taking it away first: nothing of the author's stands against the new text.
+  core.files.clear();
+  core.id = 'n3';
+  await look(session);
+  core.put('又改了');
+  await look(session);
+  expect([shown.at(-1), now(session).conflict, now(session).dirty]).toEqual(['又改了', null, false]);
 });
 
 test('a text that the encoding of its file cannot hold waits for the word to change it', async () => {

@@ -1,9 +1,10 @@
 import { Text } from '@codemirror/state';
 import { createStore } from 'zustand/vanilla';
 import { codeOf, messageOf } from '../../common/errors';
-import { nameOf } from '../../common/paths';
+import { nameOf, parentOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
 import { pad2 } from '../../common/text';
+import { BACKGROUND } from '../state/request';
 import {
   type DocumentSession,
   type DocumentState,
@@ -46,12 +47,14 @@ export function createDocumentSession(
   file: { readonly nodeId: string; readonly workspaceId: string; readonly path: string },
   deps: SessionDeps,
 ): DocumentSession {
-  const { nodeId, workspaceId } = file;
+  const { workspaceId } = file;
   const { invoke, drafts, now, tell, fail } = deps;
   const state = createStore<DocumentState>(() => START);
   const set = (patch: Partial<DocumentState>) => state.setState(patch);
 
   let { path } = file;
+  /** The catalogue's name for the file. One that was deleted and written again has another. */
+  let { nodeId } = file;
   let doc = Text.empty;
   /** What the file is known to hold; null while that cannot be told. */
   let known: Text | null = null;
@@ -74,18 +77,21 @@ export function createDocumentSession(
     clearTimeout(draftTimer);
     draftTimer = undefined;
     const draft: Draft = { text: doc.toString(), baseSha: base.sha256, sent, path, at: now() };
-    drafts.write(nodeId, draft).catch((error) => console.warn('[nimbra] 草稿没能留存', error));
+    drafts.write(file.nodeId, draft).catch((error) => console.warn('[nimbra] 草稿没能留存', error));
   }
 
   function dropDraft(): Promise<void> {
     clearTimeout(draftTimer);
     draftTimer = undefined;
-    return drafts.remove(nodeId).catch(() => {});
+    return drafts.remove(file.nodeId).catch(() => {});
   }
+
+  /** Whether the author has written something that the file, as it was last seen, does not hold. */
+  const hasOwn = () => known === null || !doc.eq(known);
 
   /** Compares the editor with the file, and keeps a draft of whatever the file does not hold. */
   function weigh() {
-    const dirty = known === null || !doc.eq(known);
+    const dirty = hasOwn() || state.getState().conflict === 'gone';
     if (dirty !== state.getState().dirty) set({ dirty });
     if (dirty) draftTimer ??= setTimeout(keepDraft, DRAFT_MS);
     else if (sent.length === 0) void dropDraft();
@@ -110,8 +116,27 @@ export function createDocumentSession(
 
   const readLatest = () => loadFullText(invoke, nodeId);
 
+  /** The file is no more: what the editor holds is the only copy, also when nothing was typed. */
+  function miss() {
+    set({ conflict: 'gone' });
+    weigh();
+  }
+
+  async function findNode(): Promise<NodeEntry> {
+    try {
+      return await invoke('node:get', { id: nodeId }, BACKGROUND);
+    } catch (error) {
+      if (!isGone(error)) throw error;
+      const beside = await invoke('node:children', { workspaceId, path: parentOf(path) }, BACKGROUND);
+      const node = beside.find((one) => one.path === path);
+      if (!node) throw error;
+      nodeId = node.id;
+      return node;
+    }
+  }
+
   async function followNode(): Promise<NodeEntry> {
-    const node = await invoke('node:get', { id: nodeId }, { background: true });
+    const node = await findNode();
     if (!ended) {
       path = node.path;
       deps.onNode(node);
@@ -144,7 +169,8 @@ export function createDocumentSession(
       return true;
     } catch (error) {
       if (path !== before) return true;
-      set({ conflict: isGone(error) ? 'gone' : 'changed' });
+      if (isGone(error)) miss();
+      else set({ conflict: 'changed' });
       return false;
     }
   }
@@ -258,38 +284,35 @@ export function createDocumentSession(
         throw error;
       });
       if (ended) return;
-      const isNew = node?.currentRevisionId && base.revisionId && node.currentRevisionId !== base.revisionId;
+      const isNew = node?.currentRevisionId && node.currentRevisionId !== base.revisionId;
       if (node && !isNew && state.getState().conflict !== 'gone') return;
       const latest = node ? await readLatest() : await readFile(true);
       if (ended) return;
       if (seen !== writes || state.getState().saving || port?.isComposing()) return lookSoon();
       meet(latest);
     } catch (error) {
-      if (!ended && isGone(error)) set({ conflict: 'gone' });
+      if (!ended && isGone(error)) miss();
       // Anything else says nothing about the file; the next change looks again.
     }
   }
 
   /** Decides what becomes of a new version of the file. */
   function meet(latest: LoadedText) {
-    const { dirty, conflict } = state.getState();
     const text = textOf(latest.text);
-    if (known !== null && latest.sha256 !== null && latest.sha256 === base.sha256) {
-      adopt(latest, known);
-    } else if (isSameText(latest.text, doc.toString())) {
-      adopt(latest, doc);
-    } else if (isOurs(latest.text)) {
-      adopt(latest, text);
-    } else if (!dirty) {
+    const isSeen = known !== null && latest.sha256 !== null && latest.sha256 === base.sha256;
+    const isFollowed = !isSeen && !isSameText(latest.text, doc.toString()) && !isOurs(latest.text);
+    if (isFollowed && hasOwn()) return askAbout(latest);
+    if (state.getState().conflict !== null) set({ conflict: null });
+    if (isFollowed) {
       doc = text;
       adopt(latest, text);
-      port?.show(text);
+      port?.follow(text);
       tell('hint', '文件已被 云端助手或其他设备更新，已载入最新版本');
+    } else if (isSeen) {
+      adopt(latest, known!);
     } else {
-      askAbout(latest);
-      return;
+      adopt(latest, isSameText(latest.text, doc.toString()) ? doc : text);
     }
-    if (conflict !== null) set({ conflict: null });
   }
 
   async function takeLatest() {
@@ -314,7 +337,7 @@ export function createDocumentSession(
   async function load() {
     set(START);
     const [draft, read] = await Promise.all([
-      drafts.read(nodeId).catch(() => null),
+      drafts.read(file.nodeId).catch(() => null),
       readLatest()
         .catch((error) =>
           readFile(false).catch(() => {

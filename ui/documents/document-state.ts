@@ -22,8 +22,10 @@ export interface DocumentState {
 
 /** What the session needs of the editor on screen. */
 export interface EditorPort {
-  /** Puts another text in place, with what stood there one undo away. */
+  /** Puts another text in the place of the author's own, which stays one undo away. */
   show(doc: Text): void;
+  /** Takes in what somebody else has written into a text that the author had saved. */
+  follow(doc: Text): void;
   /** An input method is putting a word together: the text must not change under it. */
   isComposing(): boolean;
 }

@@ -9,14 +9,48 @@ import { editorState, insertAfterSelection, replaceText, selectedLines } from '.
 const open = (...lines: string[]) => new EditorView({ state: editorState(Text.of(lines), '一.md') });
 const textOf = (view: EditorView) => view.state.doc.toString();
 
-test('a text from outside keeps the cursor at its place and the earlier text one undo away', () => {
+const chapter = Array.from({ length: 30 }, (_, at) => `第${at + 1}段，林舟在雨里走。`);
+/** What another hand makes of the chapter: its first and last paragraph, and one word in the middle. */
+const revised = chapter.map((line, at) => {
+  if (at === 0 || at === 29) return `${line}他停下。`;
+  return at === 14 ? line.replace('雨里', '风雪里') : line;
+});
+
+test('a change from outside leaves the selection, the cursor and the marks where they stand', () => {
+  const view = open(...chapter);
+  const { from } = view.state.doc.line(15);
+  view.dispatch({ effects: setAnnMarks.of([{ start: 10, end: 10, status: 'pending' }]) });
+  view.dispatch({ selection: { anchor: from + 5, head: from + 7 } });
+  replaceText(view, Text.of(revised), false);
+  const { main } = view.state.selection;
+  expect(view.state.sliceDoc(main.from, main.to)).toBe('林舟');
+  expect(view.state.field(annField).size).toBe(1);
+  view.dispatch(view.state.replaceSelection('她'));
+  expect(textOf(view)).toBe(revised.join('\n').replace('第15段，林舟', '第15段，她'));
+});
+
+test('a selected text that is gone leaves a cursor, which takes nothing else along', () => {
+  const view = open('甲', '乙乙乙', '丙');
+  view.dispatch({ selection: { anchor: 3, head: 4 } });
+  replaceText(view, Text.of(['甲', '全新的一段', '丙']), false);
+  view.dispatch(view.state.replaceSelection('，'));
+  expect(textOf(view).replace('，', '')).toBe('甲\n全新的一段\n丙');
+});
+
+test('an undo takes back what the author wrote, not what somebody else has written since', () => {
   const view = open('甲', '乙', '丙');
-  view.dispatch({ changes: { from: 0, insert: '零' }, selection: { anchor: 5 } });
-  replaceText(view, Text.of(['新的一行', '零甲', '乙', '丙']));
-  expect(view.state.doc.lineAt(view.state.selection.main.head).text).toBe('丙');
+  view.dispatch({ changes: { from: 0, insert: '零' } });
+  replaceText(view, Text.of(['新的一行', '零甲', '乙', '丙']), false);
+  undo(view);
+  expect(textOf(view)).toBe('新的一行\n甲\n乙\n丙');
+});
+
+test('a text that the author gave up stays one undo away', () => {
+  const view = open('甲', '乙', '丙');
+  view.dispatch({ changes: { from: 0, insert: '零' } });
+  replaceText(view, Text.of(['别人的一行', '乙']), true);
   view.dispatch({ changes: { from: 0, insert: '后来写的' } });
   undo(view);
-  expect(textOf(view)).toBe('新的一行\n零甲\n乙\n丙');
   undo(view);
   expect(textOf(view)).toBe('零甲\n乙\n丙');
 });

@@ -1,7 +1,15 @@
 import { defaultKeymap, history, historyKeymap, indentWithTab, isolateHistory } from '@codemirror/commands';
 import { HighlightStyle, syntaxHighlighting } from '@codemirror/language';
 import { search, searchKeymap } from '@codemirror/search';
-import { Compartment, EditorState, type Extension, type Text } from '@codemirror/state';
+import {
+  type ChangeSet,
+  Compartment,
+  EditorSelection,
+  EditorState,
+  type Extension,
+  type Text,
+  Transaction,
+} from '@codemirror/state';
 import {
   drawSelection,
   dropCursor,
@@ -15,6 +23,7 @@ import {
 import { tags } from '@lezer/highlight';
 import { annField } from './annotation-marks';
 import { markdownLanguage } from './markdown-language';
+import { changesTo } from './text-changes';
 
 export interface LineRange {
   readonly start: number;
@@ -200,28 +209,28 @@ export const editorState = (doc: Text, path: string, ...more: Extension[]): Edit
     ],
   });
 
-/** The one stretch in which two texts differ: what lies outside keeps its place on the screen. */
-function changeTo(doc: Text, next: Text) {
-  const [before, after] = [doc.toString(), next.toString()];
-  const shorter = Math.min(before.length, after.length);
-  let from = 0;
-  while (from < shorter && before.charCodeAt(from) === after.charCodeAt(from)) from++;
-  let tail = 0;
-  while (
-    tail < shorter - from &&
-    before.charCodeAt(before.length - 1 - tail) === after.charCodeAt(after.length - 1 - tail)
-  ) {
-    tail++;
-  }
-  return { from, to: before.length - tail, insert: next.slice(from, after.length - tail) };
+/** A selection whose text is gone is a cursor where it stood: turned inside out, it would hold all that came instead. */
+function selectionAfter({ selection }: EditorState, changes: ChangeSet): EditorSelection {
+  const ranges = selection.ranges.map((range) => {
+    if (range.empty || changes.mapPos(range.from, 1) <= changes.mapPos(range.to, -1))
+      return range.map(changes);
+    return EditorSelection.cursor(changes.mapPos(range.from, -1));
+  });
+  return EditorSelection.create(ranges, selection.mainIndex);
 }
 
 /**
- * Puts another text in place as one step of the history: whoever changed the file, what stood here before is never
- * further away than one undo.
+ * Puts another text in place. What the author had written stays one undo away; a text that was not the author's own is
+ * followed without a trace, so that no undo takes back what somebody else has written.
  */
-export function replaceText(view: EditorView, next: Text): void {
-  view.dispatch({ changes: changeTo(view.state.doc, next), annotations: isolateHistory.of('full') });
+export function replaceText(view: EditorView, next: Text, isOwnLost: boolean): void {
+  const { state } = view;
+  const changes = state.changes(changesTo(state.doc, next));
+  view.dispatch({
+    changes,
+    selection: selectionAfter(state, changes),
+    annotations: isOwnLost ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
+  });
 }
 
 /** Puts a text after the selection, which stays, and the cursor behind it. */

@@ -19,6 +19,7 @@ import { isOwnFolder } from '../../host/resolve-safe';
 import { searchLocal } from '../../host/search-local';
 import { readLocalTextPage } from '../../host/text-page';
 import { localDelete, localMkdir, localMove } from '../../sync/local-ops';
+import type { TextForm } from '../../sync/save-text';
 import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 import { fileOf, hostedHere, localOfNode } from '../hosted-files';
@@ -37,12 +38,16 @@ const SEARCH_HITS_MAX = 500;
 /** Where the line ending of a long text shows. */
 const HEAD_CHARS = 4096;
 
+const formOf = ({ encoding, lineEnding }: TextForm): TextForm => ({ encoding, lineEnding });
+
 export function fileHandlers(
   ctx: AppContext,
   getMainWindow: () => BrowserWindow | null,
 ): Handlers<keyof FileRequests | keyof NodeRequests> {
   /** The hash that a window last loaded for editing or saved, for saves that name no base. */
   const lastRead = new Map<string, string>();
+  /** How the files of the bound folders were last seen to write their text: one that is lost can come back the same. */
+  const forms = new Map<string, TextForm>();
   const keyOf = (workspaceId: string, path: string) => `${workspaceId}:${path}`;
 
   const isHidden = (path: string) => !ctx.settings.showDotFiles && hasHiddenSegment(path);
@@ -58,6 +63,7 @@ export function fileHandlers(
     const file = await readForEditor((await ctx.host.resolveSafe(hosted, path)).abs);
     // Whoever has seen that there is no file may make one; the old hash would refuse it as a lost one.
     if (!file && !readOnly) lastRead.delete(keyOf(workspaceId, path));
+    if (file) forms.set(keyOf(workspaceId, path), formOf(file));
     return file;
   };
 
@@ -76,7 +82,8 @@ export function fileHandlers(
     if (!engine) return null;
     const { rel } = await ctx.host.resolveSafe(hosted, save.path);
     const { text, baseVersion: baseSha, createOnly, encoding } = save;
-    const sha256 = await engine.writeLocal(rel, text, { baseSha, createOnly, encoding });
+    const form = forms.get(keyOf(workspaceId, save.path));
+    const sha256 = await engine.writeLocal(rel, text, { baseSha, createOnly, encoding, form });
     return { ok: true, via: 'local', sha256 };
   };
 
@@ -119,6 +126,7 @@ export function fileHandlers(
     if (hosted) {
       const { length: deleted } = await localDelete(ctx.host.localOps(hosted), [path]);
       lastRead.delete(keyOf(workspaceId, path));
+      forms.delete(keyOf(workspaceId, path));
       return { deleted };
     }
     const parent = parentOf(path);
@@ -141,6 +149,7 @@ export function fileHandlers(
       const { row, hosted } = local;
       const group = here.get(row.workspace_id) ?? { hosted, paths: [] };
       group.paths.push(row.path);
+      forms.delete(keyOf(row.workspace_id, row.path));
       here.set(row.workspace_id, group);
     }
     let deleted = 0;
@@ -200,7 +209,9 @@ export function fileHandlers(
       }
       const { path, revision_id, rev_no } = local.row;
       const meta = { nodeId, path, revisionId: revision_id, revNo: rev_no };
-      return readLocalTextPage(await fileOf(ctx, local), meta, fromLine, toLine);
+      const page = await readLocalTextPage(await fileOf(ctx, local), meta, fromLine, toLine);
+      forms.set(keyOf(local.row.workspace_id, path), formOf(page));
+      return page;
     },
     'node:rename': move,
     'node:move': move,

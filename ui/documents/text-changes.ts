@@ -1,0 +1,57 @@
+import type { ChangeSpec, Text } from '@codemirror/state';
+import { commonLines } from '../../common/common-lines';
+
+/** A longer stretch counts as rewritten: a search for what it still has in common would be felt. */
+const COMPARED_CHARS = 4000;
+
+interface Stretch {
+  readonly from: number;
+  readonly before: string;
+  readonly after: string;
+}
+
+/** What a stretch has in common at its ends is no part of the change. */
+function trimmed({ from, before, after }: Stretch): Stretch {
+  const shorter = Math.min(before.length, after.length);
+  let head = 0;
+  while (head < shorter && before[head] === after[head]) head++;
+  let tail = 0;
+  while (tail < shorter - head && before.at(-1 - tail) === after.at(-1 - tail)) tail++;
+  return {
+    from: from + head,
+    before: before.slice(head, before.length - tail),
+    after: after.slice(head, after.length - tail),
+  };
+}
+
+/** The stretches between the pieces that two texts have in common; the pieces of a text make it up. */
+function between(from: number, before: readonly string[], after: readonly string[]): Stretch[] {
+  const stretches: Stretch[] = [];
+  let [x, y, at] = [0, 0, from];
+  for (const [nextX, nextY] of [...commonLines(before, after), [before.length, after.length] as const]) {
+    const stretch = {
+      from: at,
+      before: before.slice(x, nextX).join(''),
+      after: after.slice(y, nextY).join(''),
+    };
+    if (stretch.before !== stretch.after) stretches.push(stretch);
+    at += stretch.before.length + (before[nextX]?.length ?? 0);
+    [x, y] = [nextX + 1, nextY + 1];
+  }
+  return stretches;
+}
+
+const linesOf = (text: string) => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
+
+/** The single differences of two texts, so that a cursor, a selection or a mark beside them keeps its place. */
+export function changesTo(doc: Text, next: Text): ChangeSpec[] {
+  const whole = trimmed({ from: 0, before: doc.toString(), after: next.toString() });
+  return between(whole.from, linesOf(whole.before), linesOf(whole.after))
+    .map(trimmed)
+    .flatMap((stretch) =>
+      stretch.before.length + stretch.after.length > COMPARED_CHARS
+        ? [stretch]
+        : between(stretch.from, [...stretch.before], [...stretch.after]),
+    )
+    .map(({ from, before, after }) => ({ from, to: from + before.length, insert: after }));
+}
