@@ -112,8 +112,14 @@ export interface RelocationReport {
   readonly results: readonly RelocationResult[];
 }
 
+/** What an engine says when nothing is left to report. */
+export const UP_TO_DATE = '目录已是最新';
+
+/** Whether everything is reported; an engine may still have something to say of the folder. */
+export const isUpToDate = (report: SyncStatusSnapshot | SyncStopped): boolean =>
+  'queueLength' in report &&
+  report.queueLength === 0 &&
+  !['indexing', 'scanning', 'paused'].includes(report.phase);
+
 /** What an engine's message says when the folder is not where it was bound. */
 export const MISSING_FOLDER = '本地文件夹不存在';
-
-/** How an engine's message begins after a consistency check that failed; its counts are all 0. */
-export const CHECK_FAILED = '自检失败';

@@ -383,7 +383,6 @@ export class AppContext {
     if (!binding) return null;
     return {
       workspaceId,
-      name: '',
       localPath: binding.localPath,
       excludePatterns: this.excludePatterns(workspaceId),
       bindingEpoch: this.store.getSetting(`host-epoch:${workspaceId}`, 0),

@@ -1,4 +1,5 @@
 import { crc32, deflateSync } from 'node:zlib';
+import { UP_TO_DATE } from '../../common/records/sync';
 
 const PHASES = {
   error: { color: '#f87171', text: '目录上报出错' },
@@ -6,7 +7,7 @@ const PHASES = {
   indexing: { color: '#60a5fa', text: '正在更新目录…' },
   scanning: { color: '#60a5fa', text: '扫描中…' },
   paused: { color: '#9ca3af', text: '已暂停' },
-  idle: { color: '#4ade80', text: '目录已是最新' },
+  idle: { color: '#4ade80', text: UP_TO_DATE },
   offline: { color: '#6b7280', text: '离线' },
 } as const;
 

@@ -5,8 +5,8 @@ import { Worker } from 'node:worker_threads';
 export interface DiskListing {
   /** Files and folders in the order of their names, links followed. */
   readonly entries: readonly DiskEntry[];
-  /** A name that is there but could not be examined, with the reason. */
-  readonly unreadable: string | null;
+  /** Names that are there but could not be examined. */
+  readonly unreadable: readonly string[];
 }
 
 export interface DiskEntry {
@@ -16,7 +16,7 @@ export interface DiskEntry {
   readonly size: number;
   /** Whole milliseconds. */
   readonly mtimeMs: number;
-  /** Where a folder really lies that is reached through a link. */
+  /** Where it really lies, when it is reached through a link. */
   readonly realPath?: string;
 }
 
@@ -84,7 +84,7 @@ function answerQuestions(): void {
   const answers: { [name: string]: (arg: never) => unknown } = {
     list(dir: string) {
       const entries: object[] = [];
-      let unreadable: string | null = null;
+      const unreadable: string[] = [];
       const found = fs.readdirSync(dir, { withFileTypes: true });
       found.sort((a, b) => (a.name < b.name ? -1 : 1));
       for (const entry of found) {
@@ -98,12 +98,12 @@ function answerQuestions(): void {
             isDir,
             size: isDir ? 0 : stats.size,
             mtimeMs: Math.floor(stats.mtimeMs),
-            ...(isDir && entry.isSymbolicLink() ? { realPath: fs.realpathSync.native(full) } : {}),
+            ...(entry.isSymbolicLink() ? { realPath: fs.realpathSync.native(full) } : {}),
           });
         } catch (error) {
-          const { code, message } = error as NodeJS.ErrnoException;
+          const { code } = error as NodeJS.ErrnoException;
           // Gone since it was listed, or a link that leads nowhere.
-          if (code !== 'ENOENT' && code !== 'ELOOP') unreadable ??= message;
+          if (code !== 'ENOENT' && code !== 'ELOOP') unreadable.push(entry.name);
         }
       }
       return { entries, unreadable };

@@ -3,7 +3,9 @@ import { mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync }
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Bench } from '../../stand-ins/service/testing';
-import { deleteThreshold, retryDelay } from './engine';
+import { deleteThreshold } from './deletions';
+import { DiskReader } from './disk-reader';
+import { retryDelay } from './queue';
 import { Desk, sha256 } from './testing';
 
 let bench: Bench;
@@ -97,11 +99,11 @@ test('many deletions at once wait for the user, and only what is still missing g
   expect(await desk.engine.confirmPendingDeletes()).toBe(0);
   expect(desk.messages.at(-1)).toBe('idle 删除已确认并上报');
   const paths = pretendReported(100);
-  await desk.engine.queueDeletes(unlinks([...paths.slice(0, 50), 'never-reported.md']), 1);
+  await desk.engine.handleEvents(unlinks([...paths.slice(0, 50), 'never-reported.md']));
   expect(queued()).toEqual(paths.slice(0, 50).map((path) => `delete ${path}`));
 
-  await desk.engine.queueDeletes(unlinks(paths.slice(0, 60)), 2);
-  await desk.engine.queueDeletes(unlinks(paths.slice(49)), 3);
+  await desk.engine.handleEvents(unlinks(paths.slice(0, 60)));
+  await desk.engine.handleEvents(unlinks(paths.slice(49)));
   expect(queued()).toHaveLength(50);
   expect(desk.engine.snapshot()).toMatchObject({
     phase: 'blocked',
@@ -110,7 +112,7 @@ test('many deletions at once wait for the user, and only what is still missing g
     pendingDeleteCount: 51,
   });
 
-  await desk.engine.queueDeletes(unlinks(paths.slice(60, 70)), 4);
+  await desk.engine.handleEvents(unlinks(paths.slice(60, 70)));
   expect(queued()).toHaveLength(50);
 
   write('99.md');
@@ -122,7 +124,7 @@ test('many deletions at once wait for the user, and only what is still missing g
 
 test('a disk that spells a name in another normal form still deletes it', async () => {
   pretendReported(1, 'é');
-  await desk.engine.queueDeletes(unlinks(['é0.md'.normalize('NFD')]), 1);
+  await desk.engine.handleEvents(unlinks(['é0.md'.normalize('NFD')]));
   expect(queued()).toEqual(['delete é0.md']);
 });
 
@@ -137,12 +139,12 @@ test('an unplugged folder deletes nothing', async () => {
   write('a.md');
   await reportAll();
   renameSync(desk.root, `${desk.root}-away`);
-  await desk.engine.queueDeletes(unlinks(['a.md']), 1);
+  await desk.engine.handleEvents(unlinks(['a.md']));
   desk.store.enqueue({ workspace_id: desk.binding.workspaceId, op: 'delete', path: 'a.md', enqueued_at: 1 });
   await desk.engine.tick();
   expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 0, onlyServer: 0, diff: 0 });
-  expect(desk.messages.at(-1)).toMatch(/^error 自检失败：/);
   const missing = `本地文件夹不存在：${desk.root}`;
+  expect(desk.messages.at(-1)).toBe(`error ${missing}`);
   await expect(desk.engine.fullScan()).rejects.toThrow(missing);
   await desk.engine.tick();
   expect(desk.messages.at(-1)).toBe(`error ${missing}`);
@@ -206,7 +208,7 @@ test('a deletion that waited spares a path that has come back', async () => {
   expect(after).toMatchObject({ id: before, revNo: 2 });
 });
 
-test('what changed while nobody watched is caught up with; a missing file is no deletion until the check', async () => {
+test('what changed while nobody watched is caught up with; what is missing waits for the check', async () => {
   write('a.md');
   write('b.md');
   write('c.md');
@@ -217,15 +219,9 @@ test('what changed while nobody watched is caught up with; a missing file is no 
   remove('c.md');
   expect(await desk.engine.reconcileLocal()).toBe(2);
   expect(desk.messages).toContain('indexing 发现 2 项离线期间的本地改动，正在更新目录');
-  await drained();
-  expect(asked.mock.calls.flatMap(([, , items]) => items.map((item) => item.path))).toEqual(['a.md']);
-  expect(await desk.engine.reconcileLocal()).toBe(0);
-  expect(desk.catalogue()).toHaveProperty(['c.md']);
-
-  expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 0, onlyServer: 1, diff: 0 });
+  await vi.waitFor(() => expect(desk.catalogue()).toEqual(desk.disk()), { timeout: 60_000 });
+  expect(asked.mock.calls.flatMap(([, , items]) => items.map((item) => item.path))).toEqual(['a.md', 'c.md']);
   expect(desk.messages).toContain('idle 自检完成：待上报 0，本机已不存在 1');
-  await drained();
-  expect(desk.catalogue()).toEqual(desk.disk());
 });
 
 test('the check reports what the service lacks or has otherwise, whatever the baseline says', async () => {
@@ -275,7 +271,7 @@ test('a check in several slices deletes only what every slice lacks, and holds w
   expect(queued()).toEqual([]);
 });
 
-test('an empty folder is checked with one empty slice; a folder that cannot be looked into fails the check', async () => {
+test('an empty folder is checked with one empty slice; what lies in a folder that cannot be read is spared', async () => {
   const asked = vi.spyOn(desk.api, 'manifest');
   await desk.engine.manifestCheck();
   expect(asked.mock.calls.map(([, items]) => items)).toEqual([[]]);
@@ -290,16 +286,19 @@ test('an empty folder is checked with one empty slice; a folder that cannot be l
   }
   process.chdir(here);
   await desk.engine.manifestCheck();
-  expect(desk.messages.at(-1)).toMatch(/^error 自检失败：文件夹无法读取：/);
-  expect(asked).toHaveBeenCalledTimes(1);
+  expect(desk.messages.at(-1)).toBe('idle 自检完成：待上报 0，本机已不存在 0');
+  pretendReported(1, `${Array.from({ length: 18 }, () => name).join('/')}/`);
+  await desk.engine.manifestCheck();
+  expect(desk.messages.at(-1)).toMatch(/^error 无法读取，已跳过：x/);
+  expect(queued()).toEqual([]);
   execFileSync('rm', ['-rf', join(desk.root, name)]);
 });
 
-test('a link back to a folder above it ends the walk there', async () => {
+test('a link back to a folder above it ends the walk there, one out of the folder leads nowhere', async () => {
   write('卷一/a.md');
   symlinkSync('..', join(desk.root, '卷一/回'));
   symlinkSync(desk.dir, join(desk.root, '卷一/外'));
-  expect(await desk.engine.prescan()).toMatchObject({ files: 1, dirs: 3 });
+  expect(await desk.engine.prescan()).toMatchObject({ files: 1, dirs: 2 });
 });
 
 test('names that differ by case, or that no system takes, are listed and left out by every scan', async () => {
@@ -343,25 +342,35 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
-test.runIf(process.platform === 'linux')(
-  'a file that cannot be read holds up none of the others',
-  async () => {
-    write('a.md');
-    // Like a document that another program has locked: there, and no file for others.
-    symlinkSync('/proc/self/mem', join(desk.root, 'locked.docx'));
-    expect(await desk.engine.fullScan()).toMatchObject({ indexable: 2 });
-    await vi.waitFor(() => expect(desk.catalogue()).toEqual({ 'a.md': sha256('a.md') }));
-    write('b.md');
-    expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 1, onlyServer: 0, diff: 0 });
-    await vi.waitFor(() => expect(desk.catalogue()).toHaveProperty(['b.md']));
-    await vi.waitFor(() => expect(desk.engine.snapshot()).toMatchObject({ errorCount: 1 }));
-    remove('locked.docx');
-    write('locked.docx', '解锁');
-    desk.engine.retryAll();
-    await drained();
-    expect(desk.catalogue()).toEqual(desk.disk());
-  },
-);
+test('a file that another program has locked holds up none of the others', async () => {
+  write('a.md');
+  write('locked.docx');
+  const { ask } = DiskReader.prototype;
+  const locked = vi.spyOn(DiskReader.prototype, 'ask').mockImplementation(async function (
+    this: DiskReader,
+    ...[name, arg]: Parameters<typeof ask>
+  ) {
+    const answer = await ask.call(this, name, arg);
+    if (name !== 'hash') return answer;
+    return (answer as string[]).map((digest, at) => (String(arg[at]).endsWith('.docx') ? null : digest));
+  } as typeof ask);
+  const { describe } = desk.engine.indexer;
+  const unreadable = vi.spyOn(desk.engine.indexer, 'describe').mockImplementation(async (path) => {
+    if (path === 'locked.docx') throw new Error('EBUSY');
+    return describe.call(desk.engine.indexer, path);
+  });
+  expect(await desk.engine.fullScan()).toMatchObject({ indexable: 2 });
+  await vi.waitFor(() => expect(desk.catalogue()).toEqual({ 'a.md': sha256('a.md') }));
+  write('b.md');
+  expect(await desk.engine.manifestCheck()).toEqual({ onlyLocal: 1, onlyServer: 0, diff: 0 });
+  await vi.waitFor(() => expect(desk.catalogue()).toHaveProperty(['b.md']));
+  await vi.waitFor(() => expect(desk.engine.snapshot()).toMatchObject({ errorCount: 1 }));
+  locked.mockRestore();
+  unreadable.mockRestore();
+  desk.engine.retryAll();
+  await drained();
+  expect(desk.catalogue()).toEqual(desk.disk());
+});
 
 test('a file and a folder of which only the letter case was changed keep their entries', async () => {
   for (const path of ['Ch1.md', 'Vol/Ch2.md']) write(path);

@@ -28,6 +28,28 @@ test.each<[string[], string, boolean, boolean]>([
   expect(new ExcludeMatcher(rules).isExcluded(path, isDir)).toBe(excluded);
 });
 
+test('any rule hides what it says, and takes no time for it', () => {
+  let state = 7;
+  const below = (count: number) => {
+    state = (Math.imul(state, 1_103_515_245) + 12_345) >>> 0;
+    return (state >>> 8) % count;
+  };
+  const text = (signs: string, length: number) =>
+    Array.from({ length: below(length) }, () => signs[below(signs.length)]).join('');
+  const meaning: Readonly<Record<string, string>> = { '*': '[^/]*', '?': '[^/]', '.': '\\.' };
+  for (let round = 0; round < 40_000; round++) {
+    const rule = `/${text('aAb/.章?***', 9)}b`;
+    const source = rule.replace(/^\/+/, '').replace(/\*\*\/?|[*?.]/g, (sign) => meaning[sign] ?? '[^]*');
+    const path = text('aBb/.章', 12).replace(/^\/+/, '');
+    const expected = new RegExp(`^${source}$`, 'iu').test(path);
+    expect([rule, path, new ExcludeMatcher([rule]).isExcluded(path)]).toEqual([rule, path, expected]);
+  }
+  const slow = new ExcludeMatcher([`${'*a'.repeat(30)}*b`, `${'**/'.repeat(30)}*.tmp`]);
+  const before = performance.now();
+  for (let round = 0; round < 100; round++) slow.isExcluded(`${'a'.repeat(200)}/${'a/'.repeat(200)}c`);
+  expect(performance.now() - before).toBeLessThan(5000);
+});
+
 test('a rule hides what lies below an excluded folder', () => {
   const exclude = new ExcludeMatcher(['/drafts/']);
   expect(exclude.isExcluded('drafts/a/x.md')).toBe(false);

@@ -5,25 +5,74 @@ interface ExcludeRule {
   readonly negate: boolean;
   readonly dirOnly: boolean;
   readonly anchored: boolean;
-  readonly regex: RegExp;
+  readonly signs: readonly Sign[];
 }
 
-const LITERAL = /[\\^$.|+()[\]{}]/;
+/** One sign of a pattern; a character stands for itself in either case. */
+type Sign = { readonly char: string } | 'any character' | 'any name' | 'any path';
 
 /** A small glob language: "**" crosses folders (with the slash after it), "*" and "?" don't. */
-function toRegex(pattern: string): RegExp {
-  let source = '';
-  for (let i = 0; i < pattern.length; i++) {
-    const char = pattern[i]!;
-    if (char === '*' && pattern[i + 1] === '*') {
-      source += '[\\s\\S]*';
-      i += pattern[i + 2] === '/' ? 2 : 1;
-    } else if (char === '*') source += '[^/]*';
-    else if (char === '?') source += '[^/]';
-    else source += LITERAL.test(char) ? `\\${char}` : char;
-  }
-  return new RegExp(`^${source}$`, 'iu');
+function signsOf(pattern: string): Sign[] {
+  const found = pattern.match(/\*\*\/?|[\s\S]/gu) ?? [];
+  return found.map((sign): Sign => {
+    if (sign.startsWith('**')) return 'any path';
+    if (sign === '*') return 'any name';
+    return sign === '?' ? 'any character' : { char: foldCase(sign) };
+  });
 }
+
+/** The letter that stands for all cases of one. */
+function foldCase(char: string): string {
+  // The dotless i is a letter of its own, the two ligatures of st are one.
+  if (char === 'ı') return char;
+  if (char === 'ﬅ') return 'ﬆ';
+  const lower = single(char.toLowerCase(), char);
+  return single(single(lower.toUpperCase(), lower).toLowerCase(), lower);
+}
+
+const single = (changed: string, char: string): string => ([...changed].length === 1 ? changed : char);
+
+/** Letter by letter takes long, and hardly any name needs it. */
+const folded = (text: string): string[] =>
+  /[^\p{ASCII}\p{Lo}\p{P}\p{Z}]/u.test(text) ? [...text].map(foldCase) : [...text.toLowerCase()];
+
+/**
+ * Whether a text is what the signs say. Only the last name sign and the last path sign can still take more, so that no
+ * rule, whoever wrote it, takes longer than its length times that of the path.
+ */
+function matches(signs: readonly Sign[], text: readonly string[]): boolean {
+  let [sign, at] = [0, 0];
+  let name: { readonly sign: number; at: number } | null = null;
+  let path: { readonly sign: number; at: number } | null = null;
+  while (true) {
+    const wanted = signs[sign];
+    if (wanted === 'any path') {
+      sign++;
+      path = { sign, at };
+      name = null;
+    } else if (wanted === 'any name') {
+      sign++;
+      name = { sign, at };
+    } else if (at === text.length && wanted === undefined) {
+      return true;
+    } else if (at < text.length && wanted !== undefined && fits(wanted, text[at]!)) {
+      sign++;
+      at++;
+    } else if (name && name.at < text.length && text[name.at] !== '/') {
+      name.at++;
+      ({ sign, at } = name);
+    } else if (path && path.at < text.length) {
+      path.at++;
+      ({ sign, at } = path);
+      name = null;
+    } else {
+      return false;
+    }
+  }
+}
+
+const fits = (wanted: Sign, char: string): boolean =>
+  typeof wanted === 'object' ? wanted.char === char : char !== '/';
 
 /** The workspace's exclude patterns, in the manner of ignore files: the last rule that hits decides. */
 export class ExcludeMatcher {
@@ -40,13 +89,14 @@ export class ExcludeMatcher {
   isExcluded(relPath: string, isDir = false): boolean {
     // As a disk spells it, which may be another normal form than that of the rules.
     const path = toNfc(relPath.replaceAll('\\', '/').replace(/^\/+/, ''));
-    const segments = path.split('/');
+    const whole = folded(path);
+    const segments = path.split('/').map(folded);
     let excluded = false;
     for (const rule of this.rules) {
       if (rule.dirOnly && !isDir && !path.includes(`${rule.pattern}/`)) continue;
       const hit = rule.anchored
-        ? rule.regex.test(path)
-        : segments.some((segment) => rule.regex.test(segment));
+        ? matches(rule.signs, whole)
+        : segments.some((segment) => matches(rule.signs, segment));
       if (hit) excluded = !rule.negate;
     }
     return excluded;
@@ -73,7 +123,7 @@ function parseRule(line: string): ExcludeRule | null {
   const dirOnly = text.endsWith('/');
   if (dirOnly) text = text.slice(0, -1);
   const pattern = text.replace(/^\/+/, '');
-  return { pattern, negate, dirOnly, anchored: text.includes('/'), regex: toRegex(pattern) };
+  return { pattern, negate, dirOnly, anchored: text.includes('/'), signs: signsOf(pattern) };
 }
 
 export interface GateInput {

@@ -23,16 +23,11 @@ async function host({ storeDir, apiBase, accessToken, check, ...binding }: HostA
     saveTokens: () => {},
   });
   api.apiBase = apiBase;
-  const engine = new WorkspaceEngine(
-    { ...binding, name: '', excludePatterns: [], epochChanged: check },
-    api,
-    store,
-    {
-      onStatus: ({ awaitingDeleteConfirmation }) => {
-        if (awaitingDeleteConfirmation) setImmediate(() => void engine.confirmPendingDeletes());
-      },
+  const engine = new WorkspaceEngine({ ...binding, excludePatterns: [], epochChanged: check }, api, store, {
+    onStatus: ({ awaitingDeleteConfirmation }) => {
+      if (awaitingDeleteConfirmation) setImmediate(() => void engine.confirmPendingDeletes());
     },
-  );
+  });
   await engine.start();
   process.stdout.write('started\n');
 }

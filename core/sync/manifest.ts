@@ -12,6 +12,8 @@ export interface ManifestDifference {
   readonly diff: ReadonlySet<string>;
   /** Files that it holds and the folder does not. */
   readonly onlyServer: ReadonlySet<string>;
+  /** Folders that it holds; nobody sends it those of this computer. */
+  readonly folders: ReadonlySet<string>;
 }
 
 /** Lays all files of a folder beside the service's catalogue, one slice after another. */
@@ -22,16 +24,18 @@ export async function compareManifest(
 ): Promise<ManifestDifference> {
   const onlyLocal = new Set<string>();
   const diff = new Set<string>();
+  const folders = new Set<string>();
   let onlyServer: Set<string> | null = null;
   // An empty folder is compared as well.
   for (let from = 0; from === 0 || from < items.length; from += MANIFEST_BATCH) {
     const reply = await api.manifest(workspaceId, items.slice(from, from + MANIFEST_BATCH));
     for (const { path } of reply.onlyLocal) onlyLocal.add(path);
     for (const { path } of reply.diff) diff.add(path);
+    for (const { path, type } of reply.onlyServer) if (type === 'dir') folders.add(path);
     const missing = new Set(reply.onlyServer.filter(({ type }) => type !== 'dir').map(({ path }) => path));
     // Every slice lacks the files of all others: only what is missing from each of them is gone.
     const before: Set<string> = onlyServer ?? missing;
     onlyServer = new Set([...before].filter((path) => missing.has(path)));
   }
-  return { onlyLocal, diff, onlyServer: onlyServer ?? new Set() };
+  return { onlyLocal, diff, onlyServer: onlyServer ?? new Set(), folders };
 }

@@ -136,6 +136,7 @@ export class IndexReporter {
     this.keepFolder(path, result?.nodeId ?? null);
   }
 
+  /** The baseline has followed already, as the disk had: by now another file may stand at the old path. */
   async move(path: string, newPath: string): Promise<void> {
     const [result] = await this.send([{ op: 'move', path, newPath }]);
     if (result?.error === 'NOT_FOUND') {
@@ -144,7 +145,6 @@ export class IndexReporter {
       return;
     }
     if (result?.error) throw refusal(result, `移动索引失败：${path}`);
-    this.store.renameIndexPrefix(this.workspaceId, path, newPath);
   }
 
   async remove(paths: readonly string[]): Promise<void> {

@@ -43,7 +43,6 @@ export class Desk {
     const { bindingEpoch } = await desk.api.bindHost(id, workspaceId !== undefined);
     desk.binding = {
       workspaceId: id,
-      name: '',
       localPath: desk.root,
       excludePatterns: [],
       bindingEpoch,

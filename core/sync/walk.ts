@@ -1,9 +1,9 @@
 import { realpath } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { CodedError, messageOf } from '../../common/errors';
-import { isInsideFolder } from '../../common/paths';
+import { isInsideFolder, isNimbraTempName } from '../../common/paths';
 import { extOfPath } from '../../common/text';
-import { type DiskEntry, type DiskListing, DiskReader } from './disk-reader';
+import { type DiskEntry, DiskReader } from './disk-reader';
 import type { ExcludeMatcher } from './exclude';
 import { pacer } from './pace';
 
@@ -25,36 +25,56 @@ export interface WalkOptions {
   readonly exclude: ExcludeMatcher;
   /** The digest that is already known for a file of this size and time; a walk without it leaves digests out. */
   readonly knownDigest?: (relPath: string, size: number, mtimeMs: number) => string | null;
-  /** Whoever concludes from an absent file that it is gone must have seen every folder. */
-  readonly complete?: boolean;
 }
 
+export interface FolderScan {
+  readonly entries: readonly ScanEntry[];
+  /** What was there but could not be looked into: nothing is known of it, nor of what lies below it. */
+  readonly unread: readonly string[];
+  /** Temporary files of writes that a power cut has ended, by their absolute paths. */
+  readonly leftovers: readonly string[];
+}
+
+/** A younger temporary file may be in use at this moment. */
+const LEFTOVER_AGE_MS = 3_600_000;
+
 /** Everything in the folder that the exclude rules leave, depth first in name order, each folder before its contents. */
-export async function walkFolder(root: string, options: WalkOptions): Promise<ScanEntry[]> {
-  const { exclude, knownDigest, complete = false } = options;
+export async function walkFolder(root: string, options: WalkOptions): Promise<FolderScan> {
+  const { exclude, knownDigest } = options;
   const reader = new DiskReader();
   const entries: ScanEntry[] = [];
+  const unread: string[] = [];
+  const leftovers: string[] = [];
+  const oldest = Date.now() - LEFTOVER_AGE_MS;
   const pace = pacer();
+  const realRoot = await realpath(root).catch(() => root);
 
-  async function list(dir: string, relDir: string): Promise<DiskListing> {
+  async function list(dir: string, relDir: string): Promise<readonly DiskEntry[]> {
     try {
       const listing = await reader.ask('list', dir);
-      if (complete && listing.unreadable) throw new Error(listing.unreadable);
-      return listing;
+      for (const name of listing.unreadable) unread.push(relDir === '' ? name : `${relDir}/${name}`);
+      return listing.entries;
     } catch (error) {
-      if (!complete && relDir !== '') return { entries: [], unreadable: null };
-      throw new CodedError('IO_ERROR', `文件夹无法读取：${relDir || root}（${messageOf(error)}）`);
+      if (relDir === '') throw new CodedError('IO_ERROR', `文件夹无法读取：${root}（${messageOf(error)}）`);
+      unread.push(relDir);
+      return [];
     }
   }
 
   /** `trail` holds the real folders that the way here led through, to notice a link back to one of them. */
   async function walk(dir: string, relDir: string, trail: readonly string[]): Promise<void> {
-    const { entries: found } = await list(dir, relDir);
+    const found = await list(dir, relDir);
     const kept: (DiskEntry & { relPath: string; sha256: string | null })[] = [];
     for (const entry of found) {
       await pace();
-      const { name, isDir, size, mtimeMs } = entry;
+      const { name, isDir, size, mtimeMs, realPath } = entry;
       const relPath = relDir === '' ? name : `${relDir}/${name}`;
+      if (isNimbraTempName(name)) {
+        if (!isDir && name.startsWith('.') && mtimeMs < oldest) leftovers.push(join(dir, name));
+        continue;
+      }
+      // Nobody could open what a link outside the folder leads to.
+      if (realPath !== undefined && !isInsideFolder(realRoot, realPath, sep)) continue;
       if (exclude.isExcluded(relPath, isDir)) continue;
       const sha256 = isDir ? null : (knownDigest?.(relPath, size, mtimeMs) ?? null);
       kept.push({ ...entry, relPath, sha256 });
@@ -85,8 +105,8 @@ export async function walkFolder(root: string, options: WalkOptions): Promise<Sc
   }
 
   try {
-    await walk(root, '', [await realpath(root).catch(() => root)]);
-    return entries;
+    await walk(root, '', [realRoot]);
+    return { entries, unread, leftovers };
   } finally {
     await reader.close();
   }

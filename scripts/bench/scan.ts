@@ -94,7 +94,6 @@ async function open(storeDir: string, root: string) {
   const store = await LocalStore.open(storeDir);
   const binding = {
     workspaceId: 'bench',
-    name: '',
     localPath: root,
     excludePatterns: [],
     bindingEpoch: 1,

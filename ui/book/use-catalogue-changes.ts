@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { isUpToDate } from '../../common/records/sync';
 import { on } from '../state/request';
 
 /** Many files of a book change at once. */
@@ -8,7 +9,7 @@ const BURST_MS = 600;
 export function useCatalogueChanges(workspaceId: string | null | undefined, refresh: () => void): void {
   useEffect(() => {
     let burst: ReturnType<typeof setTimeout> | undefined;
-    let lastPhase: string | undefined;
+    let wasUpToDate = false;
     const soon = (changed: string | undefined) => {
       if (!workspaceId || changed !== workspaceId) return;
       clearTimeout(burst);
@@ -16,11 +17,11 @@ export function useCatalogueChanges(workspaceId: string | null | undefined, refr
     };
     const silence = [
       on('ws:event', (event) => event.t === 'sync.changed' && soon(event.workspaceId)),
-      on('sync:status-changed', ({ workspaceId: id, phase }) => {
-        if (id !== workspaceId) return;
+      on('sync:status-changed', (report) => {
+        if (report.workspaceId !== workspaceId) return;
         // An engine at rest says so again and again.
-        if (phase === 'idle' && lastPhase !== 'idle') soon(id);
-        lastPhase = phase;
+        if (isUpToDate(report) && !wasUpToDate) soon(report.workspaceId);
+        wasUpToDate = isUpToDate(report);
       }),
     ];
     return () => {

@@ -2,6 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
+import { isUpToDate } from '../../common/records/sync';
 import { rememberSaved } from '../book/book-model';
 import { invalidateBookStats } from '../book/book-stats';
 import { followResult } from '../book/result-wait';
@@ -291,8 +292,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
         burst = setTimeout(() => void reads.probe(), BURST_MS);
       }),
       deps.on('sync:status-changed', (status) => {
-        const isIdle = status.phase === 'idle' && status.message === '目录已是最新';
-        if (!isIdle || !isOurs(status) || state().writtenPaths.size === 0) return;
+        if (!isUpToDate(status) || !isOurs(status) || state().writtenPaths.size === 0) return;
         input.model.refresh();
         invalidateBookStats(status.workspaceId);
       }),

@@ -2,6 +2,7 @@ import { type AgentNetState, reduceNet } from '../../common/agent/net-state';
 import type { AgentChatEventPayload } from '../../common/agent/pushes';
 import type { Pushes } from '../../common/channels';
 import type { ServerEvent } from '../../common/records/server-event';
+import { isUpToDate } from '../../common/records/sync';
 import { invalidateBookStats, retryBookStats } from '../book/book-stats';
 import { invalidateBookResources } from '../book/resources';
 import { chatDoneNotice, netOutageNotice } from '../state/agent-notices';
@@ -43,8 +44,7 @@ const HANDLERS: Handlers = {
     const before = statusByWs[report.workspaceId];
     if (JSON.stringify(before) === JSON.stringify(report)) return;
     useApp.setState({ statusByWs: { ...statusByWs, [report.workspaceId]: report } });
-    if (report.message === before?.message) return;
-    if (report.phase === 'idle' && report.message === '目录已是最新') void refreshCurrentView();
+    if (isUpToDate(report) && !(before && isUpToDate(before))) void refreshCurrentView();
   },
   'ws:state': ({ state }) => {
     const isBack = state === 'online' && app().wsState !== 'online';

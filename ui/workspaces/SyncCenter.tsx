@@ -1,10 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
-import {
-  CHECK_FAILED,
-  MISSING_FOLDER,
-  type SkippedEntry,
-  type SyncStatusSnapshot,
-} from '../../common/records/sync';
+import { MISSING_FOLDER, type SkippedEntry, type SyncStatusSnapshot } from '../../common/records/sync';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -112,9 +107,6 @@ function useEngine(current: WorkspaceListItem | null) {
     compare: () =>
       act(async (id) => {
         const result = await invoke('sync:manifest-check', { workspaceId: id });
-        // A check that failed answers no differences: only the engine's state tells it from a clean one.
-        const { phase, message } = await invoke('sync:status', { workspaceId: id });
-        if (phase === 'error' && message.startsWith(CHECK_FAILED)) throw new Error(message);
         setCheck({ workspaceId: id, text: checkText(result) });
       }, '目录核对完毕'),
     ignore: (path: string) => act((id) => invoke('sync:skipped-ignore', { workspaceId: id, path }), '已忽略'),

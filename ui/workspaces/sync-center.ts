@@ -1,6 +1,11 @@
 /** What the sync and hosting centre says of an engine and of the files that it leaves out. */
 
-import type { ManifestResult, SkippedEntry, SyncPhase } from '../../common/records/sync';
+import {
+  type ManifestResult,
+  type SkippedEntry,
+  type SyncPhase,
+  UP_TO_DATE,
+} from '../../common/records/sync';
 
 export type PhaseTone = 'ok' | 'warn' | 'active' | 'dim' | 'err';
 
@@ -10,7 +15,7 @@ interface PhaseText {
 }
 
 const PHASE_CONFIG: Readonly<Record<SyncPhase | 'offline', PhaseText>> = {
-  idle: { text: '目录已是最新', tone: 'ok' },
+  idle: { text: UP_TO_DATE, tone: 'ok' },
   scanning: { text: '正在扫描本地变更…', tone: 'warn' },
   indexing: { text: '正在更新目录…', tone: 'active' },
   paused: { text: '目录上报已暂停', tone: 'dim' },

@@ -56,7 +56,13 @@ export function syncHandlers(ctx: AppContext): Handlers<keyof SyncRequests> {
       return ok;
     },
     'sync:force-scan': (arg) => runningEngine(arg).fullScan(),
-    'sync:manifest-check': (arg) => runningEngine(arg).manifestCheck(),
+    'sync:manifest-check': async (arg) => {
+      const engine = runningEngine(arg);
+      const result = await engine.manifestCheck();
+      // No differences mean nothing when nothing was compared.
+      if (engine.checkFailure) throw new CodedError('CHECK_FAILED', engine.checkFailure);
+      return result;
+    },
     'sync:skipped-list': (arg) => engineOf(arg)?.skippedList() ?? [],
     'sync:skipped-ignore': (arg) => {
       engineOf(arg)?.ignoreSkipped(str(arg.path));

@@ -118,7 +118,6 @@ export function workspaceHandlers(
       const probe = new WorkspaceEngine(
         {
           workspaceId,
-          name: '',
           localPath,
           excludePatterns: withCommonExcludes(
             list.find((item) => item.id === workspaceId)?.excludePatterns ?? [],

@@ -1,0 +1,120 @@
+import { existsSync } from 'node:fs';
+import { realpath } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import { isInsideFolder, nameOf, toNfc } from '../../common/paths';
+import { holdsPath } from '../disk/presence';
+import type { LocalIndexRow, LocalStore, PendingOpKind, SkippedFile } from '../store/local-store';
+import { ExcludeMatcher, evaluateGates, type GateResult, isHiddenBy } from './exclude';
+import { type FolderScan, type ScanEntry, walkFolder } from './walk';
+
+/** A bound folder as the catalogue sees it: which of its entries belong there, and what the baseline knows of them. */
+export class HostedFolder {
+  private rules: ExcludeMatcher;
+
+  constructor(
+    readonly workspaceId: string,
+    readonly root: string,
+    readonly store: LocalStore,
+    excludePatterns: readonly string[],
+  ) {
+    this.rules = new ExcludeMatcher(excludePatterns);
+  }
+
+  get exclude(): ExcludeMatcher {
+    return this.rules;
+  }
+
+  setExcludePatterns(patterns: readonly string[]): void {
+    this.rules = new ExcludeMatcher(patterns);
+  }
+
+  abs(path: string): string {
+    return join(this.root, ...path.split('/'));
+  }
+
+  /** Whether the folder holds the path and the exclude rules let it into the catalogue. */
+  async hosts(path: string): Promise<boolean> {
+    return (
+      !isHiddenBy(this.rules, path) && (await holdsPath(this.root, path)) && (await this.leadsInside(path))
+    );
+  }
+
+  /** What a link outside the folder leads to can be opened by nobody else. */
+  async leadsInside(path: string): Promise<boolean> {
+    const [real, realRoot] = await Promise.all([realpath(this.abs(path)), realpath(this.root)]);
+    return isInsideFolder(realRoot, real, sep);
+  }
+
+  async stillGone(paths: Iterable<string>): Promise<string[]> {
+    const gone: string[] = [];
+    for (const path of paths) if (!(await this.hosts(path))) gone.push(path);
+    return gone;
+  }
+
+  row(path: string): LocalIndexRow | undefined {
+    return this.store.getIndex(this.workspaceId, path);
+  }
+
+  enqueue(op: PendingOpKind, path: string, at: number): void {
+    this.store.enqueue({ workspace_id: this.workspaceId, op, path, enqueued_at: at });
+  }
+
+  /** Without a node the next report goes out whatever else the baseline says. */
+  forgetNode(path: string): void {
+    const row = this.row(path);
+    if (row) this.store.upsertIndex({ ...row, node_id: null });
+  }
+
+  skip(path: string, reason: SkippedFile['reason'], size: number, ext: string, at: number): void {
+    this.store.recordSkipped({
+      workspace_id: this.workspaceId,
+      path,
+      reason,
+      size,
+      ext,
+      detected_at: at,
+    });
+  }
+
+  gate(relPath: string, isDirectory: boolean): GateResult {
+    const gate = evaluateGates({ relPath, isDirectory }, this.rules);
+    // Windows and Linux do not find a name that macOS wrote decomposed under the catalogue's spelling.
+    const isLost = gate.ok && gate.relPath !== relPath && !existsSync(this.abs(gate.relPath));
+    return isLost ? { ok: false, reason: 'case_conflict', detail: '名称在磁盘上是另一种写法' } : gate;
+  }
+
+  /** The path under which a scanned entry enters the catalogue, or null when it is recorded as skipped. */
+  admit(entry: ScanEntry, conflicts: ReadonlySet<string>, at: number): string | null {
+    const { relPath, isDir, size, ext } = entry;
+    if (conflicts.has(relPath)) {
+      this.skip(relPath, 'case_conflict', size, ext, at);
+      return null;
+    }
+    const gate = this.gate(relPath, isDir);
+    if (gate.ok) {
+      this.store.clearSkipped(this.workspaceId, gate.relPath);
+      return gate.relPath;
+    }
+    if (gate.reason !== 'excluded') this.skip(relPath, gate.reason, size, ext, at);
+    return null;
+  }
+
+  /** The folder's entries; digests of unchanged files come from the baseline. */
+  scan({ hash = true }: { readonly hash?: boolean } = {}): Promise<FolderScan> {
+    return walkFolder(this.root, {
+      exclude: this.rules,
+      knownDigest: hash
+        ? (relPath, size, mtimeMs) => {
+            const row = this.row(toNfc(relPath));
+            return row?.size === size && row.mtime_ms === mtimeMs ? row.sha256 : null;
+          }
+        : undefined,
+    });
+  }
+}
+
+/** The extension as the name spells it. */
+export function writtenExt(path: string): string {
+  const name = nameOf(path);
+  return name.includes('.') ? name.slice(name.lastIndexOf('.') + 1) : '';
+}

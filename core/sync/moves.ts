@@ -1,0 +1,191 @@
+import { stat } from 'node:fs/promises';
+import { isWithin } from '../../common/paths';
+import { tempNameFor } from '../disk/atomic-write';
+import type { LocalIndexRow } from '../store/local-store';
+import { sha256File } from './disk-reader';
+import type { HostedFolder } from './folder';
+import { pacer } from './pace';
+
+/** By what a file is known again under another name. */
+export interface Trace {
+  readonly path: string;
+  readonly size: number;
+  readonly sha256: string | null;
+  readonly inode: string | null;
+}
+
+export interface Move {
+  readonly from: string;
+  readonly to: string;
+}
+
+export interface Match extends Move {
+  /** The disk gives both the same number. */
+  readonly isSameFile: boolean;
+}
+
+/** A file or folder that is new at its path, or has another content than the baseline says. */
+export interface Arrival {
+  readonly path: string;
+  readonly isDir: boolean;
+  readonly size: number;
+}
+
+/**
+ * Which files that are gone have come again elsewhere: those of the same text, when there is one of each. Between
+ * several the inode decides, and it alone says nothing: systems use its numbers again at once.
+ */
+export function matchMoves(gone: readonly Trace[], come: readonly Trace[]): Match[] {
+  const groups = new Map<string, { readonly gone: Trace[]; readonly come: Trace[] }>();
+  const groupOf = ({ sha256, size }: Trace) => {
+    const key = `${sha256} ${size}`;
+    const group = groups.get(key) ?? { gone: [], come: [] };
+    groups.set(key, group);
+    return group;
+  };
+  const isTold = ({ sha256, size }: Trace) => sha256 !== null && size > 0;
+  for (const trace of gone.filter(isTold)) groupOf(trace).gone.push(trace);
+  for (const trace of come.filter(isTold)) groupOf(trace).come.push(trace);
+  return [...groups.values()].flatMap((group) => {
+    const isClear = group.gone.length === 1 && group.come.length === 1;
+    return group.gone.flatMap(({ path, inode }): Match[] => {
+      const heirs = group.come.filter((one) => inode !== null && one.inode === inode);
+      if (heirs.length === 1) return [{ from: path, to: heirs[0]!.path, isSameFile: true }];
+      return isClear ? [{ from: path, to: group.come[0]!.path, isSameFile: false }] : [];
+    });
+  });
+}
+
+/**
+ * Leaves out the copies: a file whose old place holds another text now has moved only when that text moved there, or
+ * when the disk says that it is the same file.
+ */
+export function withoutCopies(matches: readonly Match[], isMissing: (path: string) => boolean): Match[] {
+  const places = new Set(matches.map(({ to }) => to));
+  const kept = matches.filter(({ from, isSameFile }) => isSameFile || isMissing(from) || places.has(from));
+  return kept.length === matches.length ? kept : withoutCopies(kept, isMissing);
+}
+
+/** The folders that were moved as a whole: most of what was found again lies in one new folder as it lay in the old. */
+export function matchFolders(
+  moves: readonly Move[],
+  gone: readonly string[],
+  come: ReadonlySet<string>,
+): Move[] {
+  const found: Move[] = [];
+  for (const from of [...gone].sort()) {
+    if (found.some((move) => isWithin(from, move.from))) continue;
+    // Nothing in it can be reported while its name stands there in other letters.
+    const respelled = [...come].find((to) => to.toLowerCase() === from.toLowerCase());
+    if (respelled) {
+      found.push({ from, to: respelled });
+      continue;
+    }
+    const inside = moves.filter((move) => isWithin(move.from, from));
+    const votes = new Map<string, number>();
+    for (const move of inside) {
+      const rest = move.from.slice(from.length);
+      const to = move.to.endsWith(rest) ? move.to.slice(0, -rest.length) : '';
+      if (come.has(to)) votes.set(to, (votes.get(to) ?? 0) + 1);
+    }
+    const [best] = [...votes].sort((a, b) => b[1] - a[1]);
+    if (best && best[1] * 2 > inside.length && !found.some(({ to }) => to === best[0])) {
+      found.push({ from, to: best[0] });
+    }
+  }
+  return found;
+}
+
+/** The moves one after another, each to a place that is free by then; two that change places need a third one. */
+export function inOrder(
+  moves: readonly Move[],
+  isTaken: (path: string) => boolean,
+  thirdPlace: (path: string) => string,
+): Move[] {
+  const left = new Map(moves.map((move) => [move.from, move]));
+  // What was written over another file has not taken that file's place in the catalogue.
+  for (let dropped = true; dropped; ) {
+    dropped = false;
+    for (const { from, to } of [...left.values()]) {
+      if (isTaken(to) && !left.has(to)) dropped = left.delete(from);
+    }
+  }
+  const steps: Move[] = [];
+  while (left.size > 0) {
+    let next: Move | null = null;
+    for (const move of left.values()) {
+      if (left.has(move.to)) continue;
+      next = move;
+      break;
+    }
+    if (next) {
+      left.delete(next.from);
+      steps.push(next);
+      continue;
+    }
+    const { from, to } = left.values().next().value!;
+    const between = thirdPlace(from);
+    left.delete(from);
+    left.set(between, { from: between, to });
+    steps.push({ from, to: between });
+  }
+  return steps;
+}
+
+/**
+ * Lets the baseline follow what was renamed or moved on disk, and queues the same for the service: the entry there keeps
+ * its annotations. `gone` are the baseline's rows whose path is empty now. Returns how many moves that were.
+ */
+export async function followMoves(
+  folder: HostedFolder,
+  gone: readonly LocalIndexRow[],
+  come: readonly Arrival[],
+): Promise<number> {
+  const { store, workspaceId } = folder;
+  const written = come.flatMap(({ path }) => folder.row(path) ?? []);
+  const former = [...gone, ...written].filter(({ type }) => type === 'file');
+  const sizes = new Set(former.map(({ size }) => size));
+  const traces: Trace[] = [];
+  const pace = pacer();
+  for (const { path, isDir, size } of come) {
+    await pace();
+    if (isDir || !sizes.has(size)) continue;
+    const sha256 = await sha256File(folder.abs(path)).catch(() => null);
+    if (folder.row(path)?.sha256 === sha256) continue;
+    const inode = await stat(folder.abs(path), { bigint: true }).then(
+      ({ ino }) => String(ino),
+      () => null,
+    );
+    traces.push({ path, size, sha256, inode });
+  }
+  const missing = new Set(gone.map(({ path }) => path));
+  const moves = withoutCopies(
+    matchMoves(
+      former.map(({ path, size, sha256, inode }) => ({ path, size, sha256, inode: inode ?? null })),
+      traces,
+    ),
+    (path) => missing.has(path),
+  );
+
+  const newFolders = come.filter(({ path, isDir }) => isDir && !folder.row(path)).map(({ path }) => path);
+  const goneFolders = gone.filter(({ type }) => type === 'dir').map(({ path }) => path);
+  const folders = matchFolders(moves, goneFolders, new Set(newFolders));
+  const at = Date.now();
+  const follow = ({ from, to }: Move) => {
+    store.renameIndexPrefix(workspaceId, from, to);
+    store.enqueue({ workspace_id: workspaceId, op: 'move', path: from, new_path: to, enqueued_at: at });
+  };
+  for (const move of folders) follow(move);
+
+  const carried = (path: string): string => {
+    const by = folders.find(({ from }) => isWithin(path, from));
+    return by ? by.to + path.slice(by.from.length) : path;
+  };
+  const others = moves
+    .map(({ from, to }) => ({ from: carried(from), to }))
+    .filter(({ from, to }) => from !== to);
+  const thirdPlace = (path: string) => tempNameFor(path).replaceAll('\\', '/');
+  const steps = inOrder(others, (path) => folder.row(path) !== undefined, thirdPlace);
+  for (const move of steps) follow(move);
+  return folders.length + steps.length;
+}

@@ -1,0 +1,324 @@
+import { rm } from 'node:fs/promises';
+import { messageOf } from '../../common/errors';
+import { isWithin, parentOf, toNfc } from '../../common/paths';
+import type { ManifestItem, ManifestResult } from '../../common/records/sync';
+import type { PrescanResult } from '../../common/records/workspace';
+import { isThere, requireRoot } from '../disk/presence';
+import type { LocalIndexRow } from '../store/local-store';
+import type { Deletions } from './deletions';
+import { detectCaseConflicts, isHiddenBy } from './exclude';
+import type { HostedFolder } from './folder';
+import { compareManifest, type ManifestApi } from './manifest';
+import { type Arrival, followMoves } from './moves';
+import { mustFollow } from './op-order';
+import { pacer } from './pace';
+import type { ReportQueue } from './queue';
+import type { EngineState } from './state';
+import type { ScanEntry } from './walk';
+
+const NO_DIFFERENCE: ManifestResult = { onlyLocal: 0, onlyServer: 0, diff: 0 };
+
+type IsSame = (entry: ScanEntry, row: LocalIndexRow) => boolean;
+
+const isSameByTime: IsSame = (entry, row) =>
+  row.type === 'file' && row.size === entry.size && row.mtime_ms === entry.mtimeMs;
+
+const isSameByText: IsSame = (entry, row) => row.sha256 === entry.sha256 && row.size === entry.size;
+
+/** Looks through the whole folder for what nobody has told, and queues it. */
+export class FolderScans {
+  private catchingUp: Promise<number> | null = null;
+  /** For each running scan, the paths that changed since it began. */
+  private readonly changedDuring = new Set<Set<string>>();
+
+  constructor(
+    private readonly folder: HostedFolder,
+    private readonly state: EngineState,
+    private readonly queue: ReportQueue,
+    private readonly deletions: Deletions,
+    private readonly api: ManifestApi,
+  ) {}
+
+  noteChange(path: string): void {
+    for (const changed of this.changedDuring) changed.add(path);
+  }
+
+  /** Compares the catalogue with the whole folder and repairs it; the disk is the truth. */
+  async check(): Promise<ManifestResult> {
+    const { state } = this;
+    if (!state.isRunning) return NO_DIFFERENCE;
+    state.say('scanning', '一致性自检中…');
+    try {
+      const result = await this.watchingChanges((changed) => this.compareWithService(changed));
+      state.setTrouble('check', '');
+      state.emit();
+      return result;
+    } catch (error) {
+      const message = `自检失败：${messageOf(error)}`;
+      state.setTrouble('check', message);
+      state.say('error', message);
+      return NO_DIFFERENCE;
+    }
+  }
+
+  private async compareWithService(changed: ReadonlySet<string>): Promise<ManifestResult> {
+    const { folder, state, deletions } = this;
+    await requireRoot(folder.root);
+    const { entries, unread } = await folder.scan();
+    const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
+    const items: ManifestItem[] = [];
+    const locked: string[] = [];
+    const pace = pacer();
+    for (const { relPath, size, sha256, isDir } of entries) {
+      await pace();
+      if (isDir || conflicts.has(relPath)) continue;
+      const gate = folder.gate(relPath, false);
+      if (!gate.ok) continue;
+      if (sha256 === null) locked.push(gate.relPath);
+      else items.push({ path: gate.relPath, size, sha256, type: 'file' });
+    }
+    const found = await compareManifest(this.api, folder.workspaceId, items);
+
+    // Files that appeared after the walk are on the service already, and no reason to delete anything.
+    await requireRoot(folder.root);
+    const ahead = folder.store.opsAhead(folder.workspaceId);
+    /** What is on its way there under another name, or could not be looked at, differs for a reason. */
+    const isOpen = (path: string) =>
+      changed.has(path) || isBelow(path, unread) || mustFollow({ path }, ahead);
+    const gone = await folder.stillGone([...found.onlyServer].filter((path) => !isOpen(path)));
+    const goneFolders = await folder.stillGone([...found.folders].filter((path) => !isOpen(path)));
+    await deletions.release();
+    if (!state.isRunning) return NO_DIFFERENCE;
+
+    const at = Date.now();
+    const toReport = [...new Set([...found.onlyLocal, ...found.diff])].filter((path) => !isOpen(path));
+    for (const path of toReport) {
+      await pace();
+      folder.forgetNode(path);
+      folder.enqueue('upload', path, at);
+    }
+    // Compared with the baseline as soon as they can be read.
+    for (const path of locked) folder.enqueue('upload', path, at);
+    const { hidden, missing } = await this.sortMissing(gone);
+    for (const path of hidden) folder.enqueue('delete', path, at);
+    deletions.queueMissing(missing, items.length, at);
+    const isHolding = state.heldDeletions.length > 0;
+    if (!isHolding) for (const path of topmost(goneFolders)) folder.enqueue('delete', path, at);
+
+    // What neither side has any more would be missed again by every scan.
+    for (const { path } of this.missing(entries, unread)) {
+      const isKnownThere = found.onlyServer.has(path) || found.folders.has(path);
+      if (!isKnownThere && !isOpen(path)) folder.store.deleteIndex(folder.workspaceId, path);
+    }
+
+    this.tellUnread(unread);
+    state.say('idle', `自检完成：待上报 ${toReport.length}，本机已不存在 ${gone.length}`);
+    if (toReport.length + goneFolders.length + (isHolding ? hidden.length : gone.length) > 0) {
+      void this.queue.run();
+    }
+    return { onlyLocal: found.onlyLocal.size, onlyServer: gone.length, diff: found.diff.size };
+  }
+
+  /** Nobody deleted what a rule hides: it leaves the catalogue without a question. */
+  private async sortMissing(gone: readonly string[]): Promise<{ hidden: string[]; missing: string[] }> {
+    const hidden: string[] = [];
+    const missing: string[] = [];
+    for (const path of gone) {
+      const isHidden = isHiddenBy(this.folder.exclude, path) && (await isThere(this.folder.abs(path)));
+      (isHidden ? hidden : missing).push(path);
+    }
+    return { hidden, missing };
+  }
+
+  /** A folder that cannot be opened matters when the catalogue has something in it. */
+  private tellUnread(unread: readonly string[]): void {
+    const { store, workspaceId } = this.folder;
+    const closed = unread.filter((path) => store.indexUnder(workspaceId, toNfc(path)).length > 0);
+    this.state.setTrouble('unread', closed.length > 0 ? `无法读取，已跳过：${closed.join('、')}` : '');
+  }
+
+  async fullScan(): Promise<{ total: number; indexable: number; skipped: number }> {
+    const { folder, state } = this;
+    // Without the folder nothing is scanned: what the engine says of it must not give way to "up to date".
+    await requireRoot(folder.root).catch((error) => {
+      state.say('error', messageOf(error));
+      throw error;
+    });
+    state.say('scanning', '扫描本地文件夹…');
+    const { total, indexable, queued } = await this.watchingChanges(async (changed) => {
+      const { entries, unread } = await folder.scan();
+      await this.followLosses(entries, unread, changed, isSameByText);
+      return this.queueDifferences(entries, changed, isSameByText);
+    });
+    const skipped = total - indexable;
+    const summary = `扫描完成：共 ${indexable} 项，${queued} 项需要更新`;
+    state.say(queued > 0 ? 'indexing' : 'idle', skipped > 0 ? `${summary}，${skipped} 项未进索引` : summary);
+    void this.queue.run();
+    return { total, indexable, skipped };
+  }
+
+  /** Queues what changed while nobody watched; what is missing after that is left to the check. */
+  async catchUp(): Promise<number> {
+    if (this.catchingUp || !this.state.isRunning) return 0;
+    this.catchingUp = this.queueOfflineChanges();
+    try {
+      return await this.catchingUp;
+    } finally {
+      this.catchingUp = null;
+    }
+  }
+
+  /** As above, but with a scan of its own: one under way began under other rules or before the watch. */
+  async catchUpAnew(): Promise<number> {
+    await this.catchingUp;
+    return this.catchUp();
+  }
+
+  private async queueOfflineChanges(): Promise<number> {
+    const { folder, state, queue } = this;
+    try {
+      const queued = await this.watchingChanges(async (changed) => {
+        const { entries, unread, leftovers } = await folder.scan({ hash: false });
+        if (!state.isRunning) return null;
+        for (const file of leftovers) await rm(file, { force: true }).catch(() => {});
+        const moved = await this.followLosses(entries, unread, changed, isSameByTime);
+        return moved + (await this.queueDifferences(entries, changed, isSameByTime)).queued;
+      });
+      if (queued) {
+        state.say('indexing', `发现 ${queued} 项离线期间的本地改动，正在更新目录`);
+      } else if (queued === 0) {
+        state.emit();
+      }
+      void queue.run();
+      return queued ?? 0;
+    } catch (error) {
+      state.say('error', `本地补扫失败：${messageOf(error)}`);
+      return 0;
+    }
+  }
+
+  /** Finds what the watch has missed at its old place again, wherever it lies now. */
+  async followFromDisk(): Promise<void> {
+    await this.watchingChanges(async () => {
+      const { entries, unread } = await this.folder.scan({ hash: false });
+      await this.follow(entries, this.missing(entries, unread), isSameByTime);
+    });
+  }
+
+  /** Returns how many files and folders were moved. What is missing for good, or hidden now, leaves the catalogue. */
+  private async followLosses(
+    entries: readonly ScanEntry[],
+    unread: readonly string[],
+    changed: ReadonlySet<string>,
+    isSame: IsSame,
+  ): Promise<number> {
+    const { folder, queue } = this;
+    this.tellUnread(unread);
+    await this.deletions.release();
+    const gone = this.missing(entries, unread).filter(({ path }) => !changed.has(path));
+    if (gone.length === 0) return 0;
+    await requireRoot(folder.root);
+    const moved = await this.follow(entries, gone, isSame);
+    const left = this.missing(entries, unread).map(({ path }) => path);
+    const { hidden, missing } = await this.sortMissing(left);
+    const at = Date.now();
+    for (const path of topmost(hidden)) folder.enqueue('delete', path, at);
+    if (missing.length > 0) queue.checkWhenEmpty();
+    return moved;
+  }
+
+  private follow(
+    entries: readonly ScanEntry[],
+    gone: readonly LocalIndexRow[],
+    isSame: IsSame,
+  ): Promise<number> {
+    const come = entries.flatMap((entry): Arrival[] => {
+      const { isDir, size } = entry;
+      const gate = this.folder.gate(entry.relPath, isDir);
+      const row = gate.ok && this.folder.row(gate.relPath);
+      const isKnown = row && (isDir ? row.type === 'dir' : isSame(entry, row));
+      return gate.ok && !isKnown ? [{ path: gate.relPath, isDir, size }] : [];
+    });
+    return followMoves(this.folder, gone, come);
+  }
+
+  /** The baseline's rows that a walk has not met. */
+  private missing(entries: readonly ScanEntry[], unread: readonly string[]): LocalIndexRow[] {
+    const here = new Set(entries.map(({ relPath }) => toNfc(relPath)));
+    const { store, workspaceId } = this.folder;
+    return store.allIndex(workspaceId).filter(({ path }) => !here.has(path) && !isBelow(path, unread));
+  }
+
+  /** What binding the folder would report; changes nothing. */
+  async prescan(): Promise<PrescanResult> {
+    const { entries } = await this.folder.scan({ hash: false });
+    const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
+    const counts = { files: 0, dirs: 0, bytes: 0 };
+    const skipped: PrescanResult['skipped'][number][] = [];
+    const pace = pacer();
+    for (const { relPath, isDir, size, ext } of entries) {
+      await pace();
+      const gate = this.folder.gate(relPath, isDir);
+      if (conflicts.has(relPath)) skipped.push({ path: relPath, reason: 'case_conflict', ext, size });
+      else if (!gate.ok) skipped.push({ path: relPath, reason: gate.reason, ext, size });
+      else if (isDir) counts.dirs++;
+      else {
+        counts.files++;
+        counts.bytes += size;
+      }
+    }
+    return { total: entries.length, indexable: counts.files + counts.dirs, ...counts, skipped };
+  }
+
+  private async queueDifferences(
+    entries: readonly ScanEntry[],
+    changed: ReadonlySet<string>,
+    isSame: IsSame,
+  ): Promise<{ total: number; indexable: number; queued: number }> {
+    const { folder } = this;
+    const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
+    const pace = pacer();
+    const at = Date.now();
+    let indexable = 0;
+    let queued = 0;
+    for (const entry of entries) {
+      await pace();
+      const path = folder.admit(entry, conflicts, at);
+      if (path === null) continue;
+      indexable++;
+      const row = folder.row(path);
+      const isKnown = row && (entry.isDir ? row.type === 'dir' : isSame(entry, row));
+      if (isKnown || changed.has(path)) continue;
+      folder.enqueue(entry.isDir ? 'mkdir' : 'upload', path, at);
+      queued++;
+    }
+    return { total: entries.length, indexable, queued };
+  }
+
+  /**
+   * Runs a scan with the set of paths that change meanwhile. The watcher has queued those with what it knows, which is
+   * newer than what the scan saw.
+   */
+  private async watchingChanges<T>(scan: (changed: ReadonlySet<string>) => Promise<T>): Promise<T> {
+    const changed = new Set<string>();
+    this.changedDuring.add(changed);
+    try {
+      return await scan(changed);
+    } finally {
+      this.changedDuring.delete(changed);
+    }
+  }
+}
+
+const isBelow = (path: string, folders: readonly string[]): boolean =>
+  folders.some((folder) => isWithin(path, toNfc(folder)));
+
+/** Without what lies below another one of the paths. */
+function topmost(paths: readonly string[]): string[] {
+  const all = new Set(paths);
+  const isCovered = (path: string): boolean => {
+    const parent = parentOf(path);
+    return parent !== '' && (all.has(parent) || isCovered(parent));
+  };
+  return paths.filter((path) => !isCovered(path));
+}

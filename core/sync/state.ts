@@ -1,0 +1,113 @@
+import type { SyncPhase, SyncStatusSnapshot } from '../../common/records/sync';
+import type { HostedFolder } from './folder';
+
+/**
+ * Whether an engine works, and if not, why: the folder is not there right now, the user paused it, its owner stopped it,
+ * or another computer hosts the workspace.
+ */
+export type Activity = 'running' | 'away' | 'paused' | 'stopped' | 'replaced';
+
+interface Notice {
+  readonly phase: SyncPhase;
+  readonly message: string;
+}
+
+/** What one engine is doing and what it says of that, in one place. */
+export class EngineState {
+  private current: Activity = 'running';
+  private notice: Notice = { phase: 'idle', message: '' };
+  private held: { readonly paths: readonly string[]; readonly message: string } = { paths: [], message: '' };
+  private readonly trouble = { check: '', unread: '' };
+  currentFile: string | null = null;
+  /** A run through the queue, which lasts as long as something is left. */
+  readonly session = { active: false, done: 0, total: 0 };
+
+  constructor(
+    private readonly folder: HostedFolder,
+    private readonly onStatus: (snapshot: SyncStatusSnapshot) => void,
+  ) {}
+
+  get activity(): Activity {
+    return this.current;
+  }
+
+  get isRunning(): boolean {
+    return this.current === 'running';
+  }
+
+  get phase(): SyncPhase {
+    return this.notice.phase;
+  }
+
+  /** Deletions that wait for the user's word. */
+  get heldDeletions(): readonly string[] {
+    return this.held.paths;
+  }
+
+  enter(activity: Activity, phase: SyncPhase, message: string): void {
+    this.notice = { phase, message };
+    this.current = activity;
+    this.onStatus(this.snapshot());
+  }
+
+  /** An engine that does not work goes on saying why, whatever ends meanwhile. */
+  say(phase: SyncPhase, message = ''): void {
+    if (this.isRunning) this.notice = { phase, message };
+    this.emit();
+  }
+
+  hold(paths: readonly string[], message = this.held.message): void {
+    this.held = { paths, message };
+  }
+
+  /** What is wrong until somebody has put it right; empty when nothing is. */
+  setTrouble(kind: 'check' | 'unread', message: string): void {
+    this.trouble[kind] = message;
+  }
+
+  /** Why a check compares nothing; empty when the last one did. */
+  get checkFailure(): string {
+    if (this.current === 'paused') return '目录上报已暂停，没有核对。请先恢复，再核对';
+    return this.isRunning ? this.trouble.check : this.notice.message;
+  }
+
+  /** What has to be settled is told whatever else goes on. */
+  private get shown(): Notice {
+    if (!this.isRunning) return this.notice;
+    if (this.held.paths.length > 0) return { phase: 'blocked', message: this.held.message };
+    const trouble = this.trouble.check || this.trouble.unread;
+    return trouble ? { phase: 'error', message: trouble } : this.notice;
+  }
+
+  counts(): { readonly queued: number; readonly failed: number } {
+    return this.folder.store.countOps(this.folder.workspaceId);
+  }
+
+  snapshot({ queued, failed } = this.counts()): SyncStatusSnapshot {
+    const { session, shown, held } = this;
+    const { store, workspaceId } = this.folder;
+    const lastSyncAt = store.lastSyncAt(workspaceId);
+    const isDraining = this.phase === 'indexing' && session.total > 0;
+    return {
+      workspaceId,
+      phase: shown.phase,
+      message: shown.message,
+      queueLength: queued,
+      currentFile: this.currentFile,
+      progress: isDraining ? Math.min(100, (session.done / session.total) * 100) : 0,
+      sessionDone: session.done,
+      sessionTotal: session.total,
+      lastCursor: store.getCursor(workspaceId),
+      lastSyncAt: lastSyncAt === null ? null : new Date(lastSyncAt).toISOString(),
+      errorCount: failed,
+      skippedCount: store.countSkipped(workspaceId),
+      awaitingDeleteConfirmation: held.paths.length > 0,
+      pendingDeleteCount: held.paths.length,
+    };
+  }
+
+  emit(counts?: { readonly queued: number; readonly failed: number }): void {
+    // The store may be closed by now, and nobody listens any more.
+    if (this.current !== 'stopped') this.onStatus(this.snapshot(counts));
+  }
+}
