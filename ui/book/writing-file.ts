@@ -1,5 +1,7 @@
 import { CodedError, codeOf } from '../../common/errors';
 import type { FileText, TreeNode } from '../../common/records/node';
+import { isSameText } from '../../common/same-text';
+import { toLf } from '../../common/text';
 import { BACKGROUND, type Invoke, invoke as request } from '../state/request';
 
 const MAX_DEPTH = 10;
@@ -38,6 +40,19 @@ export async function readStoredText(
 /** The text alone, for whoever only reads it. */
 export const readWritingFile = async (...file: Parameters<typeof readStoredText>): Promise<string | null> =>
   (await readStoredText(...file))?.text ?? null;
+/** The same with plain line breaks; the core keeps a file's own when it is saved. */
+export async function readChapterFile(
+  invoke: Invoke,
+  workspaceId: string,
+  path: string,
+): Promise<string | null> {
+  const text = await readWritingFile(invoke, workspaceId, path);
+  return text && toLf(text);
+}
+
+/** Whether a file holds a text: it keeps its own last line break when one without it is saved. */
+export const isSameFile = (one: string | null, other: string | null): boolean =>
+  one === null || other === null ? one === other : isSameText(one, other);
 
 /** Reads through the service's catalogue what this computer does not host. */
 async function readUnhostedFile(

@@ -3,8 +3,8 @@
 import { fieldsOf } from '../../common/values';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { chapterAuditPath } from '../book/layout';
+import { isSameFile, readChapterFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
-import { isSameFile, readChapterFile } from './chapter-files';
 import { readChapterField, writeChapterField } from './stage-inputs';
 
 export interface AuditWait {

@@ -4,36 +4,25 @@ import { messageOf } from '../../common/errors';
 import { toLf } from '../../common/text';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { isPending } from '../book/agent-json';
+import { keepCopy } from '../book/keep-copy';
 import {
   assistantDraftPath,
   auditReviewPath,
   chapterAuditPath,
   chapterSummaryPath,
   isOutdatedSummary,
-  pad2,
   pad3,
   previousDraftPath,
   settlementReviewPath,
 } from '../book/layout';
 import type { PlanTexts } from '../book/scene-plan';
-import { createWritingFileReader, readWritingFile } from '../book/writing-file';
-import { isSameText } from '../documents/full-text';
+import { createWritingFileReader, isSameFile, readChapterFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import { type ChapterAuditResult, parseAuditResult } from './audit-prompts';
 
 export { isPending } from '../book/agent-json';
 
 const lines = (text: string | null): string | null => text && toLf(text);
-
-/** Whether a file holds a text: it keeps its own last line break when one without it is saved. */
-export const isSameFile = (one: string | null, other: string | null): boolean =>
-  one === null || other === null ? one === other : isSameText(one, other);
-
-export const readChapterFile = async (
-  invoke: Invoke,
-  workspaceId: string,
-  path: string,
-): Promise<string | null> => lines(await readWritingFile(invoke, workspaceId, path));
 
 /** Replaces a side file on purpose. Unread, what it holds would count as somebody else's change. */
 export async function replaceFile(
@@ -110,33 +99,6 @@ export async function readChapterFiles(
   };
 }
 
-/** A moment as file names carry it. */
-export const stampOf = (at: Date): string =>
-  [
-    [at.getFullYear(), pad2(at.getMonth() + 1), pad2(at.getDate())],
-    [pad2(at.getHours()), pad2(at.getMinutes()), pad2(at.getSeconds())],
-  ]
-    .map((part) => part.join(''))
-    .join('-');
-
-/** Keeps a text. The copy before it moves on to a dated name, so that none is ever lost. */
-export async function keepCopy(
-  invoke: Invoke,
-  workspaceId: string,
-  path: string,
-  text: string,
-  at: Date,
-): Promise<void> {
-  if (text.trim() === '') return;
-  const older = await readChapterFile(invoke, workspaceId, path);
-  if (isSameFile(older, text)) return;
-  if (older?.trim()) {
-    const dated = path.replace(/(\.\w+)$/, `-${stampOf(at)}$1`);
-    await invoke('file:write', { workspaceId, path: dated, text: older, createOnly: true });
-  }
-  await invoke('file:write', { workspaceId, path, text, ...WHATEVER_IS_THERE });
-}
-
 /**
  * Keeps a chapter's text before an assistant changes it. After a rewrite and a revision, the copy before the newest
  * is the only one that holds what the author wrote.
@@ -147,7 +109,7 @@ export const backUpDraft = (
   chapter: number,
   text: string,
   at = new Date(),
-): Promise<void> => keepCopy(invoke, workspaceId, previousDraftPath(chapter), text, at);
+): Promise<string | null> => keepCopy(invoke, workspaceId, previousDraftPath(chapter), text, at);
 
 const previousPlanPath = (chapter: number): string => `写作任务/第${pad3(chapter)}章-场景规划-上一版.md`;
 
@@ -158,7 +120,7 @@ export const backUpPlan = (
   chapter: number,
   { scenes, expectations, knowledge }: PlanTexts,
   at = new Date(),
-): Promise<void> => {
+): Promise<string | null> => {
   const isEmpty = [scenes, expectations, knowledge].every((text) => text.trim() === '');
   const text = `## 场景\n${scenes}\n\n## 期待\n${expectations}\n\n## 知情\n${knowledge}\n`;
   return keepCopy(invoke, workspaceId, previousPlanPath(chapter), isEmpty ? '' : text, at);

@@ -2,10 +2,10 @@
 
 import { createStore } from 'zustand/vanilla';
 import { toLf } from '../../common/text';
+import { isSameFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import { timeOfDay } from '../state/time';
 import type { Ask } from '../widgets/confirm';
-import { isSameFile } from './chapter-files';
 import {
   type ChapterText,
   chapterHeading,

@@ -3,6 +3,7 @@
 import { messageOf } from '../../common/errors';
 import { targetWordsOf } from '../book/book-profile';
 import { chapterAuditPath, chapterTaskPath, pad3 } from '../book/layout';
+import { readChapterFile } from '../book/writing-file';
 import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding';
 import { isLocallyHosted } from '../state/scope-rows';
 import type { InlineConfirmOptions } from '../widgets/confirm';
@@ -13,7 +14,7 @@ import {
   restoreAuditWait,
   storeAuditWait,
 } from './audit-wait';
-import { backUpDraft, isPending, pendingAudit, readChapterFile, replaceFile } from './chapter-files';
+import { backUpDraft, isPending, pendingAudit, replaceFile } from './chapter-files';
 import { type FlowCore, type Place, placeOf } from './flow-core';
 import { hasText } from './flow-state';
 import type { ChapterPack, ChapterStage } from './pack';

@@ -12,16 +12,10 @@ import {
   STILL_WRITING,
   textFingerprint,
 } from '../book/result-wait';
+import { isSameFile, readChapterFile } from '../book/writing-file';
 import type { ChapterAuditResult } from './audit-prompts';
 import { clearAuditWait, readAuditWait, restoreAuditWait } from './audit-wait';
-import {
-  auditIn,
-  auditUnusable,
-  isSameFile,
-  keepAssistantDraft,
-  readChapterFile,
-  replaceFile,
-} from './chapter-files';
+import { auditIn, auditUnusable, keepAssistantDraft, replaceFile } from './chapter-files';
 import { type DraftWait, readDraftWait, storeDraftWait } from './draft-wait';
 import { type FlowCore, type Place, placeOf } from './flow-core';
 import { type AwaitedStage, type FlowState, type PendingOriginal, scopeOf } from './flow-state';

@@ -16,9 +16,8 @@ import {
   settlementReviewPath,
   settlePendingPath,
 } from '../book/layout';
-import { readStoredText } from '../book/writing-file';
+import { isSameFile, readChapterFile, readStoredText } from '../book/writing-file';
 import type { Invoke } from '../state/request';
-import { isSameFile, readChapterFile } from './chapter-files';
 import type { DraftBuffer } from './draft-buffer';
 
 export type DraftSave =

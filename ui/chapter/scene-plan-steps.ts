@@ -9,7 +9,8 @@ import {
   parsePlanningDocument,
   saveChapterPlan,
 } from '../book/scene-plan';
-import { backUpPlan, isSameFile, readChapterFile } from './chapter-files';
+import { isSameFile, readChapterFile } from '../book/writing-file';
+import { backUpPlan } from './chapter-files';
 import { type FlowCore, placeOf } from './flow-core';
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);

@@ -3,6 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { codeOf, messageOf } from '../../common/errors';
 import { nameOf, parentOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
+import { isSameText } from '../../common/same-text';
 import { pad2 } from '../../common/text';
 import { BACKGROUND } from '../state/request';
 import {
@@ -13,7 +14,7 @@ import {
   START,
 } from './document-state';
 import type { Draft } from './drafts';
-import { isSameText, type LoadedText, loadFullText } from './full-text';
+import { type LoadedText, loadFullText } from './full-text';
 
 /** The longest that typed text exists in the window's memory only. */
 const DRAFT_MS = 1000;

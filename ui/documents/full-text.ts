@@ -49,9 +49,3 @@ export async function loadFullText(invoke: Invoke, nodeId: string): Promise<Load
     revNo: first.revNo ?? null,
   };
 }
-
-const withoutLastBreak = (text: string) => (text.endsWith('\n') ? text.slice(0, -1) : text);
-
-/** Whether two texts are the same to a reader: saving keeps the file's own last line break. */
-export const isSameText = (a: string, b: string): boolean =>
-  a === b || (Math.abs(a.length - b.length) <= 1 && withoutLastBreak(a) === withoutLastBreak(b));

@@ -170,6 +170,12 @@ export async function agentRound<Run extends JobRun>(
     update(workspaceId, (current) => touch(current, now(), { chatId: null } as Patch<Run>));
     return pause(`这次${subject}用的对话被删掉了。点「继续」会新建一个对话接着做。`, true);
   }
+  if (outcome && !isOn() && get(workspaceId)) {
+    // Stopped: what the assistant has written until now is told from what the author writes afterwards.
+    await turns.idle(chatId);
+    const written = await read();
+    left(written === null ? undefined : hashText(written));
+  }
   if (!outcome || !isOn()) return STOPPED;
 
   const { ok, cancelled, message, changedFiles } = outcome;

@@ -11,6 +11,7 @@ import { BACKFILL_RESULT_PATH, collectBackfillRows, parseGrowthBackfill } from '
 import { buildAnchorBackfillPrompt, buildGrowthBackfillPrompt } from '../settle/backfill-prompts';
 import { DEFAULT_BATCH_BUDGET, takeNextBatch } from '../settle/rebuild-batch';
 import { backfillMaterials } from './backfill-materials';
+import { keepEdited } from './keep-edited';
 import { titleOf, withBoundSkills } from './planning-jobs';
 import type { JobOutcome, RunContext } from './run-context';
 import { insertNextBatch } from './run-jobs';
@@ -54,6 +55,7 @@ export async function runAnchorBackfill(
     tailPaths,
   });
   const prompt = await withBoundSkills(context, workspaceId, job, 'anchor', base);
+  await keepEdited(context, workspaceId, job, ANCHOR_PATH);
   const round = await agentRound(workspaceId, job, prompt, ANCHOR_PATH);
   if (round.stop) return 'stop';
   if (!parseAnchorCard(round.text)) {

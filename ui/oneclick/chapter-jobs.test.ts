@@ -111,6 +111,30 @@ test('what the author writes while the assistant is not free is never written ov
   await pausedWith(core, '第 2 章已经有正文了');
 });
 
+/** The author pauses, and the assistant's turn comes to its end. */
+async function stopped(core: Core, engine: ReturnType<typeof begin>) {
+  await engine.pause(WS);
+  core.endTurn({ ok: false, cancelled: true });
+  const left = hashText(core.files.get(PATH) ?? '');
+  await vi.waitFor(() => expect(core.run().jobs[0]?.leftHash).toBe(left), LATE);
+}
+
+test('a chapter that its author writes while the run is paused is not written again', async () => {
+  const core = makeBook();
+  const engine = begin(core, job('ch2:write'));
+  await asked(core, 1);
+  core.files.set(PATH, prose('雪'));
+  await stopped(core, engine);
+  engine.resume(WS);
+  await asked(core, 2);
+  expect(core.files.get(COPY)).toBe(prose('雪'));
+  await stopped(core, engine);
+  core.files.set(PATH, prose('雨'));
+  engine.resume(WS);
+  await pausedWith(core, '第 2 章已经有正文了');
+  expect([core.sent.length, core.files.get(PATH)]).toEqual([2, prose('雨')]);
+});
+
 const AUDIT = {
   verdict: '要改',
   observations: [{ severity: 'bad', title: '前后矛盾', detail: '雨停过', evidence: '雨下了一夜' }],
@@ -133,14 +157,12 @@ test('each revision begins with the text before the first one, and what it repla
   await asked(core, 2);
   expect(core.files.get(PATH)).toBe(prose('雨'));
   expect([...core.files.values()]).toContain('改坏了');
-  // Stopped by the author, who then works on the chapter: nobody knows whose text it is, so both are kept.
-  await engine.pause(WS);
-  core.endTurn({ ok: false, cancelled: true });
+  // Stopped by the author, who then works on the chapter: that text is revised, and no other.
+  await stopped(core, engine);
   core.files.set(PATH, prose('风'));
   engine.resume(WS);
   await asked(core, 3);
-  expect([core.files.get(PATH), core.files.get(COPY)]).toEqual([prose('雨'), prose('雨')]);
-  expect([...core.files.values()]).toContain(prose('风'));
+  expect([core.files.get(PATH), core.files.get(COPY)]).toEqual([prose('风'), prose('风')]);
   core.files.set(PATH, prose('雷'));
   core.endTurn({ changedFiles: [PATH] });
   await done(core);

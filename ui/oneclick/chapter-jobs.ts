@@ -1,12 +1,12 @@
 /** The jobs that write one chapter: plan, write, audit, revise and check it. */
 
 import { messageOf } from '../../common/errors';
-import { chapterAuditPath, chapterPlanningPath, chapterSummaryPath } from '../book/layout';
+import { chapterAuditPath, chapterPlanningPath, chapterSummaryPath, previousDraftPath } from '../book/layout';
 import { clearAuditReview } from '../book/manuscript';
 import { invalidateBookResources } from '../book/resources';
 import { loadChapterPlan, parsePlanningDocument, saveChapterPlan } from '../book/scene-plan';
 import { parseAuditResult } from '../chapter/audit-prompts';
-import { backUpDraft, backUpPlan } from '../chapter/chapter-files';
+import { backUpPlan } from '../chapter/chapter-files';
 import { buildChapterPlanningPrompt, buildChapterTaskPrompt } from '../chapter/prompts';
 import { chapterAuditPrompt, hardFindings, severeObservations } from '../chapter/stage-inputs';
 import { countWords } from '../chapter/text-units';
@@ -14,6 +14,7 @@ import { resolveBoundSkills } from '../library/skill-binding';
 import { localFindings } from '../settle/chapter-materials';
 import { stageOf } from './chapter-stage';
 import { catalogued, listIssues, MIN_CHAPTER_WORDS, recordSkills } from './job-parts';
+import { keepText } from './keep-edited';
 import { runRevise } from './revise-job';
 import type { JobOutcome, RunContext } from './run-context';
 import { insertReaudit } from './run-jobs';
@@ -135,7 +136,7 @@ async function runWrite(
     );
   }
   // An earlier attempt left it there, but nobody knows for sure that the author has not worked on it since.
-  if (text) await backUpDraft(context.deps.invoke, workspaceId, chapter, text, new Date(context.now()));
+  if (text) await keepText(context, workspaceId, job, previousDraftPath(chapter), text);
   writesInto(context, workspaceId, job, path);
   const prompt = buildChapterTaskPrompt(input);
   const round = await context.agentRound(workspaceId, job, prompt, path, { stage: 'write' });

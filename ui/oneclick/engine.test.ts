@@ -35,8 +35,8 @@ test('the end of a turn that was stopped does not count for the next one', async
   await engine.pause(WS);
   expect(core.run()).toMatchObject({ state: 'paused', pause: { reason: 'user' } });
   engine.resume(WS);
-  // The stopped turn still holds the assistant; its end comes while the next prompt waits to be taken.
-  await vi.waitFor(() => expect(core.run().jobs[0]).toMatchObject({ status: 'running', attempts: 2 }), LATE);
+  // The stopped turn still holds the assistant: the next prompt waits for its end.
+  expect(core.run()).toMatchObject({ state: 'running', jobs: [{ status: 'pending', attempts: 1 }] });
   core.endTurn({ ok: false, cancelled: true });
   await asked(core, 2);
   expect(core.run().state).toBe('running');
@@ -195,4 +195,20 @@ test('the review gate holds a run until its author confirms', async () => {
   engine.confirm(WS);
   await inState(core, 'done');
   expect(core.run().jobs[0]?.note).toMatch(/^摘要 \d+ 字，已置顶写进设定集$/);
+});
+
+test('what the author has mended at the review gate is kept when the ladder is made again', async () => {
+  const core = makeCore();
+  const path = '立项规划/成长阶梯.md';
+  const ladder = (name: string) => `## 力量（P）\n- P1 · ${name}\n- P2 · 炼气\n## 角色\n- 林风 · 定位：主角`;
+  core.files.set(path, ladder('我改过的凡人'));
+  const jobs = [{ kind: 'ladder', status: 'done', attempts: 1, leftHash: hashText(ladder('凡人')) }] as const;
+  const engine = core.open(makeRun(jobs, { state: 'review', reviewGate: true }));
+  engine.redo(WS, '换个名字');
+  await asked(core, 1);
+  expect(core.files.get('立项规划/成长阶梯-上一版.md')).toBe(ladder('我改过的凡人'));
+  core.files.set(path, ladder('散人'));
+  core.endTurn({ changedFiles: [path] });
+  await vi.waitFor(() => expect(core.run().jobs[0]?.status).toBe('done'), LATE);
+  expect(core.run().jobs[0]?.note).toContain('原来的存为 立项规划/成长阶梯-上一版.md');
 });

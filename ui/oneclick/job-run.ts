@@ -24,6 +24,8 @@ export interface RunJob {
   readonly note?: string;
   /** The result file's fingerprint as the job has left it; absent while nobody knows. */
   readonly leftHash?: string;
+  /** Where the text lies that the job has replaced: told when it is done. */
+  readonly kept?: string;
 }
 
 /** There is one for each workspace. Times are milliseconds. */

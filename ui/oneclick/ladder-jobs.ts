@@ -17,6 +17,7 @@ import { ensurePromptLibrary, resolveVariantBody } from '../library/prompt-units
 import { buildLadderBackfillPrompt } from '../settle/backfill-prompts';
 import { backfillMaterials } from './backfill-materials';
 import { validateOpts } from './job-parts';
+import { keepEdited } from './keep-edited';
 import { titleOf, withBoundSkills } from './planning-jobs';
 import type { JobOutcome, RunContext } from './run-context';
 import { insertRepair } from './run-jobs';
@@ -78,6 +79,7 @@ export async function runLadder(
   const run = get(workspaceId);
   if (!run) return 'stop';
   const { prompt, canonNote } = await (repair ? repairLadder(context, run) : makeLadder(context, run, job));
+  await keepEdited(context, workspaceId, job, LADDER_PATH);
   const round = await agentRound(workspaceId, job, prompt, LADDER_PATH, { allowUnchanged: repair });
   if (round.stop) return 'stop';
   const ladder = parseGrowthLadder(round.text);

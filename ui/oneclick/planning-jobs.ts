@@ -4,8 +4,9 @@ import { messageOf } from '../../common/errors';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { parseAnchorCard } from '../book/anchor-card';
 import { invalidateBookStats } from '../book/book-stats';
+import { previousPath } from '../book/keep-copy';
 import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from '../book/layout';
-import { isSameFile, keepCopy } from '../chapter/chapter-files';
+import { isSameFile } from '../book/writing-file';
 import { genreBlock, genreRulesFor } from '../library/genres';
 import {
   buildPlanHandoff,
@@ -18,6 +19,7 @@ import { ensurePromptLibrary, resolveVariantBody } from '../library/prompt-units
 import { boundSkillBlock, resolveBoundSkills } from '../library/skill-binding';
 import { authorSynopsisFile, buildSynopsisAnchorPrompt } from '../library/synopsis-prompts';
 import { countWhenCatalogued, joinBlocks, MIN_PRODUCT_CHARS, recordSkills } from './job-parts';
+import { keepEdited, keepText } from './keep-edited';
 import type { JobOutcome, RunContext } from './run-context';
 import { stepsOf, syncWithPlan } from './run-jobs';
 import { isFinished, modeOf, type OneClickJob, type OneClickRun, patchJob, wasInFlight } from './run-model';
@@ -43,14 +45,12 @@ export async function withBoundSkills(
   return joinBlocks(prompt, rules, boundSkillBlock(skills));
 }
 
-const previousSynopsisPath = AUTHOR_SYNOPSIS_PATH.replace(/\.md$/, '-上一版.md');
-
 export async function runSynopsis(
   context: RunContext,
   workspaceId: string,
   job: OneClickJob,
 ): Promise<JobOutcome> {
-  const { deps, get, read, finish, pauseWith, now, today } = context;
+  const { deps, get, read, finish, pauseWith, today } = context;
   const run = get(workspaceId);
   if (!run) return 'stop';
   if (modeOf(run) === 'backfill') {
@@ -64,7 +64,7 @@ export async function runSynopsis(
   try {
     const before = await read(workspaceId, path);
     if (before && !isSameFile(before, text)) {
-      await keepCopy(deps.invoke, workspaceId, previousSynopsisPath, before, new Date(now()));
+      await keepText(context, workspaceId, job, previousPath(path), before);
     }
     await deps.invoke('file:write', { workspaceId, path, text, ...WHATEVER_IS_THERE });
   } catch (error) {
@@ -97,6 +97,7 @@ export async function runAnchor(
     variantBody: resolveVariantBody(library, 'anchor', promptVariants?.anchor),
   });
   const prompt = await withBoundSkills(context, workspaceId, job, 'anchor', base);
+  await keepEdited(context, workspaceId, job, ANCHOR_PATH);
   const round = await agentRound(workspaceId, job, prompt, ANCHOR_PATH);
   if (round.stop) return 'stop';
   const card = parseAnchorCard(round.text);
@@ -161,6 +162,7 @@ export async function runStep(
   }
   recordSkills(context, workspaceId, job, step.bound.skills);
   const prompt = buildPlanHandoff(step.prompt, resultPath, false, '');
+  await keepEdited(context, workspaceId, job, resultPath);
   const round = await agentRound(workspaceId, job, prompt, resultPath);
   if (round.stop) return 'stop';
 

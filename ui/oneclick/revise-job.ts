@@ -1,8 +1,10 @@
 /** The job that revises a chapter by what its audit and the checks on this computer have found. */
 
 import { WHATEVER_IS_THERE } from '../../common/write-base';
+import { stampOf } from '../book/keep-copy';
 import { chapterAuditPath, previousDraftPath } from '../book/layout';
-import { auditIn, backUpDraft, isSameFile, stampOf } from '../chapter/chapter-files';
+import { isSameFile } from '../book/writing-file';
+import { auditIn, backUpDraft } from '../chapter/chapter-files';
 import { chapterRevisePrompt, revisePicks } from '../chapter/stage-inputs';
 import { countWords } from '../chapter/text-units';
 import { reviseBoundSkills } from '../library/skill-binding';

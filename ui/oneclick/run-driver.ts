@@ -153,9 +153,12 @@ export function createRunDriver<Run extends JobRun>(parts: DriverParts<Run>) {
       pauseWith: (id, reason, message, resetJobId) =>
         isCurrent() ? pauseWith(id, reason, message, resetJobId) : { stop: true },
       finish(id, { id: jobId }, note) {
-        const outcome = { status: 'done', finishedAt: now(), ...(note && { note }) };
-        const patch = { ...parts.spent, ...outcome } as Patch<JobOf<Run>>;
-        context.update(id, (run) => patchJob(run, jobId, patch, now()));
+        context.update(id, (run) => {
+          const { kept } = run.jobs.find((job) => job.id === jobId) ?? {};
+          const told = [note, kept && `原来的存为 ${kept}`].filter(Boolean).join(' · ');
+          const outcome = { status: 'done', finishedAt: now(), kept: undefined, ...(told && { note: told }) };
+          return patchJob(run, jobId, { ...parts.spent, ...outcome } as Patch<JobOf<Run>>, now());
+        });
       },
     };
     return context;

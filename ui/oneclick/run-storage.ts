@@ -69,6 +69,7 @@ function sanitizeJob(value: unknown): OneClickJob[] {
         note: optional(isText, value.note),
         backupHash: optional(isText, value.backupHash),
         leftHash: optional(isText, value.leftHash),
+        kept: optional(isText, value.kept),
         previous: oneOf(['awaited', 'waived'] as const, value.previous),
         landed: value.landed === false ? false : undefined,
       }),

@@ -1,5 +1,6 @@
 /** Prompts about chapters: their scenes, their settlement, the next stretch of the plan, and the author's taste. */
 
+import { keepCopy } from '../book/keep-copy';
 import {
   assistantDraftPath,
   chapterPlanningPath,
@@ -17,7 +18,6 @@ import {
 } from '../book/segment-plans';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
-import { keepCopy } from '../chapter/chapter-files';
 import {
   buildPreferencePrompt,
   countEditRecords,

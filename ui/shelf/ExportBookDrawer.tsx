@@ -1,10 +1,12 @@
 import { useState } from 'react';
 import type { BookModel } from '../book/book-model';
+import { replaceKept } from '../book/keep-copy';
 import { exportPath } from '../book/layout';
 import { buildExport } from '../book/manuscript-export';
 import { countWords } from '../chapter/text-units';
 import { grouped } from '../state/amounts';
 import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';
 import { Drawer } from '../widgets/Drawer';
@@ -15,7 +17,6 @@ import styles from './BookTool.module.css';
 import { ChapterRangeFields } from './ChapterRangeFields';
 import { chaptersIn, gapsOf, gapsText, noChapters, readChapters, useChapterRange } from './chapter-range';
 import { WrittenFile } from './WrittenFile';
-import { writeExport } from './write-export';
 
 const FORMATS = [
   { value: 'md', label: 'Markdown（.md，保留标题层级）' },
@@ -53,9 +54,9 @@ export function ExportBookDrawer({ workspaceId, model, bookTitle, onClose }: Exp
       const read = await readChapters(workspaceId, picked);
       const text = buildExport(read, { title, format, indent, blankBetween });
       const path = exportPath(title, first.ch, last.ch, format);
-      await writeExport(workspaceId, path, text);
+      const kept = await replaceKept(invoke, workspaceId, path, text);
       setResult({ path, words: countWords(text), count: picked.length });
-      showToast('ok', `已导出 ${picked.length} 章 → ${path}`);
+      showToast('ok', `已导出 ${picked.length} 章 → ${path}${kept ? `；原来的一份存为 ${kept}` : ''}`);
     } catch (error) {
       handleError(error);
     } finally {

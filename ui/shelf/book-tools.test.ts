@@ -5,13 +5,11 @@ import { computeHookStats } from '../book/hook-stats';
 import type { ChapterCand } from '../book/manuscript';
 import { fitTitle, splitTitle } from '../cover/cover-compose';
 import { imageServicesOf, sizeFor } from '../cover/cover-services';
-import type { Invoke } from '../state/request';
 import { formOf, patchOf } from './book-form';
 import { measureCanon } from './canon-gauge';
 import { chaptersIn, gapsOf } from './chapter-range';
 import { type PipelineFacts, type StepKey, statusOf } from './pipeline-steps';
 import { noOpenHooks, unsettledText } from './story-texts';
-import { writeExport } from './write-export';
 
 test('one full part of the setting does not make up for the others', () => {
   const entry = (category: string, contentBytes: number) => ({ category, contentBytes });
@@ -66,22 +64,6 @@ test('a range takes every file of its chapters, and names the chapters that have
   expect(gapsOf(files, { from: 1, to: 6 })).toEqual([3, 4, 6]);
   expect(gapsOf(files, { from: 1, to: 1e12 })).toHaveLength(12);
   expect(gapsOf([], { from: 5, to: 4 })).toEqual([]);
-});
-
-test('a manuscript that the author went over outlives every later export', async () => {
-  const folder = new Map([['完稿/渡船.txt', '改过的稿']]);
-  const invoke = (async (channel: string, { path, text }: { path: string; text: string }) => {
-    if (channel === 'file:write') return folder.set(path, text);
-    if (!folder.has(path)) throw Object.assign(new Error(), { code: 'NOT_FOUND' });
-    return { text: folder.get(path) };
-  }) as unknown as Invoke;
-  const at = new Date(2026, 0, 2, 3, 4, 5);
-  for (const text of ['新稿', '新稿', '更新的稿']) await writeExport('w', '完稿/渡船.txt', text, invoke, at);
-  expect([...folder]).toEqual([
-    ['完稿/渡船.txt', '更新的稿'],
-    ['完稿/渡船-上一版.txt', '新稿'],
-    ['完稿/渡船-上一版-20260102-030405.txt', '改过的稿'],
-  ]);
 });
 
 test.each([

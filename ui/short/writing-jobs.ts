@@ -1,7 +1,8 @@
 /** The jobs that make the story itself: its sections, the audit, the revision and the manuscript. */
 
 import { toLf } from '../../common/text';
-import { isSameFile, keepCopy } from '../chapter/chapter-files';
+import { keepCopy } from '../book/keep-copy';
+import { isSameFile } from '../book/writing-file';
 import { isEditedSince } from '../oneclick/job-run';
 import { parseShortAudit, parseShortRevision, topIssues } from './documents';
 import { type ShortPaths, shortPaths } from './folder';

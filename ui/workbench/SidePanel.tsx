@@ -1,4 +1,4 @@
-import { isSameFile } from '../chapter/chapter-files';
+import { isSameFile } from '../book/writing-file';
 import { Button } from '../widgets/Button';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { IconButton } from '../widgets/IconButton';

@@ -5,7 +5,7 @@ import type { Priority } from '../../common/records/shared';
 import { toLf } from '../../common/text';
 import { useDesktopAgent } from '../assistant/AgentChoiceModal';
 import { desktopUnavailableText, keepModelKey } from '../assistant/desktop-agent';
-import { isSameFile } from '../chapter/chapter-files';
+import { isSameFile } from '../book/writing-file';
 import { createAnnotationKeys, newIdemKey } from '../documents/annotation-key';
 import { agentSkipText } from '../documents/annotation-model';
 import { draftOf } from '../documents/compose';

@@ -1,0 +1,60 @@
+/** What is replaced leaves a copy: every text that a person may have edited, in a place that the screen names. */
+
+import { toLf } from '../../common/text';
+import { madeTo } from '../../common/write-base';
+import type { Invoke } from '../state/request';
+import { pad2 } from './layout';
+import { isSameFile, readStoredText } from './writing-file';
+
+/** A moment as file names carry it. */
+export const stampOf = (at: Date): string =>
+  [
+    [at.getFullYear(), pad2(at.getMonth() + 1), pad2(at.getDate())],
+    [pad2(at.getHours()), pad2(at.getMinutes()), pad2(at.getSeconds())],
+  ]
+    .map((part) => part.join(''))
+    .join('-');
+
+/** Where the text lies that a file held before: beside it. */
+export const previousPath = (path: string): string => path.replace(/(\.\w+)$/, '-上一版$1');
+
+/**
+ * Keeps a text before another takes its place, and answers where it lies; null for a blank one. The copy before it
+ * moves on to a dated name, so that none is ever lost.
+ */
+export async function keepCopy(
+  invoke: Invoke,
+  workspaceId: string,
+  path: string,
+  text: string,
+  at = new Date(),
+): Promise<string | null> {
+  if (text.trim() === '') return null;
+  const older = await readStoredText(invoke, workspaceId, path);
+  const olderText = older && toLf(older.text);
+  if (isSameFile(olderText, toLf(text))) return path;
+  if (olderText?.trim()) {
+    const dated = path.replace(/(\.\w+)$/, `-${stampOf(at)}$1`);
+    await invoke('file:write', { workspaceId, path: dated, text: olderText, createOnly: true });
+  }
+  await invoke('file:write', { workspaceId, path, text, ...madeTo(older?.sha256 ?? null) });
+  return path;
+}
+
+/**
+ * Writes a text where a person may have worked on an earlier one: that one is kept, and the answer says where; null
+ * when nothing was replaced.
+ */
+export async function replaceKept(
+  invoke: Invoke,
+  workspaceId: string,
+  path: string,
+  text: string,
+  at = new Date(),
+): Promise<string | null> {
+  const earlier = await readStoredText(invoke, workspaceId, path);
+  if (earlier && isSameFile(toLf(earlier.text), toLf(text))) return null;
+  const kept = earlier && (await keepCopy(invoke, workspaceId, previousPath(path), earlier.text, at));
+  await invoke('file:write', { workspaceId, path, text, ...madeTo(earlier?.sha256 ?? null) });
+  return kept;
+}

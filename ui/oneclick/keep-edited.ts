@@ -1,0 +1,34 @@
+/** Before a job makes a text anew, what stands there is kept; the job's note says where. */
+
+import { keepCopy, previousPath } from '../book/keep-copy';
+import type { Invoke } from '../state/request';
+import { isEditedSince, type JobOf, type JobRun, type Patch, patchJob } from './job-run';
+import type { JobContext } from './run-driver';
+
+type Keeper<Run extends JobRun> = Pick<JobContext<Run>, 'read' | 'update' | 'now'> & {
+  readonly deps: { readonly invoke: Invoke };
+};
+
+export async function keepText<Run extends JobRun>(
+  { deps, update, now }: Keeper<Run>,
+  workspaceId: string,
+  job: JobOf<Run>,
+  copyPath: string,
+  text: string,
+): Promise<void> {
+  const kept = await keepCopy(deps.invoke, workspaceId, copyPath, text, new Date(now()));
+  if (!kept) return;
+  update(workspaceId, (run) => patchJob(run, job.id, { kept } as Patch<JobOf<Run>>, now()));
+}
+
+/** Of a text that the job does not remember to have left, the author may have written every word. */
+export async function keepEdited<Run extends JobRun>(
+  context: Keeper<Run>,
+  workspaceId: string,
+  job: JobOf<Run>,
+  path: string,
+): Promise<void> {
+  const text = await context.read(workspaceId, path);
+  if (!text || (job.leftHash !== undefined && !isEditedSince(job, text))) return;
+  await keepText(context, workspaceId, job, previousPath(path), text);
+}
