@@ -67,6 +67,7 @@ async function main(): Promise<void> {
         env: process.env,
         fetch,
         known: session.known,
+        since: performance.timeOrigin,
         searchWeb: webSearchOf(model, settings),
       },
       redact,

@@ -199,6 +199,12 @@ export function encodeText(text: string, encoding: TextEncoding, hasBom: boolean
   return bom ? Buffer.concat([Buffer.from(bom), bytes]) : bytes;
 }
 
+/** The characters of a text for which an encoding has no place, each once. */
+export const charsBeyond = (text: string, encoding: TextEncoding): string[] =>
+  [...new Set(text)].filter(
+    (char) => char === '\ufffd' || decodeAs(iconv.encode(char, encoding), encoding) !== char,
+  );
+
 /**
  * The text to write when an editor or another device sends the whole new text with LF breaks: every line that was
  * not changed, or that stands in the place of one old line, keeps its line break; new ones take `lineEnding`.

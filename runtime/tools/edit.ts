@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { toLf } from '../../common/text';
-import { displayOf, openExisting, resultOf, saveText } from './text-files';
+import { displayOf, openToChange, resultOf, saveText } from './text-files';
 import { inFolder, type ToolContext, type ToolResult, tool } from './tool';
 
 const replacement = z.object({
@@ -29,7 +29,7 @@ async function editFile(
   context: ToolContext,
 ): Promise<ToolResult> {
   const path = inFolder(context, given);
-  const file = await openExisting(path);
+  const file = await openToChange(context, path);
   const text = edits.reduce(replaceIn, file.text);
   await saveText(context, path, file, text);
   const display = displayOf(file.text, text);
@@ -68,7 +68,7 @@ export const NotebookEdit = tool({
   }),
   async run({ notebook_path, cell_id, new_source, cell_type, edit_mode = 'replace' }, context) {
     const path = inFolder(context, notebook_path);
-    const file = await openExisting(path);
+    const file = await openToChange(context, path);
     const notebook = JSON.parse(file.text) as Notebook;
     const byId = notebook.cells.findIndex((cell) => cell.id !== undefined && cell.id === cell_id);
     const at = byId >= 0 ? byId : Number(cell_id ?? (edit_mode === 'insert' ? -1 : Number.NaN));

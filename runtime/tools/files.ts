@@ -3,14 +3,15 @@ import { dirname } from 'node:path';
 import { z } from 'zod';
 import { codeOf } from '../../common/errors';
 import { atomicWrite, caseOnlyRename, makeFolders, sameFile } from '../../core/disk/atomic-write';
+import { changeNoted } from '../../core/disk/turn-writes';
 import {
   displayOf,
   forget,
-  isStale,
   openExisting,
   openText,
   remember,
   requireFile,
+  requireSeen,
   resultOf,
   saveText,
 } from './text-files';
@@ -62,9 +63,7 @@ export const Write = tool({
   async run({ file_path, content }, context) {
     const path = inFolder(context, file_path);
     const before = await openText(path);
-    if (before && isStale(context, path, before)) {
-      throw new Error('你上次看过之后，这个文件又被改过；整篇替换会丢掉那些改动。请先用 Read 重新读，再写。');
-    }
+    if (before) requireSeen(context, path, before);
     await saveText(context, path, before, content);
     const display = displayOf(before?.text ?? null, content);
     return { content: resultOf(before?.text ?? null, display), display };
@@ -82,9 +81,8 @@ export const Delete = tool({
       return '已删除空文件夹';
     }
     await requireFile(path);
-    const text = await textOf(path);
-    await rm(path);
-    forget(context, path);
+    const text = await textOf(context, path);
+    await removeFile(context, path);
     return { content: '已删除', display: displayOf(text, null) };
   },
 });
@@ -96,7 +94,7 @@ export const Move = tool({
   async run({ old_path, new_path }, context) {
     const [from, to] = [inFolder(context, old_path), inFolder(context, new_path)];
     await requireFile(from);
-    const text = await textOf(from);
+    const text = await textOf(context, from);
     await moveFile(context, from, to);
     const files = [
       { path: old_path, result: '已移走', ...displayOf(text, null) },
@@ -106,15 +104,20 @@ export const Move = tool({
   },
 });
 
-/** Counted for the list of changes only; what is no text counts as no lines. */
-const textOf = (path: string) =>
-  openText(path).then(
-    (file) => file?.text ?? '',
-    () => '',
-  );
+/** What goes away with a file, for the list of changes; what is no text counts as no lines. */
+async function textOf(context: ToolContext, path: string): Promise<string> {
+  const file = await openText(path).catch(() => null);
+  if (file) requireSeen(context, path, file);
+  return file?.text ?? '';
+}
+
+export async function removeFile(context: ToolContext, path: string): Promise<void> {
+  await changeNoted(context.env.NIMBRA_REWIND_DIR, path, null, () => rm(path));
+  forget(context, path);
+}
 
 export async function moveFile(context: ToolContext, from: string, to: string): Promise<void> {
-  const { cwd: root } = context;
+  const { cwd: root, env } = context;
   if (await sameFile(from, to)) return caseOnlyRename(from, to);
   const taken = await lstat(to).catch((error) => {
     if (codeOf(error) === 'ENOENT') return null;
@@ -122,13 +125,19 @@ export async function moveFile(context: ToolContext, from: string, to: string): 
   });
   if (taken) throw new Error('目标已经存在，没有移动');
   await makeFolders(dirname(to), root);
-  try {
-    await rename(from, to);
-  } catch (error) {
-    if (codeOf(error) !== 'EXDEV') throw error;
-    await atomicWrite(to, await readFile(from), { createOnly: true, root });
-    await rm(from);
-  }
+  const bytes = await readFile(from);
+  const undoDir = env.NIMBRA_REWIND_DIR;
+  await changeNoted(undoDir, to, bytes, () =>
+    changeNoted(undoDir, from, null, async () => {
+      try {
+        await rename(from, to);
+      } catch (error) {
+        if (codeOf(error) !== 'EXDEV') throw error;
+        await atomicWrite(to, bytes, { createOnly: true, root });
+        await rm(from);
+      }
+    }),
+  );
   forget(context, from);
 }
 

@@ -1,9 +1,10 @@
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { z } from 'zod';
 import { toLf } from '../../common/text';
 import { atomicWrite } from '../../core/disk/atomic-write';
-import { moveFile } from './files';
-import { displayOf, forget, openExisting, openText, requireFile, resultOf, saveText } from './text-files';
+import { changeNoted } from '../../core/disk/turn-writes';
+import { moveFile, removeFile } from './files';
+import { displayOf, openText, openToChange, requireFile, resultOf, saveText } from './text-files';
 import { type FileDisplay, inFolder, type ToolContext, tool } from './tool';
 
 interface Hunk {
@@ -109,20 +110,21 @@ async function prepare(change: FileChange, context: ToolContext): Promise<Step> 
       display: [fileDisplay(change.path, null, text)],
       apply: async () => {
         await saveText(context, path, null, text);
-        return () => rm(path, { force: true });
+        return () => removeFile(context, path);
       },
     };
   }
   await requireFile(path);
   const bytes = await readFile(path);
-  const restore = async () => void (await atomicWrite(path, bytes, { root: context.cwd }));
-  const file = await openExisting(path);
+  const undoDir = context.env.NIMBRA_REWIND_DIR;
+  const restore = () =>
+    changeNoted(undoDir, path, bytes, () => atomicWrite(path, bytes, { root: context.cwd }));
+  const file = await openToChange(context, path);
   if (change.kind === 'delete') {
     return {
       display: [fileDisplay(change.path, file.text, null)],
       apply: async () => {
-        await rm(path);
-        forget(context, path);
+        await removeFile(context, path);
         return restore;
       },
     };
@@ -144,7 +146,7 @@ async function prepare(change: FileChange, context: ToolContext): Promise<Step> 
     apply: async () => {
       await moveFile(context, path, target);
       const back = async () => {
-        await rm(target, { force: true });
+        await removeFile(context, target);
         await restore();
       };
       await saveText(context, target, { ...file, path: target }, text).catch(async (error) => {

@@ -1,12 +1,20 @@
 import { createHash } from 'node:crypto';
-import { lstat, readFile, realpath } from 'node:fs/promises';
+import { lstat, readFile, realpath, stat } from 'node:fs/promises';
 import { codeOf } from '../../common/errors';
-import { countLines, splitLines, toLf, unifiedDiff } from '../../common/text';
+import { countLines, splitLines, type TextEncoding, toLf, unifiedDiff } from '../../common/text';
 import { atomicWrite } from '../../core/disk/atomic-write';
-import { type DecodedText, decodeText, encodeText, mergeIntoOriginal } from '../../core/disk/text-file';
+import {
+  charsBeyond,
+  type DecodedText,
+  decodeText,
+  encodeText,
+  mergeIntoOriginal,
+} from '../../core/disk/text-file';
+import { changeNoted } from '../../core/disk/turn-writes';
 import type { ToolContext, WriteDisplay } from './tool';
 
 const NEW_FILE_DIFF_LINES = 40;
+const NAMED_CHARS = 100;
 
 export interface OpenText {
   /** Where the text really lies: a link is written through, not over. */
@@ -15,15 +23,18 @@ export interface OpenText {
   readonly text: string;
   readonly original: DecodedText;
   readonly bytes: Buffer;
+  /** When it was last written, or took its name, in milliseconds. */
+  readonly changedAt: number;
 }
 
 /** A text file, or null when there is none of that name. Any other failure stops the tool that would write. */
 export async function openText(path: string): Promise<OpenText | null> {
   try {
     const real = await realpath(path);
+    const { ctimeMs: changedAt } = await stat(real);
     const bytes = await readFile(real);
     const original = decodeText(bytes);
-    return { path: real, text: toLf(original.text), original, bytes };
+    return { path: real, text: toLf(original.text), original, bytes, changedAt };
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return null;
     if (codeOf(error) === 'EISDIR') throw new Error('这是一个文件夹');
@@ -43,10 +54,23 @@ const digestOf = (text: string) => createHash('sha256').update(text).digest('bas
 export const remember = ({ known }: ToolContext, path: string, text: string) =>
   known.set(path, digestOf(text));
 
-/** Whether somebody has changed a file since the model last saw it, in this turn or between two. */
-export function isStale({ known }: ToolContext, path: string, { text }: OpenText): boolean {
-  const last = known.get(path);
-  return last !== undefined && last !== digestOf(text);
+/**
+ * Refuses to touch a file that holds what the model cannot know: changed since it last saw the text, in this turn or
+ * between two, or never seen and written while this turn ran.
+ */
+export function requireSeen(context: ToolContext, path: string, { text, changedAt }: OpenText): void {
+  const last = context.known.get(path);
+  if (last === undefined ? changedAt < context.since : last === digestOf(text)) return;
+  throw new Error(
+    '这个文件在你上次看过之后，或这一轮开始之后，被改过；现在动它会丢掉那些改动。请先用 Read 重新读，再改。',
+  );
+}
+
+/** A text file that is about to be changed. */
+export async function openToChange(context: ToolContext, path: string): Promise<OpenText> {
+  const file = await openExisting(path);
+  requireSeen(context, path, file);
+  return file;
 }
 
 /** Notes that the model itself has taken a file away. */
@@ -83,26 +107,32 @@ export async function saveText(
   text: string,
 ): Promise<void> {
   const options = { root: context.cwd, beforeReplace: () => requireUnchanged(path, before) };
+  const undoDir = context.env.NIMBRA_REWIND_DIR;
   if (!before) {
     requireNew(context, path);
-    await atomicWrite(path, Buffer.from(text, 'utf8'), options);
+    const bytes = Buffer.from(text, 'utf8');
+    await changeNoted(undoDir, path, bytes, () => atomicWrite(path, bytes, options));
     remember(context, path, toLf(text));
     return;
   }
   const { encoding, hasBom, lineEnding } = before.original;
   const merged = mergeIntoOriginal(before.original.text, text, lineEnding);
-  await atomicWrite(before.path, encode(merged), options);
-  // Who changes one place of a text that is new to it doesn't know the rest.
-  if (!isStale(context, path, before)) remember(context, path, toLf(merged));
+  const bytes = encode(merged, encoding, hasBom);
+  await changeNoted(undoDir, before.path, bytes, () => atomicWrite(before.path, bytes, options));
+  remember(context, path, toLf(merged));
+}
 
-  function encode(merged: string): Uint8Array {
-    try {
-      return encodeText(merged, encoding, hasBom);
-    } catch (error) {
-      // The old encoding has no room for a new character; the text matters more than the encoding.
-      if (codeOf(error) === 'ENCODING_UNREPRESENTABLE') return encodeText(merged, 'utf-8', false);
-      throw error;
-    }
+/** The author's other programs rely on the encoding of an old manuscript: the model finds other characters. */
+function encode(text: string, encoding: TextEncoding, hasBom: boolean): Uint8Array {
+  try {
+    return encodeText(text, encoding, hasBom);
+  } catch (error) {
+    if (codeOf(error) !== 'ENCODING_UNREPRESENTABLE') throw error;
+    const chars = charsBeyond(text, encoding);
+    const more = chars.length > NAMED_CHARS ? `等 ${chars.length} 个` : '';
+    throw new Error(
+      `没有写入，原文没有动：这个文件是 ${encoding.toUpperCase()} 编码，存不下这些字符：${chars.slice(0, NAMED_CHARS).join(' ')}${more}。请把它们换成这种编码里有的写法（例如对应的繁体字或旧字形），其余文字照旧，再写一次。`,
+    );
   }
 }
 

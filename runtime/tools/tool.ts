@@ -9,6 +9,8 @@ export interface ToolContext {
   readonly maxResult: number;
   /** By absolute path, a digest of the text that the model last read or wrote. */
   readonly known: Pick<Map<string, string>, 'get' | 'set'>;
+  /** When this turn began, in milliseconds: what changed later is news to the model. */
+  readonly since: number;
   /** Asks a model that can search the web; absent when this one cannot. */
   readonly searchWeb?: (query: string) => Promise<string>;
 }

@@ -23,7 +23,9 @@ import { pageText } from './web';
 
 let book: string;
 let known: Map<string, string>;
+let since: number;
 beforeEach(() => {
+  since = Number.POSITIVE_INFINITY;
   known = new Map();
   book = mkdtempSync(join(tmpdir(), 'orvik-tools-'));
 });
@@ -31,7 +33,7 @@ afterEach(() => rmSync(book, { recursive: true, force: true }));
 
 const tools = toolsFor('yolo', new Set());
 const run = (name: string, input: Record<string, unknown>) =>
-  tools.find(name)!.run(input, { cwd: book, env: process.env, fetch, known, maxResult: 40_000 });
+  tools.find(name)!.run(input, { cwd: book, env: process.env, fetch, known, since, maxResult: 40_000 });
 const file = (name: string, text: string | Buffer) => {
   mkdirSync(join(book, name, '..'), { recursive: true });
   writeFileSync(join(book, name), text);
@@ -63,13 +65,39 @@ test('what the author changed meanwhile is not written over unseen', async () =>
   await write('一\n二二\n');
   file('a.md', '一\r\n二二\r\n作者加的\r\n');
   await expect(write('壹\n二二\n')).rejects.toThrow('重新读');
-  // A change in one place leaves the rest as unseen as it was.
-  await run('Edit', { file_path: 'a.md', old_string: '一', new_string: '壹' });
-  await expect(write('壹\n二二\n')).rejects.toThrow('重新读');
-  expect(text('a.md')).toBe('壹\r\n二二\r\n作者加的\r\n');
+  expect(text('a.md')).toBe('一\r\n二二\r\n作者加的\r\n');
   await run('Read', { file_path: 'a.md' });
   await write('壹\n作者加的\n');
   expect(text('a.md')).toBe('壹\r\n作者加的\r\n');
+});
+
+test.each([
+  ['Write', { file_path: 'a.md', content: '壹' }],
+  ['Edit', { file_path: 'a.md', old_string: '一', new_string: '壹' }],
+  ['Move', { old_path: 'a.md', new_path: 'b.md' }],
+  ['Delete', { file_path: 'a.md' }],
+  ['ApplyPatch', { patch: '*** Begin Patch\n*** Update File: a.md\n-一\n+壹\n*** End Patch' }],
+])(
+  '%s leaves a file alone that its author wrote while the turn ran, until the model has read it',
+  async (name, input) => {
+    since = Date.now() - 1000;
+    file('a.md', '一\n');
+    await expect(run(name, input)).rejects.toThrow('重新读');
+    expect(text('a.md')).toBe('一\n');
+    await run('Read', { file_path: 'a.md' });
+    await run(name, input);
+    expect(existsSync(join(book, 'a.md')) && text('a.md')).not.toBe('一\n');
+  },
+);
+
+test('an old manuscript keeps its encoding; the model hears which characters it has no place for', async () => {
+  const old = iconv.encode('風起了，他走了很遠。\n', 'big5');
+  file('舊.txt', old);
+  const write = (content: string) => run('Write', { file_path: '舊.txt', content });
+  await expect(write('風停了，他这才说話。\n')).rejects.toThrow(/BIG5 .*：这 说。/);
+  expect(readFileSync(join(book, '舊.txt'))).toEqual(old);
+  await write('風停了，他這才說話。\n');
+  expect(iconv.decode(readFileSync(join(book, '舊.txt')), 'big5')).toBe('風停了，他這才說話。\n');
 });
 
 test('a chapter that its author renamed does not come back under its old name', async () => {

@@ -17,6 +17,8 @@ import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { isNimbraTempName } from '../../../common/paths';
+import { sha256Of } from '../../disk/digest';
+import { noteWrite } from '../../disk/turn-writes';
 import { GUARD_SCRIPT } from './hooks/programs';
 import {
   applyRewind,
@@ -50,6 +52,7 @@ const put = (rel: string, bytes: string | Uint8Array) => {
   mkdirSync(dirname(at(rel)), { recursive: true });
   writeFileSync(at(rel), bytes);
 };
+const hashOf = (rel: string) => (existsSync(at(rel)) ? sha256Of(readFileSync(at(rel))) : null);
 const drop = (rel: string) => rmSync(at(rel), { recursive: true });
 
 /** Every file of the book, byte for byte. */
@@ -63,14 +66,17 @@ const book = () =>
   );
 
 /** A turn of the agent: its guard sees the files that a tool is about to write, then they change. */
-async function turn(files: readonly string[], change: () => void) {
+async function turn(files: readonly string[], change: () => void, meanwhile = () => {}) {
   const patch = files.map((rel) => `*** Update File: ${rel}`).join('\n');
   const guard = spawnSync(process.execPath, [join(area, 'guard.cjs')], {
     input: JSON.stringify({ tool_name: 'ApplyPatch', cwd: root, tool_input: { patch } }),
     env: { NIMBRA_GUARD_ROOT: root, NIMBRA_REWIND_DIR: dir },
   });
   expect(guard.status, String(guard.stderr)).toBe(0);
+  const before = files.map(hashOf);
   change();
+  for (const [index, rel] of files.entries()) await noteWrite(dir, at(rel), before[index]!, hashOf(rel));
+  meanwhile();
   return finalizeRewind(dir, root);
 }
 
@@ -133,6 +139,29 @@ it('keeps nothing of a turn that changed nothing in the end', async () => {
   expect(existsSync(dir)).toBe(false);
   expect(await previewRewind(dir, root)).toBeNull();
   expect(await applyRewind(dir, root, 'undo')).toEqual({ ok: false, reason: 'unavailable' });
+});
+
+it.each([
+  ['saved the file while the turn ran', () => put('a.md', '作者刚存的'), 'a.md'],
+  ['renamed the file while the turn ran', () => renameSync(at('a.md'), at('新名字.md')), '新名字.md'],
+])('gives way where the author %s', async (_what, meanwhile, left) => {
+  put('a.md', '旧');
+  await turn(['a.md'], () => put('a.md', '新'), meanwhile);
+  const before = book();
+  expect(Object.keys(before)).toEqual([left]);
+  expect(await applyRewind(dir, root, 'undo')).toMatchObject({
+    reason: 'unsafe',
+    plan: { unsafe: [{ rel: 'a.md', reason: 'externalModified' }] },
+  });
+  expect(book()).toEqual(before);
+});
+
+it('gives way where the author wrote between two writes of the turn', async () => {
+  put('a.md', '旧');
+  await turn(['a.md'], () => put('a.md', '新'));
+  put('a.md', '新，作者加了一句');
+  await turn(['a.md'], () => put('a.md', '新，作者加了一句。又改'));
+  expect(await applyRewind(dir, root, 'undo')).toMatchObject({ reason: 'unsafe' });
 });
 
 describe('refuses as a whole', () => {

@@ -19,6 +19,7 @@ import { isInsideFolder } from '../../../common/paths';
 import { atomicWrite } from '../../disk/atomic-write';
 import { sha256Of } from '../../disk/digest';
 import { isMissing } from '../../disk/presence';
+import { ownWrite, undoKeyOf } from '../../disk/turn-writes';
 import { toRel } from './book-paths';
 
 /** Of larger files no copy is kept, so that a turn that touches one cannot be undone. */
@@ -120,10 +121,14 @@ async function entryOf(dir: string, root: string, key: string): Promise<RewindEn
   const existed = journal.existed === true;
   const before = existed && journal.backup ? await unlessMissing(readFile(join(dir, 'b', key))) : null;
   const beforeHash = before && sha256Of(before);
-  const { hash: afterHash, bytes } = await stateAfter(journal.p);
+  // A file that the turn only meant to write holds what others have made of it.
+  const afterHash = await ownWrite(dir, key);
+  if (afterHash === undefined) return null;
   if (existed ? beforeHash !== null && beforeHash === afterHash : afterHash === null) return null;
+  const { hash, bytes } = await stateAfter(journal.p);
   const copied =
     bytes !== null &&
+    hash === afterHash &&
     (await writeFile(join(dir, 'a', key), bytes).then(
       () => true,
       () => false,
@@ -355,7 +360,7 @@ export const includeRewindSystemChanges = (dir: string, changes: readonly System
       if ((await currentState(record.root, entry.abs)) !== hash) continue;
       // A file that the mark created needs a copy as well, else the way back to this state would be closed.
       const copy = applied ? entry.afterBackup : entry.backup;
-      const key = copy ?? (expected === null ? keyOf(entry.abs) : null);
+      const key = copy ?? (expected === null ? undoKeyOf(entry.abs) : null);
       if (key) await atomicWrite(join(dir, applied ? 'a' : 'b', key), marked);
       entries[at] = applied
         ? { ...entry, afterHash: hash, afterBackup: key }
@@ -365,9 +370,6 @@ export const includeRewindSystemChanges = (dir: string, changes: readonly System
       await writeRecord(dir, { ...record, entries });
     }
   });
-
-/** The name of a file's copies, the same that the guard gives them. */
-const keyOf = (path: string): string => createHash('sha1').update(path).digest('hex').slice(0, 16);
 
 // ── tidying up ──────────────────────────────────────────────────────────────────────────────────
 
