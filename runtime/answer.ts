@@ -1,18 +1,22 @@
 import type {
+  LanguageModelV3FinishReason,
   LanguageModelV3ReasoningPart,
   LanguageModelV3StreamPart,
   LanguageModelV3TextPart,
   LanguageModelV3ToolCallPart,
   LanguageModelV3Usage,
 } from '@ai-sdk/provider';
-import { faultOf } from './fault';
+import { faultOf, ModelFault, REVIEWED, TOO_LONG } from './fault';
 import type { Emit, Usage } from './output';
+import { splitThought } from './spoken-thought';
 
 export interface ToolCall {
   readonly id: string;
   readonly name: string;
   /** As the model wrote it: JSON, when all went well. */
   readonly input: string;
+  /** The answer ended in the middle of it, however well its JSON was closed. */
+  readonly cutOff: boolean;
 }
 
 export type ReplyPart = LanguageModelV3TextPart | LanguageModelV3ReasoningPart | LanguageModelV3ToolCallPart;
@@ -24,22 +28,33 @@ export interface Reply {
   readonly calls: readonly ToolCall[];
   /** The answer ended at the output limit. */
   readonly cutOff: boolean;
+  /** A tool call in it is cut off or no JSON, and cannot run. */
+  readonly hasLostCall: boolean;
   readonly usage: Usage;
 }
 
 type Metadata = LanguageModelV3TextPart['providerOptions'];
 
+/** The ending of an answer whose service closed the stream without naming one: it may be whole, or broken off. */
+export const UNNAMED_ENDING = 'unnamed_ending';
+
+/** Services end answers in many words; only these are known to tell that an answer is no whole one. */
+const FAULTY_ENDING = /error|insufficient|overload|time_?d?_?out|unavailable/i;
+const REVIEWED_ENDING = /sensitive|safety|prohibited/i;
+const LIMIT_ENDING = /^(?:max_(?:output_)?tokens|model_length)$/i;
+
 /** Collects the parts of one answer and hands the text on as it comes. */
 export class Answer {
   begun = false;
-  ended = false;
-  private finish = '';
+  private finish: LanguageModelV3FinishReason | null = null;
   private usage: LanguageModelV3Usage | null = null;
   private readonly parts: (
-    | { type: 'text' | 'reasoning'; id: string; text: string; providerOptions?: Metadata }
+    | { type: 'text' | 'reasoning'; id: string; text: string; told: number; providerOptions?: Metadata }
     | LanguageModelV3ToolCallPart
   )[] = [];
-  private readonly calls: ToolCall[] = [];
+  private readonly calls: Omit<ToolCall, 'cutOff'>[] = [];
+  /** A call that began and has not come whole. */
+  private openCall: string | null = null;
 
   constructor(
     private readonly emit: Emit,
@@ -53,7 +68,9 @@ export class Answer {
   }
 
   get text(): string {
-    return this.parts.map((part) => (part.type === 'text' ? part.text : '')).join('');
+    return this.parts
+      .map((part) => (part.type === 'text' ? splitThought(part.text, true).said : ''))
+      .join('');
   }
 
   /** What was thought, as far as it bears no seal: a sealed thought belongs to its own answer alone. */
@@ -65,9 +82,30 @@ export class Answer {
     );
   }
 
-  /** What came before the service stepped in is no whole answer. */
-  get isFiltered(): boolean {
-    return this.finish === 'content-filter' && this.calls.length === 0;
+  /** The answer broke off while it wrote a tool call. */
+  get brokeInCall(): boolean {
+    return this.openCall !== null || this.calls.length > 0;
+  }
+
+  /** Why this is no whole answer, or null when it is one. */
+  get faultOfEnding(): ModelFault | null {
+    const { unified, raw } = this.finish ?? { unified: 'other', raw: undefined };
+    if (!raw && ['other', 'error'].includes(unified)) {
+      return new ModelFault('回复没有结束标记就断开了', { reason: 'stream_ended_early', retryable: true });
+    }
+    if (raw === UNNAMED_ENDING) {
+      return new ModelFault('回复没有说明怎样结束', { reason: UNNAMED_ENDING, retryable: true });
+    }
+    if (unified === 'content-filter' || REVIEWED_ENDING.test(raw ?? '')) {
+      const message = '助手服务的内容审查中断了这次回复，请调整内容或换一个助手';
+      return new ModelFault(message, { reason: REVIEWED, retryable: false });
+    }
+    if (raw === 'model_context_window_exceeded') {
+      return new ModelFault('对话超出了助手的上下文窗口', { reason: TOO_LONG, retryable: false });
+    }
+    if (!FAULTY_ENDING.test(raw ?? '')) return null;
+    const reason = /network/i.test(raw!) ? 'network_error' : 'overloaded';
+    return new ModelFault(`助手服务中途出错（${raw}）`, { reason, retryable: true });
   }
 
   take(part: LanguageModelV3StreamPart): void {
@@ -75,7 +113,7 @@ export class Answer {
       case 'text-start':
       case 'reasoning-start': {
         const type = part.type === 'text-start' ? 'text' : 'reasoning';
-        this.parts.push({ type, id: part.id, text: '', providerOptions: part.providerMetadata });
+        this.parts.push({ type, id: part.id, text: '', told: 0, providerOptions: part.providerMetadata });
         break;
       }
       case 'text-delta':
@@ -87,18 +125,22 @@ export class Answer {
         if (!open || open.type === 'tool-call') return;
         // Signatures of reasoning come with its last pieces and must go back with it.
         open.providerOptions = part.providerMetadata ?? open.providerOptions;
+        if (part.type === 'text-end') this.tellText(open, true);
         if (!('delta' in part) || part.delta === '') return;
         this.begun = true;
         open.text += part.delta;
-        this.emit({ type: 'model.streaming', payload: { kind: `${type}_delta`, delta: part.delta } });
+        if (type === 'text') this.tellText(open, false);
+        else this.emit({ type: 'model.streaming', payload: { kind: 'reasoning_delta', delta: part.delta } });
         break;
       }
       case 'tool-input-start':
         this.begun = true;
+        this.openCall = part.id;
         break;
       case 'tool-call': {
         this.begun = true;
         const { toolName: name, input } = part;
+        if (this.openCall === part.toolCallId) this.openCall = null;
         const id = this.uniqueId(part.toolCallId);
         this.calls.push({ id, name, input });
         this.parts.push({
@@ -112,17 +154,34 @@ export class Answer {
       }
       case 'finish':
         this.usage = part.usage;
-        this.finish = part.finishReason.unified;
-        this.ended =
-          part.finishReason.raw !== undefined || !['other', 'error'].includes(part.finishReason.unified);
+        this.finish = part.finishReason;
         break;
       case 'error':
         throw faultOf(part.error);
     }
   }
 
+  private tellText(part: { readonly text: string; told: number }, isWhole: boolean): void {
+    const { thought, said } = splitThought(part.text, isWhole);
+    const tell = (kind: 'reasoning_delta' | 'text_delta', delta: string) => {
+      if (delta === '') return;
+      part.told += delta.length;
+      this.emit({ type: 'model.streaming', payload: { kind, delta } });
+    };
+    tell('reasoning_delta', thought.slice(part.told));
+    tell('text_delta', said.slice(part.told - thought.length));
+  }
+
+  /** Some services hide that they cut an answer off, and count the thoughts in, out, or beside it. */
+  private endedAt(limit: number | undefined): boolean {
+    const { unified, raw = '' } = this.finish ?? {};
+    if (unified === 'length' || LIMIT_ENDING.test(raw)) return true;
+    const { total = 0, reasoning = 0 } = this.usage?.outputTokens ?? {};
+    return limit !== undefined && [total, total - reasoning, total + reasoning].includes(limit);
+  }
+
   /** The whole answer, with what broken ones before it had said and thought. */
-  reply(kept: string, thoughts: readonly LanguageModelV3ReasoningPart[]): Reply {
+  reply(kept: string, thoughts: readonly LanguageModelV3ReasoningPart[], limit?: number): Reply {
     const text = kept + this.text;
     const parts = this.parts.flatMap((part): ReplyPart[] => {
       if (part.type === 'tool-call') return [part];
@@ -131,14 +190,21 @@ export class Answer {
       const counts = type === 'text' ? text.trim() !== '' : text !== '' || providerOptions !== undefined;
       return counts ? [{ type, text, providerOptions }] : [];
     });
+    const cutOff = this.endedAt(limit);
+    const calls = this.calls.map((call, at) => ({
+      ...call,
+      cutOff: cutOff && this.openCall === null && at === this.calls.length - 1,
+    }));
     const of = (type: ReplyPart['type']) => parts.filter((part) => part.type === type);
     return {
       parts: kept.trim()
         ? [...thoughts, ...of('reasoning'), { type: 'text', text }, ...of('tool-call')]
         : parts,
       text,
-      calls: this.calls,
-      cutOff: this.finish === 'length',
+      calls,
+      cutOff,
+      hasLostCall:
+        this.openCall !== null || calls.some((call) => call.cutOff || parseInput(call.input) === null),
       usage: {
         inputTokens: this.usage?.inputTokens.total ?? 0,
         outputTokens: this.usage?.outputTokens.total ?? 0,
@@ -149,12 +215,25 @@ export class Answer {
 
 /** The arguments of a tool call, or null when they are not a JSON object. */
 export function parseInput(text: string): Record<string, unknown> | null {
+  const input = parseJson(text.trim() || '{}') ?? parseJson(withoutSlips(text));
+  return input && typeof input === 'object' && !Array.isArray(input)
+    ? (input as Record<string, unknown>)
+    : null;
+}
+
+function parseJson(text: string): unknown {
   try {
-    const input: unknown = JSON.parse(text.trim() || '{}');
-    return input && typeof input === 'object' && !Array.isArray(input)
-      ? (input as Record<string, unknown>)
-      : null;
+    return JSON.parse(text);
   } catch {
     return null;
   }
 }
+
+/**
+ * JSON whose texts hold raw line breaks, or whose lists end with a comma, says all that it should. What is left open
+ * stays so: the rest is missing.
+ */
+const withoutSlips = (json: string): string =>
+  json.replace(/"[^"\\]*(?:\\[\s\S][^"\\]*)*"|,(?=\s*[}\]])/g, (token) =>
+    token === ',' ? '' : token.replace(/\p{Cc}/gu, (raw) => JSON.stringify(raw).slice(1, -1)),
+  );

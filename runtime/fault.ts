@@ -2,6 +2,10 @@ import { APICallError } from '@ai-sdk/provider';
 
 /** The reason of a refusal that has no better known one. */
 const REFUSED = 'request_refused';
+export const STALLED = 'stream_timeout';
+export const TOO_LONG = 'context_length_exceeded';
+export const REVIEWED = 'content_not_allowed';
+export const NO_TOOLS = 'tools_unavailable';
 
 /** Why a model request did not give a whole answer. */
 export class ModelFault extends Error {
@@ -25,15 +29,23 @@ export class ModelFault extends Error {
   /** The service does not like the request as such. */
   get isRefusal(): boolean {
     const { statusCode = 0, reason } = this.kind;
-    return [400, 422].includes(statusCode) && reason === REFUSED && !this.exceedsContext;
+    return [400, 422].includes(statusCode) && reason === REFUSED;
   }
 
   /** The service says that the conversation does not fit the model. */
   get exceedsContext(): boolean {
-    const text = `${this.kind.code} ${this.message}`;
-    return /context[ _-]?(?:length|window)|maximum context|(?:prompt|input) is too long|input length|token limit|超出.{0,6}上下文/i.test(
-      text,
-    );
+    return this.kind.reason === TOO_LONG;
+  }
+
+  /** The service takes few requests at a time, and others are being answered. */
+  get isCrowded(): boolean {
+    const { statusCode, code } = this.kind;
+    return statusCode === 429 && (code === '1302' || /concurren|并发/i.test(this.message));
+  }
+
+  /** The service has worked for minutes, perhaps to the end, and its answer is lost. */
+  get isCostly(): boolean {
+    return this.kind.reason === STALLED || [504, 524].includes(this.kind.statusCode ?? 0);
   }
 }
 
@@ -44,12 +56,14 @@ export function faultOf(error: unknown): ModelFault {
     const { code, message } = tellingOf(error.responseBody);
     if (statusCode === undefined || statusCode < 400) return brokenConnection(error);
     const text = message ?? `HTTP ${statusCode}`;
-    const lasting = lastingCause(`${code} ${text}`);
-    return new ModelFault(code && !text.includes(code) ? `${code}: ${text}` : text, {
+    const lasting = statusCode === 413 ? TOO_LONG : lastingCause(`${code} ${text}`);
+    // A known cause says more than a status that stands for a wrong key as well.
+    const isMisleading = lasting !== undefined && [401, 403].includes(statusCode);
+    return new ModelFault(told(lasting, code && !text.includes(code) ? `${code}: ${text}` : text), {
       reason: lasting ?? reasonOf(statusCode),
       retryable: isPassing(statusCode) && !lasting,
       code,
-      statusCode,
+      statusCode: isMisleading ? undefined : statusCode,
       retryAfterMs: retryAfter(responseHeaders),
       traceId:
         responseHeaders['x-trace-id'] ?? responseHeaders['x-request-id'] ?? responseHeaders['request-id'],
@@ -61,7 +75,11 @@ export function faultOf(error: unknown): ModelFault {
     const { code, message = JSON.stringify(error) } = tellingOf(JSON.stringify(error));
     const lasting = lastingCause(`${code} ${message}`);
     const retryable = !lasting && !/invalid|not_found|permission|authentication/i.test(code ?? '');
-    return new ModelFault(message, { reason: lasting ?? code ?? 'server_error', retryable, code });
+    return new ModelFault(told(lasting, message), {
+      reason: lasting ?? code ?? 'server_error',
+      retryable,
+      code,
+    });
   }
   return brokenConnection(error);
 }
@@ -73,7 +91,9 @@ function brokenConnection(error: unknown): ModelFault {
     const text = code && !at.message.includes(code) ? `${code} ${at.message}`.trim() : at.message;
     if (text && !messages.includes(text)) messages.push(text);
   }
-  return new ModelFault(messages.join(': ') || String(error), { reason: 'network_error', retryable: true });
+  const text = messages.join(': ') || String(error);
+  const reason = /UND_ERR_(?:HEADERS|BODY)_TIMEOUT/.test(text) ? STALLED : 'network_error';
+  return new ModelFault(text, { reason, retryable: true });
 }
 
 const isPlainObject = (value: unknown): value is Record<string, unknown> =>
@@ -88,20 +108,64 @@ function tellingOf(body: string | undefined): { code?: string; message?: string 
     return {};
   }
   if (!isPlainObject(record)) return {};
-  const inner = isPlainObject(record.error) ? record.error : record;
+  const inner = [record.error, record.base_resp].find(isPlainObject) ?? record;
   const text = (...values: unknown[]) => values.find((value) => typeof value === 'string' && value !== '');
+  const number = (value: unknown) => (typeof value === 'number' ? String(value) : value);
   return {
-    code: text(inner.code, inner.type) as string | undefined,
-    message: text(inner.message, record.error, record.message, record.detail) as string | undefined,
+    code: text(number(inner.code), inner.type, number(inner.status_code)) as string | undefined,
+    message: text(
+      inner.message,
+      record.error,
+      record.message,
+      record.detail,
+      inner.msg,
+      inner.error_msg,
+      inner.status_msg,
+    ) as string | undefined,
   };
 }
 
-/** What only the user can mend. Services say it under all kinds of statuses, so their words count. */
-function lastingCause(text: string): string | undefined {
-  const unpaid =
-    /insufficient[ _](?:quota|balance|funds|credit)|exceeded your current quota|credit balance is too low|余额不足|欠费/i;
-  if (unpaid.test(text)) return 'insufficient_balance';
-  return /\bmodel\b.{0,80}\bnot exist/i.test(text) ? 'model_not_found' : undefined;
+/**
+ * What no repetition mends, in the words of many services: they say it under all kinds of statuses. The first that
+ * matches counts.
+ */
+const LASTING_CAUSES: readonly (readonly [reason: string, words: RegExp])[] = [
+  [
+    'insufficient_balance',
+    /insufficient[ _](?:account[ _])?(?:quota|balance|funds|credit)|exceeded your current quota|credit balance is too low|AccountOverdue|Arrearage|余额不足|欠费|套餐已到期|^(?:1113|1309|1310)\b/i,
+  ],
+  [
+    'region_unavailable',
+    /unsupported_country|(?:country|region|territory|location)\b.{0,40}\bnot (?:supported|available)|not available in your (?:country|region)/i,
+  ],
+  [
+    REVIEWED,
+    /data_inspection|inappropriate content|sensitive ?content|content[ _](?:policy|filter|exists risk)|ResponsibleAIPolicy|high risk|new_sensitive|不安全或敏感|内容审查|^1301\b/i,
+  ],
+  [
+    NO_TOOLS,
+    /not support (?:tool|function)|support tool use|(?:tools?|function[ _]call\w*) (?:is|are) not supported|enable-auto-tool-choice|不支持.{0,6}(?:工具|函数)/i,
+  ],
+  [
+    'model_not_found',
+    /\bmodel\b.{0,80}\bnot (?:exist|found)|model_?not_?found|unknown model|no such model|OrModel\.NotFound|模型不存在|^1211\b/i,
+  ],
+  [
+    TOO_LONG,
+    /context[ _-]?(?:length|window|size)|maximum context|maximum prompt length|(?:prompt|input) is too long|input length|input token count|max_seq_len|max message tokens|token limit|超出.{0,6}上下文|超长|^1261\b/i,
+  ],
+];
+
+const lastingCause = (text: string): string | undefined =>
+  LASTING_CAUSES.find(([, words]) => words.test(text))?.[0];
+
+/** Whether a refusal says what only the user can mend. */
+export const hasLastingCause = (text: string): boolean => lastingCause(text) !== undefined;
+
+/** The service's own words, after what they mean where the writer would not know. */
+function told(reason: string | undefined, text: string): string {
+  if (reason === REVIEWED) return `助手服务的内容审查没有放行：${text}`;
+  return reason === NO_TOOLS ? `这个助手按现在的设置用不了工具：${text}` : text;
 }
 
 const isPassing = (status: number) => [408, 409, 425, 429].includes(status) || status >= 500;
@@ -111,7 +175,7 @@ function reasonOf(status: number): string {
   if (status === 402) return 'insufficient_balance';
   if (status === 429) return 'rate_limited';
   if (status === 529) return 'overloaded';
-  if (status === 408 || status === 504) return 'timeout';
+  if ([408, 504, 524].includes(status)) return 'timeout';
   return status >= 500 ? 'server_error' : REFUSED;
 }
 

@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { messageOf } from '../common/errors';
 import { redactor } from '../common/redact';
 import { parseCommandLine } from './command-line';
+import { NO_CONCESSIONS } from './concessions';
 import { ModelFault } from './fault';
 import { readHooks } from './hooks';
 import { openModel } from './model';
-import { createFetch, observed } from './network';
+import { createFetch, isNearby, observed } from './network';
 import type { Emit, OutputRecord } from './output';
 import type { Pulse } from './request';
 import { Session } from './session';
@@ -41,7 +42,11 @@ async function main(): Promise<void> {
   };
   emit({ type: 'turn.started' });
   try {
-    const fetch = await createFetch(process.env);
+    const patience = patienceOf(limits, command.mode, settings.baseUrl);
+    const fetch = await createFetch(
+      process.env,
+      isNearby(settings.baseUrl) ? patience.stallTimeoutMs : undefined,
+    );
     const pulse: Pulse = { at: Date.now() };
     const model = await openModel(
       settings,
@@ -55,11 +60,12 @@ async function main(): Promise<void> {
       session,
       requester: {
         model,
-        limits: patienceOf(limits, command.mode),
+        limits: patience,
+        waitsInLine: command.mode !== 'plan',
         emit,
         pulse,
         callIds: session.callIds,
-        plain: false,
+        concessions: NO_CONCESSIONS,
       },
       hooks: readHooks(process.env),
       context: {
@@ -79,8 +85,11 @@ async function main(): Promise<void> {
   }
 }
 
-const patienceOf = (limits: Settings['limits'], mode: string) =>
-  mode === 'plan' ? { ...limits, requestRetries: Math.min(PLAN_RETRIES, limits.requestRetries) } : limits;
+const patienceOf = (limits: Settings['limits'], mode: string, baseUrl: string): Settings['limits'] => ({
+  ...limits,
+  requestRetries: mode === 'plan' ? Math.min(PLAN_RETRIES, limits.requestRetries) : limits.requestRetries,
+  stallTimeoutMs: isNearby(baseUrl) ? limits.nearbyStallTimeoutMs : limits.stallTimeoutMs,
+});
 
 function failureRecord(error: unknown, { providerId, modelId }: Settings['model']): OutputRecord {
   if (!(error instanceof ModelFault)) {

@@ -2,17 +2,32 @@ type Fetch = typeof globalThis.fetch;
 
 const LOOPBACK = 'localhost,127.0.0.1,::1';
 
-/** The fetch of every request that leaves the computer; Node's own takes no notice of the proxy variables. */
-export async function createFetch(env: NodeJS.ProcessEnv): Promise<Fetch> {
+/** A model at home, on this computer or another one in the same network. */
+export function isNearby(url: string): boolean {
+  const hostname = URL.canParse(url) ? new URL(url).hostname : '';
+  return /^(?:localhost|.+\.local|127\..+|10\..+|192\.168\..+|172\.(?:1[6-9]|2\d|3[01])\..+|\[(?:::1|f[cd].+)\])$/.test(
+    hostname,
+  );
+}
+
+/**
+ * The fetch of every request that leaves the computer. Node's own takes no notice of the proxy variables, and gives up
+ * a silent service after five minutes; `patienceMs` is for one that may take longer.
+ */
+export async function createFetch(env: NodeJS.ProcessEnv, patienceMs?: number): Promise<Fetch> {
   const named = (name: string) => env[name] || env[name.toLowerCase()];
   const everything = named('ALL_PROXY');
   const anyScheme = everything && /^https?:/.test(everything) ? everything : undefined;
   const httpProxy = named('HTTP_PROXY') ?? anyScheme;
   const httpsProxy = named('HTTPS_PROXY') ?? anyScheme;
-  if (!httpProxy && !httpsProxy) return globalThis.fetch;
+  if (!httpProxy && !httpsProxy && !patienceMs) return globalThis.fetch;
   const undici = await loadUndici();
+  const timeouts = { headersTimeout: patienceMs, bodyTimeout: patienceMs };
   const noProxy = [named('NO_PROXY'), LOOPBACK].filter(Boolean).join(',');
-  const dispatcher = new undici.EnvHttpProxyAgent({ httpProxy, httpsProxy, noProxy });
+  const dispatcher =
+    httpProxy || httpsProxy
+      ? new undici.EnvHttpProxyAgent({ ...timeouts, httpProxy, httpsProxy, noProxy })
+      : new undici.Agent(timeouts);
   return ((url: string, init: object) => undici.fetch(url, { ...init, dispatcher })) as unknown as Fetch;
 }
 

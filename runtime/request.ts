@@ -4,10 +4,12 @@ import type {
   LanguageModelV3Prompt,
   LanguageModelV3ReasoningPart,
 } from '@ai-sdk/provider';
-import { Answer, type Reply } from './answer';
-import { faultOf, ModelFault } from './fault';
+import { Answer, type Reply, UNNAMED_ENDING } from './answer';
+import { type Concessions, concede } from './concessions';
+import { faultOf, ModelFault, STALLED } from './fault';
 import type { Model } from './model';
 import type { Emit } from './output';
+import { note } from './session';
 import type { Limits } from './settings';
 
 /** When the last byte of an answer came. */
@@ -22,8 +24,10 @@ export interface Requester {
   readonly pulse: Pulse;
   /** The ids of all tool calls so far: some services count anew in each answer. */
   readonly callIds: Set<string>;
-  /** Set when the service has refused more than a plain request; it would refuse it each time. */
-  plain: boolean;
+  /** Somebody who only tries a model does not wait until the service has time. */
+  readonly waitsInLine: boolean;
+  /** What the service has refused it would refuse each time. */
+  concessions: Concessions;
 }
 
 const LONGEST_ASKED_WAIT_MS = 120_000;
@@ -42,16 +46,30 @@ export async function requestReply(
   /** Text of broken answers, which the reader has seen already. */
   let kept = '';
   const thoughts: LanguageModelV3ReasoningPart[] = [];
+  let brokenCalls = 0;
+  let unnamedEndings = 0;
   for (;;) {
     const answer = new Answer(emit, callIds);
-    const fault = await ask(requester, answer, continued(prompt, kept, thoughts), tools, patience);
-    if (!fault) return answer.reply(kept, thoughts);
-    if (fault.isRefusal && !requester.plain) {
-      requester.plain = true;
+    const fault = await ask(
+      requester,
+      answer,
+      continued(prompt, kept, thoughts, brokenCalls),
+      tools,
+      patience,
+    );
+    const reply = () => answer.reply(kept, thoughts, limitOf(requester));
+    if (!fault) return reply();
+    const concessions = fault.isRefusal ? concede(requester.concessions, fault) : null;
+    if (concessions) {
+      requester.concessions = concessions;
       continue;
     }
+    // Services that never name an ending mean this one, too; a text that had broken off has gone on by now.
+    const isUnnamed = fault.kind.reason === UNNAMED_ENDING && !answer.brokeInCall;
+    if (isUnnamed && ++unnamedEndings > 1 && (kept + answer.text).trim() !== '') return reply();
     kept += answer.text;
     thoughts.push(...answer.thoughts);
+    if (answer.brokeInCall) brokenCalls++;
     await patience.after(fault, answer.begun);
   }
 }
@@ -59,23 +77,27 @@ export async function requestReply(
 const CONTINUE =
   '（上一条回复在传输中断开了。请从断开的地方直接接着写，不要重复已经写出的内容，也不要提到中断。）';
 
+const IN_PARTS = '（写文件的内容太长，已经两次在传输中断开。请分几次写，每次只写一部分。）';
+
 function continued(
   prompt: LanguageModelV3Prompt,
   kept: string,
   thoughts: readonly LanguageModelV3ReasoningPart[],
+  brokenCalls: number,
 ): LanguageModelV3Prompt {
-  if (kept.trim() === '') return prompt;
+  const hint = brokenCalls > 1 ? IN_PARTS : '';
+  if (kept.trim() === '') return hint ? [...prompt, note(hint)] : prompt;
   return [
     ...prompt,
     // Some services refuse what a thinking model has said without its thoughts.
     { role: 'assistant', content: [...thoughts, { type: 'text', text: kept }] },
-    { role: 'user', content: [{ type: 'text', text: CONTINUE }] },
+    { role: 'user', content: [{ type: 'text', text: CONTINUE + hint }] },
   ];
 }
 
 /** One request; gives what went wrong, or null once `answer` is whole. */
 async function ask(
-  { model, limits, emit, pulse, plain }: Requester,
+  { model, limits, emit, pulse, concessions }: Requester,
   answer: Answer,
   prompt: LanguageModelV3Prompt,
   tools: readonly LanguageModelV3FunctionTool[],
@@ -83,11 +105,11 @@ async function ask(
 ): Promise<ModelFault | null> {
   const watch = watchStream(pulse, limits, (idleMs) => patience.reportSilence(idleMs));
   try {
-    const { stream } = await model.language(plain).doStream({
+    const { stream } = await model.language(concessions).doStream({
       prompt,
       ...(tools.length > 0 ? { tools: [...tools] } : {}),
       abortSignal: watch.signal,
-      ...model.extras(prompt, plain),
+      ...model.extras(prompt, concessions),
     });
     for await (const part of stream) answer.take(part);
   } catch (error) {
@@ -96,21 +118,19 @@ async function ask(
   } finally {
     watch.stop();
   }
-  if (!answer.ended) {
-    return new ModelFault('回复没有结束标记就断开了', { reason: 'stream_ended_early', retryable: true });
-  }
-  emit({ type: 'session.updated', payload: { type: 'model_request_completed' } });
-  if (!answer.isFiltered) return null;
-  const message = '助手服务的内容审查中断了这次回复，请调整内容或换一个助手';
-  return new ModelFault(message, { reason: 'content_filter', retryable: false });
+  const fault = answer.faultOfEnding;
+  if (!fault) emit({ type: 'session.updated', payload: { type: 'model_request_completed' } });
+  return fault;
 }
 
-const STALLED = 'stream_timeout';
+const limitOf = ({ model, concessions }: Requester): number | undefined =>
+  model.extras([], concessions).maxOutputTokens;
 
 /** Decides how often and how soon a request is made again, and says so. */
 class Patience {
   private retries = 0;
   private recoveries = 0;
+  private costly = 0;
 
   constructor(private readonly requester: Requester) {}
 
@@ -129,6 +149,8 @@ class Patience {
   /** Waits until the next attempt, or throws the fault when there shall be none. */
   async after(fault: ModelFault, answerBegan: boolean): Promise<void> {
     if (!fault.kind.retryable) throw fault;
+    // The same order would be worked on and lost again.
+    if (!answerBegan && fault.isCostly && ++this.costly > 1) throw fault;
     await (answerBegan || fault.kind.reason === STALLED ? this.recover(fault) : this.retry(fault));
   }
 
@@ -147,7 +169,8 @@ class Patience {
 
   private async retry(fault: ModelFault): Promise<void> {
     const { limits, emit } = this.requester;
-    if (++this.retries > limits.requestRetries) throw fault;
+    const isInLine = this.requester.waitsInLine && fault.isCrowded;
+    if (++this.retries > limits.requestRetries && !isInLine) throw fault;
     const { statusCode, reason, retryAfterMs } = fault.kind;
     const doubled = Math.min(limits.longestRetryMs, limits.firstRetryMs * 2 ** (this.retries - 1));
     const delayMs = Math.min(retryAfterMs ?? doubled, LONGEST_ASKED_WAIT_MS);

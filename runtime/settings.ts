@@ -10,6 +10,8 @@ export interface Limits {
   readonly longestRetryMs: number;
   readonly stallNoticeMs: number;
   readonly stallTimeoutMs: number;
+  /** A computer at home reads a long order for many minutes before its first word. */
+  readonly nearbyStallTimeoutMs: number;
 }
 
 interface Capabilities {

@@ -85,11 +85,12 @@ async function runCall(call: ToolCall, runner: CallRunner): Promise<LanguageMode
 }
 
 /** The tool and its arguments, in the one form that both the hooks and the tool see. */
-function readCall({ name, input }: ToolCall, tools: ToolSet): [Tool, Record<string, unknown>] {
+function readCall({ name, input, cutOff }: ToolCall, tools: ToolSet): [Tool, Record<string, unknown>] {
   const tool = tools.find(name);
   if (!tool) throw new Error(`这一轮不能使用工具 ${name}`);
   const given = parseInput(input);
   if (!given) throw new Error('工具参数不是完整的 JSON，可能是内容太长被截断了：请分几次写');
+  if (cutOff) throw new Error('内容太长，这次调用写到长度上限就被截断了，没有执行：请分几次写');
   const parsed = tool.input.safeParse(given);
   if (parsed.success) return [tool, parsed.data];
   const issues = parsed.error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`);

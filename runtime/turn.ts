@@ -1,15 +1,17 @@
+import { alternating } from './alternating';
 import type { Reply } from './answer';
 import type { CommandLine } from './command-line';
 import { ContextWindow, estimateTokens } from './context-window';
-import { ModelFault } from './fault';
+import { ModelFault, NO_TOOLS, TOO_LONG } from './fault';
 import type { Hooks } from './hooks';
+import { isNearby } from './network';
 import type { Emit, Usage } from './output';
 import { instructionsFor, userMessage } from './prompt';
 import { type Requester, requestReply } from './request';
 import { type Message, note, type Session } from './session';
 import type { ModelSettings } from './settings';
 import { runCalls } from './tool-calls';
-import { toolsFor } from './tools';
+import { type ToolSet, toolsFor } from './tools';
 import type { ToolContext } from './tools/tool';
 
 export interface Turn {
@@ -29,6 +31,8 @@ export interface TurnResult {
 
 /** How often in a row an answer may end at the output limit without getting anywhere. */
 const MAX_CUT_OFFS = 5;
+/** How many answers in a row may hold a tool call that cannot run: each is paid for. */
+const MAX_LOST_CALLS = 3;
 const GO_ON = '（上一条回复到了长度上限。请直接接着往下，不要重复。要写进文件的长内容，分几次写。）';
 
 const EMPTY = '（上一条回复是空的。任务没做完就继续做，做完了就说明结果。）';
@@ -73,9 +77,9 @@ export async function runTurn(turn: Turn): Promise<TurnResult> {
     const fitted = await window.fit(session.messages, fixed, summarise, tighter);
     if (fitted !== session.messages) session.replace(fitted);
   };
+  const prompt = () => [system, ...alternating(session.messages)];
   const ask = async (): Promise<Reply> => {
     await condense(false);
-    const prompt = () => [system, ...session.messages];
     try {
       return await requestReply(requester, prompt(), tools.offered);
     } catch (error) {
@@ -87,15 +91,18 @@ export async function runTurn(turn: Turn): Promise<TurnResult> {
 
   let response = '';
   let cutOffs = 0;
+  let lostCalls = 0;
   let empty = 0;
   for (let step = 0; step < limits.steps; step++) {
     const reply = await ask();
     count(reply);
-    window.learn([system, ...session.messages], tools.offered, reply.usage.inputTokens);
+    if (step === 0 && isNearby(settings.baseUrl)) refuseSmallWindow(prompt(), tools.offered, reply.usage);
+    window.learn(prompt(), tools.offered, reply.usage.inputTokens);
     const isAnswer = reply.parts.some(({ type }) => type !== 'reasoning');
     if (isAnswer) session.add({ role: 'assistant', content: [...reply.parts] });
     // The parts of an answer that was continued belong together; what was said between tool calls does not.
     response = cutOffs > 0 ? response + reply.text : reply.text || response;
+    lostCalls = reply.hasLostCall ? lostCalls + 1 : 0;
     if (reply.calls.length > 0) {
       cutOffs = 0;
       const maxResult = Math.floor(window.room * RESULT_SHARE);
@@ -106,9 +113,18 @@ export async function runTurn(turn: Turn): Promise<TurnResult> {
         context: { ...turn.context, maxResult },
       });
       session.add({ role: 'tool', content });
+      if (lostCalls === MAX_LOST_CALLS) throw outputLimit(`连续 ${MAX_LOST_CALLS} 次写文件都没有写完`);
       continue;
     }
-    const goesOn = reply.cutOff ? ++cutOffs <= MAX_CUT_OFFS : reply.text.trim() === '' && ++empty === 1;
+    if (lostCalls === MAX_LOST_CALLS) throw outputLimit(`连续 ${MAX_LOST_CALLS} 次写文件都没有写完`);
+    if (cutOffs === MAX_CUT_OFFS && reply.cutOff) throw outputLimit('回复接了几次都没有写完');
+    if (isWrittenCall(reply.text)) {
+      throw new ModelFault('这个助手按现在的设置用不了工具：它把工具调用写成了文字', {
+        reason: NO_TOOLS,
+        retryable: false,
+      });
+    }
+    const goesOn = reply.cutOff ? ++cutOffs > 0 : reply.text.trim() === '' && ++empty === 1;
     if (!goesOn) return { response, usage };
     session.add(note(reply.cutOff ? GO_ON : EMPTY));
   }
@@ -116,6 +132,32 @@ export async function runTurn(turn: Turn): Promise<TurnResult> {
     reason: 'step_limit',
     retryable: true,
   });
+}
+
+const outputLimit = (what: string) =>
+  new ModelFault(`${what}：每次都到了助手的长度上限。请把任务拆小，或换一个能写得更长的助手`, {
+    reason: 'output_limit',
+    retryable: true,
+  });
+
+/** A model whose service does not know its way of calling tools writes the calls into its text. */
+const isWrittenCall = (text: string): boolean =>
+  /^\s*(?:<tool_call>|<function=|<\|tool_call|<｜tool▁call|\[TOOL_CALLS\])|<tool_call>[\s\S]*<\/tool_call>\s*$/.test(
+    text,
+  );
+
+/** No window is smaller; a service that counts less does not count. */
+const SMALLEST_WINDOW = 1000;
+
+/** Programs that run a model at home leave out what does not fit their window, and say nothing of it. */
+function refuseSmallWindow(prompt: readonly Message[], tools: ToolSet['offered'], usage: Usage): void {
+  const sent = estimateTokens(JSON.stringify([prompt, tools]));
+  const read = usage.inputTokens;
+  if (read < SMALLEST_WINDOW || read >= sent / 2) return;
+  throw new ModelFault(
+    `本机的助手服务只读到了约 ${read} 个 token，这次发出的约有 ${sent} 个：请把它的上下文长度（context length）调大`,
+    { reason: TOO_LONG, retryable: false },
+  );
 }
 
 /** Begins a new paragraph where text follows a tool call: to the reader it is one running text. */

@@ -1,6 +1,9 @@
 import type { LanguageModelV3CallOptions, LanguageModelV3ProviderTool } from '@ai-sdk/provider';
+import { type Concessions, NO_CONCESSIONS } from './concessions';
 import type { Model } from './model';
 import type { ModelSettings } from './settings';
+
+const PLAIN: Concessions = { ...NO_CONCESSIONS, plain: true };
 
 const WEB_SEARCH: Partial<Record<ModelSettings['apiType'], LanguageModelV3ProviderTool>> = {
   'anthropic-messages': {
@@ -27,8 +30,8 @@ export function webSearchOf(
     const prompt: LanguageModelV3CallOptions['prompt'] = [
       { role: 'user', content: [{ type: 'text', text }] },
     ];
-    const { content } = await model.language(true).doGenerate({
-      ...model.extras(prompt, true),
+    const { content } = await model.language(PLAIN).doGenerate({
+      ...model.extras(prompt, PLAIN),
       prompt,
       tools: [tool],
     });

@@ -22,6 +22,11 @@ const CASES: readonly (readonly [FailureInput, FailureKind, string])[] = [
   [{ code: 'PROVIDER_NOT_CONFIGURED' }, 'auth', 'API Key 无效或没有权限'],
   [{ code: 'context_length_exceeded', statusCode: 400 }, 'context', '对话太长，超出了助手的上下文窗口'],
   [{ reason: 'model_not_found' }, 'model', '所选助手暂不可用'],
+  [
+    { reason: 'content_not_allowed', message: '助手服务的内容审查没有放行：risk' },
+    'model',
+    '助手服务的内容审查没有放行',
+  ],
   [{ statusCode: 429 }, 'rate_limit', '助手服务限流（HTTP 429）'],
   [{ message: 'request 4290 refused' }, 'unknown', '执行失败'],
   [{ statusCode: 529 }, 'overloaded', '助手服务繁忙（HTTP 529）'],

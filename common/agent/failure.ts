@@ -167,6 +167,12 @@ const GATEWAY_COPY: readonly GatewayCopy[] = [
     title: '云端助手会话已结束',
     hint: '多半是在手机或另一台设备上点了暂停 / 结束，也可能是会话过期了。要接着做，回到发起这一轮的地方点「继续」。',
   },
+  {
+    kind: 'model',
+    pattern: /内容审查/,
+    title: '助手服务的内容审查没有放行',
+    hint: '改一改涉及的内容再发，或换一个助手。',
+  },
 ];
 
 const KINDS_WITH_STATUS: readonly FailureKind[] = ['auth', 'rate_limit', 'overloaded', 'server'];

@@ -15,6 +15,7 @@ const LIMITS = {
   longestRetryMs: 20,
   stallNoticeMs: 700,
   stallTimeoutMs: 1_500,
+  nearbyStallTimeoutMs: 1_500,
 };
 
 export interface BuiltRuntime {

@@ -23,6 +23,9 @@ export interface ScriptedAnswer {
   readonly ending?: 'break' | 'hang';
   /** Tokens that the service claims to have read. */
   readonly inputTokens?: number;
+  /** What a service makes of the events of an orderly answer; a text goes out as it is. */
+  // biome-ignore lint/suspicious/noExplicitAny: a test puts whatever it likes on the wire.
+  readonly wire?: (events: any[]) => readonly unknown[];
 }
 
 export interface ModelRequest {
@@ -72,6 +75,13 @@ export async function startScriptedModel(
     response.writeHead(200, { 'content-type': 'text/event-stream' });
     const form = FORMS.find(({ path }) => request.path.endsWith(path)) ?? FORMS[0]!;
     const [content, ending] = form.events(answer, body.model, requests.length);
+    if (answer.wire) {
+      for (const piece of answer.wire([...content, ...ending])) {
+        response.write(`data: ${typeof piece === 'string' ? piece : JSON.stringify(piece)}\n\n`);
+      }
+      response.end(answer.ending ? '' : 'data: [DONE]\n\n');
+      return;
+    }
     for (const event of content) send(response, event);
     if (answer.ending === 'hang') return;
     if (answer.ending === 'break') {

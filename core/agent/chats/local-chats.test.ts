@@ -205,7 +205,7 @@ test('another model hears what was said before; a fresh session hears nothing', 
     heard.push(body.messages.slice(1).map(({ content }: { content: unknown }) => JSON.stringify(content)));
     return { text: '嗯' };
   };
-  const refuses = (): ScriptedAnswer => ({ refuse: { status: 413, body: { error: { message: 'no' } } } });
+  const refuses = (): ScriptedAnswer => ({ refuse: { status: 406, body: { error: { message: 'no' } } } });
   const other = room.setModel(model, 'n');
   script = [listens, listens, refuses, listens, listens];
   const first = agent.chats()[0]!;

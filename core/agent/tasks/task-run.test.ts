@@ -274,7 +274,7 @@ test('what a failed turn leaves decides whether it is tried again', async () => 
   const writes = (): ScriptedAnswer => ({
     calls: [{ name: 'Write', input: { file_path: CHAPTER, content: '二' } }],
   });
-  const breaks = (): ScriptedAnswer => ({ refuse: { status: 413, body: { error: { message: 'no' } } } });
+  const breaks = (): ScriptedAnswer => ({ refuse: { status: 406, body: { error: { message: 'no' } } } });
   const message = '正在进行的云端助手已达上限';
   const full = (): ScriptedAnswer => ({ refuse: { status: 429, body: { error: { message } } } });
   const good = (): ScriptedAnswer => ({ text: '好' });

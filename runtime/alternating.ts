@@ -1,0 +1,38 @@
+import type { Message } from './session';
+
+type UserMessage = Extract<Message, { role: 'user' }>;
+
+/**
+ * The messages as services want them: their roles alternate. A turn that failed leaves its order unanswered; one that
+ * the next message says again is left out, so that each retry does not send it once more.
+ */
+export function alternating(messages: readonly Message[]): Message[] {
+  const result: Message[] = [];
+  for (const message of messages) {
+    const before = result.at(-1);
+    if (message.role !== 'user' || before?.role !== 'user') {
+      result.push(message);
+      continue;
+    }
+    const isSaidAgain = before.content.every((part) => message.content.some((other) => holds(other, part)));
+    result[result.length - 1] = isSaidAgain ? message : merged(before, message);
+  }
+  return result;
+}
+
+type UserPart = UserMessage['content'][number];
+
+const holds = (whole: UserPart, part: UserPart): boolean =>
+  whole.type === 'text'
+    ? part.type === 'text' && whole.text.includes(part.text)
+    : part.type === 'file' && whole.data === part.data;
+
+/** As one text where both are texts: some services take no lists of parts. */
+function merged(first: UserMessage, second: UserMessage): UserMessage {
+  const [last, next] = [first.content.at(-1), second.content[0]];
+  if (last?.type !== 'text' || next?.type !== 'text') {
+    return { ...second, content: [...first.content, ...second.content] };
+  }
+  const between: UserPart = { type: 'text', text: `${last.text}\n\n${next.text}` };
+  return { ...second, content: [...first.content.slice(0, -1), between, ...second.content.slice(1)] };
+}

@@ -1,0 +1,404 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { classifyFailure, type FailureKind } from '../common/agent/failure';
+import { type BuiltRuntime, buildForTest, type RuntimeRun, runRuntime } from './testing/run-runtime';
+import { type ModelRequest, type ScriptedAnswer, startScriptedModel } from './testing/scripted-model';
+
+// What services really do, each through a whole turn: read chapter 1, write chapter 2, say so.
+
+const CHAPTER = `${'雨停了，林晚推开门。\n\n'.repeat(40)}门外没有人。\n`;
+
+let runtime: BuiltRuntime;
+beforeAll(async () => {
+  // A busy machine is no silent service.
+  runtime = await buildForTest({ stallTimeoutMs: 60_000, nearbyStallTimeoutMs: 60_000 });
+});
+afterAll(() => runtime.remove());
+
+const resultsIn = ({ body }: ModelRequest): number =>
+  (
+    JSON.stringify(body.messages ?? body.input).match(
+      /"role":"tool"|"tool_result"|"function_call_output"/g,
+    ) ?? []
+  ).length;
+
+/** What the model means to say; it writes again when the chapter was not written. */
+function meant(request: ModelRequest): ScriptedAnswer {
+  const read = resultsIn(request) > 0;
+  if (!read) return { calls: [{ name: 'Read', input: { file_path: '第1章.md' } }] };
+  if (JSON.stringify(request.body).includes('已创建')) return { text: '写好了' };
+  return { calls: [{ name: 'Write', input: { file_path: '第2章.md', content: CHAPTER } }] };
+}
+
+type Service = (answer: ScriptedAnswer, request: ModelRequest, index: number) => ScriptedAnswer;
+
+interface Outcome {
+  /** Answers that the model generated, and the writer paid. */
+  readonly answers: number;
+  /** Absent: the turn succeeds and the chapter is whole. Otherwise it fails so, and there is no chapter. */
+  readonly fails?: FailureKind;
+  readonly says?: RegExp;
+}
+
+type Setting = Omit<Partial<RuntimeRun>, 'baseUrl'> & {
+  /** What the writer entered behind the host. */
+  readonly path?: string;
+};
+
+async function writeChapter(service: Service, { path = '/v1', ...run }: Setting) {
+  const work = mkdtempSync(join(tmpdir(), 'orvik-odd-'));
+  mkdirSync(join(work, 'book'));
+  writeFileSync(join(work, 'book/第1章.md'), '第一章的正文。\n');
+  let answers = 0;
+  const model = await startScriptedModel((request, index) => {
+    const answer = service(meant(request), request, index);
+    if (!answer.refuse || answer.refuse.status === 200) answers++;
+    return answer;
+  });
+  const baseUrl = model.baseUrl.replace('/v1', path);
+  const { records } = await runRuntime(runtime, work, { modelId: 'qwen-plus', ...run, baseUrl });
+  await model.close();
+  const file = join(work, 'book/第2章.md');
+  const chapter = existsSync(file) ? readFileSync(file, 'utf8') : null;
+  rmSync(work, { recursive: true, force: true });
+  return { answers, chapter, last: records.at(-1), requests: model.requests, records };
+}
+
+async function expectOutcome(service: Service, outcome: Outcome, setting: Setting = {}) {
+  const { answers, chapter, last } = await writeChapter(service, setting);
+  const error = last?.payload?.error;
+  const failure = error && classifyFailure({ ...error.attribution, ...error });
+  expect({
+    chapter: chapter === CHAPTER ? 'whole' : chapter,
+    answers,
+    fails: failure?.kind,
+    error,
+  }).toMatchObject({
+    chapter: outcome.fails ? null : 'whole',
+    answers: outcome.answers,
+    fails: outcome.fails,
+  });
+  if (!outcome.fails) expect(last.response).toMatch(/^(?:写好了)+$/);
+  if (outcome.says) expect(`${failure?.title} ${failure?.hint} ${error.message}`).toMatch(outcome.says);
+}
+
+const isWrite = ({ calls }: ScriptedAnswer) => calls?.[0]?.name === 'Write';
+
+/** The service puts other events on the wire. */
+const wire =
+  (change: NonNullable<ScriptedAnswer['wire']>, rest: Partial<ScriptedAnswer> = {}): Service =>
+  (answer) => ({ ...answer, ...rest, wire: change });
+/** It does so only with the chapter. */
+const inChapter =
+  (service: Service): Service =>
+  (answer, request, index) =>
+    isWrite(answer) ? service(answer, request, index) : answer;
+/** It does so only the first time that it is asked for the chapter. */
+const once =
+  (service: Service): Service =>
+  (answer, request, index) =>
+    isWrite(answer) && index === 1 ? service(answer, request, index) : answer;
+const refuses =
+  (status: number, body: unknown, headers?: Record<string, string>): Service =>
+  () => ({ refuse: { status, body, headers } });
+const refusesIf =
+  (isBad: (body: ModelRequest['body']) => boolean, message: string): Service =>
+  (answer, { body }) =>
+    isBad(body) ? { refuse: { status: 400, body: { error: { message } } } } : answer;
+
+// biome-ignore lint/suspicious/noExplicitAny: events of any form.
+type Event = any;
+const withFinish = (reason: unknown) => (events: Event[]) =>
+  events.map((event) => {
+    const [choice] = event.choices ?? [];
+    return choice?.finish_reason ? { ...event, choices: [{ ...choice, finish_reason: reason }] } : event;
+  });
+const withoutFinish = withFinish(null);
+const withDelta = (change: (delta: Event) => Event) => (events: Event[]) =>
+  events.map((event) => ({
+    ...event,
+    choices: event.choices.map((choice: Event) => ({ ...choice, delta: change(choice.delta) })),
+  }));
+const withArguments = (change: (text: string) => unknown) =>
+  withDelta((delta) =>
+    delta.tool_calls
+      ? {
+          ...delta,
+          tool_calls: delta.tool_calls.map((call: Event) => ({
+            ...call,
+            function: { ...call.function, arguments: change(call.function.arguments) },
+          })),
+        }
+      : delta,
+  );
+/** Half of the chapter, in JSON that the server closed. */
+const closedHalf = withArguments((text) => {
+  const { file_path, content } = JSON.parse(text);
+  return JSON.stringify({ file_path, content: content.slice(0, 200) });
+});
+const asWhole = (events: Event[]) => {
+  const message = Object.assign({}, ...events.map(({ choices }) => choices[0].delta));
+  return { choices: [{ index: 0, message, finish_reason: 'stop' }], usage: events.at(-1).usage };
+};
+
+test.concurrent.each<[string, Service, Outcome, Setting?]>([
+  ['an orderly service', (answer) => answer, { answers: 3 }],
+
+  // Endings
+  ['closes a call at the limit', once(wire((all) => withFinish('length')(closedHalf(all)))), { answers: 4 }],
+  [
+    'closes a call at the limit and hides that',
+    once((answer, { body }) => ({
+      ...answer,
+      wire: (all) =>
+        closedHalf(all).map((event) =>
+          event.usage
+            ? { ...event, usage: { prompt_tokens: 5000, completion_tokens: body.max_tokens } }
+            : event,
+        ),
+    })),
+    { answers: 4 },
+  ],
+  [
+    'cuts each call off at its limit',
+    inChapter(wire((all) => withFinish('length')(closedHalf(all)))),
+    { answers: 4, fails: 'unknown', says: /长度上限/ },
+  ],
+  [
+    'leaves each call open',
+    inChapter(wire(withArguments((text) => text.slice(0, 300)))),
+    { answers: 4, fails: 'unknown', says: /长度上限/ },
+  ],
+  [
+    'runs out of resources once',
+    once(wire((all) => withFinish('insufficient_system_resource')(closedHalf(all)))),
+    { answers: 4 },
+  ],
+  ['has a network error once', once(wire(withFinish('network_error'))), { answers: 4 }],
+  ['ends with eos', wire(withFinish('eos')), { answers: 3 }],
+  [
+    'finds the chapter sensitive',
+    inChapter(wire(withFinish('sensitive'))),
+    { answers: 2, fails: 'model', says: /内容审查/ },
+  ],
+
+  // Arguments
+  [
+    'writes raw line breaks and a last comma into a call',
+    wire(withArguments((text) => text.replaceAll('\\n', '\n').replace(/\}$/, ',}'))),
+    { answers: 3 },
+  ],
+  ['sends arguments as an object', wire(withArguments((text) => JSON.parse(text))), { answers: 3 }],
+
+  // Pieces of the stream
+  [
+    'sends odd pieces in between',
+    wire((all) => [null, {}, ...all, { choices: null, usage: { prompt_tokens: 9 } }, { usage: {} }]),
+    { answers: 3 },
+  ],
+  ['has another role', wire(withDelta((delta) => ({ ...delta, role: 'model' }))), { answers: 3 }],
+  [
+    'has odd ids, an empty error and empty endings',
+    wire((all) => all.map((event, at) => ({ ...event, id: 7, created: '1', error: null, index: at }))),
+    { answers: 3 },
+  ],
+  ['ends calls with [DONE] alone', once(wire(withoutFinish)), { answers: 3 }],
+  ['ends everything with [DONE] alone, texts too', wire(withoutFinish), { answers: 4 }],
+  ['answers in one piece', (answer) => ({ ...answer, wire: (all) => [asWhole(all)] }), { answers: 3 }],
+
+  // Refused fields
+  [
+    'wants a thought with each message',
+    refusesIf(
+      ({ messages }) =>
+        messages.some((one: Event) => one.role === 'assistant' && one.reasoning_content === undefined),
+      'thinking is enabled but reasoning_content is missing in assistant tool call message at index 2',
+    ),
+    { answers: 3 },
+  ],
+  [
+    'refuses thoughts',
+    (answer, request, index) =>
+      refusesIf(
+        (body) => JSON.stringify(body).includes('reasoning_content'),
+        "property 'reasoning_content' is unsupported",
+      )({ ...answer, reasoning: '想好了' }, request, index),
+    { answers: 3 },
+  ],
+  [
+    'wants text beside calls',
+    refusesIf(
+      ({ messages }) => messages.some((one: Event) => one.content === null),
+      'content: none is not allowed',
+    ),
+    { answers: 3 },
+  ],
+  [
+    'wants its signature back',
+    (answer, request, index) =>
+      refusesIf(
+        ({ messages }) =>
+          messages.some((one: Event) =>
+            one.tool_calls?.some((call: Event) => call.extra_content?.google.thought_signature !== 'signed'),
+          ),
+        'Function call is missing a thought_signature',
+      )(
+        {
+          ...answer,
+          wire: withDelta((delta) => ({
+            ...delta,
+            ...(delta.tool_calls && {
+              tool_calls: delta.tool_calls.map((call: Event) => ({
+                ...call,
+                extra_content: { google: { thought_signature: 'signed' } },
+              })),
+            }),
+          })),
+        },
+        request,
+        index,
+      ),
+    { answers: 3 },
+  ],
+
+  // Refusals
+  ...(
+    [
+      [402, { error: { message: 'Insufficient Balance' } }, 'quota', 0],
+      [403, { error: { code: 'AccountOverdueError', message: 'overdue' } }, 'quota', 0],
+      [400, { code: 'Arrearage', message: 'Access denied, account is not in good standing' }, 'quota', 0],
+      [429, { error: { code: '1310', message: '已达到每周使用上限' } }, 'quota', 0],
+      [200, { base_resp: { status_code: 1008, status_msg: '余额不足' } }, 'quota', 1],
+      [
+        403,
+        { error: { code: 'unsupported_country_region_territory', message: 'not supported' } },
+        'model',
+        0,
+      ],
+      [404, { error: { message: 'The model `x` does not exist' } }, 'model', 0],
+      [400, { error: { message: 'x does not support tools' } }, 'model', 0],
+      [400, { error: { code: 'data_inspection_failed', message: 'inappropriate' } }, 'model', 0],
+      [400, { error: { code: '1261', message: 'Prompt 超长' } }, 'context', 0],
+      [500, { error: { message: 'the request exceeds the available context size' } }, 'context', 0],
+      [400, { error: { message: 'The input token count (9) exceeds the maximum' } }, 'context', 0],
+      [413, 'too large', 'context', 0],
+    ] as const
+  ).map(([status, body, fails, answers]): [string, Service, Outcome] => [
+    `refuses with ${status} ${JSON.stringify(body)}`,
+    refuses(status, body),
+    { answers, fails },
+  ]),
+  [
+    'reviews the chapter in mid-answer',
+    inChapter(
+      wire((all) => [
+        all[0],
+        { error: { code: 'data_inspection_failed', message: 'Output data may contain' } },
+      ]),
+    ),
+    { answers: 2, fails: 'model', says: /内容审查/ },
+  ],
+  [
+    'cannot use tools and writes calls as text',
+    (answer) =>
+      answer.calls ? { text: `<tool_call>${JSON.stringify(answer.calls[0])}</tool_call>` } : answer,
+    { answers: 1, fails: 'model', says: /工具/ },
+  ],
+  [
+    'is behind a gateway that gives up',
+    inChapter(refuses(504, 'time-out')),
+    { answers: 1, fails: 'timeout' },
+  ],
+  [
+    'takes one request at a time',
+    (answer, _, index) =>
+      index < 6
+        ? { refuse: { status: 429, body: { error: { code: '1302', message: '并发数过高' } } } }
+        : answer,
+    { answers: 3 },
+  ],
+  [
+    'loses the chapter on its way until it comes in parts',
+    (answer, { body }) =>
+      isWrite(answer) && !JSON.stringify(body).includes('分几次写')
+        ? {
+            ...answer,
+            wire: (all) => withoutFinish(withArguments((text) => text.slice(0, 300))(all)),
+            ending: 'break',
+          }
+        : answer,
+    { answers: 5 },
+  ],
+  [
+    'cuts every text off',
+    () => ({ text: '前半，', cutOff: true }),
+    { answers: 6, fails: 'unknown', says: /长度上限/ },
+  ],
+  [
+    'has a small window and hides that',
+    (answer) => ({ ...answer, inputTokens: 1024 }),
+    { answers: 1, fails: 'context', says: /1024/ },
+  ],
+  [
+    'writes its thoughts into the text',
+    (answer) => (answer.text ? { text: ['<thi', 'nk>想好了</th', 'ink>\n\n写好', '了'] } : answer),
+    { answers: 3 },
+  ],
+
+  // Addresses and keys
+  [
+    'has the address of its requests entered',
+    (answer) => answer,
+    { answers: 3 },
+    { path: '/v1/chat/completions' },
+  ],
+  [
+    'needs /v1 and is entered without it',
+    (answer, { path }) => (path.startsWith('/v1/') ? answer : { refuse: { status: 404, body: 'not found' } }),
+    { answers: 3 },
+    { path: '' },
+  ],
+  [
+    'is no service but a page',
+    refuses(200, '<html>', { 'content-type': 'text/html' }),
+    { answers: 1, fails: 'network', says: /Base URL/ },
+  ],
+  [
+    'has a key with a line break',
+    (answer) => answer,
+    { answers: 0, fails: 'auth' },
+    { apiKey: 'sk-1234\n5678' },
+  ],
+
+  // The other form that is widely copied
+  [
+    'leaves out what was counted',
+    wire((all) =>
+      all.map(({ usage: _, ...event }) =>
+        event.message ? { ...event, message: { ...event.message, usage: undefined } } : event,
+      ),
+    ),
+    { answers: 3 },
+    { apiType: 'anthropic-messages' },
+  ],
+  [
+    'answers whole where a stream was asked for',
+    ({ calls, text }) => ({
+      refuse: {
+        status: 200,
+        body: {
+          type: 'message',
+          content: calls
+            ? calls.map(({ name, input }) => ({ type: 'tool_use', id: name, name, input }))
+            : [{ type: 'text', text }],
+          stop_reason: calls ? 'tool_use' : 'end_turn',
+          usage: { input_tokens: 9, output_tokens: 9 },
+        },
+      },
+    }),
+    { answers: 3 },
+    { apiType: 'anthropic-messages' },
+  ],
+])('a service that %s', async (_, service, outcome, setting) => expectOutcome(service, outcome, setting));

@@ -1,0 +1,239 @@
+import type { ApiType } from '../common/records/provider';
+import { parseInput, UNNAMED_ENDING } from './answer';
+
+type Fields = Record<string, unknown>;
+
+const isFields = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const textOr = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
+const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isFields) : []);
+
+/** Brings the events of one answer into the shape that the library accepts; it throws away the answer otherwise. */
+interface Mender {
+  /** The events that take the place of one; none when it says nothing. */
+  mend(event: unknown): readonly unknown[];
+  /** What the service left out before its stream ended in order. */
+  end(): readonly unknown[];
+  /** The events of an answer that came whole, although a stream was asked for. */
+  ofWhole(answer: Fields): readonly unknown[];
+}
+
+function chatMender(): Mender {
+  let ended = false;
+  let said = false;
+  /** Of the newest call, as far as it has come. */
+  let call: { index: unknown; text: string } | null = null;
+
+  const soundCall = (given: Fields, at: number) => {
+    const { name, arguments: input } = isFields(given.function) ? given.function : {};
+    // An empty object at the beginning of a call only announces the text that follows.
+    const isAnnounced = isFields(input) && Object.keys(input).length === 0;
+    const text = isFields(input) ? (isAnnounced ? '' : JSON.stringify(input)) : textOr(input);
+    const index = Number.isInteger(given.index) ? given.index : undefined;
+    if (name || !call || call.index !== index) call = { index, text: '' };
+    call.text += text ?? '';
+    return {
+      index: index ?? (at > 0 ? at : undefined),
+      id: given.id === undefined || given.id === null ? undefined : String(given.id),
+      function: { name: textOr(name), arguments: text },
+      extra_content: isFields(given.extra_content) ? given.extra_content : undefined,
+    };
+  };
+
+  const soundChoice = (choice: Fields) => {
+    // Some services repeat the whole answer in their last piece.
+    const delta = isFields(choice.delta)
+      ? choice.delta
+      : isFields(choice.message) && !said
+        ? choice.message
+        : {};
+    const finish = choice.finish_reason === '' ? undefined : textOr(choice.finish_reason);
+    const calls = listOf(delta.tool_calls).map(soundCall);
+    if (delta.content || calls.length > 0) said = true;
+    if (finish) ended = true;
+    return {
+      delta: {
+        content: Array.isArray(delta.content) ? listOf(delta.content) : textOr(delta.content),
+        refusal: textOr(delta.refusal),
+        reasoning_content: textOr(delta.reasoning_content) ?? textOr(delta.reasoning),
+        ...(calls.length > 0 ? { tool_calls: calls } : {}),
+      },
+      finish_reason: finish,
+    };
+  };
+
+  return {
+    mend(event) {
+      if (!isFields(event)) return [];
+      if (event.error) return [{ error: event.error }];
+      const choices = listOf(event.choices).map(soundChoice);
+      const usage = isFields(event.usage) ? soundUsage(event.usage) : undefined;
+      if (choices.length > 0 || usage) return [{ choices, usage }];
+      return tellsOfFault(event) ? [{ error: event }] : [];
+    },
+    end() {
+      if (ended) return [];
+      const isWholeCall = call !== null && call.text !== '' && parseInput(call.text) !== null;
+      const finish_reason = isWholeCall ? 'tool_calls' : UNNAMED_ENDING;
+      return [{ choices: [{ delta: {}, finish_reason }] }];
+    },
+    ofWhole(answer) {
+      return [answer];
+    },
+  };
+}
+
+/** Whatever is no number there makes the library refuse the piece. */
+function soundUsage(usage: Fields): Fields {
+  const numbers = (fields: Fields) =>
+    Object.fromEntries(Object.entries(fields).filter(([, value]) => typeof value === 'number'));
+  const details = (name: string) => (isFields(usage[name]) ? { [name]: numbers(usage[name]) } : {});
+  return { ...numbers(usage), ...details('prompt_tokens_details'), ...details('completion_tokens_details') };
+}
+
+/** Some services tell of a fault in words of their own, in the place of an answer. */
+const tellsOfFault = (event: Fields): boolean =>
+  ['code', 'message', 'msg', 'error_msg', 'base_resp'].some((name) => Boolean(event[name]));
+
+const MESSAGE_EVENTS: readonly unknown[] = [
+  'message_start',
+  'content_block_start',
+  'content_block_delta',
+  'content_block_stop',
+  'message_delta',
+  'message_stop',
+  'error',
+];
+
+function messagesMender(): Mender {
+  let ended = false;
+  const mend = (event: unknown): readonly unknown[] => {
+    if (!isFields(event) || !MESSAGE_EVENTS.includes(event.type)) return [];
+    switch (event.type) {
+      case 'message_start': {
+        const { usage, ...message } = isFields(event.message) ? event.message : {};
+        const counted = isFields(usage) ? usage : {};
+        // What is in it comes again as blocks.
+        return [
+          {
+            ...event,
+            message: {
+              ...message,
+              content: [],
+              usage: { ...counted, input_tokens: counted.input_tokens ?? 0 },
+            },
+          },
+        ];
+      }
+      case 'message_delta': {
+        const usage = isFields(event.usage) ? event.usage : {};
+        const { stop_reason, ...delta } = isFields(event.delta) ? event.delta : {};
+        if (stop_reason) ended = true;
+        return [
+          {
+            ...event,
+            delta: { ...delta, stop_reason: stop_reason || null },
+            usage: { ...usage, output_tokens: usage.output_tokens ?? 0 },
+          },
+        ];
+      }
+      case 'message_stop':
+        if (ended) return [event];
+        ended = true;
+        return [
+          { type: 'message_delta', delta: { stop_reason: UNNAMED_ENDING }, usage: { output_tokens: 0 } },
+          event,
+        ];
+      default:
+        return [event];
+    }
+  };
+  return {
+    mend,
+    end: () => [],
+    ofWhole({ content, stop_reason, usage, ...message }) {
+      const blocks = listOf(content).flatMap((block, index) => {
+        const started = {
+          ...block,
+          ...(block.type === 'text' && { text: '' }),
+          ...(block.type === 'thinking' && { thinking: '' }),
+        };
+        const delta = (type: string, field: string) =>
+          block[field]
+            ? [{ type: 'content_block_delta', index, delta: { type, [field]: block[field] } }]
+            : [];
+        return [
+          { type: 'content_block_start', index, content_block: started },
+          ...(block.type === 'text' ? delta('text_delta', 'text') : []),
+          ...(block.type === 'thinking'
+            ? [...delta('thinking_delta', 'thinking'), ...delta('signature_delta', 'signature')]
+            : []),
+          { type: 'content_block_stop', index },
+        ];
+      });
+      return [
+        { type: 'message_start', message: { ...message, usage } },
+        ...blocks,
+        { type: 'message_delta', delta: { stop_reason }, usage },
+        { type: 'message_stop' },
+      ];
+    },
+  };
+}
+
+const MENDERS: Readonly<Partial<Record<ApiType, () => Mender>>> = {
+  'openai-chat-completions': chatMender,
+  'anthropic-messages': messagesMender,
+};
+
+const written = (events: readonly unknown[]): string =>
+  events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('');
+
+const streamed = (response: Response, body: ReadableStream | string) =>
+  new Response(body, {
+    status: response.status,
+    headers: { ...Object.fromEntries(response.headers), 'content-type': 'text/event-stream' },
+  });
+
+/** The answer to a request for a stream, mended. An answer without an answer in it is handed to `onFault`. */
+export async function soundStream(
+  response: Response,
+  apiType: ApiType,
+  onFault: (record: unknown) => never,
+): Promise<Response> {
+  const mender = MENDERS[apiType]?.();
+  if (!mender || !response.ok || !response.body) return response;
+  if (response.headers.get('content-type')?.includes('application/json')) {
+    const answer: unknown = await response.json();
+    if (!isFields(answer) || answer.error || !(answer.choices ?? answer.content)) return onFault(answer);
+    const events = mender.ofWhole(answer).flatMap((event) => mender.mend(event));
+    return streamed(response, written([...events, ...mender.end()]));
+  }
+  let rest = '';
+  const mendLine = (line: string): string => {
+    if (!line.startsWith('data:')) return line.startsWith('event:') ? '' : `${line}\n`;
+    const data = line.slice('data:'.length).trim();
+    if (data === '[DONE]') return written(mender.end());
+    try {
+      return written(mender.mend(JSON.parse(data)));
+    } catch {
+      // The library says best what is wrong with it.
+      return `${line}\n`;
+    }
+  };
+  const mended = new TransformStream<string, string>({
+    transform(text, controller) {
+      const lines = (rest + text).split(/\r?\n/);
+      rest = lines.pop()!;
+      controller.enqueue(lines.map(mendLine).join(''));
+    },
+    flush(controller) {
+      if (rest) controller.enqueue(`${mendLine(rest)}\n\n`);
+    },
+  });
+  const body = response.body
+    .pipeThrough(new TextDecoderStream())
+    .pipeThrough(mended)
+    .pipeThrough(new TextEncoderStream());
+  return streamed(response, body);
+}
