@@ -189,6 +189,16 @@ export const interruptedFailure = (): AgentFailure => ({
   detail: '',
 });
 
+/** For a turn whose book folder was not there, or went away while it ran. */
+export const missingFolderFailure = (folder: string): AgentFailure => ({
+  kind: 'unknown',
+  title: `找不到作品文件夹：${folder}`,
+  hint: '改了名或挪了位置，就到「目录中心」重新选择它；在移动硬盘上，就接好再重试。',
+  retryable: true,
+  actions: ['retry'],
+  detail: '',
+});
+
 /** Says what went wrong with a turn, and what the user can do, out of whatever is known about it. */
 export function classifyFailure(input: FailureInput): AgentFailure {
   const { reason, code, statusCode, retries = 0 } = input;

@@ -140,6 +140,14 @@ test('a save that changes no line says nothing of the chapter', async () => {
   expect(desk.changedChapters).toEqual([]);
 });
 
+test('a save that this computer had made before it broke down is done, not in conflict with itself', async () => {
+  desk.write(path, '雨停了。\r\n');
+  const sent = ['雨又下了。', { baseVersion: sha256('雨停了。\r\n') }] as const;
+  const { sha256: written } = (await save(...sent)) as { sha256: string };
+  expect(await save(...sent)).toMatchObject({ sha256: written });
+  expect(desk.read(path)).toBe('雨又下了。\r\n');
+});
+
 const CHANGED = refusal('VERSION_CONFLICT', '文件已在托管电脑上被修改，请重新打开后再保存');
 
 test.each<[string, string, object, string | Buffer, object]>([

@@ -122,6 +122,44 @@ test('many deletions at once wait for the user, and only what is still missing g
   expect(desk.messages.at(-1)).toMatch(/^paused /);
 });
 
+test('held deletions are told whatever else is reported, until the files are back', async () => {
+  const paths = pretendReported(60);
+  await desk.engine.handleEvents(unlinks(paths));
+  write('新的一章.md');
+  await desk.engine.handleEvents([{ kind: 'add', relPath: '新的一章.md' }]);
+  await drained();
+  expect(desk.catalogue()).toEqual(desk.disk());
+  expect(desk.engine.snapshot()).toMatchObject({
+    phase: 'blocked',
+    message: expect.stringContaining('检测到 60 个删除'),
+  });
+  for (const path of paths) write(path);
+  await desk.engine.handleEvents(paths.map((relPath) => ({ kind: 'add', relPath })));
+  await drained();
+  expect(desk.engine.snapshot()).toMatchObject({ phase: 'idle', pendingDeleteCount: 0 });
+});
+
+test('what a new rule hides leaves the catalogue without a question', async () => {
+  for (let i = 0; i < 60; i++) write(`资料/${i}.md`);
+  write('a.md');
+  await reportAll();
+  desk.engine.setGateContext(['资料/']);
+  await desk.engine.reconcileLocal();
+  await drained();
+  expect(Object.keys(desk.catalogue())).toEqual(['a.md']);
+  expect(Object.keys(desk.disk())).toHaveLength(62);
+});
+
+test('temporary files of a write stay out of the catalogue, and go when nobody can be writing them', async () => {
+  const [old, young] = ['.a.md.nimbra-0123abcd.tmp', '.b.md.nimbra-0123abcd.tmp'];
+  write(old);
+  write(young);
+  utimesSync(join(desk.root, old), 1, 1);
+  await desk.engine.reconcileLocal();
+  expect(queued()).toEqual([]);
+  expect(Object.keys(desk.disk())).toEqual([young]);
+});
+
 test('a disk that spells a name in another normal form still deletes it', async () => {
   pretendReported(1, 'é');
   await desk.engine.handleEvents(unlinks(['é0.md'.normalize('NFD')]));
@@ -325,7 +363,9 @@ test('names that differ by case, or that no system takes, are listed and left ou
   expect(Object.keys(desk.catalogue())).toEqual(['dir', 'dir/y.md', 'ok.md']);
   expect(desk.engine.skippedList().map(({ path }) => path)).toEqual(['Ch1.md', 'a:b.md', 'ch1.md']);
   remove('ch1.md');
-  await desk.engine.fullScan();
+  await desk.engine.handleEvents(unlinks(['ch1.md']));
+  await drained();
+  expect(Object.keys(desk.catalogue())).toContain('Ch1.md');
   expect(desk.engine.skippedList().map(({ path }) => path)).not.toContain('Ch1.md');
 });
 

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { realpath } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { isInsideFolder, nameOf, toNfc } from '../../common/paths';
 import { holdsPath } from '../disk/presence';
@@ -34,9 +34,17 @@ export class HostedFolder {
 
   /** Whether the folder holds the path and the exclude rules let it into the catalogue. */
   async hosts(path: string): Promise<boolean> {
-    return (
-      !isHiddenBy(this.rules, path) && (await holdsPath(this.root, path)) && (await this.leadsInside(path))
+    if (!(await holdsPath(this.root, path))) return false;
+    return !(await this.hides(path)) && (await this.leadsInside(path));
+  }
+
+  /** Whether the exclude rules keep what lies at the path out of the catalogue. */
+  async hides(path: string): Promise<boolean> {
+    const isDir = await stat(this.abs(path)).then(
+      (found) => found.isDirectory(),
+      () => false,
     );
+    return isHiddenBy(this.rules, path, isDir);
   }
 
   /** What a link outside the folder leads to can be opened by nobody else. */

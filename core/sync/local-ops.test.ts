@@ -67,7 +67,9 @@ test('a service that is away delays the catalogue only', async () => {
 
 test('a step that fails on disk leaves the baseline as it was', async () => {
   const before = desk.store.allIndex(target.workspaceId);
-  await expect(localMove(target, '卷一', '卷一/里面')).rejects.toMatchObject({ code: 'EINVAL' });
+  const tree = desk.disk();
+  await expect(localMove(target, '卷一', '卷一/深/里面')).rejects.toThrow('不能把文件夹移到它自己里面：卷一');
+  expect(desk.disk()).toEqual(tree);
   expect(desk.store.allIndex(target.workspaceId)).toEqual(before);
 
   trashFails = 'b.md';

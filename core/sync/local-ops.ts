@@ -1,6 +1,7 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { HostError } from '../../common/errors';
+import { isWithin } from '../../common/paths';
 import { caseOnlyRename, exists, isHeld, makeFolders, sameFile, whenFree } from '../disk/atomic-write';
 import { isThere } from '../disk/presence';
 import type { LocalStore, NewPendingOp } from '../store/local-store';
@@ -40,6 +41,7 @@ export async function localMove(
   const [from, to] = [source.rel, goal.rel];
   if (from === '' || to === '') throw new HostError('PATH_INVALID', '不能移动空间根目录');
   if (source.abs === goal.abs) return { from, to };
+  if (isWithin(to, from)) throw new HostError('PATH_CONFLICT', `不能把文件夹移到它自己里面：${from}`);
   if (!(await exists(source.abs))) throw new HostError('NOT_FOUND', `源文件不存在：${from}`);
 
   const taken = await isThere(goal.abs);

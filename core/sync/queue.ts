@@ -7,7 +7,6 @@ import { holdsPath, isThere, requireRoot } from '../disk/presence';
 import { ApiError } from '../net/api-client';
 import type { PendingOp } from '../store/local-store';
 import { sha256File } from './disk-reader';
-import { isHiddenBy } from './exclude';
 import { type HostedFolder, writtenExt } from './folder';
 import { mustFollow } from './op-order';
 import type { IndexReporter } from './reporter';
@@ -189,7 +188,7 @@ export class ReportQueue {
   }
 
   private async reportMove(from: string, to: string): Promise<void> {
-    if (isHiddenBy(this.folder.exclude, to)) return this.indexer.remove([from, to]);
+    if (await this.folder.hides(to)) return this.indexer.remove([from, to]);
     try {
       await this.indexer.move(from, to);
     } catch (error) {

@@ -6,7 +6,7 @@ import type { PrescanResult } from '../../common/records/workspace';
 import { isThere, requireRoot } from '../disk/presence';
 import type { LocalIndexRow } from '../store/local-store';
 import type { Deletions } from './deletions';
-import { detectCaseConflicts, isHiddenBy } from './exclude';
+import { detectCaseConflicts } from './exclude';
 import type { HostedFolder } from './folder';
 import { compareManifest, type ManifestApi } from './manifest';
 import { type Arrival, followMoves } from './moves';
@@ -124,7 +124,7 @@ export class FolderScans {
     const hidden: string[] = [];
     const missing: string[] = [];
     for (const path of gone) {
-      const isHidden = isHiddenBy(this.folder.exclude, path) && (await isThere(this.folder.abs(path)));
+      const isHidden = (await isThere(this.folder.abs(path))) && (await this.folder.hides(path));
       (isHidden ? hidden : missing).push(path);
     }
     return { hidden, missing };

@@ -32,7 +32,13 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
   const isWriting = state === 'running';
   return (
     <>
-      {isDone && (
+      {isDone && sections.length > 0 && !hasText && (
+        <Note isUrgent>
+          这篇已经写完，但在 <code className={parts.path}>{run.folder}</code>{' '}
+          里找不到它的文件。文件夹如果改了名或挪了位置，改回来再刷新就能接上。
+        </Note>
+      )}
+      {isDone && hasText && (
         <Note tone="ok">
           写完了：{sectionCount} 节 · {words} 字。成稿在{' '}
           <code className={parts.path}>{paths.manuscript}</code>。

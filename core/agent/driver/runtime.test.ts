@@ -60,6 +60,13 @@ const optionsOf = (more: Partial<AgentRunOptions> = {}): AgentRunOptions => ({
 
 const call = (name: string, input: object): ScriptedAnswer => ({ calls: [{ name, input }] });
 
+test('a turn whose book folder is gone names the folder', async () => {
+  const cwd = join(base, '拔走的盘');
+  const { failure } = await driverOf().run(optionsOf({ cwd })).result;
+  expect(failure?.title).toBe(`找不到作品文件夹：${cwd}`);
+  expect(existsSync(cwd)).toBe(false);
+});
+
 test('a turn that does everything, meets every trouble, is steered twice and stopped, can be undone to the byte', async () => {
   const before = {
     '改.md': '一\r\n二\r\n',

@@ -3,8 +3,9 @@ import { randomUUID } from 'node:crypto';
 import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AgentEvent } from '../../../common/agent/events';
-import { type AgentFailure, classifyFailure } from '../../../common/agent/failure';
-import { messageOf } from '../../../common/errors';
+import { type AgentFailure, classifyFailure, missingFolderFailure } from '../../../common/agent/failure';
+import { codeOf, messageOf } from '../../../common/errors';
+import { isThere, missingRoot, requireRoot } from '../../disk/presence';
 import { RunFold, type RunTotals } from './events';
 import { type GuardEnv, prepareHome } from './home';
 import type { RuntimeInfo } from './locate';
@@ -234,7 +235,7 @@ export class OrvikRuntime {
         timedOut: false,
         exitCode: null,
         error: `启动助手失败：${messageOf(error)}`,
-        failure: null,
+        failure: codeOf(error) === 'FOLDER_MISSING' ? missingFolderFailure(options.cwd) : null,
         retries: 0,
         rewind: null,
         undeliveredSteers: await this.undelivered(runId, options, control),
@@ -252,6 +253,7 @@ export class OrvikRuntime {
     options: AgentRunOptions,
     control: RunControl,
   ): Promise<AgentRunResult> {
+    await requireRoot(options.cwd);
     const guardEnv = await this.ensureHome();
     await mkdir(folder, { recursive: true });
     await mkdir(options.dataDir, { recursive: true });
@@ -294,6 +296,7 @@ export class OrvikRuntime {
     const rewind =
       rewindDir && sandbox ? await finalizeRewind(rewindDir, sandbox.root).catch(() => null) : null;
     const undeliveredSteers = await this.undelivered(runId, options, control);
+    const missingFolder = (await isThere(options.cwd).catch(() => true)) ? null : options.cwd;
 
     // Nothing is awaited from here on: a cancel that came in time shows in the result.
     const { totals } = fold;
@@ -315,7 +318,7 @@ export class OrvikRuntime {
       exitCode,
       ...(ok
         ? { failure: null }
-        : explainEnding({ exitCode, stderrTail, cancelled, timedOutMinutes }, totals)),
+        : explainEnding({ exitCode, stderrTail, cancelled, timedOutMinutes, missingFolder }, totals)),
       retries: totals.retries,
       rewind: rewind ?? null,
       undeliveredSteers,
@@ -437,6 +440,8 @@ interface RunEnding extends Output {
   readonly cancelled: boolean;
   /** The limit, when it ended the run. */
   readonly timedOutMinutes: number | null;
+  /** The folder that the run worked in, when it is gone. */
+  readonly missingFolder: string | null;
 }
 
 const NOTICE = 'Orvik Built-in';
@@ -445,10 +450,12 @@ const isErrorLine = (line: string) => !line.includes(NOTICE) && ERROR_WORDS.test
 
 /** Why a run that is not ok ended, in words for the user and as a classified failure. */
 function explainEnding(
-  { exitCode, stderrTail, cancelled, timedOutMinutes }: RunEnding,
+  { exitCode, stderrTail, cancelled, timedOutMinutes, missingFolder }: RunEnding,
   { failure: reported, retries }: RunTotals,
 ): Pick<AgentRunResult, 'error' | 'failure'> {
   if (cancelled) return { error: '已取消', failure: null };
+  if (missingFolder !== null)
+    return { error: missingRoot(missingFolder), failure: missingFolderFailure(missingFolder) };
   const summary = reported ? '' : summarizeError(stderrTail, exitCode);
   const known = reported ?? (stderrTail.some(isErrorLine) ? { message: summary } : {});
   const failure = classifyFailure({
