@@ -76,14 +76,16 @@ async function attachmentPart(path: string, model: ModelSettings, tokens: number
     if (size > MAX_TEXT_BYTES) return note('文件很大，没有附上，需要时用 Read 分段读取');
     const { text } = decodeText(await readFile(path));
     const fits = estimateTokens(text) <= tokens;
-    const shown = fits ? text : text.slice(0, Math.max(0, tokens));
+    // A task's end says what is to become of it.
+    const half = Math.max(0, Math.floor(tokens / 2));
+    const shown = fits ? text : `${text.slice(0, half)}\n……\n${text.slice(text.length - half)}`;
     return {
       type: 'text',
       text: [
         `<附件 名称="${name}" 路径="${path}">`,
         shown,
         '</附件>',
-        ...(fits ? [] : [`（附件太长，只附上开头 ${shown.length} 字，其余用 Read 读取）`]),
+        ...(fits ? [] : [`（附件太长，只附上开头和结尾各 ${half} 字，中间用 Read 读取）`]),
       ].join('\n'),
     };
   } catch (error) {

@@ -211,19 +211,28 @@ test('a chapter that its author changed between two turns is not replaced unread
   expect(model.requests[1]!.body.messages.at(-1).content).toContain('重新读');
 });
 
+const SMALL_MODEL = {
+  contextWindow: 12_000,
+  maxOutputTokens: 1_000,
+  supportsImage: false,
+  supportsVideo: false,
+  supportsPdf: false,
+  supportsJsonSchemaOutput: false,
+  supportsNativeWebSearch: false,
+  supportsMidConversationSystem: false,
+  reasoningLevels: ['low', 'high'],
+  reasoningLevelMap: '{"reasoning_effort": reasoningLevel}',
+};
+
+test('a task longer than the window keeps its beginning and its end', async () => {
+  const task = join(work, 'instructions.md');
+  writeFileSync(task, `写第三章。${'风'.repeat(20_000)}把结果写入 正文/003.md`);
+  await turn([{ text: '好' }], { attachments: [task], manual: SMALL_MODEL });
+  const [, { text }] = model.requests[0]!.body.messages[1].content;
+  expect(text).toMatch(/写第三章。风+\n……\n风+把结果写入 正文\/003\.md/);
+});
+
 test('a long turn stays within the window and keeps the author’s own words', async () => {
-  const manual = {
-    contextWindow: 12_000,
-    maxOutputTokens: 1_000,
-    supportsImage: false,
-    supportsVideo: false,
-    supportsPdf: false,
-    supportsJsonSchemaOutput: false,
-    supportsNativeWebSearch: false,
-    supportsMidConversationSystem: false,
-    reasoningLevels: ['low', 'high'],
-    reasoningLevelMap: '{"reasoning_effort": reasoningLevel}',
-  };
   writeFileSync(join(work, 'book/长.md'), '风'.repeat(3_000));
   const read = { name: 'Read', input: { file_path: '长.md' } };
   const { records } = await turn(
@@ -232,7 +241,7 @@ test('a long turn stays within the window and keeps the author’s own words', a
       const inputTokens = JSON.stringify(body).length;
       return index < 12 ? { text: '想'.repeat(900), calls: [read], inputTokens } : { text: '读完了' };
     },
-    { manual, prompt: '把长文读十遍，主角叫林晚' },
+    { manual: SMALL_MODEL, prompt: '把长文读十遍，主角叫林晚' },
   );
   expect(records.at(-1)).toMatchObject({ type: 'result', response: '读完了' });
   const sizes = model.requests.map(({ body }) => JSON.stringify(body.messages).length);

@@ -278,6 +278,37 @@ test('marks that a turn led to are undone with it; when they fail, the answer st
   ]);
 });
 
+test('the marks that a turn led to go with its undo, but not those of a later settlement', async () => {
+  const { agent } = room;
+  const summary = '章节结算/第001章-摘要.md';
+  room.write(CHAPTER, '雨夜。');
+  room.write(summary, '旧摘要');
+  const { id } = await agent.createChat(room.space);
+  room.afterRun = (changed) => {
+    const previous = room.read(summary);
+    if (!changed.includes(CHAPTER) || previous.startsWith('过期')) return [];
+    room.write(summary, `过期\n${previous}`);
+    return [{ path: summary, previous: Buffer.from(previous), marked: Buffer.from(`过期\n${previous}`) }];
+  };
+  script = [
+    () => ({ calls: [{ name: 'Read', input: { file_path: CHAPTER } }] }),
+    writes('雪夜。'),
+    says('改了'),
+  ];
+  await agent.send(id, '改第一章');
+  await room.turn(id, 1);
+  expect(room.read(summary)).toBe('过期\n旧摘要');
+  const { rewind } = room.told(id)[1];
+  await agent.rewindApply(id, rewind.id, 'undo');
+  expect([room.read(CHAPTER), room.read(summary)]).toEqual(['雨夜。', '旧摘要']);
+
+  await agent.rewindApply(id, rewind.id, 'redo');
+  expect(room.read(summary)).toBe('过期\n旧摘要');
+  room.write(summary, '新摘要');
+  await agent.rewindApply(id, rewind.id, 'undo');
+  expect(room.read(summary)).toBe('过期\n新摘要');
+});
+
 test('a word to a running turn is not lost with the hook that was handing it over', async () => {
   const { agent } = room;
   agent.start();
@@ -335,6 +366,17 @@ test('a turn that the phone has ordered stays in the book, without commands and 
     expect(offered.map((names) => names.includes(tool))).toEqual([false, true]);
   }
   expect(heard.map((text) => text.includes('sk-secret'))).toEqual([false, true]);
+});
+
+test('a chapter that a command has changed counts as changed', async () => {
+  const { agent } = room;
+  room.write(CHAPTER, '雪夜。');
+  room.write('正文/第002章.md', '雨夜。');
+  const { id } = await agent.createChat(room.space);
+  const command = `printf 风夜。 > ${CHAPTER}`;
+  script = [() => ({ calls: [{ name: 'Bash', input: { command } }] }), says('改了')];
+  await agent.send(id, '用命令改第一章');
+  expect(await room.turn(id, 1)).toMatchObject({ ok: true, changedFiles: [CHAPTER] });
 });
 
 test('an undo keeps every run out of the folder until it is over', async () => {

@@ -19,6 +19,8 @@ import {
   readRewind,
   removeChatRewind,
   rewindDirOf,
+  type SystemChange,
+  takeBackMarks,
 } from '../driver/rewind';
 import type { OrvikRuntime } from '../driver/runtime';
 import { withGatewaySession } from '../driver/runtime-launch';
@@ -269,18 +271,32 @@ export class LocalChats {
     const slot = slots.take(chat.workspace_id, 'chat', chatId);
     try {
       const record = await readRewind(dir);
-      const result = await applyRewind(dir, this.rootOf(chat.workspace_id), direction);
+      const root = this.rootOf(chat.workspace_id);
+      const result = await applyRewind(dir, root, direction);
       if (!result.ok) return result;
       this.markRewound(chatId, rewindId, result.state);
       if (chat.workspace_id !== COMMON_WS_ID && record) {
         const files = record.entries.map(({ rel }) => rel);
-        await includeRewindSystemChanges(dir, await deps.afterRun(chat.workspace_id, files));
+        const marks = await deps.afterRun(chat.workspace_id, files);
+        await includeRewindSystemChanges(dir, marks);
+        if (direction === 'undo') await this.unmark(dir, root, chat.workspace_id, marks);
       }
       return result;
     } finally {
       slots.release(slot);
       // What the writer sent meanwhile was queued.
       queue.afterTurn(chatId, slot.isCancelled ? 'stopped' : 'ok');
+    }
+  }
+
+  private async unmark(dir: string, root: string, workspaceId: string, marks: readonly SystemChange[]) {
+    const { deps } = this.services;
+    try {
+      // The catalogue hears of the side files that have changed once more.
+      if (await takeBackMarks(dir, root, marks)) await deps.afterRun(workspaceId, []);
+    } catch (error) {
+      // A mark too many asks for one more look at the chapter.
+      deps.log(`收回结算标记失败：${messageOf(error)}`);
     }
   }
 

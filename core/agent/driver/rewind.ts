@@ -28,6 +28,7 @@ const REWIND_KEEP_PER_CHAT = 30;
 
 const ID_RE = /^[A-Za-z0-9_-]{1,64}$/;
 const RECORD = 'record.json';
+const MARKS = 'marks.json';
 
 /** A turn's undo folder; null when an id is no plain folder name. */
 export const rewindDirOf = (base: string, chatId: string, rewindId: string): string | null =>
@@ -346,8 +347,9 @@ export interface SystemChange {
  */
 export const includeRewindSystemChanges = (dir: string, changes: readonly SystemChange[]): Promise<void> =>
   alone(dir, async () => {
-    const record = changes.length > 0 ? await readRewind(dir) : null;
+    const record = await readRewind(dir);
     if (!record) return;
+    if (record.state === 'applied') await keepMarks(dir, record, changes);
     const entries = [...record.entries];
     for (const { path, previous, marked } of changes) {
       const at = entries.findIndex(({ rel }) => rel === path);
@@ -369,6 +371,48 @@ export const includeRewindSystemChanges = (dir: string, changes: readonly System
     if (entries.some((entry, at) => entry !== record.entries[at])) {
       await writeRecord(dir, { ...record, entries });
     }
+  });
+
+/** A mark in a file that the turn itself did not touch: its undo has no copy of it. */
+interface KeptMark {
+  readonly path: string;
+  /** In base 64; null when the mark created the file. */
+  readonly previous: string | null;
+  readonly markedHash: string;
+}
+
+async function keepMarks(dir: string, { entries }: RewindRecord, changes: readonly SystemChange[]) {
+  const marks = changes
+    .filter(({ path }) => !entries.some(({ rel }) => rel === path))
+    .map(({ path, previous, marked }): KeptMark => {
+      const before = previous ? Buffer.from(previous).toString('base64') : null;
+      return { path, previous: before, markedHash: sha256Of(marked) };
+    });
+  await atomicWrite(join(dir, MARKS), Buffer.from(JSON.stringify(marks)));
+}
+
+/**
+ * After an undo, takes back the marks that the turn had led to: the chapter has its former text again. Those that the
+ * undo itself has made stay, and so does a file that somebody changed since. Answers whether there were any.
+ */
+export const takeBackMarks = (dir: string, root: string, made: readonly SystemChange[]): Promise<boolean> =>
+  alone(dir, async () => {
+    const kept = await unlessMissing(readFile(join(dir, MARKS), 'utf8'));
+    const marks = (JSON.parse(kept ?? '[]') as readonly KeptMark[]).filter(
+      (mark) => !made.some(({ path }) => path === mark.path),
+    );
+    for (const { path, previous, markedHash } of marks) {
+      const at = join(root, path);
+      const isMarked = async () => {
+        const now = await unlessMissing(readFile(at));
+        return now !== null && sha256Of(now) === markedHash;
+      };
+      if (!(await isMarked())) continue;
+      await putBack(root, at, previous === null ? null : Buffer.from(previous, 'base64'), async () => {
+        if (!(await isMarked())) throw new Error(`文件刚刚又被修改：${path}`);
+      });
+    }
+    return marks.length > 0;
   });
 
 // ── tidying up ──────────────────────────────────────────────────────────────────────────────────

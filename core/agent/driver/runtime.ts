@@ -6,6 +6,7 @@ import type { AgentEvent } from '../../../common/agent/events';
 import { type AgentFailure, classifyFailure, missingFolderFailure } from '../../../common/agent/failure';
 import { codeOf, messageOf } from '../../../common/errors';
 import { isThere, missingRoot, requireRoot } from '../../disk/presence';
+import { CommandChanges } from './command-changes';
 import { RunFold, type RunTotals } from './events';
 import { type GuardEnv, prepareHome } from './home';
 import type { RuntimeInfo } from './locate';
@@ -68,7 +69,7 @@ export interface AgentRunResult {
   readonly answerAt: number;
   readonly inputTokens: number;
   readonly outputTokens: number;
-  /** As the tools named them, in the order of their first write. */
+  /** As the tools named them, in the order of their first write; then what commands have changed. */
   readonly changedFiles: readonly string[];
   readonly toolCalls: number;
   readonly cancelled: boolean;
@@ -268,7 +269,7 @@ export class OrvikRuntime {
 
     const child = spawn(this.scriptHost, orvikArgs(this.info.entry, options, instructions), {
       cwd: options.cwd,
-      env: buildEnv(process.env, { ...this.runEnv(runId, options, providerFile), ...guardEnv }),
+      env: buildEnv(process.env, { ...this.runEnv(runId, options, providerFile, instructions), ...guardEnv }),
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
       // The leader of a group of its own, so that everything it starts can be ended with it.
@@ -287,7 +288,11 @@ export class OrvikRuntime {
       timedOut = true;
       killTree(child);
     }, timeoutMs);
-    const onEvent = options.onEvent ?? (() => {});
+    const commands = new CommandChanges(options.cwd);
+    const onEvent = (event: AgentEvent) => {
+      commands.observe(event);
+      options.onEvent?.(event);
+    };
     const fold = new RunFold(options.resumeSessionId ?? null, onEvent, () => killTree(child));
     const { exitCode, stderrTail } = await readToEnd(child, fold, onEvent);
     clearTimeout(timer);
@@ -297,6 +302,7 @@ export class OrvikRuntime {
       rewindDir && sandbox ? await finalizeRewind(rewindDir, sandbox.root).catch(() => null) : null;
     const undeliveredSteers = await this.undelivered(runId, options, control);
     const missingFolder = (await isThere(options.cwd).catch(() => true)) ? null : options.cwd;
+    const changedByCommands = missingFolder ? [] : await commands.all();
 
     // Nothing is awaited from here on: a cancel that came in time shows in the result.
     const { totals } = fold;
@@ -311,7 +317,7 @@ export class OrvikRuntime {
       ...wholeAnswer(totals),
       inputTokens: count(usage?.inputTokens, totals.inputTokens),
       outputTokens: count(usage?.outputTokens, totals.outputTokens),
-      changedFiles: [...totals.changedFiles],
+      changedFiles: [...totals.changedFiles, ...changedByCommands],
       toolCalls: totals.toolCalls,
       cancelled,
       timedOut,
@@ -325,7 +331,12 @@ export class OrvikRuntime {
     };
   }
 
-  private runEnv(runId: string, options: AgentRunOptions, providerFile: string): Record<string, string> {
+  private runEnv(
+    runId: string,
+    options: AgentRunOptions,
+    providerFile: string,
+    instructions: string | undefined,
+  ): Record<string, string> {
     const { homeDir, info } = this.options;
     const { sandbox, rewindDir } = options;
     const flag = (on: boolean | undefined) => (on ? '1' : '0');
@@ -342,6 +353,7 @@ export class OrvikRuntime {
         NIMBRA_GUARD_ROOT: sandbox.root,
         NIMBRA_GUARD_READS: flag(sandbox.restrictReads),
         NIMBRA_GUARD_ALLOW_WEB: flag(sandbox.allowWeb),
+        ...(instructions && { NIMBRA_GUARD_TASK: instructions }),
       }),
       ...(options.steering && { NIMBRA_STEER_DIR: this.steerDir(runId) }),
       ...(sandbox &&

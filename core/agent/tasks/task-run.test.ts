@@ -336,6 +336,16 @@ test('without a usable model the task says what to do', async () => {
     errorCode: 'DESKTOP_AGENT_NOT_CONFIGURED',
     lastError: '电脑端还没有配置云端助手，请在电脑端「设置 → 云端助手」添加',
   });
+
+  const ref = room.setModel({ baseUrl: 'http://127.0.0.1:9/v1' });
+  const [provider] = room.providers.settings().providers;
+  room.providers.upsert({ ...provider!, enabled: false });
+  const second = await annotate('再紧凑些');
+  await room.agent.poll();
+  await vi.waitUntil(async () => (await taskOf(second.taskId)).status === 'dead');
+  expect((await taskOf(second.taskId)).lastError).toContain(
+    `没有可用的助手「${ref.providerId}/${ref.modelId}」（未配置、已停用或缺少 API Key）`,
+  );
 });
 
 test('only tasks that were cut off are put back, and those without a synced folder are given up in time', async () => {

@@ -152,11 +152,18 @@ class TaskRun {
     const chosen = task.model || (early && 'prompt' in early ? early.model : null) || null;
     const model = await deps.providers.resolve(chosen);
     if (!model) {
-      await failTask(deps, task.id, 'DESKTOP_AGENT_NOT_CONFIGURED', notConfigured(chosen), false);
+      await failTask(deps, task.id, 'DESKTOP_AGENT_NOT_CONFIGURED', this.notConfigured(chosen), false);
       return;
     }
     if (job && isEngineJob(job)) return this.handToPage(job);
     await this.workHere(model, early);
+  }
+
+  private notConfigured(chosen: ModelRef | string | null): string {
+    const missing = chosen || this.services.deps.providers.settings().defaultModel;
+    if (!missing) return '电脑端还没有配置云端助手，请在电脑端「设置 → 云端助手」添加';
+    const name = typeof missing === 'string' ? missing : `${missing.providerId}/${missing.modelId}`;
+    return `电脑端没有可用的助手「${name}」（未配置、已停用或缺少 API Key），请在电脑端「设置 → 云端助手」检查`;
   }
 
   private async handToPage(job: WritingJob): Promise<void> {
@@ -353,9 +360,3 @@ class TaskRun {
 
 type WithoutTask<T> = T extends unknown ? Omit<T, 'taskId' | 'workspaceId'> : never;
 type TaskNews = WithoutTask<TaskLiveEventPayload>;
-
-function notConfigured(chosen: ModelRef | string | null): string {
-  if (!chosen) return '电脑端还没有配置云端助手，请在电脑端「设置 → 云端助手」添加';
-  const name = typeof chosen === 'string' ? chosen : `${chosen.providerId}/${chosen.modelId}`;
-  return `电脑端没有可用的助手「${name}」（未配置、已停用或缺少 API Key），请在电脑端「设置 → 云端助手」检查`;
-}

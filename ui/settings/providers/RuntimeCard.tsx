@@ -107,7 +107,12 @@ function DefaultAssistant({ view, acting, act }: Pick<RuntimeCardProps, 'view' |
         {name ? (
           <span>
             已选 {provider && `${assistantDisplayText(provider.name)} · `}
-            <b>{name}</b>
+            <b>{name}</b>{' '}
+            {!(model && provider && isUsable(provider)) && (
+              <Badge tone="warn" title="未配置、已停用或缺少 API Key：没有指定助手的任务都会失败">
+                不可用
+              </Badge>
+            )}
           </span>
         ) : (
           <b>{usable.length > 0 ? '未设置' : '还没有可用助手'}</b>

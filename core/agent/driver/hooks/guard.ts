@@ -153,7 +153,11 @@ export function guard(rules: ToolTargets): void {
       if (confined && closed) block(`栖墨：远程任务不能读写 ${closed.toLowerCase()} 里的文件（${target}）`);
       return real;
     };
-    const files = targets.map((target) => check(target));
+    // The run's own task, beside which its key lies: this one file and nothing else there.
+    const task = env.NIMBRA_GUARD_TASK;
+    const isTask = (target: string) =>
+      name === 'read' && isText(task) && realOf(path.resolve(base, target)) === realOf(task);
+    const files = targets.filter((target) => !isTask(target)).map((target) => check(target));
 
     if (!writes) {
       const from = isText(input.path) ? path.resolve(base, input.path) : base;

@@ -120,6 +120,16 @@ describe('the guard', () => {
     expect(ask(tool, input, env)).toBe(answer);
   });
 
+  test('a task that is too long to be sent whole can be read, and nothing beside it', () => {
+    const env = { ...REMOTE, NIMBRA_GUARD_TASK: join(outside, 'instructions.md') };
+    for (const name of ['instructions.md', 'provider_config.json']) writeFileSync(join(outside, name), '');
+    const file = (name: string) => ({ file_path: join(outside, name) });
+    expect(ask('Read', file('instructions.md'), env)).toBe('runs');
+    expect(ask('Write', file('instructions.md'), env)).toMatch(/^2 /);
+    expect(ask('Read', file('provider_config.json'), env)).toMatch(/^2 /);
+    expect(ask('Grep', { pattern: 'key', path: outside }, env)).toMatch(/^2 /);
+  });
+
   test('an error of its own blocks the tool', () => {
     symlinkSync('loop', join(root, 'loop'));
     expect(ask('Write', { file_path: 'loop/a.md' })).toMatch(/^2 栖墨沙箱检查出错：/);
