@@ -49,6 +49,31 @@ test.each<[ApiType, string]>([
   }
 });
 
+test('a long task that comes as an attachment is done, and a write that was refused is told', async () => {
+  const work = mkdtempSync(join(tmpdir(), 'agent-'));
+  try {
+    const task = join(work, 'instructions.md');
+    const run = async (path: string) => {
+      writeFileSync(task, `你是短篇编辑。请写进工作区文件 \`${path}\`\n${'雨。'.repeat(8_000)}`);
+      const { records } = await runRuntime(runtime, work, {
+        baseUrl: `${bench.service.url}/api/gateway/v1`,
+        apiType: 'openai-chat-completions',
+        apiKey,
+        modelId: 'sample-writer',
+        prompt: '请完整阅读附件 instructions.md 中的任务说明，并严格按其执行。',
+        attachments: [task],
+      });
+      return records.at(-1).response;
+    };
+    expect(await run('自检.json')).toContain('已写入');
+    expect(JSON.parse(readFileSync(join(work, 'book/自检.json'), 'utf8'))).toHaveProperty('verdict');
+    mkdirSync(join(work, 'book/目录.json'));
+    expect(await run('目录.json')).toMatch(/^没能写入文件/);
+  } finally {
+    rmSync(work, { recursive: true, force: true });
+  }
+});
+
 test('a chapter that repeats its first paragraph is revised there', async () => {
   const work = mkdtempSync(join(tmpdir(), 'agent-'));
   try {

@@ -6,6 +6,9 @@ import type { ModelReply, Step, ToolSpec, Turn } from './turn';
 const SIGN = '示例模型';
 /** What the desktop puts around a task that comes from the phone. */
 const FRAME = /^你是栖墨的电脑端助手[\s\S]*?\n---\n\n/;
+/** A long task comes as an attachment, under a line that says so. */
+const ATTACHED =
+  /^[^\n]*附件 instructions\.md[^\n]*\n<附件 名称="instructions\.md"[^\n]*\n([\s\S]*?)\n<\/附件>/;
 const MENTION = '`([^`\\n]+\\.(?:md|markdown|txt|json))`';
 
 /** The file that a prompt asks for: named in backquotes after an order to write it. */
@@ -22,7 +25,10 @@ export function fileToWrite(prompt: string): string | null {
  * form that the prompt shows, and never hides what it is.
  */
 export function answer(turn: Turn): ModelReply {
-  const plain = { ...turn, prompt: turn.prompt.replace(FRAME, '').replaceAll('**', '') };
+  const task = turn.prompt.replace(ATTACHED, (_, text: string) => text).replace(FRAME, '');
+  const plain = { ...turn, prompt: task.replaceAll('**', '') };
+  const refused = turn.steps.find(isRefused);
+  if (refused) return { text: `没能写入文件，我停在这里：${refused.result}` };
   const short = sampleShort(plain.prompt, prose);
   if (short) return carryOut(short, turn);
   const revised = /读取 `([^`\n]+)`[^\n]*覆盖写回同一个文件/.exec(plain.prompt)?.[1];
@@ -53,8 +59,20 @@ const writerOf = ({ tools }: Turn) => tools.find((tool) => /^write/i.test(tool.n
 /** The agent refuses to replace a text that somebody has changed since this model saw it. */
 const isOutdated = ({ result }: Step) => result.includes('请先用 Read 重新读');
 
+/** The author has said something in between; the call itself has to be made again. */
+const isInterrupted = ({ result }: Step) => result.includes('用户插话');
+
+/** The desktop's agent says what it has done with a word for "already"; others say it in English. */
+const isRefused = (step: Step) =>
+  /^(?:write|edit)$/i.test(step.tool) &&
+  !isOutdated(step) &&
+  !isInterrupted(step) &&
+  /^(?!已)[\s\S]*\p{Script=Han}/u.test(step.result);
+
 const writesOf = (turn: Turn) =>
-  turn.steps.filter((step) => step.tool === writerOf(turn)?.name && !isOutdated(step));
+  turn.steps.filter(
+    (step) => step.tool === writerOf(turn)?.name && !isOutdated(step) && !isInterrupted(step),
+  );
 
 function writeFile({ tools, steps }: Turn, writer: ToolSpec, path: string, content: string): ModelReply {
   const last = steps.at(-1);
