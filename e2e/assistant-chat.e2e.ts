@@ -145,7 +145,7 @@ test('an annotation handed to the assistant fails, is given again, and followed 
   await page.getByText('今日额度').waitFor();
   await picture(page, 'assistant-models');
   await page.getByRole('dialog', { name: '选择助手型号' }).getByText('示例写手').first().click();
-  heal = world.service.fail({ kind: 'slow', ms: 6_000, path: '/api/gateway/v1', times: 1 });
+  heal = world.service.fail({ kind: 'slow', ms: 15_000, path: '/api/gateway/v1', times: 1 });
   await dispatch.getByRole('button', { name: '重新派发' }).click();
   await drawer.getByText('实时进度').waitFor(LATE);
   await picture(page, 'assistant-task-running');
