@@ -134,12 +134,13 @@ test('a chapter in GB18030 keeps every byte that was not touched', async () => {
   expect(book.bytes(OLD)).toEqual(iconv.encode(expected, 'gb18030'));
 });
 
-test('a window with unsaved text closes only when its writer gives the text up', async () => {
-  const page = await openDocument(OLD);
+test('a window that closes keeps its unsaved text until its writer gives it up', async () => {
+  let page = await openDocument(OLD);
   await type(page, '这一句不要了。');
   const { id } = await windowOf(page);
-  expect(await world.app.control.closeWindow(id)).toBe(false);
-  await page.getByText('还有没保存的文字').waitFor();
+  expect(await world.app.control.closeWindow(id)).toBe(true);
+  page = await openDocument(OLD);
+  expect(await textOf(page).innerText()).toContain('这一句不要了。');
   await page.getByTitle('关闭文档窗口').click();
   await picture(page, 'documents-close');
   const closed = page.waitForEvent('close');

@@ -2,14 +2,17 @@ import './widgets/theme.css';
 import './widgets/base.css';
 import { createRoot } from 'react-dom/client';
 import { bootStartupScreen, preview } from './startup/boot';
+import { openUnsaved } from './state/unsaved';
 import { ErrorBoundary } from './widgets/ErrorBoundary';
 import { App } from './window/App';
 
 window.__NIMBRA_SPLASH__ = { preview };
 bootStartupScreen();
 
-createRoot(document.getElementById('root')!).render(
-  <ErrorBoundary>
-    <App />
-  </ErrorBoundary>,
+void openUnsaved().then(() =>
+  createRoot(document.getElementById('root')!).render(
+    <ErrorBoundary>
+      <App />
+    </ErrorBoundary>,
+  ),
 );

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useApp } from '../state/app-store';
-import { useLeaveGuard } from '../state/use-leave-guard';
+import { useUnsaved } from '../state/use-unsaved';
 import { Button } from '../widgets/Button';
 import { useInlineConfirmAt } from '../widgets/InlineConfirm';
 import { IconRefresh } from '../widgets/icons';
@@ -23,8 +23,7 @@ export default function AgentCenter() {
   );
   const { tasks, templates, failed, loading, reload } = useCenterLists(workspaceId, tab === 'tasks');
   const confirm = useInlineConfirmAt();
-  const [fields, setFields] = useState(BLANK);
-  useLeaveGuard(fields.content.trim() !== '');
+  const [fields, setFields] = useUnsaved(null, 'prompt-template', BLANK);
 
   // A prompt or a chat was handed over: both are found in the chat.
   const requested = useApp((app) => app.agentLocalRequested);

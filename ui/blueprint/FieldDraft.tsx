@@ -135,11 +135,13 @@ interface WordsDraftProps {
 }
 
 function WordsDraft({ words, onChange }: WordsDraftProps) {
-  const [typed, setTyped] = useState('');
+  /** The last word is still in the field: it counts, Enter or not. */
+  const [isTyping, setTyping] = useState(false);
+  const added = isTyping ? words.slice(0, -1) : words;
   return (
     <div className={styles.inputs}>
       <ChipGroup label="禁词">
-        {words.map((word, at) => (
+        {added.map((word, at) => (
           <Chip
             // biome-ignore lint/suspicious/noArrayIndexKey: until it is saved, a word may stand twice.
             key={at}
@@ -153,12 +155,13 @@ function WordsDraft({ words, onChange }: WordsDraftProps) {
       <TextField
         label="添加禁词（回车添加）"
         autoFocus
-        value={typed}
-        onChange={setTyped}
+        value={isTyping ? words.at(-1)! : ''}
+        onChange={(word) => {
+          setTyping(word !== '');
+          onChange(word === '' ? added : [...added, word]);
+        }}
         onKeyDown={(event) => {
-          if (!isEnterSubmit(event) || !typed.trim()) return;
-          onChange([...words, typed.trim()]);
-          setTyped('');
+          if (isEnterSubmit(event) && words.at(-1)?.trim()) setTyping(false);
         }}
       />
     </div>

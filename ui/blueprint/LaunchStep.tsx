@@ -91,6 +91,7 @@ interface ReadyProps {
 
 function Ready({ ws, blueprint, unreadable }: ReadyProps) {
   const { go, hide } = useBlueprintDrawer.getState();
+  const [lengthError, setLengthError] = useState('');
   return (
     <div className={screen.screen}>
       {blueprint && blueprint.confirmedAt === null && (
@@ -107,13 +108,13 @@ function Ready({ ws, blueprint, unreadable }: ReadyProps) {
           蓝图文件读不出来：{unreadable}。可以从头再生成一份（会覆盖它）。
         </p>
       )}
-      <TargetLength />
+      <TargetLength error={lengthError} onError={setLengthError} />
       <ul className={styles.starts}>
         {START_KINDS.map((start) => {
           const { title, detail, action, time } = STARTS[start];
           return (
             <li key={start}>
-              <button type="button" onClick={() => go({ step: 'start', start })}>
+              <button type="button" onClick={() => !lengthError && go({ step: 'start', start })}>
                 <b>
                   {title}
                   {start === 'inspire' && <Badge tone="accent">新手推荐</Badge>}
@@ -146,23 +147,28 @@ function Ready({ ws, blueprint, unreadable }: ReadyProps) {
   );
 }
 
-function TargetLength() {
+interface TargetLengthProps {
+  /** Why the typed length is refused: until it is mended, nothing goes on with another one. */
+  error: string;
+  onError: (error: string) => void;
+}
+
+function TargetLength({ error, onError }: TargetLengthProps) {
   const { place, go } = useBlueprintDrawer();
   const { wanChars } = place;
   /** As typed; null while a preset is chosen. */
   const [custom, setCustom] = useState<string | null>(null);
-  const [error, setError] = useState('');
   const { chapters, volumes } = bookLength(wanChars);
 
   const choose = (length: number) => {
     setCustom(null);
-    setError('');
+    onError('');
     go({ wanChars: length });
   };
   const commit = () => {
     const typed = custom?.trim() ? Number(custom) : Number.NaN;
     const isSound = isWhole(typed, 1, MAX_WAN_CHARS);
-    setError(isSound ? '' : '填 1 到 1000 之间的整数');
+    onError(isSound ? '' : '填 1 到 1000 之间的整数');
     if (isSound) go({ wanChars: typed });
   };
   return (

@@ -1,7 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
+import { forgetText, keepText, openText } from '../book/kept-text';
 import { invoke } from '../state/request';
-import { useLeaveGuard } from '../state/use-leave-guard';
+import { placeOf } from '../state/unsaved';
+import { useUnsaved } from '../state/use-unsaved';
 import { aiKeys, type Blueprint, type BlueprintFields, editField, type FieldKey } from './blueprint';
 import { readBlueprint, validateField, writeBlueprint } from './blueprint-file';
 import { normalizeLines } from './field-texts';
@@ -14,9 +16,6 @@ import { useRound } from './use-round';
 export type EditedField = {
   [Key in FieldKey]: { readonly key: Key; readonly value: BlueprintFields[Key] };
 }[FieldKey];
-
-/** What is typed in a field of each book and not saved: closing the drawer does not lose it. */
-const unsaved = new Map<string, EditedField>();
 
 const REDO = 'redo-';
 const NO_FAILURE = { message: '', raw: '' };
@@ -75,7 +74,11 @@ export function useBlueprintEditor(ws: string) {
   const round = useRound(ws);
   const { latest, inRound } = round;
 
-  const [edited, setShown] = useState(() => unsaved.get(ws) ?? null);
+  const [edited, setEdited] = useUnsaved<EditedField | null>(ws, 'blueprint-field', null);
+  const shownField = useRef(edited);
+  useEffect(() => {
+    shownField.current = edited;
+  });
   const [cardError, setCardError] = useState<{ key: FieldKey; message: string } | null>(null);
   const [saving, setSaving] = useState(false);
   const [runFailure, setRunFailure] = useState(() => {
@@ -84,15 +87,6 @@ export function useBlueprintEditor(ws: string) {
   });
   /** The open form, if any. */
   const [redo, setRedo] = useState<RedoSession | null>(null);
-
-  function setEdited(field: EditedField | null): void {
-    setShown(field);
-    if (field) unsaved.set(ws, field);
-    else unsaved.delete(ws);
-  }
-
-  const settled = edited && blueprint?.fields[edited.key].value;
-  useLeaveGuard(edited !== null && JSON.stringify(edited.value) !== JSON.stringify(settled));
 
   // A redo that ended while nobody looked comes back with its note.
   useEffect(() => {
@@ -111,13 +105,13 @@ export function useBlueprintEditor(ws: string) {
       return setCardError({ key, message: messageOf(error) });
     }
     setSaving(true);
-    const typed = unsaved.get(ws);
+    const typed = shownField.current;
     try {
       // Other fields may have been settled elsewhere since they were shown.
       const current = (await readBlueprint(invoke, ws)) ?? blueprint;
       await write(editField(current, key, checked, new Date().toISOString()));
       // What was typed meanwhile is still to be saved.
-      if (unsaved.get(ws) === typed) setEdited(null);
+      if (shownField.current === typed) setEdited(null);
     } catch (error) {
       setCardError({ key, message: `没能保存：${messageOf(error)}` });
     } finally {
@@ -144,6 +138,7 @@ export function useBlueprintEditor(ws: string) {
       const result = await redoField(appRoundDeps(), ws, blueprint, key, note).catch(asFailure);
       if (result.ok) {
         await read();
+        forgetText(noteAt(key));
         redoSessions.delete(ws);
         return setRedo(null);
       }
@@ -157,6 +152,8 @@ export function useBlueprintEditor(ws: string) {
       }
       setRedo(failed);
     });
+
+  const noteAt = (key: FieldKey) => placeOf(ws, `blueprint-note/${key}`);
 
   const showRedo = (session: RedoSession | null) => {
     redoSessions.delete(ws);
@@ -189,9 +186,13 @@ export function useBlueprintEditor(ws: string) {
     },
     save,
     regenerate: () => void regenerate(),
-    openRedo: (key: FieldKey) => showRedo({ key, note: '', ...NO_FAILURE }),
+    openRedo: (key: FieldKey) => showRedo({ key, note: openText(noteAt(key)).text, ...NO_FAILURE }),
     closeRedo: () => showRedo(null),
-    setNote: (note: string) => setRedo((session) => session && { ...session, note }),
+    setNote(note: string) {
+      if (!redo) return;
+      setRedo({ ...redo, note });
+      keepText(noteAt(redo.key), note);
+    },
     redoOne: () => void redoOne(),
   };
 }

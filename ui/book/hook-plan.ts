@@ -108,6 +108,30 @@ export function writablePlan(plan: HookPlan, template: HookPlan = templatePlan()
   };
 }
 
+/** Rows that their author has begun but not named yet: there is nothing to save of them, and nothing to drop. */
+export const unnamedRows = (plan: HookPlan): HookPlan => ({
+  hooks: plan.hooks.filter(
+    ({ title, question, detail }) => !isFilled(title) && (isFilled(question) || isFilled(detail)),
+  ),
+  thrills: plan.thrills.filter(({ note, chapter }) => !isFilled(note) && chapter !== null),
+});
+
+export const hasUnnamedRows = (plan: HookPlan): boolean => {
+  const { hooks, thrills } = unnamedRows(plan);
+  return hooks.length + thrills.length > 0;
+};
+
+/** The plan with the rows of a table that are not named yet. */
+export function withUnnamedRows(plan: HookPlan, table: HookPlan): HookPlan {
+  const { hooks, thrills } = unnamedRows(table);
+  const isNew = (rows: readonly { readonly key: string }[]) => (row: { readonly key: string }) =>
+    !rows.some(({ key }) => key === row.key);
+  return {
+    hooks: [...plan.hooks, ...hooks.filter(isNew(plan.hooks))],
+    thrills: [...plan.thrills, ...thrills.filter(isNew(plan.thrills))],
+  };
+}
+
 /** Equal for two plans exactly when saving them would save the same. */
 export function planSignature(plan: HookPlan): string {
   const { hooks, thrills } = writablePlan(plan);
@@ -151,7 +175,7 @@ export function mergeGenerated(current: HookPlan, generated: HookPlan): HookPlan
     const isThere = ({ chapter, kind }: PlanThrill) => chapter === thrill.chapter && kind === thrill.kind;
     if (thrill.chapter === null || !thrills.some(isThere)) thrills.push({ ...thrill });
   }
-  return { hooks, thrills };
+  return withUnnamedRows({ hooks, thrills }, current);
 }
 
 const fillGaps = (own: PlanHook, other: PlanHook): PlanHook => ({

@@ -3,7 +3,7 @@ import { newCharacterContent } from '../book/card-edits';
 import { type CharacterCard, cardFields, TIER_LABEL, TIER_ORDER, type Tier } from '../book/characters';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
-import { useLeaveGuard } from '../state/use-leave-guard';
+import { useUnsaved } from '../state/use-unsaved';
 import { Button } from '../widgets/Button';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { useDrawerConfirmState } from '../widgets/confirm';
@@ -14,6 +14,12 @@ import styles from './CharacterDrawer.module.css';
 
 const NAME_MAX = 12;
 const ROLE_MAX = 40;
+
+const BLANK: { readonly name: string; readonly role: string; readonly tier: Tier } = {
+  name: '',
+  role: '',
+  tier: 'support',
+};
 
 interface AddCharacterDrawerProps {
   bookTitle: string;
@@ -37,16 +43,14 @@ function nameError(name: string, existing: readonly CharacterCard[], canSave: bo
 /** Makes a card of the fixed sections for a new character. */
 export function AddCharacterDrawer(props: AddCharacterDrawerProps) {
   const { bookTitle, base, existing, canSave, onClose, onAdded } = props;
-  const [name, setName] = useState('');
-  const [role, setRole] = useState('');
-  const [tier, setTier] = useState<Tier>('support');
+  const [fields, setFields] = useUnsaved(null, `new-character/${base.id}`, BLANK);
+  const { name, role, tier } = fields;
   const [busy, setBusy] = useState(false);
   const confirm = useDrawerConfirmState();
   const [trimmedName, roleText] = [name.trim(), role.trim()];
   const error = nameError(trimmedName, existing, canSave);
 
   const isDirty = trimmedName !== '' || roleText !== '' || tier !== 'support';
-  useLeaveGuard(isDirty);
 
   const close = async () => {
     if (busy) return;
@@ -59,7 +63,9 @@ export function AddCharacterDrawer(props: AddCharacterDrawerProps) {
         okText: '放弃并关闭',
         cancelText: '继续填写',
       }));
-    if (mayClose) onClose();
+    if (!mayClose) return;
+    setFields(BLANK);
+    onClose();
   };
   const add = async () => {
     const { showToast, handleError } = useApp.getState();
@@ -75,6 +81,7 @@ export function AddCharacterDrawer(props: AddCharacterDrawerProps) {
       });
       const title = entry.title || trimmedName;
       const body = entry.content || template;
+      setFields(BLANK);
       showToast('ok', `已添加「${trimmedName}」`);
       onAdded({
         key: `entry:${entry.id}:0`,
@@ -124,20 +131,20 @@ export function AddCharacterDrawer(props: AddCharacterDrawerProps) {
           autoFocus
           error={error}
           value={name}
-          onChange={setName}
+          onChange={(next) => setFields({ ...fields, name: next })}
         />
         <TextField
           label="定位一句话"
           placeholder="选填，最多 40 字"
           maxLength={ROLE_MAX}
           value={role}
-          onChange={setRole}
+          onChange={(next) => setFields({ ...fields, role: next })}
         />
         <div className={styles.group}>
           <span>分级</span>
           <ChipGroup label="分级">
             {TIER_ORDER.map((each) => (
-              <Chip key={each} pressed={each === tier} onClick={() => setTier(each)}>
+              <Chip key={each} pressed={each === tier} onClick={() => setFields({ ...fields, tier: each })}>
                 {TIER_LABEL[each]}
               </Chip>
             ))}

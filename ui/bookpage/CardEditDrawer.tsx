@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { type CardReplacement, replaceCard } from '../book/card-edits';
 import type { CardSource, CharacterCard } from '../book/characters';
+import { KeptAside } from '../book/KeptAside';
+import { useKeptText } from '../book/kept-text';
 import { invalidateBookResources } from '../book/resources';
-import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../book/text-draft';
 import { toast, useApp } from '../state/app-store';
 import { invoke } from '../state/request';
-import { useLeaveGuard } from '../state/use-leave-guard';
 import { Button } from '../widgets/Button';
 import { useDrawerConfirmState } from '../widgets/confirm';
 import { Dim } from '../widgets/Dim';
@@ -42,11 +42,10 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
   const { body } = card;
   const { entryId, index } = source;
   const [phase, setPhase] = useState<Phase>('loading');
-  const [text, setText] = useState<string | null>(null);
+  const kept = useKeptText(null, `card/${entryId}.${index}`, body);
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
   const lastLoad = useRef(0);
-  const draft = `card.${entryId}.${index}`;
 
   const refuse = useCallback(({ reason }: Extract<CardReplacement, { ok: false }>) => {
     setPhase(reason);
@@ -67,9 +66,8 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
     }
     const found = replaceCard(content, index, body, body);
     if (!found.ok) return refuse(found);
-    setText(recallTextDraft(draft, body));
     setPhase('ready');
-  }, [entryId, index, body, draft, refuse]);
+  }, [entryId, index, body, refuse]);
 
   useEffect(() => {
     void load();
@@ -79,16 +77,15 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
   }, [load]);
 
   const save = async () => {
-    if (text === null) return;
     setBusy(true);
     setError('');
     try {
       const content = await readEntry(entryId).catch(() => null);
       if (content === null) return setError('读不到最新内容，没有保存');
-      const edited = replaceCard(content, index, body, text);
+      const edited = replaceCard(content, index, body, kept.text);
       if (!edited.ok) return refuse(edited);
       await invoke('knowledge:entry-update', { id: entryId, content: edited.content });
-      forgetTextDraft(draft);
+      kept.forget();
       invalidateBookResources(workspaceId);
       toast('ok', '已保存');
       onChanged();
@@ -98,26 +95,21 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
       setBusy(false);
     }
   };
-  const change = (next: string) => {
-    setText(next);
-    keepTextDraft(draft, next, body);
-  };
-  const giveUp = () => forgetTextDraft(draft);
-  return { phase, text, change, giveUp, error, busy, load, save, isDirty: text !== null && text !== body };
+  return { phase, kept, error, busy, load, save };
 }
 
 /** Edits one card in its entry; whatever else the entry holds stays as it is. */
 export function CardEditDrawer(props: CardEditDrawerProps) {
   const { workspaceId, bookTitle, card, source, onClose, onChanged } = props;
-  const { phase, text, change, giveUp, error, busy, load, save, isDirty } = useCardEdit(props);
+  const { phase, kept, error, busy, load, save } = useCardEdit(props);
+  const { text, isChanged } = kept;
   const confirm = useDrawerConfirmState();
-  useLeaveGuard(isDirty);
   const isStale = phase === 'changed' || phase === 'missing';
 
   const close = async () => {
     if (busy) return;
     const mayClose =
-      !isDirty ||
+      !isChanged ||
       (await confirm.ask({
         title: '放弃刚才的修改？',
         message: '这张人物卡还没有保存。',
@@ -126,7 +118,7 @@ export function CardEditDrawer(props: CardEditDrawerProps) {
         cancelText: '继续改',
       }));
     if (!mayClose) return;
-    giveUp();
+    kept.forget();
     onClose();
   };
   const reload = () => {
@@ -151,7 +143,7 @@ export function CardEditDrawer(props: CardEditDrawerProps) {
           <Button
             variant="primary"
             busy={busy}
-            disabled={phase !== 'ready' || !isDirty || text?.trim() === ''}
+            disabled={phase !== 'ready' || !isChanged || text.trim() === ''}
             onClick={() => void save()}
           >
             保存这张卡
@@ -162,19 +154,20 @@ export function CardEditDrawer(props: CardEditDrawerProps) {
       <div className={styles.body}>
         {phase === 'loading' && <Dim>正在读最新内容…</Dim>}
         {error && <Note tone="danger">{error}</Note>}
-        {phase !== 'ready' && isDirty && <Dim>重新载入会丢失未保存的修改，可以先复制下面的草稿。</Dim>}
-        {text !== null && (
+        {isStale && isChanged && <Dim>重新载入后，你没保存的修改会留在最新内容旁边。</Dim>}
+        {phase !== 'loading' && (
           <TextArea
             aria-label={`${card.name}的人物卡`}
             rows={14}
             readOnly={phase !== 'ready'}
             disabled={busy}
             value={text}
-            onChange={change}
+            onChange={kept.set}
           />
         )}
-        {text !== null && <Dim>只会改这一张卡；同一条设定里的其他人物、别的段落都不动。</Dim>}
-        {text !== null && source.multi && (
+        <KeptAside kept={kept} disabled={busy || phase !== 'ready'} />
+        {phase !== 'loading' && <Dim>只会改这一张卡；同一条设定里的其他人物、别的段落都不动。</Dim>}
+        {phase !== 'loading' && source.multi && (
           <Dim>如果之后在九步规划里重做「人物」这一步，这里的修改会被新结果覆盖。</Dim>
         )}
       </div>

@@ -31,12 +31,17 @@ export function CharactersTab({ ctx }: TabProps) {
   const [search, setSearch] = useState('');
   const [shown, setShown] = useState<Shown | null>(null);
   const [focus, setFocus] = useState<string | null>(null);
-  const [isAdding, setAdding] = useState(false);
+  /** The collection as the form found it: a request that fails meanwhile does not take the form away. */
+  const [addingTo, setAddingTo] = useState<typeof canonBase>(null);
 
   const cards = res?.canon.characters ?? [];
   const obstacle = whyNotAdd(res, readFailed, canonBase !== null);
   const canAdd = res !== null && !loading && Boolean(canonBase) && obstacle === '';
-  const addButton = { disabled: !canAdd, title: obstacle || undefined, onClick: () => setAdding(true) };
+  const addButton = {
+    disabled: !canAdd,
+    title: obstacle || undefined,
+    onClick: () => setAddingTo(canonBase),
+  };
 
   const chooseNode = (name: string | null) => {
     const card = name !== null && name === focus && cards.find((each) => each.name === name);
@@ -92,15 +97,15 @@ export function CharactersTab({ ctx }: TabProps) {
           onClose={() => setShown(null)}
         />
       )}
-      {isAdding && canonBase && (
+      {addingTo && (
         <AddCharacterDrawer
           bookTitle={title}
-          base={canonBase}
+          base={addingTo}
           existing={cards}
           canSave={canAdd}
-          onClose={() => setAdding(false)}
+          onClose={() => setAddingTo(null)}
           onAdded={(card) => {
-            setAdding(false);
+            setAddingTo(null);
             invalidateBookResources(workspaceId);
             setShown({ card });
           }}

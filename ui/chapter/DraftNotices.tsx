@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { unsavedFiles } from '../documents/drafts';
 import { useApp } from '../state/app-store';
 import { copyText } from '../state/copy-text';
 import { Button } from '../widgets/Button';
@@ -33,14 +34,18 @@ const Notice = ({ tone, children }: { tone: 'info' | 'warn' | 'err'; children: R
 );
 
 interface DraftNoticesProps extends Pick<DraftSource, 'awaiting' | 'error'> {
+  workspaceId: string;
+  path: string;
   chapter: number;
   state: DraftState;
+  /** Opens the chapter in a window of its own. */
+  onOpen(): void;
   onLoadLatest(): void;
 }
 
 /** What the author has to know before going on with the text. */
 export function DraftNotices(props: DraftNoticesProps) {
-  const { chapter, awaiting, error, state, onLoadLatest } = props;
+  const { workspaceId, path, chapter, awaiting, error, state, onLoadLatest, onOpen } = props;
   const { conflict, buffer } = state;
   const copyOwn = async () => {
     const isCopied = await copyText(buffer?.text ?? '');
@@ -48,8 +53,17 @@ export function DraftNotices(props: DraftNoticesProps) {
     if (isCopied) showToast('ok', '已复制你的修改');
     else showToast('err', '复制失败，请手动选择正文复制');
   };
+  const isUnsavedInWindow = unsavedFiles(workspaceId).some((file) => file.path === path);
   return (
     <>
+      {isUnsavedInWindow && (
+        <Notice tone="warn">
+          <p>这一章在单独的窗口里还有没保存的文字，这里看到的是已保存的正文。</p>
+          <Button size="sm" onClick={onOpen}>
+            打开那个窗口
+          </Button>
+        </Notice>
+      )}
       {awaiting && (
         <Notice tone="info">
           <p>

@@ -1,7 +1,9 @@
 /** What was typed into a chapter and not saved. It outlives its editor, its window and a restart. */
 
+import { chapterOfPath } from '../../common/chapters';
 import { fieldsOf } from '../../common/values';
-import { readStored, storedKeys, writeStored } from '../state/storage';
+import { unsavedFiles } from '../documents/drafts';
+import { isDiskWilling, keepUnsaved, type Place, placeOf, readUnsaved, unsavedNames } from '../state/unsaved';
 
 export interface DraftBuffer {
   /** The chapter's file. */
@@ -12,56 +14,42 @@ export interface DraftBuffer {
   readonly text: string;
 }
 
-const PREFIX = 'nimbra.cw.manualDraft.';
+const PREFIX = 'chapter/';
 
-export const draftBufferKey = (workspaceId: string, chapter: number): string =>
-  `${PREFIX}${workspaceId}.${chapter}`;
+export const placeOfChapter = (workspaceId: string, chapter: number): Place =>
+  placeOf(workspaceId, `${PREFIX}${chapter}`);
 
 export const isDirty = ({ base, text }: DraftBuffer): boolean => text !== (base ?? '');
-
-/** The window's own copies: they also hold what the storage refuses. */
-const held = new Map<string, DraftBuffer>();
 
 /** What an open editor holds unsaved. */
 type Unsaved = () => DraftBuffer | null;
 
-const editors = new Map<string, Set<Unsaved>>();
+const editors = new Map<Place, Set<Unsaved>>();
 
 /** The open editors of a chapter: two tabs can show the same one, and only one text is kept for it. */
-export function editorsOf(key: string): Set<Unsaved> {
-  const known = editors.get(key) ?? new Set();
-  editors.set(key, known);
+export function editorsOf(place: Place): Set<Unsaved> {
+  const known = editors.get(place) ?? new Set();
+  editors.set(place, known);
   return known;
 }
 
-export function loadBuffer(key: string): DraftBuffer | null {
-  const known = held.get(key);
-  if (known) return known;
-  try {
-    const { path, base, text } = fieldsOf(JSON.parse(readStored(key) ?? 'null'));
-    if (typeof path !== 'string' || typeof text !== 'string') return null;
-    if (base !== null && typeof base !== 'string') return null;
-    const buffer = { path, base, text };
-    held.set(key, buffer);
-    return buffer;
-  } catch {
-    return null;
-  }
+export function loadBuffer(place: Place): DraftBuffer | null {
+  const { path, base, text } = fieldsOf(readUnsaved(place));
+  if (typeof path !== 'string' || typeof text !== 'string') return null;
+  return base === null || typeof base === 'string' ? { path, base, text } : null;
 }
 
-/** Keeps a buffer or lets it go; answers whether the storage took it. */
-export function storeBuffer(key: string, buffer: DraftBuffer | null): boolean {
-  if (buffer) held.set(key, buffer);
-  else held.delete(key);
-  const json = buffer && JSON.stringify(buffer);
-  writeStored(key, json);
-  return readStored(key) === json;
+/** Keeps a buffer or lets it go; answers whether the disk takes what is typed. */
+export function storeBuffer(place: Place, buffer: DraftBuffer | null): boolean {
+  keepUnsaved(place, buffer ?? undefined);
+  return isDiskWilling();
 }
 
 /** The chapters of a book with text that was not saved. */
 export function pendingDraftChapters(workspaceId: string): number[] {
-  const start = `${PREFIX}${workspaceId}.`;
-  const keys = [...held.keys(), ...storedKeys(start)].filter((key) => key.startsWith(start));
-  const chapters = keys.map((key) => Number(key.slice(start.length)));
-  return [...new Set(chapters)].filter((chapter) => Number.isInteger(chapter) && chapter > 0);
+  const typedHere = unsavedNames(workspaceId, PREFIX).map((name) => Number(name.slice(PREFIX.length)));
+  const inWindows = unsavedFiles(workspaceId).map(({ path }) => chapterOfPath(path) ?? 0);
+  return [...new Set([...typedHere, ...inWindows])].filter(
+    (chapter) => Number.isInteger(chapter) && chapter > 0,
+  );
 }

@@ -267,6 +267,26 @@ test('a new chapter that is only named leaves its file to the assistant; the fir
   expect([state().conflict, partsOf(state()).body]).toEqual([null, '助手写的。']);
 });
 
+test('the pause goes on while the book is read anew, and whoever leaves sooner has saved', async () => {
+  session.editBody('一');
+  await vi.advanceTimersByTimeAsync(AUTOSAVE_MS - 1);
+  reread({ ready: false });
+  reread({ ready: true });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(files.get(PATH)).toContain('一');
+  session.editBody('一二');
+  stop();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(files.get(PATH)).toContain('一二');
+
+  // A title typed later would make a second file.
+  open(2, { title: '', path: '正文/第002章.md', draft: null });
+  session.editBody('门响了。');
+  stop();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(files.size).toBe(1);
+});
+
 test('while the assistant works nothing is saved, and its text is taken up', async () => {
   session.editBody('我的');
   reread({ awaiting: 'write' });

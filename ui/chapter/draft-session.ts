@@ -15,10 +15,10 @@ import {
 } from './chapter-text';
 import {
   type DraftBuffer,
-  draftBufferKey,
   editorsOf,
   isDirty,
   loadBuffer,
+  placeOfChapter,
   storeBuffer,
 } from './draft-buffer';
 import type { AwaitedStage } from './flow-state';
@@ -69,7 +69,7 @@ export interface DraftState {
   readonly buffer: DraftBuffer | null;
   /** How much of the text belongs to the title field. Typing never moves the border: the caret would jump. */
   readonly headLength: number;
-  /** The window's storage holds the buffer. */
+  /** The disk takes what is typed. */
   readonly stored: boolean;
   readonly saving: boolean;
   readonly savedAt: string | null;
@@ -122,8 +122,8 @@ export function createDraftSession(
   chapter: number,
   firstSource: DraftSource,
 ) {
-  const key = draftBufferKey(workspaceId, chapter);
-  const kept = loadBuffer(key);
+  const place = placeOfChapter(workspaceId, chapter);
+  const kept = loadBuffer(place);
   const store = createStore<DraftState>(() => ({
     buffer: kept,
     headLength: headLengthOf(kept?.text ?? ''),
@@ -140,10 +140,19 @@ export function createDraftSession(
   let isOpen = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let timedText: string | null = null;
+  /** When the text was last changed: a look at the book's files does not begin the pause anew. */
+  let typedAt = Date.now();
 
   function set(patch: Partial<DraftState>): void {
     store.setState(patch);
     planAutosave();
+  }
+
+  /** Whoever goes on to the next chapter has finished here; a name typed later would make a second file. */
+  function savesOnLeaving(): boolean {
+    const { buffer, composing, autoFailed } = state();
+    const hasFile = buffer?.base !== null || source.title.trim() !== '';
+    return source.autoSave && hasFile && !composing && autoFailed === null && !isSaveBlocked(state(), source);
   }
 
   /** The wait begins anew with every change of the text. */
@@ -160,24 +169,25 @@ export function createDraftSession(
     if (text === timedText) return;
     timedText = text;
     clearTimeout(timer);
-    if (text !== null) timer = setTimeout(() => void save('auto'), AUTOSAVE_MS);
+    const rest = Math.max(0, typedAt + AUTOSAVE_MS - Date.now());
+    if (text !== null) timer = setTimeout(() => void save('auto'), rest);
   }
 
   const report = () => {
     deps.onStatus(chapter, isUnsaved(state()), state().saving);
   };
 
-  const editors = editorsOf(key);
+  const editors = editorsOf(place);
   const unsaved = () => (isUnsaved(state()) ? state().buffer : null);
 
   /** Without words of its own to keep, this editor leaves the place to those of another tab. */
   const letGo = () => {
     const others = [...editors].filter((editor) => editor !== unsaved);
-    return storeBuffer(key, others.map((editor) => editor()).find((buffer) => buffer !== null) ?? null);
+    return storeBuffer(place, others.map((editor) => editor()).find((buffer) => buffer !== null) ?? null);
   };
 
   const keep = (buffer: DraftBuffer, headLength = state().headLength) =>
-    isUnsaved({ buffer, headLength }) ? storeBuffer(key, buffer) : letGo();
+    isUnsaved({ buffer, headLength }) ? storeBuffer(place, buffer) : letGo();
 
   const load = (path: string, draft: string | null) => {
     const text = draft ?? '';
@@ -218,6 +228,7 @@ export function createDraftSession(
     const { buffer } = state();
     if (!buffer) return;
     const changed = { ...buffer, text };
+    typedAt = Date.now();
     set({ buffer: changed, headLength, autoFailed: null, stored: keep(changed, headLength) });
     report();
   }
@@ -263,10 +274,10 @@ export function createDraftSession(
     const outcome = await saveDraft(deps.invoke, workspaceId, chapter, snapshot);
     if (outcome.kind === 'saved') {
       // What was typed meanwhile, here or in an editor opened since, is a change of the text that is saved now.
-      const { text } = (isOpen ? state().buffer : loadBuffer(key)) ?? snapshot;
+      const { text } = (isOpen ? state().buffer : loadBuffer(place)) ?? snapshot;
       const buffer = { path: snapshot.path, base: snapshot.text, text };
       const stored = keep(buffer);
-      if (!isOpen) return;
+      if (!isOpen) return deps.bookChanged(chapter);
       set({
         buffer,
         stored,
@@ -335,8 +346,9 @@ export function createDraftSession(
       isOpen = false;
       editors.delete(unsaved);
       const left = unsaved();
-      if (left) storeBuffer(key, left);
+      if (left) storeBuffer(place, left);
       planAutosave();
+      if (left && savesOnLeaving()) void save('auto');
     };
   }
 

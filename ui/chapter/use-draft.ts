@@ -4,7 +4,6 @@ import { invalidateBookStats } from '../book/book-stats';
 import { invalidateBookResources } from '../book/resources';
 import { toast } from '../state/app-store';
 import { invoke } from '../state/request';
-import { useLeaveGuard } from '../state/use-leave-guard';
 import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { createDraftSession, type DraftReports, type DraftSource, isUnsaved } from './draft-session';
 
@@ -45,6 +44,5 @@ export function useDraft({ workspaceId, chapter }: DraftOf, source: DraftSource,
 
   const state = useStore(session.store);
   const dirty = isUnsaved(state);
-  useLeaveGuard(dirty, '这一章还有没保存的文字：先保存，再关闭窗口');
   return { session, state, dirty, confirmBar: confirm.bar as ReactNode };
 }

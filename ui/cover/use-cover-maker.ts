@@ -4,6 +4,7 @@ import type { CoverSize } from '../../common/records/cover';
 import type { ModelRef } from '../../common/records/shared';
 import { toast } from '../state/app-store';
 import { invoke } from '../state/request';
+import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { assistantDisplayText } from '../state/wording';
 import { readBookSynopsis } from '../workspaces/book-synopsis';
 import { composeCover } from './cover-compose';
@@ -33,16 +34,20 @@ interface Preview {
 
 /** Makes, saves and exports the cover of one book. */
 export function useCoverMaker(workspaceId: string, title: string) {
-  const [inputs, setInputs] = useState<CoverInputs>({ title, author: '', synopsis: '' });
+  const typedAt = placeOf(workspaceId, 'cover-inputs');
+  const drawnAt = placeOf(workspaceId, 'cover-preview');
+  const [typed] = useState(() => readUnsaved(typedAt) as CoverInputs | undefined);
+  const [inputs, setInputs] = useState<CoverInputs>(typed ?? { title, author: '', synopsis: '' });
   const [saved, setSaved] = useState('');
   /** Null: the cover that is saved now is not known, and must not be replaced. */
   const [version, setVersion] = useState<string | null>(null);
-  const [preview, setPreview] = useState<Preview | null>(null);
+  /** It was paid for: it stays until it is saved or another one is drawn. */
+  const [preview, setPreview] = useState(() => (readUnsaved(drawnAt) as Preview | undefined) ?? null);
   const [busy, setBusy] = useState(false);
   const [notice, setNotice] = useState('');
   const [error, setError] = useState('');
   const [isReading, setReading] = useState(true);
-  const isTyped = useRef(false);
+  const isTyped = useRef(typed !== undefined);
 
   useEffect(() => {
     let isShown = true;
@@ -106,7 +111,9 @@ export function useCoverMaker(workspaceId: string, title: string) {
 
     edit(change: Partial<CoverInputs>) {
       if (change.synopsis !== undefined) isTyped.current = true;
-      setInputs((now) => ({ ...now, ...change }));
+      const next = { ...inputs, ...change };
+      setInputs(next);
+      keepUnsaved(typedAt, next);
     },
 
     async generate(model: ModelRef | undefined, size: CoverSize) {
@@ -124,17 +131,24 @@ export function useCoverMaker(workspaceId: string, title: string) {
       const draw = async () => {
         const request = { model: { providerId, modelId }, title, synopsis, size };
         const { dataUrl } = await invoke('book-cover:generate', request);
-        setPreview({
+        const drawn: Preview = {
           dataUrl: await composeCover(dataUrl, title, author),
           madeFrom: fingerprint(inputs),
-        });
+        };
+        setPreview(drawn);
+        keepUnsaved(drawnAt, drawn);
+        keepUnsaved(typedAt, inputs);
       };
       await run(draw, '生成失败，请检查服务配置后重试。', assistantDisplayText);
     },
 
     async save() {
       if (!preview || version === null) return;
-      await run(() => store(preview.dataUrl, version, '已设为书籍封面'), '保存失败');
+      await run(async () => {
+        await store(preview.dataUrl, version, '已设为书籍封面');
+        keepUnsaved(drawnAt, undefined);
+        keepUnsaved(typedAt, undefined);
+      }, '保存失败');
     },
 
     /** Brings a cover that only this computer has into the cloud. */

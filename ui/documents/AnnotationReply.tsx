@@ -2,9 +2,9 @@ import { useState } from 'react';
 import type { Annotation, AnnotationReplyEntry } from '../../common/records/annotation';
 import { AgentChoiceModal } from '../assistant/AgentChoiceModal';
 import { SkillPickerPopover } from '../assistant/SkillPickerPopover';
+import { forgetText, useKeptText } from '../book/kept-text';
 import { invoke } from '../state/request';
-import { writeStored } from '../state/storage';
-import { useKeptText } from '../state/use-kept-text';
+import { placeOf } from '../state/unsaved';
 import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';
 import { Chip } from '../widgets/Chip';
@@ -28,10 +28,10 @@ interface Thread {
   readonly setReplies: (replies: readonly AnnotationReplyEntry[]) => void;
 }
 
-const replyKey = (annotationId: string) => `nimbra.annotation.reply.${annotationId}`;
+const replyName = (annotationId: string) => `reply/${annotationId}`;
 
 /** Lets go of the reply to an annotation that is gone. */
-export const forgetReply = (annotationId: string) => writeStored(replyKey(annotationId), null);
+export const forgetReply = (annotationId: string) => forgetText(placeOf(null, replyName(annotationId)));
 
 export const toggled = (ids: readonly string[], id: string): readonly string[] =>
   ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id];
@@ -39,7 +39,7 @@ export const toggled = (ids: readonly string[], id: string): readonly string[] =
 /** The reply being written, with what it takes along for the assistant. */
 export function useReply(a: Annotation, thread: Thread, run: ReturnType<typeof useCardActions>['run']) {
   // A refresh, a filter or a closed drawer may take the card away; what was typed in it is there again with it.
-  const kept = useKeptText(replyKey(a.id));
+  const kept = useKeptText(null, replyName(a.id));
   const [sending, setSending] = useState(false);
   const draft = sending ? '' : kept.text;
   const [typed, setTyped] = useState(false);

@@ -5,8 +5,8 @@ import { AgentModelPickerModal } from '../assistant/AgentModelPickerModal';
 import { AssistantCell } from '../assistant/AssistantCell';
 import { desktopUnavailableText, keepModelKey } from '../assistant/desktop-agent';
 import { SkillPickerPopover } from '../assistant/SkillPickerPopover';
+import { useKeptText } from '../book/kept-text';
 import { invoke } from '../state/request';
-import { useKeptText } from '../state/use-kept-text';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { Chip } from '../widgets/Chip';
@@ -51,7 +51,7 @@ export default function ComposerWindowPage() {
 
 function useComposer(target: ComposeTarget) {
   // Another selection takes this window's place: what was typed goes on in the next one.
-  const comment = useKeptText(`nimbra.annotation.comment.${target.fileId}`);
+  const comment = useKeptText(null, `comment/${target.fileId}`);
   const body = comment.text;
   const [assign, setAssign] = useState(true);
   const [priority, setPriority] = useState<Priority>('normal');
@@ -85,7 +85,7 @@ function useComposer(target: ComposeTarget) {
       if (before !== null && now !== null && before !== now) throw new Error(LINES_MOVED);
       const draft = draftOf(target, form);
       const created = await invoke('annotation:create', { idem: keys.keyFor(draft), body: draft });
-      comment.done();
+      comment.forget();
       if (assign) setSkillIds([]);
       setDone(createdText(created, form));
     } catch (failure) {
@@ -94,14 +94,9 @@ function useComposer(target: ComposeTarget) {
       setSubmitting(false);
     }
   };
-  const cancel = () => {
-    comment.done();
-    closeWindow();
-  };
   return {
     body,
     setBody: comment.set,
-    cancel,
     assign,
     setAssign,
     priority,
@@ -172,7 +167,7 @@ function Composer({ target }: { target: ComposeTarget }) {
         )}
       </div>
       <footer className={styles.foot}>
-        <Button disabled={submitting} onClick={form.cancel}>
+        <Button disabled={submitting} onClick={closeWindow}>
           取消
         </Button>
         <Button

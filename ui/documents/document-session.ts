@@ -410,6 +410,9 @@ export function createDocumentSession(
       set({ dirty: false });
       return dropDraft();
     },
+    keepNow() {
+      if (!ended && state.getState().dirty) keepDraft();
+    },
     dispose() {
       clearTimeout(lookTimer);
       if (!ended && state.getState().dirty) keepDraft();

@@ -60,6 +60,8 @@ export interface DocumentSession {
   lookSoon(): void;
   /** The user gives up what is not saved; resolves when nothing is left of it. */
   discard(): Promise<void>;
+  /** The window may be about to close: what it holds unsaved goes to the disk now. */
+  keepNow(): void;
   dispose(): void;
 }
 

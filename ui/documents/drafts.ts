@@ -1,3 +1,5 @@
+import { keepUnsaved, placeOf, readUnsaved, unsavedNames, writeUnsaved } from '../state/unsaved';
+
 /** What was typed and is not in the file yet. It outlives the window, so that no crash takes a sentence with it. */
 export interface Draft {
   readonly text: string;
@@ -15,47 +17,34 @@ export interface Drafts {
   remove(nodeId: string): Promise<void>;
 }
 
-const DATABASE = 'nimbra.drafts';
-const STORE = 'unsaved';
+const PREFIX = 'file/';
 
-const answerOf = <T>(request: IDBRequest<T>): Promise<T> =>
-  new Promise((done, refuse) => {
-    request.onsuccess = () => done(request.result);
-    request.onerror = () => refuse(request.error);
-  });
+/** The file's catalogue id, which moves along with it. */
+const placeOfFile = (workspaceId: string | null, nodeId: string) => placeOf(workspaceId, PREFIX + nodeId);
 
-let opened: Promise<IDBDatabase> | null = null;
+/** Texts from the time when they belonged to no book are found as well. */
+const readDraft = (workspaceId: string, nodeId: string) =>
+  (readUnsaved(placeOfFile(workspaceId, nodeId)) ?? readUnsaved(placeOfFile(null, nodeId))) as
+    | Draft
+    | undefined;
 
-function database(): Promise<IDBDatabase> {
-  opened ??= new Promise<IDBDatabase>((done, refuse) => {
-    const request = indexedDB.open(DATABASE, 1);
-    request.onupgradeneeded = () => request.result.createObjectStore(STORE);
-    request.onerror = () => refuse(request.error);
-    request.onsuccess = () => {
-      request.result.onclose = () => {
-        opened = null;
-      };
-      done(request.result);
-    };
-  }).catch((error) => {
-    opened = null;
-    throw error;
-  });
-  return opened;
+async function put(workspaceId: string, nodeId: string, draft: Draft | undefined): Promise<void> {
+  keepUnsaved(placeOfFile(workspaceId, nodeId), draft);
+  keepUnsaved(placeOfFile(null, nodeId), undefined);
+  // The window may be closed as soon as this is done.
+  await writeUnsaved();
 }
 
-/** A chapter outgrows the page's key-value storage, so drafts have a database of their own. */
-async function inStore<T>(
-  mode: IDBTransactionMode,
-  act: (store: IDBObjectStore) => IDBRequest<T>,
-): Promise<T> {
-  const transaction = (await database()).transaction(STORE, mode, { durability: 'strict' });
-  return answerOf(act(transaction.objectStore(STORE)));
-}
+export const windowDrafts = (workspaceId: string): Drafts => ({
+  read: async (nodeId) => readDraft(workspaceId, nodeId) ?? null,
+  write: (nodeId, draft) => put(workspaceId, nodeId, draft),
+  remove: (nodeId) => put(workspaceId, nodeId, undefined),
+});
 
-export const windowDrafts: Drafts = {
-  read: async (nodeId) =>
-    (await inStore<Draft | undefined>('readonly', (store) => store.get(nodeId))) ?? null,
-  write: async (nodeId, draft) => void (await inStore('readwrite', (store) => store.put(draft, nodeId))),
-  remove: (nodeId) => inStore('readwrite', (store) => store.delete(nodeId)),
-};
+/** The files of a book whose own windows hold, or held, text that was not saved. */
+export const unsavedFiles = (workspaceId: string): readonly (Draft & { readonly nodeId: string })[] =>
+  unsavedNames(workspaceId, PREFIX).flatMap((name) => {
+    const nodeId = name.slice(PREFIX.length);
+    const draft = readDraft(workspaceId, nodeId);
+    return draft ? [{ ...draft, nodeId }] : [];
+  });

@@ -21,7 +21,7 @@ export function useDocumentSession(): DocumentSession | null {
       { nodeId, workspaceId, path: openNodePath },
       {
         invoke,
-        drafts: windowDrafts,
+        drafts: windowDrafts(workspaceId),
         now: Date.now,
         tell: (kind, text) => app().showToast(kind, text),
         fail: (error) => app().handleError(error),
@@ -35,7 +35,9 @@ export function useDocumentSession(): DocumentSession | null {
     );
     setSession(opened);
     void opened.load();
+    window.addEventListener('beforeunload', opened.keepNow);
     const ends = [
+      () => window.removeEventListener('beforeunload', opened.keepNow),
       // Every engine says every few seconds where it stands; the store takes only what is new.
       useApp.subscribe(({ statusByWs }, before) => {
         if (statusByWs[workspaceId] !== before.statusByWs[workspaceId]) opened.lookSoon();
@@ -58,25 +60,12 @@ export function useDocumentSession(): DocumentSession | null {
 
 export const useDocument = (session: DocumentSession) => useStore(session.state);
 
-/** What guards unsaved text against leaving, and the keys that save it. */
+/** Tells the window of unsaved text, and listens to the keys that save it. */
 export function useUnsavedGuard(session: DocumentSession, dirty: boolean): void {
   useEffect(() => {
     useApp.setState({ editorDirty: dirty });
-    if (!dirty) return;
-    const stay = (event: BeforeUnloadEvent) => {
-      // The discarded text of a window that is closing counts no more, though the page has not drawn since.
-      if (!session.state.getState().dirty) return;
-      event.preventDefault();
-      if (event.isTrusted) {
-        app().showToast('hint', '还有没保存的文字：按 Ctrl+S 保存后再关，或用左上角的「关闭窗口」放弃修改');
-      }
-    };
-    window.addEventListener('beforeunload', stay);
-    return () => {
-      window.removeEventListener('beforeunload', stay);
-      useApp.setState({ editorDirty: false });
-    };
-  }, [session, dirty]);
+    return () => useApp.setState({ editorDirty: false });
+  }, [dirty]);
 
   useEffect(() => {
     const save = () => void session.save();

@@ -49,11 +49,12 @@ export function EntryPane({ page }: { page: KnowledgePage }) {
 
 function NewEntry({ page: { center, changes } }: { page: KnowledgePage }) {
   const { acting, draft } = useCenter(center, 'acting', 'draft');
+  const { ask, bar } = useInlineConfirm();
   return (
     <div className={styles.form}>
       <header className={styles.head}>
         <h2>新建条目</h2>
-        <Button disabled={acting} onClick={changes.cancel}>
+        <Button disabled={acting} onClick={() => void changes.cancel(ask)}>
           取消
         </Button>
         <Button
@@ -65,6 +66,7 @@ function NewEntry({ page: { center, changes } }: { page: KnowledgePage }) {
           保存新条目
         </Button>
       </header>
+      {bar}
       <TextField
         label="标题"
         aria-label="条目标题"
@@ -146,7 +148,7 @@ function Entry({ page, detail }: EntryProps) {
             <Button variant="ghost" onClick={() => setPreview(!preview)}>
               {preview ? '编辑原文' : '预览渲染'}
             </Button>
-            <Button disabled={acting} onClick={changes.cancel}>
+            <Button disabled={acting} onClick={() => void changes.cancel(ask)}>
               取消
             </Button>
             <Button variant="primary" busy={acting} onClick={() => void changes.saveEdit(ask)}>

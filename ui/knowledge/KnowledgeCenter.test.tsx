@@ -3,6 +3,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useApp } from '../state/app-store';
+import { keepUnsaved, placeOf } from '../state/unsaved';
 import KnowledgeCenter from './KnowledgeCenter';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -23,7 +24,7 @@ test('what was typed comes back before the settings of a book are opened, howeve
     },
   });
   const draft = { title: '渡口', body: '三更以后没有船。', tags: '', category: 'world' };
-  localStorage.setItem('nimbra.knowledge.draft', JSON.stringify({ baseId: 'notes', detail: null, draft }));
+  keepUnsaved(placeOf(null, 'knowledge-entry'), { baseId: 'notes', detail: null, draft });
   useApp.setState({ knowledgeTarget: { workspaceId: 'book' } });
 
   const shown = document.createElement('div');
@@ -37,6 +38,7 @@ test('what was typed comes back before the settings of a book are opened, howeve
   expect(shown.textContent).toContain('请先保存或取消当前编辑，再打开所选设定。');
 
   await press('取消');
+  await press('放弃修改');
   expect(useApp.getState().knowledgeTarget).toBeNull();
   expect(shown.querySelector('[aria-pressed=true][title]')?.getAttribute('title')).toBe('设定');
   await act(async () => root.unmount());

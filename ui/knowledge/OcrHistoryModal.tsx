@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type { OcrCategory, OcrText } from '../../common/records/ocr';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
-import { useLeaveGuard } from '../state/use-leave-guard';
+import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { Button } from '../widgets/Button';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { Dialog } from '../widgets/Dialog';
@@ -48,7 +48,14 @@ export function OcrHistoryModal({
 }: OcrHistoryModalProps) {
   const [category, setCategory] = useState<string | null>(null);
   const [search, setSearch] = useState('');
-  const [edit, setEdit] = useState<OcrEdit | null>(null);
+  const [edit, setShownEdit] = useState<OcrEdit | null>(null);
+  /** A form that opens takes up what was typed in it before; closing it lets go of that. */
+  function setEdit(next: OcrEdit | null): void {
+    const place = placeOf(null, `ocr-text/${(next ?? edit)?.id}`);
+    const isOpening = next !== null && next.id !== edit?.id;
+    if (!isOpening) keepUnsaved(place, next ?? undefined);
+    setShownEdit((isOpening && (readUnsaved(place) as OcrEdit | undefined)) || next);
+  }
   // A text that is being corrected stays in sight, whatever is searched for meanwhile.
   const list = useOcrTexts({ category, q: search.trim(), keep: ({ id }) => id === edit?.id });
   const { texts, total, loading, error, reload } = list;
@@ -70,7 +77,6 @@ export function OcrHistoryModal({
       edit,
       texts.find(({ id }) => id === edit.id),
     );
-  useLeaveGuard(unsaved);
 
   useEffect(() => {
     if (!active) return;
@@ -91,7 +97,7 @@ export function OcrHistoryModal({
     try {
       await invoke('ocr:text-delete', { id });
       list.remove(id);
-      setEdit((now) => (now?.id === id ? null : now));
+      if (edit?.id === id) setEdit(null);
       void reload();
       void loadCategories();
     } catch (failure) {
@@ -104,7 +110,10 @@ export function OcrHistoryModal({
 
   async function close() {
     const message = '正在编辑的文本还没有保存，关闭会丢掉这些修改。';
-    if (!unsaved || (await ask({ message, okText: '不保存并关闭', danger: true }))) onClose?.();
+    if (!unsaved || (await ask({ message, okText: '不保存并关闭', danger: true }))) {
+      if (edit) setEdit(null);
+      onClose?.();
+    }
   }
 
   const toggled = (open: string | null, id: string) => (open === id ? null : id);

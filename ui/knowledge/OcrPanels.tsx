@@ -6,6 +6,8 @@ import { useApp } from '../state/app-store';
 import { BACKGROUND, invoke } from '../state/request';
 import { localTime } from '../state/time';
 import { Button } from '../widgets/Button';
+import { GIVE_UP } from '../widgets/confirm';
+import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { IconClock } from '../widgets/icons';
 import { TextArea } from '../widgets/TextArea';
 import { TextField } from '../widgets/TextField';
@@ -258,16 +260,23 @@ export function AppendPanel({
 
 interface EditFormProps {
   edit: OcrEdit;
+  /** It differs from the stored text. */
+  isChanged: boolean;
   categories: readonly OcrCategory[];
   /** null: closes the form. */
   onChange: (edit: OcrEdit | null) => void;
   onSaved: (text: OcrText) => void;
 }
 
-export function EditForm({ edit, categories, onChange, onSaved }: EditFormProps) {
+export function EditForm({ edit, isChanged, categories, onChange, onSaved }: EditFormProps) {
   const [saving, setSaving] = useState(false);
+  const confirm = useInlineConfirm();
   const { handleError, showToast } = useApp.getState();
   const listId = `ocr-categories-${edit.id}`;
+
+  async function cancel() {
+    if (!isChanged || (await confirm.ask(GIVE_UP))) onChange(null);
+  }
 
   async function save() {
     if (saving) return;
@@ -326,11 +335,12 @@ export function EditForm({ edit, categories, onChange, onSaved }: EditFormProps)
         <Button size="sm" variant="primary" busy={saving} onClick={() => void save()}>
           保存
         </Button>
-        <Button size="sm" disabled={saving} onClick={() => onChange(null)}>
+        <Button size="sm" disabled={saving} onClick={() => void cancel()}>
           取消
         </Button>
         <span>改名、分类和正文都存在服务端，两端共用</span>
       </div>
+      {confirm.bar}
     </div>
   );
 }

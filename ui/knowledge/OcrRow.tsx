@@ -99,6 +99,7 @@ export function OcrRow(props: OcrRowProps) {
       {edit ? (
         <EditForm
           edit={edit}
+          isChanged={JSON.stringify(edit) !== JSON.stringify(editOf(text))}
           categories={props.categories}
           onChange={onEdit}
           onSaved={(saved) => {

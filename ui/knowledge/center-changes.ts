@@ -3,7 +3,7 @@ import { canonBaseOf } from '../book/book-records';
 import { invalidateBookStats } from '../book/book-stats';
 import { head } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
-import type { Ask } from '../widgets/confirm';
+import { type Ask, GIVE_UP } from '../widgets/confirm';
 import type { PromptQuestion } from '../widgets/prompt';
 import { type Center, type CenterDeps, type Draft, draftOf, tagsOf } from './center';
 
@@ -66,9 +66,12 @@ export function centerChanges(center: Center, { invoke, app, askText }: ChangeDe
 
     setDraft: (patch: Partial<Draft>) => set({ draft: { ...get().draft, ...patch } }),
 
-    /** Leaves the form; what was typed is dropped. */
-    cancel() {
-      const { detail } = get();
+    /** Leaves the form; what was typed is dropped, if its author says so. */
+    async cancel(ask: Ask) {
+      const { detail, draft, mode } = get();
+      const before = mode === 'edit' && detail ? draftOf(detail) : { title: '', body: '', tags: '' };
+      const isTyped = (['title', 'body', 'tags'] as const).some((field) => draft[field] !== before[field]);
+      if (isTyped && !(await ask(GIVE_UP))) return;
       set({ mode: 'read', ...(detail ? { draft: draftOf(detail) } : {}) });
       // The editing may have begun long ago.
       void center.loadDetail();

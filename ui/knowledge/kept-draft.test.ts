@@ -49,7 +49,7 @@ test('what was typed outlives the tab, and does not cover what came since', asyn
   await second.changes.saveEdit(confirm);
   expect(confirm).toHaveBeenCalledOnce();
 
-  second.changes.cancel();
+  await second.changes.cancel(async () => true);
   await vi.waitFor(() => expect(second.state().detail?.content).toBe('五更'));
   second.close();
   expect((await openPage()).resumed).toBe(false);

@@ -1,9 +1,8 @@
 import type { KnowledgeEntry } from '../../common/records/knowledge';
-import { readStored, writeStored } from '../state/storage';
-import type { Center, CenterState, Draft } from './center';
+import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
+import type { Center, Draft } from './center';
 
-const KEY = 'nimbra.knowledge.draft';
-const WRITE_DELAY_MS = 400;
+const place = () => placeOf(null, 'knowledge-entry');
 
 /** What was typed and not saved, with the place where it belongs. */
 interface KeptDraft {
@@ -13,50 +12,20 @@ interface KeptDraft {
   readonly draft: Draft;
 }
 
-function readKept(): KeptDraft | null {
-  try {
-    const kept = JSON.parse(readStored(KEY) ?? 'null') as KeptDraft | null;
-    const texts = kept && [kept.draft.title, kept.draft.body, kept.draft.tags, kept.draft.category];
-    const isWhole = texts?.every((text) => typeof text === 'string');
-    return isWhole && (kept?.detail === null || Array.isArray(kept?.detail.tags)) ? kept : null;
-  } catch {
-    return null;
-  }
-}
+const readKept = () => readUnsaved(place()) as KeptDraft | undefined;
 
-export const isDraftKept = (): boolean => readKept() !== null;
+export const isDraftKept = (): boolean => readKept() !== undefined;
 
 /** Remembers what is typed until it is saved or given up: closing the tab must not cost a sentence. */
-export function keepDraft(center: Center): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  let waiting: CenterState | null = null;
-  const write = () => {
-    clearTimeout(timer);
-    if (!waiting?.baseId) return;
-    const { baseId, mode, draft } = waiting;
-    const detail = mode === 'edit' ? waiting.detail : null;
-    writeStored(KEY, JSON.stringify({ baseId, detail, draft } satisfies KeptDraft));
-    waiting = null;
-  };
-  const unsubscribe = center.store.subscribe((state, before) => {
-    if (state.mode === 'read') {
-      if (before.mode === 'read') return;
-      clearTimeout(timer);
-      waiting = null;
-      writeStored(KEY, null);
-    } else if (state.mode === before.mode && state.draft !== before.draft) {
-      clearTimeout(timer);
-      waiting = state;
-      timer = setTimeout(write, WRITE_DELAY_MS);
+export const keepDraft = (center: Center): (() => void) =>
+  center.store.subscribe(({ baseId, mode, detail, draft }, before) => {
+    if (mode === 'read') {
+      if (before.mode !== 'read') keepUnsaved(place(), undefined);
+    } else if (baseId && mode === before.mode && draft !== before.draft) {
+      const kept: KeptDraft = { baseId, detail: mode === 'edit' ? detail : null, draft };
+      keepUnsaved(place(), kept);
     }
   });
-  window.addEventListener('pagehide', write);
-  return () => {
-    write();
-    unsubscribe();
-    window.removeEventListener('pagehide', write);
-  };
-}
 
 /** Opens the page where it was left: answers whether something typed was waiting there. */
 export async function resumeDraft(center: Center): Promise<boolean> {

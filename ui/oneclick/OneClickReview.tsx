@@ -1,8 +1,9 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { type AnchorCard, nodeRange } from '../book/anchor-card';
 import { findProtagonist, type GrowthLadder, type LadderFinding } from '../book/growth';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import { invoke } from '../state/request';
+import { useUnsaved } from '../state/use-unsaved';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
@@ -35,7 +36,7 @@ interface OneClickReviewProps {
 /** The author reads what the rest of the book will stand on before anything is built on it. */
 export function OneClickReview({ workspaceId, run, onRedo, onSkipChange }: OneClickReviewProps) {
   const { materials, reading, problem, reload } = useReview(run);
-  const [note, setNote] = useState('');
+  const [note, setNote] = useUnsaved(workspaceId, 'ladder-note', '');
   const isBackfill = modeOf(run) === 'backfill';
   const ladder = materials?.ladder;
   const show = (path: string) => void invoke('file:reveal', { workspaceId, path }).catch(() => undefined);
@@ -97,7 +98,14 @@ export function OneClickReview({ workspaceId, run, onRedo, onSkipChange }: OneCl
           value={note}
           onChange={setNote}
         />
-        <Button size="sm" disabled={note.trim() === ''} onClick={() => onRedo(note)}>
+        <Button
+          size="sm"
+          disabled={note.trim() === ''}
+          onClick={() => {
+            onRedo(note);
+            setNote('');
+          }}
+        >
           按我的意见重做成长阶梯
         </Button>
       </Part>

@@ -4,7 +4,6 @@ import type { NovelPlanStep } from '../../common/records/plan';
 import { useAgentResultWait } from '../book/result-wait';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
-import { useLeaveGuard } from '../state/use-leave-guard';
 import { Button } from '../widgets/Button';
 import { useDrawerConfirmState } from '../widgets/confirm';
 import { Drawer } from '../widgets/Drawer';
@@ -18,7 +17,6 @@ import { fileLabel, otherFiles, planLabel } from './planning-rules';
 import {
   canSave,
   createPlanningSession,
-  holdsText,
   isHistory,
   isReadOnly,
   type PlanningSession,
@@ -73,7 +71,6 @@ function Planning(props: BookPlanningDrawerProps) {
     return session.close;
   }, [session]);
   useAgentResultWait(state.waiting, (mode) => void session.probe(mode));
-  useLeaveGuard(holdsText(state));
   const editor = useRef<HTMLElement>(null);
   const showEditor = useScrollWhenReady(state.selectionReady, editor, initialStep !== undefined);
 
@@ -103,6 +100,11 @@ function Planning(props: BookPlanningDrawerProps) {
             <p role="status" className={styles.notice}>
               {notice}
             </p>
+          )}
+          {error && (
+            <Button disabled={loading || saving} onClick={() => void session.reload()}>
+              重新载入
+            </Button>
           )}
           <Button onClick={close}>关闭</Button>
           {isEditable && (

@@ -4,7 +4,7 @@ import type { HookDto } from '../../common/records/hooks';
 import { invalidateBookStats } from '../book/book-stats';
 import { toast, useApp } from '../state/app-store';
 import { invoke } from '../state/request';
-import { useLeaveGuard } from '../state/use-leave-guard';
+import { useUnsaved } from '../state/use-unsaved';
 import { Button } from '../widgets/Button';
 import { Card } from '../widgets/Card';
 import { useDrawerConfirmState } from '../widgets/confirm';
@@ -41,7 +41,7 @@ function Ledger({ workspaceId, onClose }: HookLedgerPanelProps) {
   const [session] = useState(() => createLedgerSession({ invoke, workspaceId, app: useApp.getState }));
   const state = useStore(session.store);
   const { ledger, planned, loading, unread, busy, currentChapter } = state;
-  const [form, setForm] = useState<Form | null>(null);
+  const [form, setForm] = useUnsaved<Form | null>(workspaceId, 'hook-form', null);
   const [rowAct, setRowAct] = useState<RowAct | null>(null);
   const [planOpen, setPlanOpen] = useState(false);
   const body = useRef<HTMLDivElement>(null);
@@ -51,10 +51,13 @@ function Ledger({ workspaceId, onClose }: HookLedgerPanelProps) {
     void session.infer();
   }, [session]);
 
+  const shownForm = useRef(form);
+  useEffect(() => {
+    shownForm.current = form;
+  });
   const isAdding = form?.hookId === null;
   const edited = ledger.find(({ id }) => id === form?.hookId) ?? null;
   const isFormUnsaved = form !== null && (isAdding || edited !== null) && holdsText(form.draft, edited);
-  useLeaveGuard(isFormUnsaved);
 
   /** Asks before the words in the open form are lost; answers whether to go on. */
   async function leaveForm(now: '关闭' | '离开'): Promise<boolean> {
@@ -69,7 +72,9 @@ function Ledger({ workspaceId, onClose }: HookLedgerPanelProps) {
     });
   }
   async function requestClose() {
-    if (await leaveForm('关闭')) onClose();
+    if (!(await leaveForm('关闭'))) return;
+    setForm(null);
+    onClose();
   }
 
   async function startAdd() {
@@ -84,7 +89,9 @@ function Ledger({ workspaceId, onClose }: HookLedgerPanelProps) {
     setForm({ hookId: hook.id, draft: draftOf(hook) });
   }
   /** Another form may have been opened while this one was saved. */
-  const closeForm = (saved: Form) => setForm((open) => (open === saved ? null : open));
+  const closeForm = (saved: Form) => {
+    if (shownForm.current === saved) setForm(null);
+  };
   async function create() {
     if (!form) return;
     if (!form.draft.title.trim()) {

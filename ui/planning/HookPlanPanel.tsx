@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'react';
-import { useLeaveGuard } from '../state/use-leave-guard';
 import { Button } from '../widgets/Button';
 import { useDrawerConfirmState } from '../widgets/confirm';
 import { Drawer } from '../widgets/Drawer';
@@ -26,15 +25,14 @@ export default function HookPlanPanel(props: HookPlanPanelProps) {
 function Editor({ workspaceId, onClose }: HookPlanPanelProps) {
   const confirm = useDrawerConfirmState();
   const view = useHookPlan(workspaceId);
-  const { loading, isReady, hasRows, dirty, saving, skillStatus, session } = view;
+  const { loading, isReady, hasRows, holdsText, saving, skillStatus, session } = view;
   const body = useRef<HTMLDivElement>(null);
   useRowFocus(view, body);
   const isIntroOpen = useIntro(isReady, hasRows);
-  useLeaveGuard(dirty);
 
   async function requestClose() {
     const isSure =
-      !dirty ||
+      !holdsText ||
       (await confirm.ask({
         title: '还有没保存的计划',
         message: '表格里的修改还没有保存，现在关闭会丢失。\n（让助手生成 / 检查之前，系统会先帮你保存。）',

@@ -8,7 +8,6 @@ import { usePlanPresets } from '../library/plan-presets';
 import { useApp } from '../state/app-store';
 import { folderText } from '../state/host-state';
 import { invoke } from '../state/request';
-import { useLeaveGuard } from '../state/use-leave-guard';
 import { Button } from '../widgets/Button';
 import { useDrawerConfirmState } from '../widgets/confirm';
 import { Disclosure } from '../widgets/Disclosure';
@@ -71,7 +70,6 @@ function useWizard({ workspaceId, onDone }: NovelPlanWizardProps) {
     void session.open();
     return session.close;
   }, [session]);
-  useLeaveGuard(isProductUnsaved(state) || contextChanges(state.plan, state).decisionsDirty);
   useAgentResultWait(state.wait, (mode) => void session.probeWait(mode));
   const [{ genre }] = useBookProfile(workspaceId);
   const library = usePlanPresets();

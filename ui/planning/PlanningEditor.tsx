@@ -1,5 +1,6 @@
 import type { Ref } from 'react';
 import { StageModelPicker } from '../assistant/StageModelPicker';
+import { KeptAside } from '../book/KeptAside';
 import { Button } from '../widgets/Button';
 import { IconSparkles } from '../widgets/icons';
 import { TextArea } from '../widgets/TextArea';
@@ -29,7 +30,7 @@ interface PlanningEditorProps {
 
 /** The text that is selected, and what the assistant makes of it. */
 export function PlanningEditor({ ref, workspaceId, state, session, onAddAssistant }: PlanningEditorProps) {
-  const { sources, draft, suggestion, report } = state;
+  const { sources, draft, aside, suggestion, report } = state;
   const step = selectedStep(state);
   const path = selectedPath(state) ?? '';
   const readOnly = isReadOnly(state);
@@ -51,7 +52,7 @@ export function PlanningEditor({ ref, workspaceId, state, session, onAddAssistan
           <p>这项内容的来源不一致，请先选择一份作为编辑和助手完善的依据。</p>
           <span>
             {sources.map((source) => (
-              <Button key={source.label} size="sm" onClick={() => void session.loadSource(source)}>
+              <Button key={source.label} size="sm" onClick={() => session.loadSource(source)}>
                 载入{source.label}
               </Button>
             ))}
@@ -65,6 +66,7 @@ export function PlanningEditor({ ref, workspaceId, state, session, onAddAssistan
         value={draft}
         onChange={session.setDraft}
       />
+      <KeptAside kept={{ aside, takeAside: session.takeAside, dropAside: session.dropAside }} />
       {step && !readOnly && (
         <AssistPanel {...{ workspaceId, state, session, onAddAssistant }} title={step.title} />
       )}

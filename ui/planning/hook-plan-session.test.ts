@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { HookDto } from '../../common/records/hooks';
 import { HOOK_PLAN_DRAFT_PATH, THRILL_PLAN_PATH } from '../book/layout';
 import { IDLE_ASSISTANT } from '../book/testing';
+import { useApp } from '../state/app-store';
 import { createHookPlanSession, type HookPlanSession, isDirty } from './hook-plan-session';
 
 const WS = 'w';
@@ -84,7 +85,12 @@ async function opened(): Promise<HookPlanSession> {
 const tableOf = (session: HookPlanSession) => session.store.getState().plan;
 const titles = (session: HookPlanSession) => tableOf(session).hooks.map(({ title }) => title);
 
+let account = 0;
+
 beforeEach(() => {
+  account += 1;
+  // What one test leaves unsaved is not there for the next.
+  useApp.setState({ profile: { userId: `u${account}` } });
   vi.stubGlobal('localStorage', storage);
   hooks = [
     { id: 'a', workspaceId: WS, title: '残卷', status: 'planned', plantedChapter: 3, dueChapter: 80 },
@@ -145,6 +151,17 @@ test('an unsaved table outlives a power cut, also one in the middle of a save', 
   last.patchHook(tableOf(last).hooks[2]!.key, { title: '不要了' });
   last.giveUp();
   expect(titles(await opened())).toEqual(['残卷', '旧疤']);
+});
+
+test('a row without a name yet is never saved nor dropped', async () => {
+  const session = await opened();
+  session.addHook();
+  const { key } = tableOf(session).hooks[2]!;
+  session.patchHook(key, { detail: '半张船票' });
+  const isThere = (now: HookPlanSession) => tableOf(now).hooks.some(({ detail }) => detail === '半张船票');
+  expect(await session.save()).toBe(true);
+  expect([isThere(session), hooks.length]).toEqual([true, 2]);
+  expect(isThere(await opened())).toBe(true);
 });
 
 test('a row that was not saved keeps its words, and saving again saves only the rest', async () => {

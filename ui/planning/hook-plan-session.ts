@@ -6,9 +6,11 @@ import { invalidateBookStats } from '../book/book-stats';
 import {
   checkPlan,
   type DueSuggestion,
+  hasUnnamedRows,
   mergeGenerated,
   normalizeDueSuggestions,
   planSignature,
+  withUnnamedRows,
   writablePlan,
 } from '../book/hook-plan';
 import {
@@ -38,10 +40,10 @@ import {
   STILL_WRITING,
   textFingerprint,
 } from '../book/result-wait';
-import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../book/text-draft';
 import { boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding';
 import type { AppState } from '../state/app-store';
 import type { Invoke } from '../state/request';
+import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { type HookPlanJob, RESULT_PATH, readJob, writeJob } from './hook-plan-job';
 import { createPlanTable } from './plan-table';
 import { rebasePlan } from './rebase-plan';
@@ -151,18 +153,18 @@ export function createHookPlanSession(deps: HookPlanDeps) {
 
   // An unsaved table outlives a power cut.
 
-  const draftName = `hookplan.${workspaceId}`;
+  const place = placeOf(workspaceId, 'hook-plan');
 
   function keepTable(now: HookPlanState): void {
-    const versions = { base: now.base.plan, plan: now.plan };
-    keepTextDraft(draftName, isTableDirty(now) ? JSON.stringify(versions) : '', '');
+    const isTyped = isTableDirty(now) || hasUnnamedRows(now.plan);
+    keepUnsaved(place, isTyped ? { base: now.base.plan, plan: now.plan } : undefined);
   }
 
   /** Takes up the table as it was left. A save may have got through to some of it, so it counts as sent. */
   function recallTable(): void {
-    const draft = recallTextDraft(draftName, '');
-    if (draft === '') return;
-    const { base, plan }: { readonly base: HookPlan; readonly plan: HookPlan } = JSON.parse(draft);
+    const kept = readUnsaved(place) as { readonly base: HookPlan; readonly plan: HookPlan } | undefined;
+    if (!kept) return;
+    const { base, plan } = kept;
     sent = { ...plan, hooks: [...plan.hooks, ...base.hooks] };
     set({ plan, base: { ...state().base, plan: base } });
   }
@@ -180,7 +182,8 @@ export function createHookPlanSession(deps: HookPlanDeps) {
       const { plan, saved, thrillText } = await loadSavedPlan(d, workspaceId);
       const { base, plan: table } = state();
       const isSettled = isAllSaved && table === sent;
-      sent = isSettled ? plan : rebasePlan(plan, { base: base.plan, sent, now: table });
+      const merged = isSettled ? plan : rebasePlan(plan, { base: base.plan, sent, now: table });
+      sent = withUnnamedRows(merged, table);
       isAllSaved = true;
       set({ base: { plan, saved, thrillText }, plan: sent, loadError: null });
       return true;
@@ -358,6 +361,7 @@ export function createHookPlanSession(deps: HookPlanDeps) {
       const parts = [`伏笔：新增 ${created} · 更新 ${updated} · 移除 ${deleted}`, `爽点 ${thrills} 个`];
       if (due.moved > 0) parts.push(`改了 ${due.moved} 条已埋伏笔的收章`);
       set({ note: null });
+      if (hasUnnamedRows(state().plan)) parts.push('没起名或没写内容的几行还留在表格里');
       toast('ok', `计划已保存（${parts.join('；')}）`);
       if (draftTaken && state().job?.kind !== 'generate') {
         draftTaken = false;
@@ -451,7 +455,7 @@ export function createHookPlanSession(deps: HookPlanDeps) {
     close() {
       isOpen = false;
     },
-    giveUp: () => forgetTextDraft(draftName),
+    giveUp: () => keepUnsaved(place, undefined),
     reload,
     save,
     generate,

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { NovelPlan } from '../../common/records/plan';
 import { stepResultPath } from '../book/layout';
 import { treeOf } from '../book/testing';
+import { useApp } from '../state/app-store';
 import { parsePlanningReview } from './plan-review';
 import { loadPlanningSources, stepStateOf } from './plan-sources';
 import { loadPlanStates, planSummary } from './plan-states';
@@ -96,7 +97,12 @@ async function opened(step?: string): Promise<PlanningSession> {
 }
 const state = (session: PlanningSession) => session.store.getState();
 
+let account = 0;
+
 beforeEach(() => {
+  account += 1;
+  // What one test leaves unsaved is not there for the next.
+  useApp.setState({ profile: { userId: `u${account}` } });
   vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => {}, removeItem: () => {} });
   files = { [WORLD!]: '灵气\n', [CHAPTERS!]: '第一卷', [LADDER!]: '乱写' };
   canon = { world: '灵气', chapters: '第一卷（旧）' };
@@ -135,17 +141,11 @@ test('a step is saved in all its places, after a copy of what stood there', asyn
 });
 
 test('an unsaved text outlives a power cut, until it is saved, given up or about another text', async () => {
-  const stored = new Map<string, string>();
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => stored.set(key, value),
-    removeItem: (key: string) => stored.delete(key),
-  });
   (await opened()).setDraft('灵气有价');
   const session = await opened();
   expect(state(session)).toMatchObject({ draft: '灵气有价', original: '灵气' });
   await session.save();
-  expect([isDirty(state(await opened())), stored.size]).toEqual([false, 0]);
+  expect(isDirty(state(await opened()))).toBe(false);
 
   session.setDraft('不要了');
   answers = [true];
@@ -185,6 +185,26 @@ test('places that disagree: the author says which one counts', async () => {
   expect(canSave(state(session))).toBe(true);
   await session.save();
   expect([files[CHAPTERS!], plan.products.chapters]).toEqual(['第一卷（旧）', '第一卷（旧）']);
+});
+
+test('what was typed stands beside the source that its author loads, and after a conflict beside the new text', async () => {
+  const session = await opened('chapters');
+  session.setDraft('第一卷，渡口');
+  session.loadSource(state(session).sources[0]!);
+  expect(state(session)).toMatchObject({ draft: '第一卷（旧）', aside: '第一卷，渡口' });
+  session.takeAside();
+  expect([state(session).draft, state(session).aside, canSave(state(session))]).toEqual([
+    '第一卷，渡口',
+    '',
+    true,
+  ]);
+
+  const other = await opened();
+  other.setDraft('我的');
+  [files[WORLD!], canon.world] = ['别处改过', '别处改过'];
+  plan = { ...plan, products: { world: '别处改过' } };
+  await other.reload();
+  expect(state(other)).toMatchObject({ draft: '别处改过', aside: '我的', error: '' });
 });
 
 test('nothing is written over a file that changed on disk, nor for a plan that was replaced', async () => {

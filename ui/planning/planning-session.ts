@@ -6,15 +6,16 @@ import type { TreeNode } from '../../common/records/node';
 import type { NovelPlan, NovelPlanStep, NovelPlanSummary } from '../../common/records/plan';
 import { loadBookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
+import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
 import { planningReviewPath } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
 import { lookForResult, type ProbeMode, textFingerprint } from '../book/result-wait';
-import { keepTextDraft, recallTextDraft } from '../book/text-draft';
 import { readTree } from '../book/tree';
 import { findNodeByPath } from '../knowledge/shelf-book';
 import { sendPlanTask } from '../library/plan-step-prompt';
 import type { AppState } from '../state/app-store';
 import type { Invoke } from '../state/request';
+import { placeOf } from '../state/unsaved';
 import type { Ask } from '../widgets/confirm';
 import { composePlanningReview, parsePlanningReview } from './plan-review';
 import { IN_FILE, IN_RECORD, loadPlanningSources, type PlanningSource, sourcesDiffer } from './plan-sources';
@@ -32,6 +33,8 @@ export interface PlanningState {
   readonly selected: Selection | null;
   readonly sources: readonly PlanningSource[];
   readonly draft: string;
+  /** What was typed to an earlier version of the text. */
+  readonly aside: string;
   /** What the draft began with, or was last saved as. */
   readonly original: string;
   /** Hash of the stored file; none when there is no file. */
@@ -74,6 +77,7 @@ const NO_ADVICE = { suggestion: '', advised: '', report: '', waiting: null };
 const NO_TEXT = {
   sources: [],
   draft: '',
+  aside: '',
   original: '',
   sha256: null,
   sourceChosen: false,
@@ -121,13 +125,14 @@ export const canAdopt = (state: PlanningState): boolean =>
 
 export function createPlanningSession(deps: PlanningDeps) {
   const { invoke, workspaceId, app, ask, storage, now } = deps;
+  const hintPlace = placeOf(workspaceId, 'planning-hint');
   const store = createStore<PlanningState>(() => ({
     plans: [],
     tree: [],
     plan: null,
     selected: null,
     ...NO_TEXT,
-    hint: '',
+    hint: openText(hintPlace).text,
     assist: false,
     loading: true,
     saving: false,
@@ -195,12 +200,13 @@ export function createPlanningSession(deps: PlanningDeps) {
       const { sources, sha256 } = await readSelection(before, step);
       const text = startText(sources, { stepKey: step?.key, isHistory: isHistory(before) });
       const advice = step && !isReadOnly(before) ? await readAdvice(before, step) : null;
-      const draft = isReadOnly(before) ? text : recallTextDraft(draftName(), text);
+      const opened = isReadOnly(before) ? { text, aside: '' } : openText(place(), text);
       return () =>
         set({
           sources,
           sha256,
-          draft,
+          draft: opened.text,
+          aside: opened.aside,
           original: text,
           selectionReady: true,
           ...(advice ? adviceOf(advice) : {}),
@@ -225,11 +231,13 @@ export function createPlanningSession(deps: PlanningDeps) {
     return { sources, sha256: file?.sha256 ?? null };
   }
 
-  const draftName = () => `planning.${workspaceId}.${selectedPath(state())}`;
+  const place = () => placeOf(workspaceId, `planning/${selectedPath(state())}`);
+
+  const advicePlace = () => placeOf(workspaceId, `planning-advice/${selectedPath(state())}`);
 
   /** An unsaved text outlives a power cut. */
-  function keepDraft(draft = state().draft): void {
-    if (!isReadOnly(state())) keepTextDraft(draftName(), draft, state().original);
+  function keepDraft(): void {
+    if (!isReadOnly(state())) keepText(place(), state().draft, state().original);
   }
 
   // Leaving.
@@ -251,9 +259,36 @@ export function createPlanningSession(deps: PlanningDeps) {
     if (isBusy()) return;
     if (holdsText(state())) {
       if (!(await askToDiscard())) return;
-      keepDraft(state().original);
+      forgetText(place());
+      forgetText(advicePlace());
     }
     await go();
+  }
+
+  /** Puts another text into the field; what was typed there stands beside it. */
+  function replaceDraft(text: string, original: string, typed: string): void {
+    keepAside(place(), typed);
+    set({ draft: text, original, aside: typed });
+    keepDraft();
+  }
+
+  const ownText = () => (isDirty(state()) ? state().draft : '');
+
+  /** After a conflict or a failure: everything is read anew, and nothing that was typed is lost. */
+  async function reload(): Promise<void> {
+    const { selected, plan } = state();
+    if (isBusy()) return;
+    await load('读取本书规划失败', async () => {
+      const [{ items: plans = [] }, tree] = await Promise.all([
+        invoke('knowledge:plan-list', { workspaceId }),
+        readTree(invoke, workspaceId),
+      ]);
+      const latest = plan && (await invoke('knowledge:plan-get', { id: plan.id }));
+      return () => {
+        set({ plans, tree, plan: latest });
+        return select(selected ?? firstSelection(latest, tree, wanted));
+      };
+    });
   }
 
   // Saving.
@@ -320,20 +355,21 @@ export function createPlanningSession(deps: PlanningDeps) {
     if (!canAdopt(state()) || (isDirty(state()) && !(await askToDiscard()))) return;
     const { suggestion } = state();
     await save(suggestion);
-    if (state().original === suggestion) set({ advised: suggestion });
+    if (state().original !== suggestion) return;
+    forgetText(advicePlace());
+    set({ advised: suggestion });
   }
 
   // The assistant.
 
   const adviceOf = (text: string) => {
     const { suggestion, report } = parsePlanningReview(text);
-    return { suggestion, advised: suggestion, report };
+    return { suggestion: openText(advicePlace(), suggestion).text, advised: suggestion, report };
   };
 
-  const readAdvice = async ({ plan, tree }: PlanningState, step: NovelPlanStep) => {
-    const path = planningReviewPath(plan!.id, step);
-    return (await readPlanningFile(invoke, workspaceId, path, findNodeByPath(tree, path)))?.text ?? null;
-  };
+  /** The tree that is held here may still promise an advice that was given up since. */
+  const readAdvice = async ({ plan }: PlanningState, step: NovelPlanStep) =>
+    (await readPlanningFile(invoke, workspaceId, planningReviewPath(plan!.id, step)))?.text ?? null;
 
   /** The step that the assistant works on, with the place of its advice. */
   function advised() {
@@ -347,6 +383,7 @@ export function createPlanningSession(deps: PlanningDeps) {
     const target = advised();
     if (!target || isBusy() || needsSource(before) || isReadOnly(before) || isDirty(before)) return;
     if (isAdviceEdited(state()) && !(await askToDiscard())) return;
+    forgetText(advicePlace());
     const { plan, step, path } = target;
     set({ sending: true, error: '', notice: '' });
     const at = now();
@@ -364,6 +401,7 @@ export function createPlanningSession(deps: PlanningDeps) {
       });
       const hand = app().handToAgentWindow;
       await sendPlanTask({ prompt, workspaceId, planId: plan.id, invoke, storage, hand });
+      forgetText(hintPlace);
       set({
         ...NO_ADVICE,
         waiting: { fingerprint: textFingerprint(old.trim()), at },
@@ -393,6 +431,7 @@ export function createPlanningSession(deps: PlanningDeps) {
   async function refreshSuggestion(): Promise<void> {
     const target = advised();
     if (!target || (isAdviceEdited(state()) && !(await askToDiscard()))) return;
+    forgetText(advicePlace());
     const { selected } = state();
     set({ error: '' });
     try {
@@ -414,6 +453,7 @@ export function createPlanningSession(deps: PlanningDeps) {
     try {
       await invoke('node:delete', { workspaceId, path: target.path });
       if (state().selected !== selected) return;
+      forgetText(advicePlace());
       set({ ...NO_ADVICE, notice: '已放弃这份建议，正式规划没有改变。' });
     } catch (error) {
       fail('放弃建议失败')(error);
@@ -447,15 +487,30 @@ export function createPlanningSession(deps: PlanningDeps) {
         set({ assist: false });
         return select({ kind: 'file', path });
       }),
-    loadSource: ({ text }: PlanningSource) =>
-      choose(() => set({ draft: text, original: text, sourceChosen: true })),
+    loadSource({ text }: PlanningSource) {
+      if (isBusy()) return;
+      replaceDraft(text, text, ownText() || state().aside);
+      set({ sourceChosen: true });
+    },
+    reload,
+    takeAside: () => replaceDraft(state().aside, state().original, ownText()),
+    dropAside() {
+      keepAside(place(), '');
+      set({ aside: '' });
+    },
     setPlan: (plan: NovelPlan) => set({ plan }),
     setDraft(draft: string) {
       set({ draft });
       keepDraft();
     },
-    setSuggestion: (suggestion: string) => set({ suggestion }),
-    setHint: (hint: string) => set({ hint }),
+    setSuggestion(suggestion: string) {
+      set({ suggestion });
+      keepText(advicePlace(), suggestion, state().advised);
+    },
+    setHint(hint: string) {
+      set({ hint });
+      keepText(hintPlace, hint);
+    },
     openAssist: () => set({ assist: true }),
     close() {
       loads += 1;

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
-import { checkPlan, type PlanIssue, planSignature, writablePlan } from '../book/hook-plan';
+import { checkPlan, hasUnnamedRows, type PlanIssue, planSignature, writablePlan } from '../book/hook-plan';
 import { useAgentResultWait } from '../book/result-wait';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -27,6 +27,8 @@ function viewOf(state: HookPlanState) {
     : [];
   return {
     dirty: isDirty(state),
+    /** Closing would lose something. */
+    holdsText: isDirty(state) || hasUnnamedRows(state.plan),
     inferMode: currentChapter > 0,
     issues,
     issueLevelByKey: levelsOf(issues),

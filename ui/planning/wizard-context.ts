@@ -3,7 +3,9 @@
 import type { StoreApi } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { NovelPlan } from '../../common/records/plan';
+import { forgetText } from '../book/kept-text';
 import { BACKGROUND } from '../state/request';
+import { placeOf } from '../state/unsaved';
 import {
   contextChanges,
   contextOf,
@@ -14,14 +16,14 @@ import {
 } from './plan-context';
 import { HIDDEN, type WizardDeps, type WizardState } from './wizard-state';
 
-interface Wizard extends Pick<WizardDeps, 'invoke' | 'app'> {
+interface Wizard extends Pick<WizardDeps, 'invoke' | 'app' | 'workspaceId'> {
   readonly store: StoreApi<WizardState>;
   /** Runs one step of the wizard at a time. */
   readonly run: (step: () => Promise<void>) => Promise<void>;
   readonly showPlan: (plan: NovelPlan) => void;
 }
 
-export function createContextSteps({ invoke, app, store, run, showPlan }: Wizard) {
+export function createContextSteps({ invoke, app, workspaceId, store, run, showPlan }: Wizard) {
   const { getState: state, setState: set } = store;
   let reads = 0;
 
@@ -62,6 +64,7 @@ export function createContextSteps({ invoke, app, store, run, showPlan }: Wizard
       if (!next.appliedSkillIds || next.decisions === undefined) {
         throw new Error('云端服务尚未支持本书资源与讨论结论，请更新服务端后重试');
       }
+      forgetText(placeOf(workspaceId, `decisions/${plan.id}`));
       showPlan(next);
       set({ ...contextOf(next), ...HIDDEN });
       app().showToast('ok', '已保存本书资料、Skills 与确认结论；后续步骤会继续引用');

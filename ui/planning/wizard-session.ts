@@ -3,6 +3,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { loadBookProfile } from '../book/book-profile';
+import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
 import { head } from '../book/layout';
 import {
   isBoxUntouched,
@@ -29,6 +30,7 @@ import {
 } from '../library/plan-step-prompt';
 import type { AppState } from '../state/app-store';
 import { copyText } from '../state/copy-text';
+import { placeOf } from '../state/unsaved';
 import { anchorCardTask } from './anchor-card-task';
 import { readInputDraft, saveInputDraft } from './input-draft';
 import { contextChanges, contextOf, emptyShelf } from './plan-context';
@@ -95,10 +97,29 @@ export function createWizardSession(deps: WizardDeps) {
 
   // The plan.
 
+  const decisionsAt = (planId: string) => placeOf(workspaceId, `decisions/${planId}`);
+
+  /** The plan's conclusions, with what was typed and not saved. */
+  function openDecisions({ id, decisions = '' }: NovelPlan): string {
+    const { text, aside } = openText(decisionsAt(id), decisions);
+    if (!aside) return text;
+    const both = [text, aside].filter(Boolean).join('\n');
+    keepAside(decisionsAt(id), '');
+    keepText(decisionsAt(id), both, decisions);
+    return both;
+  }
+
+  function setDecisions(decisions: string): void {
+    const { plan, busy } = state();
+    if (!plan || busy) return;
+    context.setDecisions(decisions);
+    keepText(decisionsAt(plan.id), decisions, plan.decisions);
+  }
+
   function showPlan(plan: NovelPlan): void {
     const { plan: before } = state();
     set({ plan });
-    if (before?.id !== plan.id) set(contextOf(plan));
+    if (before?.id !== plan.id) set({ ...contextOf(plan), decisions: openDecisions(plan) });
     if (before?.id !== plan.id || before.step !== plan.step) enterStep(plan, before);
   }
 
@@ -110,13 +131,17 @@ export function createWizardSession(deps: WizardDeps) {
     const wait = step && stored?.path === pathOfStep(step) ? stored : null;
     if (!wait) waits.clear(workspaceId, plan.id);
     set({ wait, ...HIDDEN });
+    const draft = readInputDraft(workspaceId, plan.id);
     if (seed) {
+      // The topic brings a title and wishes of its own; a product that is not saved yet stays.
+      const product = draft?.step === plan.step ? draft.product : undefined;
       const { title, hint } = state();
-      saveInputDraft(workspaceId, plan.id, { step: plan.step, title, hint });
+      const typed = { title, hint, ...(product !== undefined && { product }) };
+      saveInputDraft(workspaceId, plan.id, { step: plan.step, ...typed });
+      set(typed);
       seed = null;
       return;
     }
-    const draft = readInputDraft(workspaceId, plan.id);
     if (draft?.step !== plan.step) return;
     const { step: _, ...typed } = draft;
     set(typed);
@@ -159,7 +184,7 @@ export function createWizardSession(deps: WizardDeps) {
     toast('ok', `已带入选题雷达的选题${title && `《${title}》`}：检查「额外要求」后继续这一步`);
   }
 
-  const context = createContextSteps({ invoke, app, store, run, showPlan });
+  const context = createContextSteps({ invoke, app, workspaceId, store, run, showPlan });
 
   // What the author types.
 
@@ -371,7 +396,12 @@ export function createWizardSession(deps: WizardDeps) {
     });
     if (!isSure) return;
     await run(async () => {
+      const { plan, decisions } = state();
+      const { decisionsDirty } = contextChanges(plan, state());
       const { id } = await invoke('knowledge:plan-create', { workspaceId, restart: true });
+      // What was concluded and not saved yet goes along: nobody would look for it in the old record.
+      if (decisionsDirty) keepText(decisionsAt(id), decisions);
+      if (plan) forgetText(decisionsAt(plan.id));
       await loadPlan(id);
       set({ title: state().plan?.title || loadBookProfile(workspaceId).title || '', hint: '' });
     });
@@ -379,20 +409,24 @@ export function createWizardSession(deps: WizardDeps) {
 
   /** Answers whether nothing that was typed would be lost, or its author agrees. */
   async function mayClose(): Promise<boolean> {
-    if (isProductUnsaved(state())) {
-      const isGivenUp = await askToLose('关闭', '丢弃并关闭');
-      if (isGivenUp) keepDraft(false);
-      return isGivenUp;
-    }
-    if (!contextChanges(state().plan, state()).decisionsDirty) return true;
-    return ask({
+    const { plan } = state();
+    const hasProduct = isProductUnsaved(state());
+    const { decisionsDirty } = contextChanges(plan, state());
+    if (hasProduct && !(await askToLose('关闭', '丢弃并关闭'))) return false;
+    if (decisionsDirty && !(await askToLoseDecisions())) return false;
+    if (hasProduct) keepDraft(false);
+    if (plan && decisionsDirty) forgetText(decisionsAt(plan.id));
+    return true;
+  }
+
+  const askToLoseDecisions = () =>
+    ask({
       title: '讨论结论还没有保存',
       message: '「作者确认的讨论结论」还没有保存，现在关闭会丢失。',
       okText: '丢弃并关闭',
       cancelText: '继续编辑',
       danger: true,
     });
-  }
 
   return {
     store,
@@ -433,5 +467,6 @@ export function createWizardSession(deps: WizardDeps) {
     showPlan,
     reloadPlan: () => run(() => loadPlan(state().plan!.id)),
     ...context,
+    setDecisions,
   };
 }

@@ -1,7 +1,7 @@
-import { useState } from 'react';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookModel } from '../book/book-model';
 import { useBookNav } from '../book/book-nav';
+import { useUnsaved } from '../state/use-unsaved';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
 import { EmptyState } from '../widgets/EmptyState';
@@ -58,7 +58,7 @@ export function RebuildPanel({ workspaceId, workspace, model }: RebuildPanelProp
         </Note>
       )}
       {note && <Note>{note}</Note>}
-      {phase === 'awaiting' && cur && <Awaiting flow={flow} cur={cur} />}
+      {phase === 'awaiting' && cur && <Awaiting workspaceId={workspaceId} flow={flow} cur={cur} />}
       {phase === 'review' && cur && review && (
         <Reviewing flow={flow} state={state} cur={cur} confirmBar={confirmBar} />
       )}
@@ -127,11 +127,17 @@ function Next({ flow, state, range }: FlowProps & { range: RebuildRange }) {
 
 const spanOf = ({ batch }: CurrentRebuildBatch) => `第 ${batch[0]?.ch}–${batch.at(-1)?.ch} 章`;
 
+interface AwaitingProps {
+  workspaceId: string;
+  flow: RebuildFlow;
+  cur: CurrentRebuildBatch;
+}
+
 const EXAMPLE =
   '{ "chapters": [{ "chapter": 12, "summary": "…", "hookOps": { … }, "canonUpdates": [ … ] }] }';
 
-function Awaiting({ flow, cur }: { flow: RebuildFlow; cur: CurrentRebuildBatch }) {
-  const [text, setText] = useState('');
+function Awaiting({ workspaceId, flow, cur }: AwaitingProps) {
+  const [text, setText] = useUnsaved(workspaceId, `rebuild/${cur.resultPath}`, '');
   return (
     <>
       <Waiting>

@@ -47,7 +47,7 @@ export function ShortRadarDrawer({ onClose, onAdopt }: ShortRadarDrawerProps) {
 }
 
 function Footer({ radar, onClose }: { radar: RadarState; onClose: () => void }) {
-  const { phase, workspaceId, generate, stop, toForm } = radar;
+  const { phase, workspaceId, result, generate, stop, toForm, toResult } = radar;
   const hint = workspaceId ? undefined : NO_SPACE;
   switch (phase) {
     case 'running':
@@ -67,6 +67,11 @@ function Footer({ radar, onClose }: { radar: RadarState; onClose: () => void }) 
     case 'form':
       return (
         <>
+          {result && (
+            <Button className={parts.apart} onClick={toResult}>
+              回到上次的选题
+            </Button>
+          )}
           <Button onClick={onClose}>关闭</Button>
           <Button variant="primary" disabled={!workspaceId} title={hint} onClick={generate}>
             开始找选题

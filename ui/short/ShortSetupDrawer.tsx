@@ -1,6 +1,5 @@
 import { useApp } from '../state/app-store';
 import { modelKey } from '../state/chat-models';
-import { useLeaveGuard } from '../state/use-leave-guard';
 import { assistantDisplayText } from '../state/wording';
 import { Button } from '../widgets/Button';
 import { Chip, ChipGroup } from '../widgets/Chip';
@@ -25,7 +24,6 @@ export function ShortSetupDrawer({ initial, onClose }: ShortSetupDrawerProps) {
   const setup = useShortSetup({ initial, onClose });
   const { busy, createdId, idea, error } = setup;
   const confirm = useDrawerConfirmState();
-  useLeaveGuard(idea.trim() !== '');
   const firstStep = idea.trim() ? '创建并开始写创作卡' : '创建并让助手定选题';
   const createText = createdId ? '继续创建' : firstStep;
 
@@ -33,7 +31,7 @@ export function ShortSetupDrawer({ initial, onClose }: ShortSetupDrawerProps) {
   async function close(): Promise<boolean> {
     const isSure =
       busy ||
-      !idea.trim() ||
+      idea.trim() === (initial?.idea ?? '').trim() ||
       (await confirm.ask({
         title: '短篇还没有创建',
         message: '现在关闭会丢失写好的故事想法。',
@@ -41,6 +39,7 @@ export function ShortSetupDrawer({ initial, onClose }: ShortSetupDrawerProps) {
         cancelText: '继续编辑',
         danger: true,
       }));
+    if (isSure && !busy) setup.setIdea(initial?.idea ?? '');
     if (isSure) onClose();
     return isSure;
   }

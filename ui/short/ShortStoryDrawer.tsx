@@ -1,7 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { LiveTail } from '../oneclick/LiveTail';
 import { useApp } from '../state/app-store';
 import { routeKey } from '../state/model-routes';
+import { useUnsaved } from '../state/use-unsaved';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { useDrawerConfirmState } from '../widgets/confirm';
@@ -37,7 +38,7 @@ export function ShortStoryDrawer({ run, onClose }: ShortStoryDrawerProps) {
   const confirm = useDrawerConfirmState();
   const { files, loading, load } = useStoryFiles(run);
   const actions = useStoryActions({ run, files, load, ask: confirm.ask });
-  const [note, setNote] = useState('');
+  const [note, setNote] = useUnsaved(workspaceId, 'short-card-note', '');
   const cloud = useCloudModels(Boolean(cloudModel));
   const cloudProgress = useCloudProgress(run);
 

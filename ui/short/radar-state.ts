@@ -4,6 +4,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import { toast, useApp } from '../state/app-store';
 import { localDay } from '../state/time';
+import { useUnsaved } from '../state/use-unsaved';
 import { useCategory } from './category';
 import { parseShortRadar, radarToIdea, type ShortRadar, type ShortRadarCandidate } from './radar';
 import { runShortRadarChat } from './radar-chat';
@@ -37,10 +38,11 @@ export type RadarState = ReturnType<typeof useShortRadar>;
 export function useShortRadar() {
   const workspaceId = useRadarWorkspace();
   const { taxonomy, pick, genres, setChannel, setGenre } = useCategory();
-  const [conditions, setConditions] = useState<Conditions>(DEFAULT_SHORT_RADAR_INPUT);
+  const [conditions, setConditions] = useUnsaved<Conditions>(null, 'short-radar', DEFAULT_SHORT_RADAR_INPUT);
   const [trend, setTrend] = useState<ShortTrend | null>(null);
-  const [phase, setPhase] = useState<Phase>('form');
-  const [result, setResult] = useState<Result | null>(null);
+  // Topics cost credits: they stay until the next ones come.
+  const [result, setResult] = useUnsaved<Result | null>(null, 'short-radar-topics', null);
+  const [phase, setPhase] = useState<Phase>(result ? 'result' : 'form');
   const [error, setError] = useState('');
   const [chatId, setChatId] = useState<string | null>(null);
   const run = useRef({ stopped: false, cancel: () => {} });
@@ -130,5 +132,6 @@ export function useShortRadar() {
     adopt,
     change: (patch: Partial<Conditions>) => setConditions({ ...conditions, ...patch }),
     toForm: () => setPhase('form'),
+    toResult: () => setPhase('result'),
   };
 }

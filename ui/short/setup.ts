@@ -6,6 +6,7 @@ import type { ShortGenre, ShortTaxonomy } from '../../common/records/library';
 import { toast, useApp } from '../state/app-store';
 import { type ChatModel, modelKey, useChatModels } from '../state/chat-models';
 import { invoke } from '../state/request';
+import { useUnsaved } from '../state/use-unsaved';
 import { bindFolder, pickFolder } from '../workspaces/bind-folder';
 import { type CloudStorageState, useCloudStorageChoice } from '../workspaces/cloud-choice';
 import { ensureShortEngine } from './background';
@@ -75,7 +76,7 @@ export interface ShortSetup {
 
 export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSetup {
   const [title, setTitle] = useState(initial.title ?? '');
-  const [idea, setIdea] = useState(initial.idea ?? '');
+  const [idea, setIdea] = useUnsaved(null, `short-idea/${initial.title ?? ''}`, initial.idea ?? '');
   const [targetWords, setTargetWords] = useState(initial.targetWords ?? SHORT_DEFAULT_TARGET_WORDS);
   const { pick, ...category } = useCategory(initial);
   const [knowledge, setKnowledge] = useState(true);
@@ -152,6 +153,7 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
       ...(isCloud ? { cloudModel } : { writeModel: shortModelRef(localWriter) }),
       ...(auditor && { auditModel: auditor.ref, auditModelLabel: auditor.name }),
     });
+    setIdea(initial.idea ?? '');
     useShortStory.getState().open(id);
     if (isNew) {
       const said = story.idea ? `《${name}》开始写创作卡了` : '助手开始定选题了：出好候选会停下来等你挑';

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ShelfEntry } from '../../common/records/shelf';
+import { useApp } from '../state/app-store';
 import { createPersonaSession } from './persona-session';
 import type { StudyDeps } from './study-session';
 import { createDesk, LOCAL_BOOK, WS } from './testing';
@@ -15,7 +16,12 @@ let handed: string[];
 let answer: boolean;
 let now: number;
 
+let account = 0;
+
 beforeEach(() => {
+  account += 1;
+  // What one test leaves unsaved is not there for the next.
+  useApp.setState({ profile: { userId: `u${account}` } });
   desk = createDesk('第一章\n林远把门推开，雨水灌了进来。\n');
   [stored, toasts, handed, answer, now] = [new Map(), [], [], true, 100 * HOUR];
 });
@@ -53,6 +59,14 @@ async function prepared(): Promise<Session> {
   session.genPrompt();
   return session;
 }
+
+test('a result that was pasted before its book was chosen stays, and outlives the page', async () => {
+  open().study.parse(RESULT);
+  const session = open();
+  await session.chooseBook(LOCAL_BOOK);
+  expect(state(session)).toMatchObject({ pasted: RESULT, error: '' });
+  expect(state(session).result).not.toBeNull();
+});
 
 test('a result fills the box, and its file goes once the study is saved', async () => {
   desk.files[PATH] = '上一次的结果';

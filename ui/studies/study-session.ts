@@ -3,6 +3,7 @@
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
+import { forgetText, keepText, openText } from '../book/kept-text';
 import {
   isBoxUntouched,
   lookForResult,
@@ -18,6 +19,7 @@ import { readWritingFile } from '../book/writing-file';
 import { openShelfBook, type ShelfBook } from '../knowledge/shelf-book';
 import type { AppState } from '../state/app-store';
 import type { Invoke } from '../state/request';
+import { placeOf } from '../state/unsaved';
 import type { Ask } from '../widgets/confirm';
 import type { StudyEntry } from './study-entry';
 
@@ -84,11 +86,13 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
   const { invoke, workspaceId, app, storage, now } = deps;
   const { texts } = kind;
   const empty = { prompt: '', pasted: '', result: null, error: '', savedAs: '' };
+  const place = placeOf(workspaceId, `study/${kind.waitPrefix}`);
   const store = createStore<StudyState<Result>>(() => ({
     entry: null,
     book: null,
     progress: '',
     ...empty,
+    pasted: openText(place).text,
     wait: null,
     saving: false,
   }));
@@ -123,7 +127,10 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
     edits += 1;
     const own = loads;
     // The record of the wait stays: it goes on when its book is chosen again.
-    set({ ...empty, entry, book: null, wait: null, progress: texts.loading });
+    // A result that was there before any book is this one's.
+    const pasted = before.entry ? '' : before.pasted;
+    keepText(place, pasted);
+    set({ ...empty, pasted, entry, book: null, wait: null, progress: texts.loading });
     kind.onDrop();
     const report = (read: number, of: number) => {
       if (own === loads) set({ progress: `正在读取章节 ${read}/${of}…` });
@@ -133,6 +140,7 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
       if (own !== loads) return;
       set({ book });
       kind.onBook(book);
+      if (pasted.trim()) parse(pasted);
     } catch (error) {
       if (own !== loads) return;
       set({ entry: null });
@@ -274,7 +282,10 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
     try {
       const entry = await compose();
       await invoke('knowledge:entry-create', { baseId, ...entry });
-      if (own === edits) set({ savedAs: entry.title });
+      if (own === edits) {
+        forgetText(place);
+        set({ savedAs: entry.title });
+      }
       endWait(path);
       return entry.title;
     } catch (error) {
@@ -299,7 +310,11 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
     askToRewrite,
     stopWait,
     resumeWait,
-    parse,
+    /** The author's own text; one that the assistant has written lies in its file. */
+    parse(text: string) {
+      keepText(place, text);
+      parse(text);
+    },
     readResult,
     save,
     removeResult,

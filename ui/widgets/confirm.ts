@@ -17,6 +17,15 @@ export interface ConfirmRequest extends InlineConfirmOptions {
   readonly deliver: (yes: boolean) => void;
 }
 
+/** Before what was typed is thrown away. */
+export const GIVE_UP: InlineConfirmOptions = {
+  title: '还没有保存',
+  message: '刚才写的内容会丢失。',
+  okText: '放弃修改',
+  cancelText: '继续编辑',
+  danger: true,
+};
+
 export type Ask = (options: InlineConfirmOptions) => Promise<boolean>;
 
 export interface ConfirmState {

@@ -3,6 +3,7 @@ import { AgentTaskDrawerHost, CloudWriterDrawerHost } from '../assistant/AgentDr
 import { startAgentLiveSync } from '../assistant/agent-live';
 import { BookScopeContext } from '../book/book-scope';
 import { useBookProfileSync } from '../book/use-profile-sync';
+import { rescueDrafts } from '../documents/rescue-drafts';
 import { OneClickHost } from '../oneclick/OneClickHost';
 import { SKIN_KRO_ORIGINAL } from '../startup/skins';
 import { useSplashSkin } from '../startup/use-splash-skin';
@@ -31,6 +32,7 @@ import { UserBlock } from './UserBlock';
 /** The signed-in main window: its pages, and around them what is always at hand. */
 export function MainWindow() {
   useBackgroundEngines();
+  useRescuedDrafts();
   const isCombined = useSplashSkin() === SKIN_KRO_ORIGINAL;
   return (
     <div className={`${styles.window} ${isCombined ? 'kro-combo' : ''}`}>
@@ -54,6 +56,23 @@ export function MainWindow() {
       <OneClickHost />
     </div>
   );
+}
+
+/** What was typed into files that are gone by now is found beside them. */
+function useRescuedDrafts() {
+  const isListed = useApp(({ workspaces }) => workspaces.length > 0);
+  useEffect(() => {
+    if (!isListed) return;
+    const rescue = async () => {
+      const { workspaces, showToast } = useApp.getState();
+      const names = await Promise.all(workspaces.map(({ id }) => rescueDrafts(invoke, id)));
+      const saved = names.flat().map((name) => `「${name}」`);
+      if (saved.length > 0) {
+        showToast('hint', `原来的文件已经不在了，没保存的文字已另存为${saved.join('、')}`);
+      }
+    };
+    void rescue();
+  }, [isListed]);
 }
 
 /** Without the list every page would say that there is no book yet. */

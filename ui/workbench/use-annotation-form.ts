@@ -5,13 +5,13 @@ import type { Priority } from '../../common/records/shared';
 import { toLf } from '../../common/text';
 import { useDesktopAgent } from '../assistant/AgentChoiceModal';
 import { desktopUnavailableText, keepModelKey } from '../assistant/desktop-agent';
+import { useKeptText } from '../book/kept-text';
 import { isSameFile } from '../book/writing-file';
 import { createAnnotationKeys, newIdemKey } from '../documents/annotation-key';
 import { agentSkipText } from '../documents/annotation-model';
 import { draftOf } from '../documents/compose';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
-import { useKeptText } from '../state/use-kept-text';
 import { assistantDisplayText } from '../state/wording';
 import type { ChapterAnnotationDrawerProps } from './ChapterAnnotationDrawer';
 
@@ -21,8 +21,8 @@ export type AnnotationForm = ReturnType<typeof useAnnotationForm>;
 export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated: () => Promise<void>) {
   const { workspaceId, nodeId, path, selection, savedDraft, selectionCurrent, onSelectionDone, onModify } =
     props;
-  const comment = useKeptText(`nimbra.cw.annotation.${workspaceId}.${nodeId}`);
-  const change = useKeptText(`nimbra.cw.replacement.${workspaceId}.${nodeId}`);
+  const comment = useKeptText(workspaceId, `annotation/${nodeId}`);
+  const change = useKeptText(workspaceId, `replacement/${nodeId}`);
   const [priority, setPriority] = useState<Priority>('normal');
   const [assign, setAssign] = useState(true);
   const [wanted, setWanted] = useState('');
@@ -126,7 +126,7 @@ export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated
     replace() {
       if (!selectionCurrent) return;
       const isDone = onModify?.(change.text) ?? false;
-      if (isDone) change.done();
+      if (isDone) change.forget();
       setReplaceError(isDone ? '' : '正文已经变化，请重新选中要修改的内容。');
     },
   };

@@ -1,13 +1,13 @@
-import { useEffect, useState } from 'react';
-import { reasonOf } from '../../common/errors';
+import { useCallback, useEffect, useState } from 'react';
+import { codeOf, reasonOf } from '../../common/errors';
 import { madeTo } from '../../common/write-base';
+import { KeptAside } from '../book/KeptAside';
+import { useKeptText } from '../book/kept-text';
 import { AUTHOR_SYNOPSIS_PATH } from '../book/layout';
-import { forgetTextDraft, keepTextDraft, recallTextDraft } from '../book/text-draft';
 import { authorSynopsisFile } from '../library/synopsis-prompts';
 import { toast } from '../state/app-store';
 import { invoke } from '../state/request';
 import { localDay } from '../state/time';
-import { useLeaveGuard } from '../state/use-leave-guard';
 import { Button } from '../widgets/Button';
 import { useDrawerConfirmState } from '../widgets/confirm';
 import { Drawer } from '../widgets/Drawer';
@@ -28,33 +28,29 @@ export const BookSynopsisDrawer = (props: BookSynopsisDrawerProps) => (
 
 function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
   const [read, setRead] = useState<BookSynopsis | null>(null);
-  const [text, setText] = useState('');
+  const kept = useKeptText(workspaceId, 'synopsis', read?.text ?? null);
+  const { text, isChanged } = kept;
   const [loading, setLoading] = useState(true);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState('');
+  const [isStale, setStale] = useState(false);
   const confirm = useDrawerConfirmState();
-  const draft = `synopsis.${workspaceId}`;
 
-  useEffect(() => {
-    let isShown = true;
-    const load = async () => {
-      try {
-        const found = await readBookSynopsis(workspaceId);
-        if (!isShown) return;
-        // Without its hash a save would go over whatever the file holds by then.
-        if (found.exists && !found.sha256) throw new Error('无法读取简介文件版本，请重新打开后重试');
-        setRead(found);
-        setText(recallTextDraft(draft, found.text));
-      } catch (failure) {
-        if (isShown) setError(reasonOf(failure, '读取简介失败'));
-      }
-      if (isShown) setLoading(false);
-    };
-    void load();
-    return () => {
-      isShown = false;
-    };
-  }, [workspaceId, draft]);
+  const load = useCallback(async () => {
+    setLoading(true);
+    setError('');
+    try {
+      const found = await readBookSynopsis(workspaceId);
+      // Without its hash a save would go over whatever the file holds by then.
+      if (found.exists && !found.sha256) throw new Error('无法读取简介文件版本，请重新打开后重试');
+      setRead(found);
+      setStale(false);
+    } catch (failure) {
+      setError(reasonOf(failure, '读取简介失败'));
+    }
+    setLoading(false);
+  }, [workspaceId]);
+  useEffect(() => void load(), [load]);
 
   const save = async () => {
     if (!read || saving) return;
@@ -67,22 +63,17 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
         text: authorSynopsisFile({ title, today: localDay(), synopsis: text }),
         ...madeTo(read.sha256),
       });
-      forgetTextDraft(draft);
+      kept.forget();
       toast('ok', `已保存《${title}》的简介`);
       onClose();
     } catch (failure) {
       setError(reasonOf(failure, '保存简介失败'));
+      setStale(['REVISION_CONFLICT', 'VERSION_CONFLICT', 'FILE_EXISTS'].includes(codeOf(failure) ?? ''));
     } finally {
       setSaving(false);
     }
   };
 
-  const change = (next: string) => {
-    setText(next);
-    keepTextDraft(draft, next, read?.text ?? '');
-  };
-  const isUnsaved = read !== null && text !== read.text;
-  useLeaveGuard(isUnsaved);
   /** A key or a press beside the drawer must not cost what was typed. */
   const leave = async () => {
     const question = {
@@ -92,8 +83,8 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
       cancelText: '继续编辑',
       danger: true,
     };
-    if (isUnsaved && !(await confirm.ask(question))) return;
-    if (isUnsaved) forgetTextDraft(draft);
+    if (isChanged && !(await confirm.ask(question))) return;
+    kept.forget();
     onClose();
   };
 
@@ -110,7 +101,8 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
           <Button disabled={saving} onClick={leave}>
             取消
           </Button>
-          <Button variant="primary" busy={saving} disabled={locked} onClick={save}>
+          {(isStale || (!read && !loading)) && <Button onClick={load}>重新载入</Button>}
+          <Button variant="primary" busy={saving} disabled={locked || isStale} onClick={save}>
             {saving ? '保存中…' : '保存简介'}
           </Button>
         </>
@@ -125,8 +117,9 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
           placeholder={loading ? '正在读取简介…' : '写下这本书的故事简介'}
           disabled={locked}
           value={text}
-          onChange={change}
+          onChange={kept.set}
         />
+        <KeptAside kept={kept} disabled={locked} />
         {error && (
           <p className={styles.error} role="alert">
             {error}

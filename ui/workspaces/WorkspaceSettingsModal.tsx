@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { toast, useApp } from '../state/app-store';
 import { invoke, type Result } from '../state/request';
+import { useUnsaved } from '../state/use-unsaved';
 import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';
 import { Dialog } from '../widgets/Dialog';
@@ -22,6 +23,8 @@ export function WorkspaceSettingsModal({ ws, onClose, onSaved }: WorkspaceSettin
   // As it was when the dialog opened: a list that comes in meanwhile is no change of the user's.
   const [before] = useState(ws);
   const [form, setForm] = useState(() => formOf(ws));
+  const { description, excludes } = formOf(before);
+  const [texts, setTexts] = useUnsaved(ws.id, 'space-settings', { description, excludes });
   const [saving, setSaving] = useState(false);
   const templates = usePromptTemplates();
   const change = (patch: Partial<SettingsForm>) => setForm({ ...form, ...patch });
@@ -30,11 +33,12 @@ export function WorkspaceSettingsModal({ ws, onClose, onSaved }: WorkspaceSettin
     if (saving || !form.name.trim()) return;
     setSaving(true);
     try {
-      const patch = settingsPatch(before, form);
+      const patch = settingsPatch(before, { ...form, ...texts });
       if (Object.keys(patch).length > 0) {
         await invoke('workspace:update', { id: ws.id, patch });
         toast('ok', '空间设置已保存');
       }
+      setTexts({ description, excludes });
       await onSaved();
     } catch (error) {
       useApp.getState().handleError(error);
@@ -71,17 +75,17 @@ export function WorkspaceSettingsModal({ ws, onClose, onSaved }: WorkspaceSettin
           label="描述"
           rows={2}
           placeholder="给这个空间写点说明（可留空）"
-          value={form.description}
+          value={texts.description}
           disabled={saving}
-          onChange={(description) => change({ description })}
+          onChange={(text) => setTexts({ ...texts, description: text })}
         />
         <TextArea
           label="排除规则（每行一条 glob 规则，如 node_modules/**；命中的文件不出现在其他设备的目录里）"
           rows={3}
           spellCheck={false}
-          value={form.excludes}
+          value={texts.excludes}
           disabled={saving}
-          onChange={(excludes) => change({ excludes })}
+          onChange={(text) => setTexts({ ...texts, excludes: text })}
         />
         <div className={styles.select}>
           <span>默认 Prompt 模板（新建批注时预选，留空则沿用系统默认）</span>

@@ -1,0 +1,34 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import { earlierTexts, forgetEarlierTexts } from './unsaved-before';
+
+test('what older versions kept is taken over, and nothing else is touched', () => {
+  const kept = { base: 1, text: '雨' };
+  const json = JSON.stringify(kept);
+  const table = { base: {}, plan: { hooks: [] } };
+  const stored = {
+    'nimbra.cw.manualDraft.w1.3': json,
+    'nimbra.text-draft.synopsis.w1': json,
+    'nimbra.text-draft.planning.w1.规划/1.总纲.md': json,
+    'nimbra.text-draft.hookplan.w1': JSON.stringify({ base: 1, text: JSON.stringify(table) }),
+    'nimbra.text-draft.card.e1.2': json,
+    'nimbra.knowledge.draft': json,
+    'nimbra.cw.annotation.w1.n1': '{雨',
+    'nimbra.annotation.reply.a1': '好',
+    'nimbra.text-draft.synopsis.w2': '{broken',
+    'nimbra.cw.intent.w1.3': '进城',
+  };
+  for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, value);
+  expect(earlierTexts()).toEqual([
+    { book: 'w1', name: 'chapter/3', value: kept },
+    { book: 'w1', name: 'synopsis', value: kept },
+    { book: 'w1', name: 'planning/规划/1.总纲.md', value: kept },
+    { book: 'w1', name: 'hook-plan', value: table },
+    { book: null, name: 'card/e1.2', value: kept },
+    { book: null, name: 'knowledge-entry', value: kept },
+    { book: 'w1', name: 'annotation/n1', value: { text: '{雨' } },
+    { book: null, name: 'reply/a1', value: { text: '好' } },
+  ]);
+  forgetEarlierTexts();
+  expect(Object.keys(localStorage)).toEqual(['nimbra.cw.intent.w1.3']);
+});

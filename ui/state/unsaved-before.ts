@@ -1,0 +1,47 @@
+import { readStored, storedKeys, writeStored } from './storage';
+
+/** Something unsaved, at the place where its field looks for it now. */
+export interface Earlier {
+  readonly book: string | null;
+  readonly name: string;
+  readonly value: unknown;
+}
+
+const isText = (text: string): unknown => ({ text });
+const isTable = (json: string): unknown => JSON.parse(JSON.parse(json).text);
+
+/** Where each field kept its text in the page's storage, in its older versions. */
+const EARLIER: readonly (readonly [key: RegExp, name: string, read: (stored: string) => unknown])[] = [
+  [/^nimbra\.cw\.manualDraft\.(?<book>[^.]+)\.(\d+)$/, 'chapter/$2', JSON.parse],
+  [/^nimbra\.text-draft\.synopsis\.(?<book>.+)$/, 'synopsis', JSON.parse],
+  [/^nimbra\.text-draft\.planning\.(?<book>[^.]+)\.(.+)$/, 'planning/$2', JSON.parse],
+  [/^nimbra\.text-draft\.hookplan\.(?<book>.+)$/, 'hook-plan', isTable],
+  [/^nimbra\.text-draft\.card\.(.+)$/, 'card/$1', JSON.parse],
+  [/^nimbra\.knowledge\.draft$/, 'knowledge-entry', JSON.parse],
+  [/^nimbra\.cw\.annotation\.(?<book>[^.]+)\.(.+)$/, 'annotation/$2', isText],
+  [/^nimbra\.cw\.replacement\.(?<book>[^.]+)\.(.+)$/, 'replacement/$2', isText],
+  [/^nimbra\.annotation\.reply\.(.+)$/, 'reply/$1', isText],
+  [/^nimbra\.annotation\.comment\.(.+)$/, 'comment/$1', isText],
+];
+
+/** What older versions left in the page's storage. */
+export function earlierTexts(): Earlier[] {
+  return storedKeys('nimbra.').flatMap((key) => {
+    const [pattern, name, read] = EARLIER.find(([one]) => one.test(key)) ?? [];
+    const stored = readStored(key);
+    if (!pattern || !name || !read || stored === null) return [];
+    try {
+      const book = pattern.exec(key)?.groups?.book ?? null;
+      return [{ book, name: key.replace(pattern, name), value: read(stored) }];
+    } catch {
+      return [];
+    }
+  });
+}
+
+/** Clears the old places, once everything is safe in the new ones. */
+export function forgetEarlierTexts(): void {
+  for (const key of storedKeys('nimbra.')) {
+    if (EARLIER.some(([pattern]) => pattern.test(key))) writeStored(key, null);
+  }
+}

@@ -1,0 +1,184 @@
+/**
+ * What is typed and saved nowhere yet, in every window: held here, and written to the disk at once, until it is
+ * saved or thrown away. The page's key-value storage would not do: the browser keeps its writes back for up to a
+ * minute, and a chapter outgrows it.
+ */
+
+import { toast, useApp } from './app-store';
+import { earlierTexts, forgetEarlierTexts } from './unsaved-before';
+
+const DATABASE = 'nimbra.drafts';
+const STORE = 'unsaved';
+const ACCOUNT = 'account';
+const TAKEN_OVER = 'taken-over';
+/** Keystrokes come in bursts; each write waits for the disk. */
+const WRITE_MS = 200;
+/** Nothing in a key or an id holds it. */
+const BORDER = '\n';
+
+/** Where something is typed. It belongs to the account that was signed in when the field was opened. */
+export type Place = string & { readonly isPlace: true };
+
+interface Change {
+  readonly key: string;
+  /** Undefined: nothing is kept there any more. */
+  readonly value: unknown;
+}
+
+const held = new Map<string, unknown>();
+const unwritten = new Set<string>();
+let timer: ReturnType<typeof setTimeout> | undefined;
+let database: Promise<IDBDatabase> | null = null;
+let windows: BroadcastChannel | null = null;
+let isRead = false;
+/** The last write did not reach the disk. */
+let isRefused = false;
+
+// ── the disk ────────────────────────────────────────────────────────────────────────────────────
+
+const answerOf = <T>(request: IDBRequest<T>): Promise<T> =>
+  new Promise((done, refuse) => {
+    request.onsuccess = () => done(request.result);
+    request.onerror = () => refuse(request.error);
+  });
+
+function open(): Promise<IDBDatabase> {
+  const request = indexedDB.open(DATABASE, 1);
+  request.onupgradeneeded = () => request.result.createObjectStore(STORE);
+  return answerOf(request).then((opened) => {
+    opened.onclose = () => {
+      database = null;
+    };
+    return opened;
+  });
+}
+
+function connect(): Promise<IDBDatabase> {
+  database ??= open().catch((error) => {
+    database = null;
+    throw error;
+  });
+  return database;
+}
+
+/** Before anything is written: what was left must not be written over unseen. */
+async function readAll(): Promise<void> {
+  const store = (await connect()).transaction(STORE).objectStore(STORE);
+  const [keys, values] = await Promise.all([answerOf(store.getAllKeys()), answerOf(store.getAll())]);
+  for (const [at, stored] of keys.entries()) {
+    const key = String(stored);
+    const isFile = !key.includes(BORDER) && key !== ACCOUNT && key !== TAKEN_OVER;
+    // The texts of files once lay under their bare ids.
+    if (isFile) put(keyOf('', null, `file/${key}`), values[at]);
+    if (isFile) unwritten.add(key);
+    else if (!unwritten.has(key)) held.set(key, values[at]);
+  }
+  isRead = true;
+}
+
+/** Puts what changed on the disk at once; answers whether it is there. */
+export async function writeUnsaved(): Promise<boolean> {
+  clearTimeout(timer);
+  timer = undefined;
+  if (!windows) return false;
+  let keys: string[] = [];
+  try {
+    if (!isRead) await readAll();
+    if (unwritten.size === 0) return true;
+    keys = [...unwritten];
+    unwritten.clear();
+    const transaction = (await connect()).transaction(STORE, 'readwrite', { durability: 'strict' });
+    const store = transaction.objectStore(STORE);
+    for (const key of keys) {
+      if (held.has(key)) store.put(held.get(key), key);
+      else store.delete(key);
+    }
+    const written = new Promise<void>((done, refuse) => {
+      transaction.oncomplete = () => done();
+      transaction.onabort = () => refuse(transaction.error);
+    });
+    // A window that closes now would take back what it had not committed.
+    transaction.commit();
+    await written;
+    isRefused = false;
+  } catch (error) {
+    console.warn('[nimbra] 未保存的文字没能留存', error);
+    for (const key of keys) unwritten.add(key);
+    isRefused = true;
+  }
+  return !isRefused;
+}
+
+function take({ key, value }: Change): void {
+  if (value === undefined) held.delete(key);
+  else held.set(key, value);
+}
+
+function put(key: string, value: unknown): void {
+  take({ key, value });
+  unwritten.add(key);
+  if (!windows) return;
+  timer ??= setTimeout(() => void writeUnsaved(), WRITE_MS);
+  windows.postMessage({ key, value });
+}
+
+/** Reads what was left. A window draws nothing before: its fields open with the text that belongs to them. */
+export async function openUnsaved(): Promise<void> {
+  windows = new BroadcastChannel(DATABASE);
+  windows.onmessage = ({ data }: MessageEvent<Change>) => take(data);
+  window.addEventListener('beforeunload', (event) => {
+    void writeUnsaved();
+    if (!isRefused) return;
+    event.preventDefault();
+    // The window stays without a word of its own.
+    if (event.isTrusted) toast('hint', '没保存的文字在这台电脑上存不下来：先保存，再关闭窗口');
+  });
+  if (!(await writeUnsaved())) return;
+  if (!held.has(TAKEN_OVER)) {
+    for (const { book, name, value } of earlierTexts()) put(keyOf('', book, name), value);
+    put(TAKEN_OVER, true);
+  }
+  // The browser may bring them back after a power cut; then they count no more.
+  if (await writeUnsaved()) forgetEarlierTexts();
+}
+
+// ── places ──────────────────────────────────────────────────────────────────────────────────────
+
+const keyOf = (account: string, book: string | null, name: string): string =>
+  [account, book ?? '', name].join(BORDER);
+
+useApp.subscribe(({ profile }) => {
+  const userId = profile?.userId;
+  if (userId && userId !== held.get(ACCOUNT)) put(ACCOUNT, userId);
+});
+
+/** The account whose texts these are; the last one, where the service could not be asked who it is. */
+const account = () => String(held.get(ACCOUNT) ?? '');
+
+/** `name` tells the places of a book apart; without a book it is one of the account's own. */
+export const placeOf = (book: string | null, name: string): Place => keyOf(account(), book, name) as Place;
+
+/** Texts from the time when they belonged to no account are there for whoever opens their place. */
+const ownerless = (place: Place) => place.slice(place.indexOf(BORDER));
+
+export const readUnsaved = (place: Place): unknown => held.get(place) ?? held.get(ownerless(place));
+
+/** Keeps a plain value; undefined lets go of what was kept. */
+export function keepUnsaved(place: Place, value: unknown): void {
+  const before = ownerless(place);
+  if (before !== place && held.has(before)) put(before, undefined);
+  if (value !== undefined || held.has(place)) put(place, value);
+}
+
+/** The names of a book's places that start like this and hold something. */
+export function unsavedNames(book: string | null, start: string): string[] {
+  const starts = [keyOf(account(), book, ''), keyOf('', book, '')];
+  const names = [...held.keys()].flatMap((key) => {
+    const before = starts.find((one) => key.startsWith(one + start));
+    return before === undefined ? [] : [key.slice(before.length)];
+  });
+  return [...new Set(names)];
+}
+
+/** Whether the disk takes what is typed. */
+export const isDiskWilling = (): boolean => !isRefused;
