@@ -2,7 +2,7 @@
 
 import { splitLines } from '../../common/text';
 import type { AnchorCard } from './anchor-card';
-import { head, SEGMENT_DIR } from './layout';
+import { head, SEGMENT_DIR, STEP7_PATH } from './layout';
 import { headerNumber } from './planning-lines';
 import { HORIZON_WARN, SEGMENT_SIZE } from './segment-prompt';
 
@@ -98,6 +98,10 @@ export const staleSegments = (
   currentChapter: number,
 ): SegmentPlan[] =>
   card ? plans.filter(({ anchorVersion, to }) => anchorVersion < card.version && to > currentChapter) : [];
+
+/** The plan that one from this chapter on goes on from. */
+export const previousSegment = (segments: readonly SegmentRef[], from: number): string =>
+  segments.toSorted((one, other) => other.to - one.to).find(({ to }) => to < from)?.path ?? STEP7_PATH;
 
 /** The plan of a chapter; where two overlap, the one that reaches further. */
 export const segmentFor = <Segment extends ChapterRange>(

@@ -262,3 +262,14 @@ export function pendingSettleCount(
     (reviewCount > 0 && !reviewSaved ? 1 : 0)
   );
 }
+
+/** The operations on hooks that the book has, or gets from the same result; the assistant may have made up others. */
+export function knownOps(
+  { upsert, newHookCandidates }: Pick<SettleResult, 'upsert' | 'newHookCandidates'>,
+  hooks: HookNames['hooks'],
+): ReadonlySet<number> {
+  const titles = newHookCandidates.filter(canPlant).map(({ title }) => title.trim());
+  const createdByTitle = new Map(titles.map((title) => [title, title]));
+  const isKnown = (op: HookOp) => resolveOpTarget(op, { hooks, createdByTitle }) !== null;
+  return new Set(upsert.flatMap((op, index) => (isKnown(op) ? [index] : [])));
+}

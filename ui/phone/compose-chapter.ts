@@ -13,6 +13,7 @@ import {
   buildSegmentPlanPrompt,
   computeHorizon,
   listSegments,
+  previousSegment,
   STEP7_PATH,
   segmentPath,
 } from '../book/segment-plans';
@@ -94,7 +95,6 @@ export async function composeSegmentPlan(
   const { pack } = await chapterMaterials(invoke, workspaceId, chapter, profile, 'write', excluded);
   const { anchor: card, openLoops } = pack.story;
   if (!card) throw new Error('请先生成有效的锚点卡');
-  const before = segments.toSorted((one, other) => other.to - one.to).find((segment) => segment.to < from);
   const recent = [...settledChapters(tree)].sort((one, other) => other - one).slice(0, RECENT_SUMMARIES);
   const prompt = buildSegmentPlanPrompt({
     title: bookTitle(workspaceId),
@@ -103,7 +103,7 @@ export async function composeSegmentPlan(
     card,
     openLoops,
     hooks: pack.hooks,
-    prevSegmentPath: before?.path ?? STEP7_PATH,
+    prevSegmentPath: previousSegment(segments, from),
     recentSummaryPaths: recent.map(chapterSummaryPath),
     today: localDay(),
   });

@@ -10,6 +10,7 @@ import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';
 import {
   emptyDone,
+  knownOps,
   opTitle,
   type SettleDone,
   type SettleResult,
@@ -199,13 +200,23 @@ async function canonBaseFor(
   });
 }
 
-async function apply(applying: Applying): Promise<SettleTally> {
-  const { invoke, workspaceId, state, selection, save } = applying;
+interface Applied {
+  readonly tally: SettleTally;
+  /** What the assistant called hooks that the book does not have: they would fail for ever. */
+  readonly unknown: readonly string[];
+}
+
+async function apply(asked: Applying): Promise<Applied> {
+  const { invoke, workspaceId, state, save } = asked;
   const { chapter, result } = state;
-  if (result.chapter !== null && result.chapter !== chapter && !selection.allowDifferentChapter) {
+  if (result.chapter !== null && result.chapter !== chapter && !asked.selection.allowDifferentChapter) {
     throw new Error(`结果标为第 ${result.chapter} 章，请确认章号后再应用`);
   }
-  const sources = await currentSources(applying);
+  const sources = await currentSources(asked);
+  const known = knownOps(result, sources.hooks);
+  const isWritable = (index: number) => known.has(index) || state.done.opIdx.includes(index);
+  const selection = { ...asked.selection, opIdx: asked.selection.opIdx.filter(isWritable) };
+  const applying = { ...asked, selection };
   await confirmPlanning(applying, sources);
   const { hooks, canonEntries, growthLadder, body, bodyTruncated } = sources;
   const context: SettleContext = {
@@ -237,7 +248,8 @@ async function apply(applying: Applying): Promise<SettleTally> {
     }
   }
   if (!(await saveSummary(applying, context, sources.fullBody))) tally.failed += 1;
-  return tally;
+  const lost = asked.selection.opIdx.filter((index) => !isWritable(index));
+  return { tally, unknown: lost.map((index) => state.hookTitles[index] ?? '') };
 }
 
 /** Writes the chapter's summary when it would say something new; false when it could not be written. */
@@ -319,12 +331,13 @@ export async function runPhoneSettleReview(
   await save();
   const applying = apply({ invoke, workspaceId, bookTitle, state, selection, save });
   // What is written before a failure counts too.
-  const tally = await applying.finally(() => {
+  const { tally, unknown } = await applying.finally(() => {
     invalidateBookResources(workspaceId, chapter);
     invalidateBookStats(workspaceId, chapter);
   });
 
-  const said = `已写入：${tallyText(tally)}`;
+  const left = unknown.length > 0 ? `；台账里没有「${unknown.join('」「')}」，没有写入` : '';
+  const said = `已写入：${tallyText(tally)}${left}`;
   if (tally.failed > 0) {
     return written(waiting(`${said}；${tally.failed} 项失败，可在手机重试，已写入的不会重复。`));
   }

@@ -24,6 +24,7 @@ import { PlanStepForm } from './PlanStepForm';
 import styles from './PlanWizard.module.css';
 import { contextChanges } from './plan-context';
 import { OPENING } from './plan-states';
+import { StaleSegments } from './StaleSegments';
 import { createWizardSession, type WizardSession } from './wizard-session';
 import { currentStep, isProductUnsaved, type WizardState } from './wizard-state';
 
@@ -153,6 +154,7 @@ function Wizard(props: NovelPlanWizardProps) {
           {plan.contextWarnings?.map((warning) => (
             <Note key={warning}>{warning}</Note>
           ))}
+          <StaleSegments workspaceId={workspaceId} title={name} />
           <TextField
             label="书名"
             placeholder="还不确定可以先留空"

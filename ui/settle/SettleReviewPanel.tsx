@@ -128,9 +128,11 @@ export function SettleReviewPanel(props: SettleReviewPanelProps) {
                 // biome-ignore lint/suspicious/noArrayIndexKey: a result is never reordered.
                 key={index}
                 {...itemOf('opIdx', index)}
+                {...(name ? {} : { disabled: true })}
                 title={name ?? <span className={styles.dim}>未知伏笔（{op.hookId || op.hookTitle}）</span>}
                 tags={
                   <>
+                    {!name && <Badge tone="warn">台账里没有，不写入</Badge>}
                     {op.action === 'defer' && op.dueChapter !== null && (
                       <Badge>改第 {op.dueChapter} 章收</Badge>
                     )}

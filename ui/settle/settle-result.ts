@@ -5,11 +5,10 @@ import { extractAgentJson } from '../book/agent-json';
 import type { GrowthLadder } from '../book/growth-ladder';
 import { isOutdatedPending, OUTDATED_PENDING_MESSAGE } from '../book/layout';
 import {
-  canPlant,
   filterSettleGrowth,
   type HookNames,
+  knownOps,
   normalizeSettle,
-  resolveOpTarget,
   type SettleResult,
 } from '../book/settlement';
 
@@ -55,11 +54,9 @@ export function settleUnusable(text: string, ladder: GrowthLadder | null): strin
 
 /** What keeps a result from being applied without its author looking at it. */
 export function settleProblems(result: SettleResult, chapterNo: number, hooks: HookNames['hooks']): string[] {
-  const { chapter, summary, upsert, newHookCandidates } = result;
-  const createdByTitle = new Map(
-    newHookCandidates.filter(canPlant).map(({ title }) => [title.trim(), title.trim()]),
-  );
-  const lost = upsert.filter((op) => resolveOpTarget(op, { hooks, createdByTitle }) === null);
+  const { chapter, summary, upsert } = result;
+  const known = knownOps(result, hooks);
+  const lost = upsert.filter((_, index) => !known.has(index));
   const names = lost.slice(0, 3).map(({ hookId, hookTitle }) => hookId || hookTitle);
   return [
     ...(chapter !== null && chapter !== chapterNo

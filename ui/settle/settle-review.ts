@@ -4,6 +4,8 @@ import type { SettleTally } from '../book/apply-settlement';
 import { type CheckedReview, reviewEvidenceError, selectedPlanningReview } from '../book/planning-review';
 import {
   emptyDone,
+  type HookNames,
+  knownOps,
   pendingSettleCount,
   type SettleDone,
   type SettleResult,
@@ -30,12 +32,12 @@ export interface SettleReview {
 
 const allOf = (items: readonly unknown[]): ReadonlySet<number> => new Set(items.keys());
 
-/** A result as the author first sees it: everything ticked but the comparisons with the plan. */
-export const reviewOf = (result: SettleResult): SettleReview => ({
+/** A result as the author first sees it: all that can be written is ticked, but the comparisons with the plan. */
+export const reviewOf = (result: SettleResult, hooks: HookNames['hooks']): SettleReview => ({
   result,
   sel: {
     newIdx: allOf(result.newHookCandidates),
-    opIdx: allOf(result.upsert),
+    opIdx: knownOps(result, hooks),
     canonIdx: allOf(result.canonUpdates),
     thrillIdx: allOf(result.thrills),
   },

@@ -336,7 +336,7 @@ export function createSettleSession(deps: SettleDeps) {
 
   function review({ result, dropped }: Extract<ParsedSettle, { ok: true }>): void {
     if (dropped) app().showToast('hint', '成长结果里有不在阶梯中的阶段编号，已丢弃');
-    set({ review: reviewOf(result), parseErr: '', stage: 'review' });
+    set({ review: reviewOf(result, state().hooks), parseErr: '', stage: 'review' });
   }
 
   function parse(): void {

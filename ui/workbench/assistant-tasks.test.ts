@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { STEP7_PATH } from '../book/layout';
-import { previousSegment } from './assistant-tasks';
+import { previousSegment } from '../book/segment-plans';
 
 test('a new stretch of the plan goes on from the last one before it', () => {
   const segments = [

@@ -6,9 +6,9 @@ import { assistantDraftPath, chapterSummaryPath } from '../book/layout';
 import {
   buildSegmentPlanPrompt,
   type Horizon,
+  previousSegment,
   type SegmentPlanTask,
   type SegmentRef,
-  STEP7_PATH,
 } from '../book/segment-plans';
 import { probeFile } from '../book/writing-file';
 import { buildPreferencePrompt, PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
@@ -16,10 +16,6 @@ import { useApp } from '../state/app-store';
 import { localDay } from '../state/time';
 
 const RECENT = 5;
-
-/** The plan that the next one goes on from. */
-export const previousSegment = (segments: readonly SegmentRef[], from: number): string =>
-  segments.toSorted((one, other) => other.to - one.to).find(({ to }) => to < from)?.path ?? STEP7_PATH;
 
 interface Replan extends Pick<SegmentPlanTask, 'title' | 'hooks' | 'openLoops'> {
   readonly workspaceId: string;
