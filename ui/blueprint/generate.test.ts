@@ -4,9 +4,10 @@ import { BUILTIN_SKILL } from '../library/skill-binding';
 import { editField } from './blueprint';
 import { parseBlueprint, serializeBlueprint } from './blueprint-file';
 import { FIELD_RULES, framePrompt, type RoundTask } from './frame';
-import { cardsBody, drawCards, parseCards } from './inspire';
+import { cardsBody, drawCards, generateFromInspire, parseCards } from './inspire';
 import { detectNotes, generateFromNotes, notesBody, parseNotesResult, readBackNotes } from './notes';
 import { redoField, regenerateBlueprint } from './regenerate';
+import { refusedRound } from './round-store';
 import { FIELDS, makeBlueprint, makePlan, openBook, WS } from './testing';
 
 const BLUEPRINT = '立项规划/蓝图.json';
@@ -166,4 +167,25 @@ test('notes are known by their words', () => {
     'goldenFinger',
   ]);
   expect(detectNotes('《》').title).toBe(false);
+});
+
+test('what was wrong with a blueprint is told whole, and the next prompt says it', async () => {
+  const book = openBook();
+  const input = { ...INSPIRE, story: '渡口' };
+  const first = generateFromInspire(book.deps, WS, input);
+  const fields = { ...FIELDS, oneLine: '长'.repeat(61), world: '' };
+  await book.answer(ROUND_FILE, { fields });
+  const message = '蓝图「一句话简介」应为 1–60 字；蓝图「世界观」应为 1–400 字';
+  expect(await first).toMatchObject({ ok: false, message });
+  // The drawer may have been closed: its screen finds this when it is opened.
+  expect(refusedRound(WS, ['blueprint'])).toMatchObject({ message, raw: JSON.stringify({ fields }) });
+
+  book.files.set(BLUEPRINT, '{"schema":');
+  const second = generateFromInspire(book.deps, WS, input);
+  expect(await book.answer(ROUND_FILE, { fields: FIELDS }, 2)).toContain(message);
+  expect(await second).toMatchObject({ ok: true });
+  // The damaged file was not in the way, and is not lost.
+  expect(parseBlueprint(book.files.get(BLUEPRINT)!).start).toBe('inspire');
+  expect([...book.files.values()]).toContain('{"schema":');
+  expect(refusedRound(WS, ['blueprint'])).toBeNull();
 });

@@ -94,6 +94,9 @@ test('a landing that failed goes on where it stopped, and writes nothing twice',
   await expect(shelf.land()).rejects.toThrow('写不进去');
   expect(shelf.advanced).toEqual(['position']);
   expect(parseBlueprint(shelf.files.get('立项规划/蓝图.json')!).confirmedAt).toBeNull();
+  // Also after a restart, on another day: the card is its own.
+  const place = { storageMode: 'local', localPath: '/书' } as const;
+  expect(await checkApplicable(shelf.deps.invoke, WS, place)).toEqual({ ok: true, begun: DAY });
 
   isFull = false;
   const result = await shelf.land();

@@ -271,3 +271,19 @@ test('a settlement that is missing is made again first', async () => {
   await pausedWith(core, '没有找到第 1 章的结算结果');
   expect(core.run().jobs.map(({ status }) => status)).toEqual(['pending', 'pending']);
 });
+
+test('a settlement that its author skipped holds nothing up, and is not called written', async () => {
+  const core = makeBook();
+  core.files.delete('章节结算/第001章-摘要.md');
+  begin(core, job('ch1:settle', { status: 'skipped' }), job('ch1:apply'));
+  await done(core);
+  expect(core.notices.at(-1)?.body).toContain('第 1 章没有结算写回');
+});
+
+test('the stub that the workbench leaves for an audit is no audit', async () => {
+  const core = makeBook();
+  core.files.set(PATH, prose('雨'));
+  core.files.set('写作任务/第002章-审稿.json', '{"chapter":2,"pending":true}');
+  begin(core, job('ch2:audit', { status: 'running', preHash: hashText(''), attempts: 1 }));
+  await asked(core, 1);
+});

@@ -179,6 +179,17 @@ test('what the assistant finished while the application was closed is taken as i
   expect(await other.asked()).toContain('你是短篇修订编辑');
 });
 
+test('a section that was whole when its turn lost the network is not paid for again', async () => {
+  const story = makeStory();
+  story.open().start({ ...INPUT, reviewGate: false });
+  await story.answer();
+  await story.asked();
+  story.files.set(`${ROOT}/节/01.md`, `${prose(1500)}。`);
+  story.endTurn({ ok: false, error: '断网' });
+  expect(await story.asked()).toContain('02.md');
+  expect(noteOf(story.run(), 'write:1')).toMatch(/字$/);
+});
+
 test('a pause ends the turn at once, and a story that was given up stays away', async () => {
   const story = makeStory();
   const engine = story.open();
