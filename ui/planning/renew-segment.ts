@@ -1,13 +1,13 @@
 /** Has the assistant plan a stretch of chapters anew, whose plan follows an older anchor card. */
 
 import { ANCHOR_PATH, parseAnchorCard } from '../book/anchor-card';
+import { keepCopy, previousPath } from '../book/keep-copy';
 import { chapterSummaryPath } from '../book/layout';
 import { settledChapters } from '../book/manuscript';
 import { buildSegmentPlanPrompt, listSegments, previousSegment } from '../book/segment-plans';
 import { parseSummaryFacts } from '../book/summary';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
-import { keepCopy } from '../chapter/chapter-files';
 import type { Invoke } from '../state/request';
 import { localDay } from '../state/time';
 
@@ -51,7 +51,7 @@ export async function renewSegment(
     recentSummaryPaths: recent,
     today: localDay(now()),
   });
-  const copy = path.replace(/\.md$/, '-上一版.md');
+  const copy = previousPath(path);
   await keepCopy(invoke, workspaceId, copy, (await read(path)) ?? '', now());
   hand(prompt, { workspaceId, stage: 'plan' });
   return copy;
