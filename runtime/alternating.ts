@@ -8,16 +8,23 @@ type UserMessage = Extract<Message, { role: 'user' }>;
  */
 export function alternating(messages: readonly Message[]): Message[] {
   const result: Message[] = [];
-  for (const message of messages) {
+  messages.forEach((message, at) => {
     const before = result.at(-1);
-    if (message.role !== 'user' || before?.role !== 'user') {
-      result.push(message);
-      continue;
-    }
-    const isSaidAgain = before.content.every((part) => message.content.some((other) => holds(other, part)));
-    result[result.length - 1] = isSaidAgain ? message : merged(before, message);
-  }
+    if (message.role !== 'user') result.push(message);
+    else if (isSaidAgain(message, messages, at + 1)) return;
+    else if (before?.role === 'user') result[result.length - 1] = merged(before, message);
+    else result.push(message);
+  });
   return result;
+}
+
+function isSaidAgain({ content }: UserMessage, messages: readonly Message[], from: number): boolean {
+  for (let at = from; at < messages.length; at++) {
+    const later = messages[at]!;
+    if (later.role !== 'user') return false;
+    if (content.every((part) => later.content.some((other) => holds(other, part)))) return true;
+  }
+  return false;
 }
 
 type UserPart = UserMessage['content'][number];

@@ -199,6 +199,32 @@ test.each([
   },
 );
 
+test('an order that was not answered goes out once, and a signed call keeps its signature', async () => {
+  const { records } = await turn([{ text: '好' }], { prompt: '你好' });
+  await model.close();
+  const { sessionId } = records[0];
+  const call = { toolCallId: 'c9', toolName: 'Read' };
+  const order = { role: 'user', content: [{ type: 'text', text: '写第二章' }] };
+  const messages = [
+    {
+      role: 'assistant',
+      // As earlier versions stored it.
+      content: [
+        { type: 'tool-call', ...call, input: {}, providerOptions: { orvik: { thoughtSignature: 's1' } } },
+      ],
+    },
+    { role: 'tool', content: [{ type: 'tool-result', ...call, output: { type: 'text', value: '雨' } }] },
+    ...[{ ...order, content: [{ type: 'text', text: '先看设定' }] }, order, order],
+  ];
+  const lines = messages.map((message) => `${JSON.stringify({ message })}\n`).join('');
+  writeFileSync(join(work, 'data/sessions', `${sessionId}.jsonl`), lines, { flag: 'a' });
+  await turn([{ text: '嗯' }], { prompt: '写第二章', resumeSessionId: sessionId });
+  const sent = model.requests[0]!.body.messages;
+  expect(sent.at(-1)).toEqual({ role: 'user', content: expect.stringMatching(/^先看设定\n\n写第二章$/) });
+  expect(sent.at(-2).role).toBe('tool');
+  expect(sent.at(-3).tool_calls[0].extra_content).toEqual({ google: { thought_signature: 's1' } });
+});
+
 test('a chapter that its author changed between two turns is not replaced unread', async () => {
   const chapter = join(work, 'book/第1章.md');
   const first = await turn([{ calls: [write('第1章.md', '雨。\n')] }, { text: '写好了' }]);
