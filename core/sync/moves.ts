@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { isWithin } from '../../common/paths';
 import { tempNameFor } from '../disk/atomic-write';
+import { Turns } from '../disk/turns';
 import type { LocalIndexRow } from '../store/local-store';
 import { sha256File } from './disk-reader';
 import type { HostedFolder } from './folder';
@@ -136,7 +137,23 @@ export function inOrder(
  * Lets the baseline follow what was renamed or moved on disk, and queues the same for the service: the entry there keeps
  * its annotations. `gone` are the baseline's rows whose path is empty now. Returns how many moves that were.
  */
-export async function followMoves(
+export const followMoves = (
+  folder: HostedFolder,
+  gone: readonly LocalIndexRow[],
+  come: readonly Arrival[],
+): Promise<number> =>
+  // The watch and a scan may find the same at once: the second finds the baseline as the first has left it.
+  turns.take(folder.workspaceId, () =>
+    follow(
+      folder,
+      gone.flatMap(({ path }) => folder.row(path) ?? []),
+      come,
+    ),
+  );
+
+const turns = new Turns();
+
+async function follow(
   folder: HostedFolder,
   gone: readonly LocalIndexRow[],
   come: readonly Arrival[],
@@ -144,6 +161,7 @@ export async function followMoves(
   const { store, workspaceId } = folder;
   const written = come.flatMap(({ path }) => folder.row(path) ?? []);
   const former = [...gone, ...written].filter(({ type }) => type === 'file');
+  if (former.length === 0) return 0;
   const sizes = new Set(former.map(({ size }) => size));
   const traces: Trace[] = [];
   const pace = pacer();
@@ -171,11 +189,11 @@ export async function followMoves(
   const goneFolders = gone.filter(({ type }) => type === 'dir').map(({ path }) => path);
   const folders = matchFolders(moves, goneFolders, new Set(newFolders));
   const at = Date.now();
-  const follow = ({ from, to }: Move) => {
+  const record = ({ from, to }: Move) => {
     store.renameIndexPrefix(workspaceId, from, to);
     store.enqueue({ workspace_id: workspaceId, op: 'move', path: from, new_path: to, enqueued_at: at });
   };
-  for (const move of folders) follow(move);
+  for (const move of folders) record(move);
 
   const carried = (path: string): string => {
     const by = folders.find(({ from }) => isWithin(path, from));
@@ -186,6 +204,6 @@ export async function followMoves(
     .filter(({ from, to }) => from !== to);
   const thirdPlace = (path: string) => tempNameFor(path).replaceAll('\\', '/');
   const steps = inOrder(others, (path) => folder.row(path) !== undefined, thirdPlace);
-  for (const move of steps) follow(move);
+  for (const move of steps) record(move);
   return folders.length + steps.length;
 }

@@ -216,9 +216,9 @@ export class FolderScans {
     this.tellUnread(unread);
     await this.deletions.release();
     const gone = this.missing(entries, unread).filter(({ path }) => !changed.has(path));
-    if (gone.length === 0) return 0;
-    await requireRoot(folder.root);
+    if (gone.length > 0) await requireRoot(folder.root);
     const moved = await this.follow(entries, gone, isSame);
+    if (gone.length === 0) return moved;
     const left = this.missing(entries, unread).map(({ path }) => path);
     const { hidden, missing } = await this.sortMissing(left);
     const at = Date.now();
@@ -233,11 +233,11 @@ export class FolderScans {
     isSame: IsSame,
   ): Promise<number> {
     const come = entries.flatMap((entry): Arrival[] => {
-      const { isDir, size } = entry;
-      const gate = this.folder.gate(entry.relPath, isDir);
-      const row = gate.ok && this.folder.row(gate.relPath);
-      const isKnown = row && (isDir ? row.type === 'dir' : isSame(entry, row));
-      return gate.ok && !isKnown ? [{ path: gate.relPath, isDir, size }] : [];
+      const { relPath, isDir, size } = entry;
+      const row = this.folder.row(toNfc(relPath));
+      if (row && (isDir ? row.type === 'dir' : isSame(entry, row))) return [];
+      const gate = this.folder.gate(relPath, isDir);
+      return gate.ok ? [{ path: gate.relPath, isDir, size }] : [];
     });
     return followMoves(this.folder, gone, come);
   }
