@@ -24,6 +24,8 @@ export interface SyncStopped {
   readonly workspaceId: string;
   readonly phase: 'error' | 'blocked';
   readonly message: string;
+  /** Of a start that failed. */
+  readonly code?: string;
 }
 
 /** A path that the engine left out of the catalogue. */

@@ -43,7 +43,15 @@ const EXCLUDES_KEY = 'exclude-patterns:';
 const KIT_FILES = ['.nimbra/', '/AGENTS.md'];
 /** Beside each document that is open in Word or WPS lies such a file, which on Windows nobody else may read. */
 const OPEN_DOCUMENTS = '~$*';
+/** Followed by a workspace's id: who hosts it, as the service last said. */
+const ROLE_KEY = 'host-role:';
 const STOPPED = 'STOPPED';
+/** After one of these, the workspace has no use for a folder. */
+const NOTHING_TO_HOST: ReadonlySet<string | null> = new Set(['WORKSPACE_GONE', 'CLOUD_SPACE_NO_HOST']);
+/** After one of these, this computer does not host the workspace. Any other failure says nothing about that. */
+const NOT_THE_HOST = new Set([...NOTHING_TO_HOST, 'WORKSPACE_NOT_FOUND', 'HOST_ALREADY_BOUND']);
+/** So many of the files saved before a takeover are named. */
+const NAMED_FILES = 6;
 const REPLACED_MESSAGE = '该空间已由另一台电脑接管托管，本机已停止上报目录（本地文件保留）';
 
 /** What a workspace leaves out of the catalogue: its own rules, and those that hold for every folder. */
@@ -86,6 +94,10 @@ export class AppContext {
   private appNapBlockerId: number | null = null;
   /** Counts sign-ins and their ends: whoever waited for the service compares it to see whether its answer still counts. */
   private session = 0;
+  /** Until it ends, nobody knows which books the account has on this computer. */
+  private choosingBooks: Promise<unknown> = Promise.resolve();
+  /** What was saved into each hosted folder since this start: a computer that took over does not have it. */
+  private readonly savedHere = new Map<string, Set<string>>();
   /** The last stop of each workspace, which the next start waits for. */
   private readonly stopping = new Map<string, Promise<unknown>>();
   /** Engines that have ended: what they still report is about work that nobody waits for. */
@@ -137,7 +149,8 @@ export class AppContext {
     return new HostService({
       hub: () => this.ws?.hub() ?? null,
       workspace: (id) => this.hostedWorkspace(id),
-      hostedWorkspaces: () => this.engineIds().map((id) => this.hostedWorkspace(id)!),
+      hostedWorkspaces: () =>
+        [...this.engines].flatMap(([id, engine]) => (engine.isReporting ? this.hostedWorkspace(id)! : [])),
       store: this.store,
       ownDeviceId: () => this.deviceId,
       ownPublicKey: () => this.deviceKeys.publicKeySpki,
@@ -422,44 +435,53 @@ export class AppContext {
     const session = ++this.session;
     void this.ensureDeviceKeyRegistered();
     void this.startAgent();
-    const userId = await this.resolveUserId();
-    for (const workspaceId of this.store.allBindings().keys()) {
-      if (session !== this.session) return;
-      if (this.bindingOwnedByCurrent(workspaceId, userId) === false) continue;
-      await this.startEngine(workspaceId).catch((error) => this.tellStartFailed(workspaceId, error));
-    }
+    const resolving = this.resolveUserId();
+    this.choosingBooks = resolving;
+    const userId = await resolving;
+    if (session !== this.session) return;
+    // A book that is hosted here opens at once; none waits for what the service has to say of another.
+    const own = [...this.store.allBindings().keys()].filter(
+      (id) => this.bindingOwnedByCurrent(id, userId) !== false,
+    );
+    const starts = own.map((id) => this.startEngine(id).catch((error) => this.tellStartFailed(id, error)));
+    await Promise.all(starts);
   }
 
   tellStartFailed(workspaceId: string, error: unknown): void {
     if (codeOf(error) === STOPPED) return;
-    this.broadcast('sync:status-changed', { workspaceId, phase: 'error', message: messageOf(error) });
+    const message = messageOf(error);
+    const code = codeOf(error) ?? undefined;
+    this.broadcast('sync:status-changed', { workspaceId, phase: 'error', message, code });
   }
 
-  startEngine(workspaceId: string): Promise<WorkspaceEngine> {
+  /** `isNewFolder`: the service must agree before the folder counts as the book's. */
+  startEngine(workspaceId: string, isNewFolder = false): Promise<WorkspaceEngine> {
     const known = this.starting.get(workspaceId) ?? this.engines.get(workspaceId);
     if (known) return Promise.resolve(known);
     const isWanted = () => this.starting.get(workspaceId) === start;
-    const start = this.doStartEngine(workspaceId, isWanted).finally(() => {
+    const start = this.doStartEngine(workspaceId, isWanted, isNewFolder).finally(() => {
       if (isWanted()) this.starting.delete(workspaceId);
     });
     this.starting.set(workspaceId, start);
     return start;
   }
 
-  private async doStartEngine(workspaceId: string, isWanted: () => boolean): Promise<WorkspaceEngine> {
+  private async doStartEngine(
+    workspaceId: string,
+    isWanted: () => boolean,
+    isNewFolder: boolean,
+  ): Promise<WorkspaceEngine> {
     const refuseWhenStopped = () => {
       if (!isWanted()) throw new CodedError(STOPPED, '同步已停止');
     };
     if (!this.store.getBinding(workspaceId)) throw new Error(`空间 ${workspaceId} 未绑定本地文件夹`);
     await this.stopping.get(workspaceId);
-    const list = await this.api.workspaces().catch(() => null);
-    const userId = list && (await this.resolveUserId());
     refuseWhenStopped();
-    if (list) this.compareBinding(workspaceId, list, userId);
-    const { epoch, changed } = await this.ensureHost(workspaceId);
+    const isOpenAtOnce = !isNewFolder && this.roleOf(workspaceId)?.role === 'host';
+    const grant = isOpenAtOnce ? null : await this.askToHost(workspaceId, refuseWhenStopped);
     refuseWhenStopped();
     const engine = new WorkspaceEngine(
-      { ...this.bindingFor(workspaceId)!, bindingEpoch: epoch, epochChanged: changed },
+      { ...this.bindingFor(workspaceId)!, epochChanged: grant?.changed ?? false },
       this.api,
       this.store,
       {
@@ -476,6 +498,7 @@ export class AppContext {
         onRelocated: (id, count) => this.broadcast('sync:relocated', { workspaceId: id, count }),
       },
     );
+    if (!grant) engine.holdReports();
     this.engines.set(workspaceId, engine);
     void this.ws.subscribeWorkspace(workspaceId);
     try {
@@ -487,9 +510,58 @@ export class AppContext {
       await engine.stop();
       throw error;
     }
+    if (grant) this.serve();
+    else void this.confirmHosting(workspaceId, engine);
+    return engine;
+  }
+
+  private serve(): void {
     void this.host.onConnected();
     void this.localAgent.poll();
-    return engine;
+  }
+
+  /** Asks the service for a bound folder: whether the workspace still exists, and whether this computer is its host. */
+  private async askToHost(
+    workspaceId: string,
+    refuseWhenStopped: () => void,
+  ): Promise<{ epoch: number; changed: boolean }> {
+    const list = await this.api.workspaces().catch(() => null);
+    const userId = list && (await this.resolveUserId());
+    refuseWhenStopped();
+    try {
+      if (list) this.compareBinding(workspaceId, list, userId);
+      return await this.ensureHost(workspaceId, false, refuseWhenStopped);
+    } catch (error) {
+      refuseWhenStopped();
+      if (NOTHING_TO_HOST.has(codeOf(error)) && !this.engines.has(workspaceId)) {
+        this.store.forgetWorkspace(workspaceId);
+      }
+      throw error;
+    }
+  }
+
+  /** The folder is open already: what the service says decides about reports, and about another host. */
+  private async confirmHosting(workspaceId: string, engine: WorkspaceEngine): Promise<void> {
+    const refuseWhenStopped = () => {
+      if (this.engines.get(workspaceId) !== engine) throw new CodedError(STOPPED, '同步已停止');
+    };
+    try {
+      const { epoch, changed } = await this.askToHost(workspaceId, refuseWhenStopped);
+      refuseWhenStopped();
+      void engine.releaseReports(epoch, changed);
+      this.serve();
+    } catch (error) {
+      const code = codeOf(error);
+      if (code === STOPPED || this.engines.get(workspaceId) !== engine) return;
+      if (!NOT_THE_HOST.has(code)) {
+        void engine.releaseReports(engine.bindingEpoch, false);
+        return;
+      }
+      await this.stopEngine(workspaceId);
+      if (NOTHING_TO_HOST.has(code)) this.store.forgetWorkspace(workspaceId);
+      if (code === 'HOST_ALREADY_BOUND') this.tellReplaced(workspaceId);
+      else this.tellStartFailed(workspaceId, error);
+    }
   }
 
   /** Takes over what the service knows of a bound workspace. Fails when it is not in the account's list. */
@@ -504,7 +576,6 @@ export class AppContext {
       return;
     }
     if (this.bindingOwnedByCurrent(workspaceId, userId) === true) {
-      this.store.forgetWorkspace(workspaceId);
       throw new CodedError('WORKSPACE_GONE', '该空间已在云端删除，已解除本机绑定（本地文件夹内容保留）');
     }
     throw new CodedError(
@@ -568,7 +639,7 @@ export class AppContext {
     } catch {
       // The folder can do without the kit for outside agents; it is offered again in the settings.
     }
-    if (this.keychain.tokens()) await this.startEngine(workspaceId);
+    if (this.keychain.tokens()) await this.startEngine(workspaceId, true);
   }
 
   // ── who hosts a workspace ─────────────────────────────────────────────────────────────────────
@@ -586,17 +657,24 @@ export class AppContext {
     };
   }
 
-  async ensureHost(workspaceId: string, takeover = false): Promise<{ epoch: number; changed: boolean }> {
+  /** `refuseWhenStopped` fails when nobody waits for the answer any more. */
+  async ensureHost(
+    workspaceId: string,
+    takeover = false,
+    refuseWhenStopped = () => {},
+  ): Promise<{ epoch: number; changed: boolean }> {
     const epochKey = `host-epoch:${workspaceId}`;
     const previous = this.store.getSetting(epochKey, 0);
     try {
       const { bindingEpoch } = await this.api.bindHost(workspaceId, takeover);
+      refuseWhenStopped();
       this.store.setSetting(epochKey, bindingEpoch);
-      this.hostStates.set(workspaceId, { role: 'host' });
+      this.keepRole(workspaceId, { role: 'host' });
       this.broadcast('host:state', { workspaceId, role: 'host', bindingEpoch });
       const checked = this.store.getSetting(`host-epoch-checked:${workspaceId}`, 0);
       return { epoch: bindingEpoch, changed: checked !== bindingEpoch };
     } catch (error) {
+      refuseWhenStopped();
       const code = codeOf(error);
       if (code === 'HOST_ALREADY_BOUND') {
         const info = ((error as { detail?: unknown }).detail ?? null) as HostInfo | null;
@@ -610,19 +688,51 @@ export class AppContext {
         );
       }
       // Nobody takes over from another computer without the service.
-      if (isOutOfReach(error) && previous > 0 && !takeover) return { epoch: previous, changed: false };
+      const isHost = this.roleOf(workspaceId)?.role === 'host';
+      if (isOutOfReach(error) && isHost && !takeover) return { epoch: previous, changed: false };
       throw error;
     }
   }
 
+  /** Who hosts a workspace, by the last word of the service; null when it never said so. */
+  roleOf(workspaceId: string): HostRole | null {
+    const known = this.hostStates.get(workspaceId);
+    if (known) return known;
+    // Before the role was kept, a grant was all that told of it.
+    const wasGranted = this.store.getSetting(`host-epoch:${workspaceId}`, 0) > 0;
+    return this.store.getSetting<HostRole | null>(
+      ROLE_KEY + workspaceId,
+      wasGranted ? { role: 'host' } : null,
+    );
+  }
+
+  private keepRole(workspaceId: string, role: HostRole): void {
+    this.hostStates.set(workspaceId, role);
+    this.store.setSetting(ROLE_KEY + workspaceId, role);
+  }
+
+  /** Resolves when a start that is under way has shown whether the book's files are on this computer. */
+  async whenPlaced(workspaceId: string): Promise<void> {
+    if (this.engines.has(workspaceId) && !this.starting.has(workspaceId)) return;
+    await this.choosingBooks.catch(() => {});
+    if (this.roleOf(workspaceId)?.role === 'remote') return;
+    await this.starting.get(workspaceId)?.catch(() => {});
+  }
+
+  noteSaved(workspaceId: string, path: string): void {
+    const saved = this.savedHere.get(workspaceId) ?? new Set();
+    this.savedHere.set(workspaceId, saved.add(path));
+  }
+
   private setRemote(workspaceId: string, info: HostInfo | null): void {
-    this.hostStates.set(workspaceId, { role: 'remote', info });
+    this.keepRole(workspaceId, { role: 'remote', info });
     this.broadcast('host:state', { workspaceId, role: 'remote', info });
   }
 
   async takeoverHost(workspaceId: string): Promise<void> {
     await this.stopEngine(workspaceId);
     await this.ensureHost(workspaceId, true);
+    this.savedHere.delete(workspaceId);
     await this.startEngine(workspaceId);
   }
 
@@ -634,7 +744,16 @@ export class AppContext {
     // The user has taken over again meanwhile.
     if (now !== before && now?.role === 'host') return;
     this.setRemote(workspaceId, info);
-    this.broadcast('sync:status-changed', { workspaceId, phase: 'blocked', message: REPLACED_MESSAGE });
+    this.tellReplaced(workspaceId);
+  }
+
+  private tellReplaced(workspaceId: string): void {
+    const saved = [...(this.savedHere.get(workspaceId) ?? [])];
+    const more = saved.length > NAMED_FILES ? ` 等 ${saved.length} 个文件` : '';
+    const names =
+      saved.length > 0 ? `。本次启动后只保存在本机的：${saved.slice(0, NAMED_FILES).join('、')}${more}` : '';
+    const message = REPLACED_MESSAGE + names;
+    this.broadcast('sync:status-changed', { workspaceId, phase: 'blocked', message });
   }
 
   // ── which devices may approve ─────────────────────────────────────────────────────────────────

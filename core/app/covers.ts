@@ -20,7 +20,7 @@ import { hostedHere } from './hosted-files';
 
 type Core = Pick<
   AppContext,
-  'api' | 'store' | 'host' | 'hostedWorkspace' | 'resolveUserId' | 'userDataDir' | 'broadcast'
+  'api' | 'store' | 'host' | 'hostedWorkspace' | 'whenPlaced' | 'resolveUserId' | 'userDataDir' | 'broadcast'
 >;
 
 const COVER_MAX_BYTES = 8 * 1024 * 1024;

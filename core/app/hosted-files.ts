@@ -9,7 +9,7 @@ import { snippetFor } from '../host/text-page';
 import type { LocalIndexRow } from '../store/local-store';
 import type { AppContext } from './context';
 
-type Core = Pick<AppContext, 'hostedWorkspace' | 'host' | 'store' | 'api'>;
+type Core = Pick<AppContext, 'hostedWorkspace' | 'whenPlaced' | 'host' | 'store' | 'api'>;
 
 /** A node of the catalogue whose workspace this computer hosts. */
 export interface LocalNode {
@@ -22,6 +22,7 @@ const CONTEXT_LINES = 3;
 
 /** The workspace when this computer hosts it: its folder then answers, and the service is not asked. */
 export async function hostedHere(ctx: Core, workspaceId: string): Promise<HostedWorkspace | null> {
+  await ctx.whenPlaced(workspaceId);
   const hosted = ctx.hostedWorkspace(workspaceId);
   if (hosted) await requireRoot(hosted.root);
   return hosted;

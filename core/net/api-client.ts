@@ -134,6 +134,8 @@ import { ApiSession, noAnswer, type Query } from './api-session';
 
 export { ApiError } from './api-session';
 
+/** Work on this computer goes on behind these calls; one that is never answered must end all the same. */
+const HOSTING_MS = 30_000;
 /** ASCII: a header takes nothing else. */
 const RUNNER_NAME = 'Vellicor Desktop Assistant (Orvik)';
 
@@ -142,7 +144,7 @@ export class ApiClient extends ApiSession {
   // Account and devices
 
   profile(): Promise<AccountProfile> {
-    return this.get('/api/v1/me/profile');
+    return this.get('/api/v1/me/profile', undefined, HOSTING_MS);
   }
 
   devices(): Promise<DeviceList> {
@@ -174,7 +176,7 @@ export class ApiClient extends ApiSession {
   /** Fails unless the service sent its whole list: a workspace that is missing from it counts as deleted. */
   async workspaces(): Promise<readonly WorkspaceDto[]> {
     const path = '/api/v1/workspaces';
-    const list = wholeList<WorkspaceDto>(await this.get(path));
+    const list = wholeList<WorkspaceDto>(await this.get(path, undefined, HOSTING_MS));
     if (!list) throw noAnswer('the list of workspaces is not whole', path, this.apiBase);
     return list;
   }
@@ -341,11 +343,12 @@ export class ApiClient extends ApiSession {
   // Hosting and change proposals
 
   hostInfo(workspaceId: string): Promise<HostInfo> {
-    return this.get(at`/api/v1/private/workspaces/${workspaceId}/host`);
+    return this.get(at`/api/v1/private/workspaces/${workspaceId}/host`, undefined, HOSTING_MS);
   }
 
   bindHost(workspaceId: string, takeover = false): Promise<HostBound> {
-    return this.post(at`/api/v1/private/workspaces/${workspaceId}/host/bind`, { takeover });
+    const path = at`/api/v1/private/workspaces/${workspaceId}/host/bind`;
+    return this.post(path, { takeover }, undefined, HOSTING_MS);
   }
 
   unbindHost(workspaceId: string): Promise<ServiceReply> {

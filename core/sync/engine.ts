@@ -64,6 +64,7 @@ export class WorkspaceEngine {
   private lastCheck = 0;
   /** Counts starts, pauses and stops: whoever came last has the last word. */
   private turn = 0;
+  private caughtUp: Promise<void> = Promise.resolve();
 
   /** Batches are handled one after another: a later one knows better what became of a path. */
   private batches: Promise<unknown> = Promise.resolve();
@@ -133,7 +134,27 @@ export class WorkspaceEngine {
     this.startWatching();
     this.state.enter('running', 'idle', '已连接');
     void this.tick();
-    void this.catchUp();
+    this.caughtUp = this.catchUp();
+  }
+
+  /** Before a start that does not wait for the service. */
+  holdReports(): void {
+    this.queue.isHeld = true;
+  }
+
+  /** Ends `holdReports`, under the grant of hosting that holds now. */
+  async releaseReports(epoch: number, epochChanged: boolean): Promise<void> {
+    this.binding.bindingEpoch = epoch;
+    this.binding.epochChanged = epochChanged;
+    this.queue.isHeld = false;
+    void this.tick();
+    await this.caughtUp;
+    await this.checkNewEpoch();
+  }
+
+  /** Whether other devices may be served from this folder. */
+  get isReporting(): boolean {
+    return !this.queue.isHeld;
   }
 
   resume(): Promise<void> {
@@ -229,6 +250,10 @@ export class WorkspaceEngine {
 
   private async catchUp(): Promise<void> {
     await this.catchUpWhenWatching();
+    await this.checkNewEpoch();
+  }
+
+  private async checkNewEpoch(): Promise<void> {
     if (!this.binding.epochChanged || !this.state.isRunning) return;
     this.binding.epochChanged = false;
     await this.manifestCheck();

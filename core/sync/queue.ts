@@ -31,6 +31,8 @@ export interface QueueHooks {
 export class ReportQueue {
   private pass: Promise<void> = Promise.resolve();
   private isBusy = false;
+  /** Changes only wait until the service has had time to say whether this computer still hosts the folder. */
+  isHeld = false;
   /** Somebody has reason to doubt the catalogue; it can be checked only when nothing is left to report. */
   private isCheckDue = false;
 
@@ -47,7 +49,7 @@ export class ReportQueue {
 
   /** One pass over the operations that are due; each is tried once. */
   async run(): Promise<void> {
-    if (this.isBusy || !this.state.isRunning) return;
+    if (this.isBusy || this.isHeld || !this.state.isRunning) return;
     this.pass = this.drain();
     await this.pass;
   }

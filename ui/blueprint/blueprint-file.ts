@@ -1,7 +1,7 @@
 /** The blueprint in the book's folder: what may stand in it, and how it is read and written. */
 
-import { codeOf } from '../../common/errors';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
+import { isMissingFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import {
   BLUEPRINT_DRAFT_DIR,
@@ -119,7 +119,7 @@ export async function readOptional(
   try {
     return (await invoke('file:read', { workspaceId, path })).text;
   } catch (error) {
-    if (['NOT_FOUND', 'FILE_NOT_AVAILABLE', 'ENOENT'].includes(codeOf(error) ?? '')) return null;
+    if (isMissingFile(error)) return null;
     throw error;
   }
 }

@@ -12,7 +12,7 @@ import { ANCHOR_PATH, chapterSummaryPath, LADDER_PATH, type PlanStepKey, planSte
 import { deriveManuscript, requireCurrentSummary, settledFiles } from './manuscript';
 import { trimRecap } from './summary';
 import { readTree } from './tree';
-import { createWritingFileReader } from './writing-file';
+import { readWritingFile } from './writing-file';
 
 export interface PlanDeps {
   readonly invoke: Invoke;
@@ -139,8 +139,7 @@ export async function loadInferMaterials(
   const { currentChapter, settled } = settledOf(tree, workspaceId);
   const newest = take > 0 ? manuscriptOf(tree, workspaceId).chapters.slice(-take) : [];
   const isSettled = new Set(settled);
-  // One reader for all: where the book is hosted elsewhere, they share its catalogue.
-  const readFile = createWritingFileReader(d.invoke);
+  const readFile = (id: string, path: string) => readWritingFile(d.invoke, id, path);
   const recaps = await Promise.all(
     newest.map(async ({ ch, path }) => {
       const summary = isSettled.has(ch) ? await readText(d, workspaceId, chapterSummaryPath(ch)) : null;

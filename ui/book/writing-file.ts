@@ -1,18 +1,13 @@
 import { CodedError, codeOf } from '../../common/errors';
-import type { FileText, TreeNode } from '../../common/records/node';
+import type { FileText } from '../../common/records/node';
 import { isSameText } from '../../common/same-text';
 import { toLf } from '../../common/text';
 import { BACKGROUND, type Invoke, invoke as request } from '../state/request';
 
-const MAX_DEPTH = 10;
+/** What the place that holds a book's files says of one that is not there. */
+const MISSING: ReadonlySet<string | null> = new Set(['FILE_NOT_AVAILABLE', 'NOT_FOUND', 'ENOENT']);
 
-type Tree = readonly TreeNode[];
-type TreeOf = (workspaceId: string, depth: number) => Promise<Tree>;
-
-const fetchTree =
-  (invoke: Invoke): TreeOf =>
-  (workspaceId, depth) =>
-    invoke('node:tree', { workspaceId, depth }, BACKGROUND);
+export const isMissingFile = (error: unknown): boolean => MISSING.has(codeOf(error));
 
 /** A file's text with the hash that a change made to it is saved with. */
 export type StoredText = Pick<FileText, 'text' | 'sha256'>;
@@ -22,17 +17,11 @@ export async function readStoredText(
   invoke: Invoke,
   workspaceId: string,
   path: string,
-  treeOf?: TreeOf,
 ): Promise<StoredText | null> {
   try {
     return await invoke('file:read', { workspaceId, path }, BACKGROUND);
   } catch (error) {
-    const code = codeOf(error);
-    if (code === 'NOT_FOUND' || code === 'ENOENT') return null;
-    const fallback =
-      code === 'FILE_NOT_AVAILABLE' ? readUnhostedFile(invoke, workspaceId, path, treeOf) : null;
-    const file = await fallback?.catch(() => undefined);
-    if (file !== undefined) return file;
+    if (isMissingFile(error)) return null;
     throw new CodedError('READ_FAILED', `读取「${path}」失败，请检查文件或连接后重试`);
   }
 }
@@ -53,46 +42,6 @@ export async function readChapterFile(
 /** Whether a file holds a text: it keeps its own last line break when one without it is saved. */
 export const isSameFile = (one: string | null, other: string | null): boolean =>
   one === null || other === null ? one === other : isSameText(one, other);
-
-/** Reads through the service's catalogue what this computer does not host. */
-async function readUnhostedFile(
-  invoke: Invoke,
-  workspaceId: string,
-  path: string,
-  treeOf = fetchTree(invoke),
-): Promise<StoredText | null> {
-  const place = await invoke('file:abs-path', { workspaceId, path }, BACKGROUND);
-  if (place.bound) {
-    if (!place.exists) return null;
-    throw new CodedError('FILE_NOT_AVAILABLE', '本机文件暂不可读');
-  }
-  const depth = Math.min(path.split('/').length, MAX_DEPTH);
-  const node = fileAt(await treeOf(workspaceId, depth), path);
-  if (!node) return null;
-  return invoke('file:read', { workspaceId, path, nodeId: node.id }, BACKGROUND);
-}
-
-/** Reads several files for one piece of work: the catalogue is asked at most once for each book. */
-export function createWritingFileReader(
-  invoke: Invoke,
-): (workspaceId: string, path: string) => Promise<string | null> {
-  const trees = new Map<string, Promise<Tree>>();
-  const treeOf: TreeOf = (workspaceId) => {
-    const tree = trees.get(workspaceId) ?? fetchTree(invoke)(workspaceId, MAX_DEPTH);
-    trees.set(workspaceId, tree);
-    return tree;
-  };
-  return (workspaceId, path) => readWritingFile(invoke, workspaceId, path, treeOf);
-}
-
-function fileAt(tree: Tree, path: string): TreeNode | null {
-  const left = [...tree];
-  for (let node = left.pop(); node; node = left.pop()) {
-    if (node.type === 'file' && node.path === path) return node;
-    left.push(...(node.children ?? []));
-  }
-  return null;
-}
 
 /** Reads an optional file: a failure counts as no file, unless `strict` lets it through. */
 export async function probeFile(

@@ -16,7 +16,7 @@ import {
   settlementReviewPath,
 } from '../book/layout';
 import type { PlanTexts } from '../book/scene-plan';
-import { createWritingFileReader, isSameFile, readChapterFile } from '../book/writing-file';
+import { isSameFile, readChapterFile, readWritingFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import { type ChapterAuditResult, parseAuditResult } from './audit-prompts';
 
@@ -80,8 +80,7 @@ export async function readChapterFiles(
   chapter: number,
   draftPath: string,
 ): Promise<ChapterFiles> {
-  const readFile = createWritingFileReader(invoke);
-  const read = (path: string) => readFile(workspaceId, path);
+  const read = (path: string) => readWritingFile(invoke, workspaceId, path);
   const [draft, summary, auditReview, settlementReview] = await Promise.all([
     read(draftPath),
     read(chapterSummaryPath(chapter)),

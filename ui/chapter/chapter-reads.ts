@@ -4,7 +4,7 @@ import { messageOf } from '../../common/errors';
 import { targetWordsOf } from '../book/book-profile';
 import { listSegments } from '../book/segment-plans';
 import { readTree } from '../book/tree';
-import { createWritingFileReader } from '../book/writing-file';
+import { readWritingFile } from '../book/writing-file';
 import { genreRulesFor } from '../library/genres';
 import { type ChapterFiles, readChapterFiles } from './chapter-files';
 import { toPackHook } from './contract';
@@ -124,7 +124,7 @@ export function createChapterReads(flow: Surroundings) {
     storyLoad += 1;
     const own = storyLoad;
     const isCurrent = () => isAlive() && own === storyLoad;
-    const readFile = createWritingFileReader(invoke);
+    const readFile = (id: string, path: string) => readWritingFile(invoke, id, path);
     const background = { background: true };
     const { title, intent, outline } = state();
     try {

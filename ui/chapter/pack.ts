@@ -18,7 +18,7 @@ import {
 } from '../book/scene-plan';
 import { listSegments, type SegmentRef } from '../book/segment-plans';
 import { readTree } from '../book/tree';
-import { createWritingFileReader, readWritingFile } from '../book/writing-file';
+import { readWritingFile } from '../book/writing-file';
 import { type GenreProfile, genreRulesFor } from '../library/genres';
 import { type MethodSelection, resolveMethods } from '../library/method-cards';
 import { loadProseSkill, type ProseSkillBlock } from '../library/prose-skill';
@@ -236,7 +236,7 @@ export async function assemblePack(
 ): Promise<ChapterPack> {
   const { workspaceId, chapter, stage = 'write', form = 'long', problems = [], planning } = args;
   const errors: string[] = [];
-  const readFile = createWritingFileReader(invoke);
+  const readFile = (id: string, path: string) => readWritingFile(invoke, id, path);
   const methods = resolveMethods({ stage, form, problems, selectedKeys: args.methodKeys });
 
   /** A failure that the author has to know of before anything is handed over. */

@@ -1,9 +1,7 @@
 /** Files of a book's planning, read wherever the book is hosted. */
 
-import { codeOf } from '../../common/errors';
 import type { FileText, TreeNode } from '../../common/records/node';
-import { readTree } from '../book/tree';
-import { findNodeByPath } from '../knowledge/shelf-book';
+import { isMissingFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 
 const READ = { readOnly: true };
@@ -18,15 +16,7 @@ export async function readPlanningFile(
   try {
     return await invoke('file:read', { workspaceId, path, ...READ, ...(node ? { nodeId: node.id } : {}) });
   } catch (error) {
-    const code = codeOf(error);
-    if (node) throw error;
-    if (code === 'ENOENT' || code === 'NOT_FOUND') return null;
-    if (code !== 'FILE_NOT_AVAILABLE') throw error;
-    const place = await invoke('file:abs-path', { workspaceId, path });
-    if (place.bound && place.exists) throw error;
-    if (place.bound) return null;
-    const tree = await readTree(invoke, workspaceId);
-    const listed = findNodeByPath(tree, path);
-    return listed ? invoke('file:read', { workspaceId, path, ...READ, nodeId: listed.id }) : null;
+    if (!node && isMissingFile(error)) return null;
+    throw error;
   }
 }

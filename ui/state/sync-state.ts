@@ -25,7 +25,9 @@ export function syncEntries(
   const byId = new Map(workspaces.map((workspace) => [workspace.id, workspace]));
   const pushed = Object.values(statusByWs).flatMap((report) => {
     const workspace = byId.get(report.workspaceId);
-    return workspace ? [entryOf(workspace, report)] : [];
+    // An old folder of a book that another computer hosts has nothing to report, and nothing is wrong with it.
+    const isElsewhere = 'code' in report && report.code === 'HOST_ALREADY_BOUND';
+    return workspace && !isElsewhere ? [entryOf(workspace, report)] : [];
   });
   const listed = workspaces
     .filter(({ id }) => !statusByWs[id])

@@ -36,6 +36,12 @@ test('a folder that is bound and hosted here without an engine is not well', () 
   expect(entries.map(({ name, phase }) => [name, phase])).toEqual([['A', 'offline']]);
 });
 
+test('an old folder of a book that another computer hosts needs nothing', () => {
+  const refused = { workspaceId: 'A', phase: 'error', code: 'HOST_ALREADY_BOUND', message: '' } as const;
+  const entries = syncEntries([space('A', { hostIsMe: false })], { A: refused });
+  expect(clientHealth('online', entries, 'idle').tone).toBe('ok');
+});
+
 const phases = (...all: ('idle' | 'error' | 'blocked' | 'paused')[]) =>
   syncEntries(
     all.map((_, index) => space(`书${index + 1}`)),

@@ -61,7 +61,26 @@ const HANDLERS: Handlers = {
     app().resetSession();
     app().showToast('err', '登录凭据已过期，请重新登录');
   },
-  'host:state': () => void refreshWorkspacesQuietly(),
+  'host:state': (state) => {
+    const { workspaceId } = state;
+    const hostIsMe = state.role === 'host';
+    const before = app().workspaces.find(({ id }) => id === workspaceId);
+    if (before && before.hostIsMe !== hostIsMe) {
+      const info = state.role === 'remote' ? state.info : null;
+      const host = {
+        hostIsMe,
+        hostDeviceId: info?.hostDeviceId ?? null,
+        hostDeviceName: info?.hostDeviceName ?? null,
+        hostOnline: hostIsMe || info?.hostOnline === true,
+      };
+      const workspaces = app().workspaces.map((each) => (each === before ? { ...each, ...host } : each));
+      useApp.setState({ workspaces });
+      // What was read until now came from another place, or was not to be had.
+      invalidateBookStats(workspaceId);
+      invalidateBookResources(workspaceId);
+    }
+    void refreshWorkspacesQuietly();
+  },
   'menu:export-logs': () => {
     invoke('dialog:export-logs').catch(() => {});
   },

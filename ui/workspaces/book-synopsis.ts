@@ -1,7 +1,6 @@
-import { codeOf } from '../../common/errors';
 import { parseAnchorCard } from '../book/anchor-card';
 import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from '../book/layout';
-import { readWritingFile } from '../book/writing-file';
+import { isMissingFile, readWritingFile } from '../book/writing-file';
 import { type Invoke, invoke } from '../state/request';
 
 export interface BookSynopsis {
@@ -13,7 +12,6 @@ export interface BookSynopsis {
 }
 
 const HEADER = /^# 作者简介（原文）\r?\n- 书名：.*\r?\n- 记录时间：.*(?:\r?\n){0,2}/;
-const MEANS_MISSING = new Set(['FILE_NOT_AVAILABLE', 'ENOENT', 'NOT_FOUND']);
 
 /** The synopsis that the author has saved, else that of the anchor card. */
 export async function readBookSynopsis(workspaceId: string, request: Invoke = invoke): Promise<BookSynopsis> {
@@ -29,7 +27,7 @@ export async function readBookSynopsis(workspaceId: string, request: Invoke = in
       hashes.set(arg.path, file.sha256);
       return file;
     } catch (error) {
-      if (!MEANS_MISSING.has(codeOf(error) ?? '')) failure = error;
+      if (!isMissingFile(error)) failure = error;
       throw error;
     }
   }) as Invoke;

@@ -9,6 +9,7 @@ import type {
   FileLocation,
   FileText,
   FileWritten,
+  NodeEntry,
   NodeReview,
   RemoteSave,
   WorkspaceSearchPage,
@@ -67,9 +68,25 @@ export function fileHandlers(
     return file;
   };
 
-  const readFromService = async (nodeId: string): Promise<FileText> => {
-    if (nodeId === '') throw new CodedError('FILE_NOT_AVAILABLE', '本机没有这个文件，且缺少节点 id');
-    const { text, sha256 } = await ctx.api.fullText(nodeId);
+  /** Listings under way, by book and folder: a page reads many files of one folder at once. */
+  const listings = new Map<string, Promise<readonly NodeEntry[]>>();
+
+  /** The catalogue's entry of a file that another computer or the cloud holds. */
+  const entryElsewhere = async (workspaceId: string, path: string): Promise<NodeEntry | undefined> => {
+    const folder = parentOf(path);
+    const key = keyOf(workspaceId, folder);
+    const listing =
+      listings.get(key) ?? ctx.api.children(workspaceId, folder).finally(() => listings.delete(key));
+    listings.set(key, listing);
+    return (await listing).find((entry) => entry.path === path);
+  };
+
+  /** `FILE_NOT_AVAILABLE` comes only from where the book's files are: there is no such file. */
+  const readElsewhere = async (workspaceId: string, path: string, nodeId: string): Promise<FileText> => {
+    const isHere = ctx.hostedWorkspace(workspaceId) !== null;
+    const id = nodeId || (isHere ? '' : ((await entryElsewhere(workspaceId, path))?.id ?? ''));
+    if (id === '') throw new CodedError('FILE_NOT_AVAILABLE', '没有这个文件');
+    const { text, sha256 } = await ctx.api.fullText(id);
     const lineEnding = text.slice(0, HEAD_CHARS).includes('\r\n') ? 'crlf' : 'lf';
     return { text, lineEnding, encoding: 'utf-8', sha256 };
   };
@@ -84,6 +101,7 @@ export function fileHandlers(
     const { text, baseVersion: baseSha, createOnly, encoding } = save;
     const form = forms.get(keyOf(workspaceId, save.path));
     const sha256 = await engine.writeLocal(rel, text, { baseSha, createOnly, encoding, form });
+    if (!hasHiddenSegment(rel)) ctx.noteSaved(workspaceId, rel);
     return { ok: true, via: 'local', sha256 };
   };
 
@@ -129,8 +147,7 @@ export function fileHandlers(
       forms.delete(keyOf(workspaceId, path));
       return { deleted };
     }
-    const parent = parentOf(path);
-    const entry = (await ctx.api.children(workspaceId, parent)).find((one) => one.path === path);
+    const entry = await entryElsewhere(workspaceId, path);
     if (!entry) return { deleted: 0 };
     const reply = await ctx.api.deleteNodes([entry.id]);
     if (reply.deleted !== 0) lastRead.delete(keyOf(workspaceId, path));
@@ -232,7 +249,9 @@ export function fileHandlers(
       const workspaceId = str(arg.workspaceId);
       const path = str(arg.path);
       const readOnly = arg.readOnly === true;
-      const file = (await readHere(workspaceId, path, readOnly)) ?? (await readFromService(str(arg.nodeId)));
+      const file =
+        (await readHere(workspaceId, path, readOnly)) ??
+        (await readElsewhere(workspaceId, path, str(arg.nodeId)));
       if (!readOnly) lastRead.set(keyOf(workspaceId, path), file.sha256);
       return file;
     },
