@@ -1,12 +1,16 @@
 import { mkdirSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { app, powerSaveBlocker, safeStorage, shell } from 'electron';
 import type { Pushes } from '../../common/channels';
 import { CodedError, codeOf, isOutOfReach, messageOf } from '../../common/errors';
+import { nameOf } from '../../common/paths';
 import type { DeviceInfo } from '../../common/records/account';
+import type { BookProfileDto } from '../../common/records/book-profile';
 import type { HostInfo, TrustRequest } from '../../common/records/host';
 import { type ClientSettings, DEFAULT_SETTINGS } from '../../common/records/settings';
+import type { ItemList } from '../../common/records/shared';
 import type { SyncStatusSnapshot } from '../../common/records/sync';
 import type { WorkspaceDto } from '../../common/records/workspace';
 import { AgentBridge } from '../agent/bridge';
@@ -45,6 +49,9 @@ const KIT_FILES = ['.nimbra/', '/AGENTS.md'];
 const OPEN_DOCUMENTS = '~$*';
 /** Followed by a workspace's id: who hosts it, as the service last said. */
 const ROLE_KEY = 'host-role:';
+/** Followed by a workspace's id: the folder of its manuscript, as its profile last named it. */
+const MANUSCRIPT_KEY = 'manuscript-dir:';
+const PROFILE_PATIENCE_MS = 2000;
 const STOPPED = 'STOPPED';
 /** After one of these, the workspace has no use for a folder. */
 const NOTHING_TO_HOST: ReadonlySet<string | null> = new Set(['WORKSPACE_GONE', 'CLOUD_SPACE_NO_HOST']);
@@ -155,11 +162,7 @@ export class AppContext {
       ownDeviceId: () => this.deviceId,
       ownPublicKey: () => this.deviceKeys.publicKeySpki,
       proposalDir: join(this.userDataDir, 'proposals'),
-      manuscriptContext: async (workspaceId) => {
-        const [tree, profiles] = await Promise.all([this.api.tree(workspaceId, 6), this.api.bookProfiles()]);
-        const profile = profiles.items.find((item) => item.workspaceId === workspaceId);
-        return { tree, manuscriptDir: profile?.settings.manuscriptDir };
-      },
+      manuscriptContext: (workspaceId) => this.manuscriptContext(workspaceId),
       onChapterChanged: (workspaceId, chapter, path) =>
         this.broadcast('writing:chapter-changed', { workspaceId, chapter, path }),
       assistantSettings: (request) => applyPhoneAssistantSettings(this, request),
@@ -169,6 +172,34 @@ export class AppContext {
       onActivity: (activity) => this.broadcast('host:activity', activity),
       log: (message) => console.warn(`[host] ${message}`),
     });
+  }
+
+  /** The profiles as the service keeps them; what the marks need of them is kept here, too. */
+  async bookProfiles(): Promise<ItemList<BookProfileDto>> {
+    const profiles = await this.api.bookProfiles();
+    for (const { workspaceId, settings } of profiles.items) {
+      const key = MANUSCRIPT_KEY + workspaceId;
+      const dir = settings.manuscriptDir;
+      const known = this.store.getSetting<{ readonly dir?: string } | null>(key, null);
+      if (known?.dir !== dir) this.store.setSetting(key, { dir });
+    }
+    return profiles;
+  }
+
+  /** From what this computer knows: marks are written whether or not the service answers. */
+  private async manuscriptContext(workspaceId: string) {
+    await Promise.race([
+      this.bookProfiles().catch(() => null),
+      wait(PROFILE_PATIENCE_MS, null, { ref: false }),
+    ]);
+    const { dir } = this.store.getSetting<{ readonly dir?: string }>(MANUSCRIPT_KEY + workspaceId, {});
+    const tree = this.store.allIndex(workspaceId).map(({ node_id, type, path }) => ({
+      id: node_id ?? '',
+      type,
+      path,
+      name: nameOf(path),
+    }));
+    return { tree, manuscriptDir: dir };
   }
 
   private initAgent(): void {

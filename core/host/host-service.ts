@@ -198,7 +198,8 @@ export class HostService {
     const ws = deps.workspace(claim.workspaceId);
     if (!ws) throw new HostError('HOST_NOT_BOUND', '本机没有托管这个空间');
     if (ws.epoch !== claim.bindingEpoch) throw new HostError('HOST_REPLACED', '本机的托管已被接管');
-    await requireRoot(ws.root);
+    // The assistant's settings lie beside the books: they are there while a book's disk is away.
+    if (claim.verb !== 'assistantSettings') await requireRoot(ws.root);
     const args = JSON.parse(claim.argsJson || '{}') ?? {};
     const targets = [claim.path, args.newPath, ...(Array.isArray(args.paths) ? args.paths : [])];
     for (const target of targets) {

@@ -1,5 +1,6 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { HostError } from '../../common/errors';
 import { isWithin } from '../../common/paths';
 import { caseOnlyRename, exists, isHeld, makeFolders, sameFile, whenFree } from '../disk/atomic-write';
@@ -7,6 +8,9 @@ import { isThere } from '../disk/presence';
 import type { LocalStore, NewPendingOp } from '../store/local-store';
 import { mustFollow } from './op-order';
 import type { IndexReporter } from './reporter';
+
+/** How long a change that is done on disk waits for the service to hear of it. */
+const REPORT_PATIENCE_MS = 3000;
 
 /** One hosted workspace, as its own windows and other devices change it. */
 export interface LocalOpsTarget {
@@ -102,10 +106,13 @@ export async function reportOrQueue(
   const ids = ops.map((op) => store.enqueue({ workspace_id: workspaceId, ...op, enqueued_at }));
   if (ops.some((op) => mustFollow(op, earlier))) return;
   for (const id of ids) store.markOpRunning(id);
-  try {
-    await report();
-    for (const id of ids) store.markOpDone(id);
-  } catch {
-    for (const id of ids) store.markOpQueued(id);
-  }
+  const reported = report().then(
+    () => {
+      for (const id of ids) store.markOpDone(id);
+    },
+    () => {
+      for (const id of ids) store.markOpQueued(id);
+    },
+  );
+  await Promise.race([reported, wait(REPORT_PATIENCE_MS, undefined, { ref: false })]);
 }

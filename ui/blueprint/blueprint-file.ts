@@ -159,7 +159,9 @@ export async function writeBlueprint(
 /** Whether a blueprint holds work of its author. Of one that cannot be read, nobody knows. */
 function isWorkOfAuthor(json: string): boolean {
   try {
-    const { fields } = parseBlueprint(json);
+    const { fields, reference } = parseBlueprint(json);
+    // A borrow plan carries the author's notes, and its own words may be theirs, too.
+    if (reference && reference.items.length > 0) return true;
     return FIELD_KEYS.some((key) => fields[key].origin === 'confirmed');
   } catch {
     return json.trim() !== '';

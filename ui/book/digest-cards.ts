@@ -1,6 +1,7 @@
 /** The sums of a book's resources, one card each for its world, characters, places and storyline. */
 
 import { TIER_LABEL } from './characters';
+import { filesElsewhere } from './files-elsewhere';
 import type { BookResources } from './resources';
 
 interface DigestCard {
@@ -13,7 +14,6 @@ interface DigestCard {
   readonly empty: string;
 }
 
-export const FILES_ELSEWHERE = '文件在另一台电脑上';
 export const WORLD_KINDS: readonly string[] = ['world', 'faction', 'glossary'];
 
 /** More entries of these kinds exist than were read. */
@@ -66,7 +66,7 @@ function characterCard(res: BookResources): DigestCard {
 }
 
 function placeCard(res: BookResources): DigestCard {
-  const { filesKnown, places } = res;
+  const { workspaceId, filesKnown, places } = res;
   const isLacking = lacksSummaries(res);
   return {
     count: isLacking || !filesKnown ? null : places.length,
@@ -75,14 +75,14 @@ function placeCard(res: BookResources): DigestCard {
       .slice(0, 3)
       .map(({ name, first, last, who }) => `${name} · 第 ${first}–${last} 章 · ${who.length} 人到过`),
     empty: !filesKnown
-      ? FILES_ELSEWHERE
+      ? filesElsewhere(workspaceId)
       : isLacking
         ? '章节摘要暂时读不全，无法确认地点记录'
         : '地点从章节结算的「人物状态 · 位置」收集，结算过的章还没有记到地点',
   };
 }
 
-function storyCard({ mainLine, filesKnown, fileReadFailed }: BookResources): DigestCard {
+function storyCard({ workspaceId, mainLine, filesKnown, fileReadFailed }: BookResources): DigestCard {
   const nodes = mainLine?.nodes ?? [];
   const current = nodes.find(({ state }) => state === 'current');
   const next = nodes.slice(current ? nodes.indexOf(current) + 1 : 0).find(({ state }) => state === 'todo');
@@ -93,7 +93,7 @@ function storyCard({ mainLine, filesKnown, fileReadFailed }: BookResources): Dig
       ? [`当前：${current?.id ?? '已完成'} · ${current?.text ?? ''}`, `下一个：${next?.id ?? '—'}`]
       : [],
     empty: !filesKnown
-      ? FILES_ELSEWHERE
+      ? filesElsewhere(workspaceId)
       : fileReadFailed?.anchor
         ? '锚点卡暂时读不到或无法解析'
         : '还没有锚点卡',

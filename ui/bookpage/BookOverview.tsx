@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useBookModel } from '../book/book-model';
 import { useBookProfile } from '../book/book-state';
 import { lacksSummaries } from '../book/digest-cards';
+import { notReadHere } from '../book/files-elsewhere';
 import { nextActionOf } from '../book/next-action';
 import { ResourceDigest } from '../book/ResourceDigest';
 import { ExportBookDrawer } from '../shelf/ExportBookDrawer';
@@ -18,7 +19,7 @@ import { overviewTiles, type Tile } from './overview-tiles';
 import { NoText, Section } from './parts';
 import parts from './parts.module.css';
 import { TensionChart } from './TensionChart';
-import { chapterStateText, openDocument, REMOTE, type TabProps } from './tab-context';
+import { chapterStateText, openDocument, type TabProps } from './tab-context';
 import { hasCurve, SHORT_WINDOW } from './tension';
 
 const RECENT = 5;
@@ -138,7 +139,7 @@ function MainLine({ ctx: { res, loading } }: TabProps) {
   if (!res) return <Dim>{loading ? '读取中…' : '暂时读不到'}</Dim>;
   if (!res.mainLine) {
     const why = !res.filesKnown
-      ? REMOTE
+      ? notReadHere(res.workspaceId)
       : res.fileReadFailed?.anchor
         ? '锚点卡暂时读不到或无法解析'
         : '还没有锚点卡：九步规划里「生成锚点卡」或一键成书会写主线节点';

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { lacksSummaries } from '../book/digest-cards';
+import { notReadHere } from '../book/files-elsewhere';
 import type { ChapterRow } from '../book/storyline';
 import { grouped } from '../state/amounts';
 import { Button } from '../widgets/Button';
@@ -20,7 +21,7 @@ import {
 import { NoText } from './parts';
 import parts from './parts.module.css';
 import { TensionChart } from './TensionChart';
-import { chapterStateText, REMOTE, type TabProps } from './tab-context';
+import { chapterStateText, type TabProps } from './tab-context';
 
 const STEP = 50;
 
@@ -54,7 +55,7 @@ export function ChaptersTab({ ctx }: TabProps) {
         {filesKnown ? (
           <TensionChart points={tension} readFailed={lacksSummaries(res)} />
         ) : (
-          <Dim>{REMOTE}</Dim>
+          <Dim>{notReadHere(res.workspaceId)}</Dim>
         )}
         {rows.length > 0 && (
           <div className={styles.tools}>

@@ -3,6 +3,7 @@ import { invalidateBookStats } from '../book/book-stats';
 import { hooksOfCharacter } from '../book/card-edits';
 import { type CharacterCard, type EntryRef, TIER_LABEL } from '../book/characters';
 import { lacksSummaries } from '../book/digest-cards';
+import { notReadHere } from '../book/files-elsewhere';
 import type { BookResources } from '../book/resources';
 import type { CharacterTrack } from '../book/story-tracks';
 import { HookLedgerPanel } from '../shelf/joined';
@@ -17,7 +18,7 @@ import { CollapsedText } from './CollapsedText';
 import { lacksRelations, RELATION_SOURCE, relationsOf, routeText } from './character-texts';
 import { type HookItem, hookStatusText, readHookItems } from './hook-lines';
 import parts from './parts.module.css';
-import { openDocument, REMOTE } from './tab-context';
+import { openDocument } from './tab-context';
 
 interface CharacterDrawerProps {
   workspaceId: string;
@@ -166,7 +167,7 @@ function Story({ workspaceId, name, resources }: OfCharacter & { workspaceId: st
         ) : (
           <Dim>
             {isElsewhere
-              ? REMOTE
+              ? notReadHere(workspaceId)
               : isLacking
                 ? '章节摘要暂时读不全，无法确认人物状态'
                 : '还没有结算记到这个人'}
@@ -183,7 +184,7 @@ function Story({ workspaceId, name, resources }: OfCharacter & { workspaceId: st
       {isElsewhere &&
         ['出场章', '行动路线'].map((heading) => (
           <Group key={heading} title={heading}>
-            <Dim>{REMOTE}</Dim>
+            <Dim>{notReadHere(workspaceId)}</Dim>
           </Group>
         ))}
       {track && resources && <Appearances workspaceId={workspaceId} track={track} rows={resources.rows} />}

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { type BookStats, invalidateBookStats } from '../book/book-stats';
+import { notReadHere } from '../book/files-elsewhere';
 import type { LedgerHook } from '../book/hook-stats';
 import type { BookResources } from '../book/resources';
 import { HookLedgerPanel, HookPlanPanel } from '../shelf/joined';
@@ -150,7 +151,7 @@ function Thrills({ res }: { res: BookResources }) {
 
 function noThrills(res: BookResources): string {
   if (res.fileReadFailed?.thrills) return '爽点计划暂时读不到，请刷新重试。';
-  if (!res.filesKnown) return '爽点计划在托管电脑上。';
+  if (!res.filesKnown) return notReadHere(res.workspaceId);
   if (res.thrillPlan) return '爽点计划文件没有识别出条目，请打开开写计划查看。';
   return '还没有单独的爽点计划，可在开写计划里填写或让助手生成。';
 }

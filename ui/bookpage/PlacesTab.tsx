@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { isLimited, lacksSummaries, WORLD_KINDS } from '../book/digest-cards';
+import { notReadHere } from '../book/files-elsewhere';
 import type { BookResources } from '../book/resources';
 import type { PlaceRow } from '../book/story-tracks';
 import { Button } from '../widgets/Button';
@@ -11,7 +12,7 @@ import styles from './PlacesTab.module.css';
 import { PlanningDocuments } from './PlanningDocuments';
 import { NoResources, Section } from './parts';
 import parts from './parts.module.css';
-import { openChapter, REMOTE, type TabProps } from './tab-context';
+import { openChapter, type TabProps } from './tab-context';
 
 const GEOGRAPHY = /地理|地域|地图|疆域|版图/;
 const MAX_VISITORS = 6;
@@ -61,7 +62,7 @@ export function PlacesTab({ ctx }: TabProps) {
 }
 
 function noPlaces(res: BookResources): string {
-  if (!res.filesKnown) return REMOTE;
+  if (!res.filesKnown) return notReadHere(res.workspaceId);
   if (lacksSummaries(res)) return '章节摘要暂时读不全，无法确认地点记录';
   return '还没有记到地点：结算时「人物状态」写了位置，这里就会有';
 }

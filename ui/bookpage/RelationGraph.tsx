@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useMemo, useState } from 'react';
 import { TIER_LABEL, TIER_ORDER } from '../book/characters';
+import { notReadHere } from '../book/files-elsewhere';
 import {
   type DrawnEdge,
   type EdgeFilter,
@@ -88,9 +89,9 @@ export function RelationGraph({ res, title, focus, onFocus }: RelationGraphProps
   );
 }
 
-function noGraph({ filesKnown, relations }: BookResources, filter: EdgeFilter): string {
+function noGraph({ workspaceId, filesKnown, relations }: BookResources, filter: EdgeFilter): string {
   if (!filesKnown) {
-    return '这本书的文件在另一台电脑上，关系要读本机的成长阶梯与章节结算，只能在托管它的电脑上看';
+    return `关系来自成长阶梯与章节结算。${notReadHere(workspaceId)}`;
   }
   return relations.length === 0 || filter === 'all'
     ? '还没有关系可画：一键成书的成长阶梯「人际关系」、或章节结算「人物状态」里写到的关系，会自动画在这里。'

@@ -1,4 +1,5 @@
 import { lacksSummaries } from '../book/digest-cards';
+import { notReadHere } from '../book/files-elsewhere';
 import { DRIFT_WARN } from '../book/ledger-stats';
 import type { BookResources } from '../book/resources';
 import type { MainLineNode, MainLineProgress } from '../book/story-tracks';
@@ -10,7 +11,7 @@ import { PlanningDocuments } from './PlanningDocuments';
 import { NoResources, Section } from './parts';
 import parts from './parts.module.css';
 import styles from './StorylineTab.module.css';
-import { REMOTE, range, type TabProps } from './tab-context';
+import { range, type TabProps } from './tab-context';
 import { useHooks } from './use-hooks';
 
 /** How far the main line has come, chapter by chapter. */
@@ -23,7 +24,7 @@ export function StorylineTab({ ctx }: TabProps) {
     <div className={parts.tab}>
       <Section title="主线（来自锚点卡）">
         {!filesKnown ? (
-          <Dim>{REMOTE}</Dim>
+          <Dim>{notReadHere(res.workspaceId)}</Dim>
         ) : mainLine ? (
           <Nodes mainLine={mainLine} />
         ) : (
@@ -112,7 +113,7 @@ function Strip({ strip, stalled }: Pick<MainLineProgress, 'strip'> & { stalled: 
 }
 
 function noStrip(res: BookResources): string {
-  if (!res.filesKnown) return REMOTE;
+  if (!res.filesKnown) return notReadHere(res.workspaceId);
   if (res.fileReadFailed?.anchor) return '锚点卡暂时读不到，无法展示主线推进记录';
   if (lacksSummaries(res)) return '章节摘要暂时读不全，无法确认主线推进记录';
   if (!res.mainLine) return '需要锚点卡中的主线节点，才能展示推进记录';

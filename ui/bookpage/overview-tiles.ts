@@ -1,7 +1,8 @@
 /** The figures at the head of a book's page. */
 
 import type { BookStats } from '../book/book-stats';
-import { FILES_ELSEWHERE, isLimited, lacksCharacters } from '../book/digest-cards';
+import { isLimited, lacksCharacters } from '../book/digest-cards';
+import { filesElsewhere } from '../book/files-elsewhere';
 import { formatWords } from '../book/next-action';
 import type { BookResources } from '../book/resources';
 import type { BookTabContext } from './tab-context';
@@ -34,13 +35,13 @@ function characterFigure(res: BookResources): Figure {
   };
 }
 
-function mainLineFigure({ mainLine, filesKnown, fileReadFailed }: BookResources): Figure {
+function mainLineFigure({ workspaceId, mainLine, filesKnown, fileReadFailed }: BookResources): Figure {
   if (mainLine) {
     const current = mainLine.nodes.find(({ state }) => state === 'current');
     return { value: `${current?.id ?? '已完成'} · ${mainLine.done}/${mainLine.total}`, note: '来自锚点卡' };
   }
   const note = !filesKnown
-    ? FILES_ELSEWHERE
+    ? filesElsewhere(workspaceId)
     : fileReadFailed?.anchor
       ? '锚点卡暂时读不到或无法解析'
       : '还没有锚点卡';

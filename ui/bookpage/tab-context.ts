@@ -28,7 +28,6 @@ export interface TabProps {
   ctx: BookTabContext;
 }
 
-export const REMOTE = '这本书的文件在另一台电脑上，只能在托管它的电脑上看';
 export const READ_LATER = '暂时读不到，请点页头刷新。';
 
 export const CHAPTER_STATE: Readonly<Record<ChapterRow['state'], string>> = {

@@ -1,7 +1,9 @@
 import { useState } from 'react';
 import type { CoverSize } from '../../common/records/cover';
 import { ProviderEditor } from '../settings/providers/ProviderEditor';
+import { useApp } from '../state/app-store';
 import { assistantPrice } from '../state/chat-models';
+import { otherHostOf } from '../state/host-state';
 import { assistantDisplayText } from '../state/wording';
 import { Button } from '../widgets/Button';
 import { Drawer } from '../widgets/Drawer';
@@ -26,6 +28,7 @@ interface BookCoverDrawerProps {
 /** Makes a book's cover: an illustration by an assistant, with the title and the author's name laid over it here. */
 export function BookCoverDrawer({ workspaceId, title, cloud = false, onClose }: BookCoverDrawerProps) {
   const maker = useCoverMaker(workspaceId, title);
+  const host = useApp(({ workspaces }) => otherHostOf(workspaces.find(({ id }) => id === workspaceId)));
   const { services, service, choose, loading, failed } = useImageServices();
   const [wantedSize, setSize] = useState<CoverSize>(DEFAULT_SIZE);
   const [connecting, setConnecting] = useState(false);
@@ -139,11 +142,14 @@ export function BookCoverDrawer({ workspaceId, title, cloud = false, onClose }: 
               </Button>
             </p>
           )}
+          {host !== null && (
+            <p className={styles.note}>这本书由「{host}」托管：封面要在那台电脑上生成和保存。</p>
+          )}
           <Button
             variant={preview ? 'secondary' : 'primary'}
             icon={<IconSparkles size={15} />}
             busy={busy}
-            disabled={!service}
+            disabled={!service || host !== null}
             onClick={() => maker.generate(service, size)}
           >
             {busy ? '正在处理…' : preview ? '重新生成封面' : '生成封面'}

@@ -141,7 +141,9 @@ export function startCockpitSync(deps: CockpitDeps): { dispose(): void } {
         !isBookResourcesLoading(workspaceId) &&
         !queue.includes(workspaceId);
       if (isSound && !isStale) {
-        await invoke('writing-job:cockpit', { workspaceId, text }, BACKGROUND);
+        const written = await invoke('writing-job:cockpit', { workspaceId, text }, BACKGROUND);
+        // Counted as written, it would keep an old state on the phone for good.
+        if (!written.ok) throw new Error('本机暂未托管这本书');
         return;
       }
       // What has only grown old is read anew: the phone waits for what this snapshot had to say.

@@ -4,6 +4,7 @@ import { bookTitleOf } from '../book/book-profile';
 import { useBookScope } from '../book/book-scope';
 import { type Books, useBookStats, useBooks } from '../book/book-state';
 import { type BookStats, invalidateBookStats } from '../book/book-stats';
+import { filesElsewhere } from '../book/files-elsewhere';
 import { knownStats, readStatsOf } from '../book/known-stats';
 import { thrillAdvice } from '../book/ledger-stats';
 import { formatWords } from '../book/next-action';
@@ -290,7 +291,7 @@ function Chips({ stats, target, onSettle }: ChipsProps) {
       <span
         className={styles.chip}
         data-tone={isDry ? 'warn' : undefined}
-        title={thrillsKnown ? undefined : '爽点要读本机的章节摘要；这本书的文件在另一台电脑上'}
+        title={thrillsKnown ? undefined : `爽点要读章节摘要；这本书的${filesElsewhere(stats.workspaceId)}`}
       >
         爽点 <b>{thrillsKnown ? thrills.total : '—'}</b>
         {isDry && thrills.drought >= 1 && ` · ${thrills.drought} 章没有`}

@@ -2,6 +2,7 @@ import type { WorkspaceListItem } from '../../common/records/workspace';
 import { bookTitleOf } from '../book/book-profile';
 import type { BookRow } from '../book/book-state';
 import type { BookStats } from '../book/book-stats';
+import { filesElsewhere } from '../book/files-elsewhere';
 import { isUnread, readStatsOf } from '../book/known-stats';
 import { DROUGHT_WARN } from '../book/ledger-stats';
 import { formatWords, type NextActionKey } from '../book/next-action';
@@ -180,7 +181,9 @@ function Counts({ stats }: { stats: BookStats }) {
       </div>
       <div
         data-tone={isDry ? 'warn' : undefined}
-        title={thrillsKnown ? `爽点共 ${thrills.total} 个` : '文件在另一台电脑上，读不到爽点'}
+        title={
+          thrillsKnown ? `爽点共 ${thrills.total} 个` : `${filesElsewhere(stats.workspaceId)}，读不到爽点`
+        }
       >
         <dt>爽点</dt>
         <dd>{thrillsKnown ? thrills.total : '—'}</dd>

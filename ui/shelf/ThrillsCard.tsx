@@ -1,4 +1,5 @@
 import type { BookStats } from '../book/book-stats';
+import { notReadHere } from '../book/files-elsewhere';
 import { thrillAdvice, thrillPlanAdvice } from '../book/ledger-stats';
 import { THRILL_LEVEL_LABEL } from '../book/ledgers';
 import { Badge } from '../widgets/Badge';
@@ -17,7 +18,7 @@ export function ThrillsCard({ stats }: { stats: BookStats }) {
   return (
     <StatusCard title="爽点" count={thrillsKnown ? `共 ${thrills.total}` : '—'}>
       {!thrillsKnown ? (
-        <Dim>这本书的文件在另一台电脑上，爽点要读章节摘要，只能在托管它的电脑上看到</Dim>
+        <Dim>爽点来自章节摘要。{notReadHere(stats.workspaceId)}</Dim>
       ) : thrills.chaptersCounted === 0 ? (
         <Dim>还没有结算过的章。结算时 云端助手 会标出本章的爽点，这里就有节奏图了</Dim>
       ) : (

@@ -3,6 +3,7 @@ import { reasonOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { grouped } from '../state/amounts';
 import { toast, useApp } from '../state/app-store';
+import { otherHostOf } from '../state/host-state';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
@@ -131,6 +132,7 @@ export default function ShortStoryHome({ onSwitchLong }: { onSwitchLong: () => v
         <StartDrawer
           book={open.book}
           isCloud={workspaceOf(open.book.workspaceId)?.storageMode === 'cloud'}
+          host={otherHostOf(workspaceOf(open.book.workspaceId))}
           onStart={(writer) => start(open.book, writer)}
           onClose={close}
         />

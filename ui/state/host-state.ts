@@ -19,6 +19,12 @@ export function hostStateOf(workspace: Partial<WorkspaceListItem>): HostState {
   return { kind: 'unbound' };
 }
 
+/** The name of the other computer that has a book's files; null when they are here, in the cloud or nowhere. */
+export function otherHostOf(workspace: Partial<WorkspaceListItem> | null | undefined): string | null {
+  const place = workspace && hostStateOf(workspace);
+  return place?.kind === 'remote' ? place.deviceName : null;
+}
+
 /** A folder path that fits: its head and tail stay. */
 export function ellipsizePath(path: string, max = 52): string {
   if (path.length <= max) return path;

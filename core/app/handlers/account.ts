@@ -6,7 +6,9 @@ import type { AppContext } from '../context';
 import { updateTray } from '../tray';
 
 /** The start of a window waits for the answer: a profile that takes longer is asked for again. */
-const PROFILE_WAIT_MS = 5_000;
+const PROFILE_WAIT_MS = 1_500;
+/** The books on this computer do not wait for a new token; a refused one ends the sign-in whenever that is told. */
+const RENEWAL_WAIT_MS = 2_000;
 
 export function accountHandlers(ctx: AppContext): Handlers<keyof AccountRequests> {
   const goOnline = () => {
@@ -60,7 +62,11 @@ export function accountHandlers(ctx: AppContext): Handlers<keyof AccountRequests
     },
     'auth:restore': async () => {
       const signedInBefore = ctx.keychain.tokens() !== null;
-      if (!(await ctx.api.checkAuthState())) {
+      const isUsable = await Promise.race([
+        ctx.api.checkAuthState(),
+        wait(RENEWAL_WAIT_MS, true, { ref: false }),
+      ]);
+      if (!isUsable) {
         // The start of the application may have begun to work with them.
         if (signedInBefore) ctx.signInExpired();
         return { authenticated: false };

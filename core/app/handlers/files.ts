@@ -85,7 +85,7 @@ export function fileHandlers(
   const readElsewhere = async (workspaceId: string, path: string, nodeId: string): Promise<FileText> => {
     const isHere = ctx.hostedWorkspace(workspaceId) !== null;
     const id = nodeId || (isHere ? '' : ((await entryElsewhere(workspaceId, path))?.id ?? ''));
-    if (id === '') throw new CodedError('FILE_NOT_AVAILABLE', '没有这个文件');
+    if (id === '') throw new CodedError('FILE_NOT_AVAILABLE', '本机没有这个文件，且缺少节点 id');
     const { text, sha256 } = await ctx.api.fullText(id);
     const lineEnding = text.slice(0, HEAD_CHARS).includes('\r\n') ? 'crlf' : 'lf';
     return { text, lineEnding, encoding: 'utf-8', sha256 };

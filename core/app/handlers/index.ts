@@ -30,7 +30,7 @@ export function allHandlers(
   return {
     ...accountHandlers(ctx),
     ...workspaceHandlers(ctx, getMainWindow),
-    ...shellHandlers(getMainWindow),
+    ...shellHandlers(ctx, getMainWindow),
     ...appHandlers(ctx, getMainWindow),
     ...writingJobHandlers(ctx),
     ...fileHandlers(ctx, getMainWindow),

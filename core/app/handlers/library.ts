@@ -51,7 +51,7 @@ export function libraryHandlers(
         cadenceHours: fieldsOf(arg, { cadenceHours: 'number' }).cadenceHours ?? 24,
         input: arg.input as RadarAutoInput | undefined,
       }),
-    'bookprofile:list': () => ctx.api.bookProfiles(),
+    'bookprofile:list': () => ctx.bookProfiles(),
     'bookprofile:put': (arg) => {
       const workspaceId = str(arg.workspaceId).trim();
       if (workspaceId === '') throw new CodedError('INVALID_ARGUMENT', '请选择一本书');

@@ -2,9 +2,13 @@ import { type BrowserWindow, clipboard, dialog } from 'electron';
 import type { ShellRequests } from '../../../common/channels/shell';
 import { CodedError } from '../../../common/errors';
 import { type Handlers, num, required, str } from '../channels';
+import type { AppContext } from '../context';
 import { openAgentCenterWindow, openComposerWindow, openDocWindow, openInBrowser } from '../windows';
 
-export function shellHandlers(getMainWindow: () => BrowserWindow | null): Handlers<keyof ShellRequests> {
+export function shellHandlers(
+  ctx: AppContext,
+  getMainWindow: () => BrowserWindow | null,
+): Handlers<keyof ShellRequests> {
   return {
     'clipboard:write': async (arg) => {
       const text = str(arg.text);
@@ -37,6 +41,9 @@ export function shellHandlers(getMainWindow: () => BrowserWindow | null): Handle
       return undefined;
     },
     'window:open-doc': (arg) => {
+      const workspaceId = str(arg.workspaceId);
+      // An open text follows the changes made elsewhere, also where no engine runs for its book.
+      if (workspaceId !== '') void ctx.ws.subscribeWorkspace(workspaceId);
       openDocWindow({
         nodeId: required(arg, 'nodeId'),
         workspaceId: str(arg.workspaceId),
