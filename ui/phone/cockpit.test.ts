@@ -126,7 +126,10 @@ test('the phone hears how a run stands, though the book’s figures grew old bef
   const told: string[] = [];
   const book = bookWith({ '正文/第1章.md': '雨' });
   const invoke = async (channel: string, arg: { text: string }) => {
-    if (channel === 'writing-job:cockpit') return void told.push(JSON.parse(arg.text).oneClick?.state);
+    if (channel === 'writing-job:cockpit') {
+      told.push(JSON.parse(arg.text).oneClick?.state);
+      return { ok: true };
+    }
     return channel === 'local-agent:providers' ? null : book.invoke(channel as never, arg as never);
   };
   const sync = startCockpitSync({
