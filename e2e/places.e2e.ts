@@ -17,7 +17,6 @@ const PATIENT = { timeout: 60_000 };
 beforeAll(async () => {
   world = await createWorld();
   book = await hostBook(world, { [CHAPTER]: '雨下了一夜。\n' });
-  nodeId = (await book.node(CHAPTER)).id;
   for (const name of ['长风', '旧城']) {
     const folder = join(world.dir, name);
     mkdirSync(folder);
@@ -58,6 +57,7 @@ async function writeAfterStart(sentence: string): Promise<number> {
 }
 
 test('a chapter on this computer opens and is saved, whatever the service does', async () => {
+  nodeId = (await book.node(CHAPTER)).id;
   const refused = world.service.fail({ kind: 'offline' });
   const withoutNetwork = await writeAfterStart('没有网络。');
   refused();
