@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { NovelPlan } from '../../common/records/plan';
 import { stepResultPath } from '../book/layout';
-import { treeOf } from '../book/testing';
+import { IDLE_ASSISTANT, treeOf } from '../book/testing';
 import { useApp } from '../state/app-store';
 import { parsePlanningReview } from './plan-review';
 import { loadPlanningSources, stepStateOf } from './plan-sources';
@@ -43,6 +43,7 @@ const steps = (['world', 'chapters', 'opening'] as const).map((key, index) => ({
 const missing = (code: string) => Object.assign(new Error(code), { code });
 
 const requests: Record<string, (arg: never) => unknown> = {
+  ...IDLE_ASSISTANT,
   'knowledge:plan-list': () => ({ items: [plan] }),
   'knowledge:plan-get': () => plan,
   'knowledge:plan-advance': ({ step, product }: { step: string; product: string }) => {

@@ -9,7 +9,7 @@ import { invalidateBookStats } from '../book/book-stats';
 import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
 import { planningReviewPath } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
-import { lookForResult, type ProbeMode, textFingerprint } from '../book/result-wait';
+import { isAssistantWorking, lookForResult, type ProbeMode, textFingerprint } from '../book/result-wait';
 import { readTree } from '../book/tree';
 import { findNodeByPath } from '../knowledge/shelf-book';
 import { sendPlanTask } from '../library/plan-step-prompt';
@@ -200,6 +200,9 @@ export function createPlanningSession(deps: PlanningDeps) {
       const { sources, sha256 } = await readSelection(before, step);
       const text = startText(sources, { stepKey: step?.key, isHistory: isHistory(before) });
       const advice = step && !isReadOnly(before) ? await readAdvice(before, step) : null;
+      // While a turn works in the book, it may be half of one.
+      const isHalf = advice !== null && (await isAssistantWorking(invoke, workspaceId));
+      const waiting = isHalf ? { fingerprint: textFingerprint(''), at: now() } : null;
       const opened = isReadOnly(before) ? { text, aside: '' } : openText(place(), text);
       return () =>
         set({
@@ -209,7 +212,7 @@ export function createPlanningSession(deps: PlanningDeps) {
           aside: opened.aside,
           original: text,
           selectionReady: true,
-          ...(advice ? adviceOf(advice) : {}),
+          ...(advice && !isHalf ? adviceOf(advice) : { waiting }),
         });
     });
   }
