@@ -249,9 +249,11 @@ test('another page hands over its prompt, which is sent once and never over what
   await field(centre).fill('我自己的话');
   await ask(page, 'window:open-agent-center', { draft: '修订第一章', workspaceId, stage: 'revise' });
   await centre.getByText('用《未找到的书》 · 修订替换它吗？').waitFor();
+  // Whoever is typing goes on typing: the blank is no answer.
+  await centre.keyboard.type(' 还有');
   await picture(centre, 'assistant-replace');
   await centre.getByRole('button', { name: '保留原来的' }).click();
-  expect(await field(centre).inputValue()).toBe('我自己的话');
+  expect(await field(centre).inputValue()).toBe('我自己的话 还有');
 
   await ask(page, 'window:open-agent-center', { draft: '修订第一章', workspaceId, stage: 'revise' });
   await centre.getByRole('button', { name: '替换' }).click();

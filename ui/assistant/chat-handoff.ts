@@ -59,6 +59,7 @@ async function takeDraft(books: () => BookNames): Promise<void> {
       message: `输入框里还有一条没发送的提示词（${current}）。用${incoming}替换它吗？`,
       okText: '替换',
       cancelText: '保留原来的',
+      leavesFocus: true,
     });
     if (!replace) return toast('hint', '已保留原来的未发送提示词');
   }

@@ -54,6 +54,14 @@ export interface ChapterDraftEditorProps extends DraftSource, DraftReports {
   headExtra?: ReactNode;
 }
 
+/** Puts a text in place as if it had been typed, so that the browser can undo it; false when it cannot. */
+function typeOver(field: HTMLTextAreaElement | null, start: number, end: number, text: string): boolean {
+  field?.focus({ preventScroll: true });
+  if (!field || document.activeElement !== field) return false;
+  field.setSelectionRange(start, end);
+  return text === '' ? document.execCommand('delete') : document.execCommand('insertText', false, text);
+}
+
 /** Edits one chapter's text. Give it a key of workspace and chapter. */
 export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
   const { workspaceId, chapter, awaiting, autoSave, draft, ready, error, opening } = props;
@@ -71,7 +79,10 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
 
   useImperativeHandle(ref, () => ({
     replaceBodySelection(...change) {
-      const isDone = session.replaceBodySelection(...change);
+      const [start, end, expected, replacement] = change;
+      if (!session.canReplace(start, end, expected)) return false;
+      const isDone =
+        typeOver(body.current, start, end, replacement) || session.replaceBodySelection(...change);
       if (isDone) requestAnimationFrame(() => body.current?.focus({ preventScroll: true }));
       return isDone;
     },
@@ -191,7 +202,13 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
           {state.saving ? '保存中…' : '保存正文'}
         </Button>
       </div>
-      <DraftNotices {...props} state={state} onLoadLatest={() => void session.loadLatest()} />
+      <DraftNotices
+        {...props}
+        state={state}
+        onLoadLatest={() => void session.loadLatest()}
+        onSaveUtf8={() => void session.save('hand', true)}
+        onKeepEncoding={session.keepEncoding}
+      />
       {confirmBar}
       {state.buffer ? (
         <TextArea

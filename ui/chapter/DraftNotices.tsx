@@ -41,12 +41,14 @@ interface DraftNoticesProps extends Pick<DraftSource, 'awaiting' | 'error'> {
   /** Opens the chapter in a window of its own. */
   onOpen(): void;
   onLoadLatest(): void;
+  onSaveUtf8(): void;
+  onKeepEncoding(): void;
 }
 
 /** What the author has to know before going on with the text. */
 export function DraftNotices(props: DraftNoticesProps) {
   const { workspaceId, path, chapter, awaiting, error, state, onLoadLatest, onOpen } = props;
-  const { conflict, buffer } = state;
+  const { conflict, buffer, askUtf8, saving } = state;
   const copyOwn = async () => {
     const isCopied = await copyText(buffer?.text ?? '');
     const { showToast } = useApp.getState();
@@ -84,6 +86,17 @@ export function DraftNotices(props: DraftNoticesProps) {
       {error && (
         <Notice tone="err">
           <p>正文未能读取，刷新成功后才能保存；已输入的内容仍在编辑框中。</p>
+        </Notice>
+      )}
+      {askUtf8 !== null && (
+        <Notice tone="err">
+          <p>{askUtf8}。可以改存为 UTF-8（内容不丢，只认原编码的旧软件打开可能乱码）</p>
+          <Button size="sm" variant="primary" disabled={saving} onClick={props.onSaveUtf8}>
+            另存为 UTF-8
+          </Button>
+          <Button size="sm" onClick={props.onKeepEncoding}>
+            继续编辑
+          </Button>
         </Notice>
       )}
       {conflict && (

@@ -40,7 +40,7 @@ const answers: Readonly<Record<string, (arg: Record<string, string>) => unknown>
     if (baseSha && baseSha !== `#${found}`) throw new CodedError('REVISION_CONFLICT', path);
     // A file keeps its last line break.
     files.set(path, found?.endsWith('\n') && !text.endsWith('\n') ? `${text}\n` : text);
-    return { ok: true };
+    return { ok: true, sha256: `#${files.get(path)}` };
   },
   'node:delete': ({ path = '' }) => files.delete(path),
 };
@@ -187,7 +187,7 @@ test('two tabs write on one chapter: what one saves does not cost the other its 
   expect(state().conflict?.latest).toContain('第一页写的。');
 });
 
-test('a change in the very moment of the save wins, and leaves no mark behind', async () => {
+test('a change in the very moment of the save wins, and the marks that it counts on stay', async () => {
   files.set(chapterAuditPath(1), '{"verdict":"pass"}');
   session.editBody('我的');
   beforeWrite = (path) => {
@@ -195,7 +195,7 @@ test('a change in the very moment of the save wins, and leaves no mark behind', 
   };
   await session.save();
   expect(state().conflict).toEqual({ latest: '助手的' });
-  expect([files.get(PATH), files.has(auditReviewPath(1))]).toEqual(['助手的', false]);
+  expect([files.get(PATH), files.has(auditReviewPath(1))]).toEqual(['助手的', true]);
 });
 
 test('a saved change marks the audit; a save that fails keeps the text and says so once', async () => {
@@ -217,6 +217,18 @@ test('a saved change marks the audit; a save that fails keeps the text and says 
   await session.save();
   expect(files.get(auditReviewPath(1))).toBe(AUDIT_REVIEW_NOTICE);
   expect(said.at(-1)).toBe('第 1 章正文已保存');
+});
+
+test('a text that the encoding of its file cannot hold can be saved in another one', async () => {
+  session.editBody('这一章');
+  beforeWrite = () => {
+    throw new CodedError('ENCODING_UNREPRESENTABLE', '新内容里有 BIG5 无法表示的字符；可选择“另存为 UTF-8”');
+  };
+  await rest();
+  expect(state().askUtf8).toBe('新内容里有 BIG5 无法表示的字符');
+  beforeWrite = () => {};
+  await session.save('hand', true);
+  expect([files.get(PATH), state().askUtf8]).toEqual(['# 第1章 渡口\n\n这一章\n', null]);
 });
 
 test('a file that gets another name while its text is edited takes the text along', async () => {

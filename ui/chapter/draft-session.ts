@@ -74,6 +74,8 @@ export interface DraftState {
   readonly saving: boolean;
   readonly savedAt: string | null;
   readonly autoFailed: string | null;
+  /** Why the file's own encoding cannot hold the text. */
+  readonly askUtf8: string | null;
   readonly titleFocused: boolean;
   /** An input method is putting a word together: until then its letters are no text to save. */
   readonly composing: boolean;
@@ -131,6 +133,7 @@ export function createDraftSession(
     saving: false,
     savedAt: null,
     autoFailed: null,
+    askUtf8: null,
     titleFocused: false,
     composing: false,
     conflict: null,
@@ -191,7 +194,8 @@ export function createDraftSession(
 
   const load = (path: string, draft: string | null) => {
     const text = draft ?? '';
-    set({ buffer: { path, base: draft, text }, headLength: headLengthOf(text), conflict: null });
+    const buffer = { path, base: draft, text };
+    set({ buffer, headLength: headLengthOf(text), conflict: null, askUtf8: null });
   };
 
   /** Takes up what was read; what was typed is never given up for it. */
@@ -256,22 +260,26 @@ export function createDraftSession(
     deps.onTitle(title);
   }
 
+  function canReplace(start: number, end: number, expected: string): boolean {
+    const { buffer, saving, conflict } = state();
+    if (!buffer || source.awaiting || saving || conflict || start < 0 || end <= start) return false;
+    return partsOf(state()).body.slice(start, end) === expected;
+  }
+
   /** Puts a text in the place of another; false when that one is no longer there. */
   function replaceBodySelection(start: number, end: number, expected: string, replacement: string): boolean {
-    const { buffer, saving, conflict } = state();
+    if (!canReplace(start, end, expected)) return false;
     const { body } = partsOf(state());
-    if (!buffer || source.awaiting || saving || conflict || start < 0 || end <= start) return false;
-    if (body.slice(start, end) !== expected) return false;
     editBody(body.slice(0, start) + replacement + body.slice(end));
     return true;
   }
 
-  async function save(by: 'hand' | 'auto' = 'hand'): Promise<void> {
+  async function save(by: 'hand' | 'auto' = 'hand', toUtf8 = false): Promise<void> {
     const snapshot = state().buffer;
     if (!snapshot || isSaveBlocked(state(), source)) return;
     set({ saving: true });
     report();
-    const outcome = await saveDraft(deps.invoke, workspaceId, chapter, snapshot);
+    const outcome = await saveDraft(deps.invoke, workspaceId, chapter, snapshot, toUtf8);
     if (outcome.kind === 'saved') {
       // What was typed meanwhile, here or in an editor opened since, is a change of the text that is saved now.
       const { text } = (isOpen ? state().buffer : loadBuffer(place)) ?? snapshot;
@@ -283,6 +291,7 @@ export function createDraftSession(
         stored,
         conflict: null,
         autoFailed: null,
+        askUtf8: null,
         savedAt: deps.clock?.() ?? timeOfDay(Date.now()),
         saving: false,
       });
@@ -311,6 +320,11 @@ export function createDraftSession(
       deps.showToast('err', '正文已发生变化，读取最新版本失败，请重试');
       // The next try would only meet the same change.
       return { autoFailed: '正文已发生变化' };
+    }
+    if (outcome.kind === 'encoding') {
+      const reason = outcome.message.split('；')[0] || '新内容里有原编码无法表示的字符';
+      // The next try would only meet the same characters.
+      return { askUtf8: reason, autoFailed: reason };
     }
     const message = outcome.message || '请检查文件后重试';
     if (by === 'auto') return { autoFailed: message };
@@ -358,8 +372,10 @@ export function createDraftSession(
     accept,
     editBody,
     editTitle,
+    canReplace,
     replaceBodySelection,
     save,
+    keepEncoding: () => set({ askUtf8: null }),
     loadLatest,
     setTitleFocused: (titleFocused: boolean) => set({ titleFocused }),
     setComposing: (composing: boolean) => set({ composing }),

@@ -8,7 +8,7 @@ import {
 } from '../../common/chapter-review';
 import { codeOf, messageOf } from '../../common/errors';
 import { toLf } from '../../common/text';
-import { madeTo, WHATEVER_IS_THERE } from '../../common/write-base';
+import { madeTo, WHATEVER_IS_THERE, type WriteBase } from '../../common/write-base';
 import {
   auditReviewPath,
   chapterAuditPath,
@@ -16,7 +16,7 @@ import {
   settlementReviewPath,
   settlePendingPath,
 } from '../book/layout';
-import { isSameFile, readChapterFile, readStoredText } from '../book/writing-file';
+import { isSameFile, readChapterFile, readStoredText, type StoredText } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import type { DraftBuffer } from './draft-buffer';
 
@@ -34,6 +34,8 @@ export type DraftSave =
   /** `clean`, here and below: no mark of this save was left behind. */
   | { readonly kind: 'conflict'; readonly latest: string | null; readonly clean: boolean }
   | { readonly kind: 'unreadable'; readonly clean: boolean }
+  /** The file's own encoding cannot hold the text. */
+  | { readonly kind: 'encoding'; readonly message: string; readonly clean: boolean }
   | { readonly kind: 'failed'; readonly message: string; readonly clean: boolean };
 
 const CONFLICTS = new Set<string | null>(['REVISION_CONFLICT', 'VERSION_CONFLICT', 'FILE_EXISTS']);
@@ -46,23 +48,29 @@ async function reviewFiles(invoke: Invoke, workspaceId: string, chapter: number)
     settlePendingPath(chapter),
     settlementReviewPath(chapter),
   ];
-  const texts = await Promise.all(paths.map((path) => readChapterFile(invoke, workspaceId, path)));
+  const found = await Promise.all(paths.map((path) => readStoredText(invoke, workspaceId, path)));
+  const texts = found.map((file) => file && toLf(file.text));
   const [audit = null, auditReview = null, summary = null, pending = null, settlementReview = null] = texts;
-  return { audit, auditReview, summary, pending, settlementReview };
+  return {
+    snapshot: { audit, auditReview, summary, pending, settlementReview },
+    /** Notices are the application's alone; a summary may be somebody's own words by now. */
+    baseOf: (path: string): WriteBase => {
+      const file = found[paths.indexOf(path)];
+      return file ? { baseSha: file.sha256 } : WHATEVER_IS_THERE;
+    },
+  };
 }
 
+type Mark = ChapterReviewChange & { readonly sha256: string };
+
 /** Takes back the marks of a save that failed, as far as nobody has changed them since. */
-async function unmark(
-  invoke: Invoke,
-  workspaceId: string,
-  written: readonly ChapterReviewChange[],
-): Promise<boolean> {
+async function unmark(invoke: Invoke, workspaceId: string, written: readonly Mark[]): Promise<boolean> {
   let isClean = true;
-  for (const { path, previous, marked } of written.toReversed()) {
+  for (const { path, previous, marked, sha256 } of written.toReversed()) {
     try {
       if (!isSameFile(await readChapterFile(invoke, workspaceId, path), marked)) continue;
       if (previous === null) await invoke('node:delete', { workspaceId, path });
-      else await invoke('file:write', { workspaceId, path, text: previous, ...WHATEVER_IS_THERE });
+      else await invoke('file:write', { workspaceId, path, text: previous, baseSha: sha256 });
     } catch {
       isClean = false;
     }
@@ -70,32 +78,37 @@ async function unmark(
   return isClean;
 }
 
+const versionOf = (stored: StoredText | null, toUtf8: boolean): WriteBase =>
+  stored && toUtf8 ? { baseSha: stored.sha256, toUtf8 } : madeTo(stored?.sha256 ?? null);
+
 export async function saveDraft(
   invoke: Invoke,
   workspaceId: string,
   chapter: number,
   { path, base, text }: DraftBuffer,
+  toUtf8 = false,
 ): Promise<DraftSave> {
-  const written: ChapterReviewChange[] = [];
+  const written: Mark[] = [];
   try {
     const stored = await readStoredText(invoke, workspaceId, path);
     const latest = stored && toLf(stored.text);
     const isSaved = isSameFile(latest, text);
     if (!isSaved && !isSameFile(latest, base)) return { kind: 'conflict', latest, clean: true };
-    const files = await reviewFiles(invoke, workspaceId, chapter);
+    const { snapshot: files, baseOf } = await reviewFiles(invoke, workspaceId, chapter);
     // A new title says nothing against the audit and the settlement of the text.
     const isNewText = latest === null || !isSameBody(latest, text);
     for (const change of isNewText ? chapterReviewChanges(chapter, files) : []) {
-      await invoke('file:write', {
+      const { path, marked } = change;
+      const { sha256 } = await invoke('file:write', {
         workspaceId,
-        path: change.path,
-        text: change.marked,
-        ...WHATEVER_IS_THERE,
+        path,
+        text: marked,
+        ...baseOf(path),
       });
-      written.push(change);
+      written.push({ ...change, sha256 });
     }
     if (!isSaved) {
-      await invoke('file:write', { workspaceId, path, text, ...madeTo(stored?.sha256 ?? null) });
+      await invoke('file:write', { workspaceId, path, text, ...versionOf(stored, toUtf8) });
     }
     const marked = written.length > 0;
     return {
@@ -107,12 +120,16 @@ export async function saveDraft(
       hadPending: isNewText && files.pending !== null,
     };
   } catch (error) {
-    const clean = await unmark(invoke, workspaceId, written);
-    if (!CONFLICTS.has(codeOf(error))) return { kind: 'failed', message: messageOf(error), clean };
+    const code = codeOf(error);
     try {
-      return { kind: 'conflict', latest: await readChapterFile(invoke, workspaceId, path), clean };
+      const latest = CONFLICTS.has(code) ? await readChapterFile(invoke, workspaceId, path) : base;
+      // Whoever has changed the text counts on the marks that stood here already.
+      if (!isSameFile(latest, base)) return { kind: 'conflict', latest, clean: written.length === 0 };
     } catch {
-      return { kind: 'unreadable', clean };
+      return { kind: 'unreadable', clean: written.length === 0 };
     }
+    const clean = await unmark(invoke, workspaceId, written);
+    const kind = code === 'ENCODING_UNREPRESENTABLE' ? 'encoding' : 'failed';
+    return { kind, message: messageOf(error), clean };
   }
 }

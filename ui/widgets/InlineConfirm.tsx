@@ -16,8 +16,10 @@ export function InlineConfirmBar({ req, onAnswer, look = 'bar' }: InlineConfirmB
   const bar = useRef<HTMLDivElement>(null);
   const first = useRef<HTMLButtonElement>(null);
   useFocusReturn(bar);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a question that takes another's place takes the focus too.
-  useLayoutEffect(() => first.current?.focus(), [req]);
+  // A question that takes another's place takes the focus too.
+  useLayoutEffect(() => {
+    if (!req.leavesFocus) first.current?.focus();
+  }, [req]);
 
   return (
     <div
@@ -61,9 +63,11 @@ interface InlineConfirm {
   readonly pending: boolean;
 }
 
-export function useInlineConfirm(): InlineConfirm {
+/** `subject`: what the questions are about; once the page shows another one, an open question counts as declined. */
+export function useInlineConfirm(subject?: string | null): InlineConfirm {
   const { req, ask, answer } = useDrawerConfirmState();
-  useEffect(() => () => answer(false), [answer]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the end of a subject is the end of its question.
+  useEffect(() => () => answer(false), [answer, subject]);
   return { ask, bar: req && <InlineConfirmBar req={req} onAnswer={answer} />, pending: req !== null };
 }
 

@@ -10,6 +10,8 @@ export interface InlineConfirmOptions {
   cancelText?: string;
   /** The step destroys something. */
   danger?: boolean;
+  /** It comes while the user may be typing: the next blank must not answer it. */
+  leavesFocus?: boolean;
 }
 
 /** One open question and the way its answer takes to whoever asked. */

@@ -33,7 +33,7 @@ export function useFileChanges() {
   const [deletingPath, setDeletingPath] = useState<string | null>(null);
   const [confirmingBatch, setConfirmingBatch] = useState(false);
   const [batchDeleting, setBatchDeleting] = useState(false);
-  const confirm = useInlineConfirm();
+  const confirm = useInlineConfirm(useApp(({ currentWorkspaceId }) => currentWorkspaceId));
 
   async function handleCreateFile() {
     const { currentWorkspaceId: workspaceId, currentPath } = app();
