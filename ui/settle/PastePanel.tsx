@@ -39,7 +39,7 @@ export function PastePanel({ session, state }: PastePanelProps) {
         spellCheck={false}
         placeholder={EXAMPLE}
         value={rawJson}
-        onChange={(text) => session.store.setState({ rawJson: text })}
+        onChange={session.typeResult}
       />
       {parseErr && <Note tone="danger">{parseErr} —— 请检查是不是 JSON 被截断了</Note>}
       <div className={styles.row}>

@@ -2,11 +2,13 @@
 
 import { applySettle, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
+import { forgetText } from '../book/kept-text';
 import { settlePendingPath } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
 import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';
 import { readWritingFile } from '../book/writing-file';
+import { placeOf } from '../state/unsaved';
 import { logEdits } from './log-edits';
 import { dueOf, type SettleReview } from './settle-review';
 import { bodyOf, type PickedChapter, type SettleDeps, type SettleState } from './settle-state';
@@ -28,6 +30,10 @@ interface ApplyScreen {
   readonly hasNewer: () => boolean;
   readonly reload: () => Promise<void>;
 }
+
+/** Where a chapter's pasted result is kept until it is applied. */
+export const pastedAt = (workspaceId: string, chapter: number) =>
+  placeOf(workspaceId, `settle-result/${chapter}`);
 
 export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
   const { invoke, workspaceId, storage, app, ask } = deps;
@@ -111,6 +117,7 @@ export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
 
     // What the author's edits say of their taste is worth a try, never a failure.
     if (summaryWritten) await logEdits(invoke, workspaceId, chapterNo, fullBody).catch(() => {});
+    if (failed === 0) forgetText(pastedAt(workspaceId, chapterNo));
     if (failed === 0 && !screen.hasNewer()) {
       const path = settlePendingPath(chapterNo);
       await invoke('node:delete', { workspaceId, path }, { background: true }).catch(() => {});

@@ -4,6 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import { loadBookProfile } from '../book/book-profile';
+import { keepText, openText } from '../book/kept-text';
 import { isOutdatedPending, OUTDATED_PENDING_MESSAGE, settlePendingPath } from '../book/layout';
 import { pickManuscriptDir, scanChapterCands } from '../book/manuscript';
 import {
@@ -25,7 +26,7 @@ import { probeFile, readWritingFile } from '../book/writing-file';
 import { genreRulesFor } from '../library/genres';
 import type { SettleTarget } from '../state/app-store-tabs';
 import { copyText } from '../state/copy-text';
-import { createSettleApply } from './settle-apply';
+import { createSettleApply, pastedAt } from './settle-apply';
 import { settleHandoff, settlePromptFromSources } from './settle-prompt';
 import { type ParsedSettle, parseSettleRaw, settleUnusable, settleWaitId } from './settle-result';
 import { reviewOf } from './settle-review';
@@ -138,7 +139,7 @@ export function createSettleSession(deps: SettleDeps) {
     try {
       const fullBody = await readChapterText(invoke, workspaceId, chapter);
       if (!isPresent(own)) return false;
-      set({ fullBody, stage: 'prompt' });
+      set({ fullBody, stage: 'prompt', rawJson: openText(pastedAt(workspaceId, chapter.ch)).text });
       const planning = await loadSettlePlanningSources(invoke, workspaceId);
       if (!isPresent(own)) return false;
       set(planning);
@@ -385,6 +386,12 @@ export function createSettleSession(deps: SettleDeps) {
     async pasteResult() {
       set({ stage: 'paste' });
       await readPending({ silent: true });
+    },
+    /** The author's own text; one that the assistant has written lies in its file. */
+    typeResult(rawJson: string) {
+      const { picked } = state();
+      set({ rawJson });
+      if (picked) keepText(pastedAt(workspaceId, picked.ch), rawJson);
     },
     leaveReview(stage: 'paste' | 'pick') {
       if (state().busy) return;
