@@ -13,7 +13,7 @@ import { type Arrival, followMoves } from './moves';
 import { mustFollow } from './op-order';
 import { pacer } from './pace';
 import type { ReportQueue } from './queue';
-import type { EngineState } from './state';
+import { CHECK_FAILED, type EngineState } from './state';
 import type { ScanEntry } from './walk';
 
 const NO_DIFFERENCE: ManifestResult = { onlyLocal: 0, onlyServer: 0, diff: 0 };
@@ -54,7 +54,7 @@ export class FolderScans {
       state.emit();
       return result;
     } catch (error) {
-      const message = `自检失败：${messageOf(error)}`;
+      const message = `${CHECK_FAILED}：${messageOf(error)}`;
       state.setTrouble('check', message);
       state.say('error', message);
       return NO_DIFFERENCE;

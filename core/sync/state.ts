@@ -1,6 +1,8 @@
 import type { SyncPhase, SyncStatusSnapshot } from '../../common/records/sync';
 import type { HostedFolder } from './folder';
 
+export const CHECK_FAILED = '自检失败';
+
 /**
  * Whether an engine works, and if not, why: the folder is not there right now, the user paused it, its owner stopped it,
  * or another computer hosts the workspace.
@@ -68,7 +70,7 @@ export class EngineState {
   /** Why a check compares nothing; empty when the last one did. */
   get checkFailure(): string {
     if (this.current === 'paused') return '目录上报已暂停，没有核对。请先恢复，再核对';
-    return this.isRunning ? this.trouble.check : this.notice.message;
+    return this.isRunning ? this.trouble.check : `${CHECK_FAILED}：${this.notice.message}`;
   }
 
   /** What has to be settled is told whatever else goes on. */
