@@ -11,7 +11,7 @@ const DATABASE = 'nimbra.drafts';
 const STORE = 'unsaved';
 const ACCOUNT = 'account';
 const TAKEN_OVER = 'taken-over';
-/** Keystrokes come in bursts; each write waits for the disk. */
+/** The first change goes to the disk at once; more of them come in bursts, and each write waits for the disk. */
 const WRITE_MS = 200;
 /** Nothing in a key or an id holds it. */
 const BORDER = '\n';
@@ -28,6 +28,7 @@ interface Change {
 const held = new Map<string, unknown>();
 const unwritten = new Set<string>();
 let timer: ReturnType<typeof setTimeout> | undefined;
+let lastWrite = 0;
 let database: Promise<IDBDatabase> | null = null;
 let windows: BroadcastChannel | null = null;
 let isRead = false;
@@ -81,6 +82,7 @@ export async function writeUnsaved(): Promise<boolean> {
   clearTimeout(timer);
   timer = undefined;
   if (!windows) return false;
+  lastWrite = Date.now();
   let keys: string[] = [];
   try {
     if (!isRead) await readAll();
@@ -118,7 +120,7 @@ function put(key: string, value: unknown): void {
   take({ key, value });
   unwritten.add(key);
   if (!windows) return;
-  timer ??= setTimeout(() => void writeUnsaved(), WRITE_MS);
+  timer ??= setTimeout(() => void writeUnsaved(), Math.max(0, lastWrite + WRITE_MS - Date.now()));
   windows.postMessage({ key, value });
 }
 
