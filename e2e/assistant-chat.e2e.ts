@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startScriptedModel } from '../runtime/testing/scripted-model';
 import { type Book, hostBook, takePhone } from './book';
 import { ask } from './bridge';
 import { createWorld, picture, type World } from './world';
@@ -301,6 +302,44 @@ test('a long answer streams while its reader reads above and writes the next mes
   const messages = await ask(page, 'local-agent:chat-messages', { chatId: chat!.id });
   expect(messages.at(-1)?.content).toBe(model.text);
   await model.close();
+});
+
+test('what the assistant did until the application was left is there at the next start', async () => {
+  const { page, id: workspaceId } = book;
+  const content = '雨停了。';
+  const model = await startScriptedModel([
+    { text: '先写开头。', calls: [{ name: 'Write', input: { file_path: '正文/第9章.md', content } }] },
+    { text: '开头写好了，接着', ending: 'hang' },
+  ]);
+  const { id: providerId } = await ask(page, 'local-agent:provider-save', {
+    provider: {
+      name: '慢',
+      apiType: 'openai-chat-completions',
+      baseUrl: model.baseUrl,
+      models: [{ id: 'slow' }],
+    },
+    apiKey: 'any',
+  });
+  const ref = { providerId, modelId: 'slow' };
+  const { id: chatId } = await ask(page, 'local-agent:chat-create', { workspaceId, model: ref });
+  await ask(page, 'local-agent:chat-send', { chatId, text: '写第九章', model: ref });
+  await vi.waitUntil(() => model.requests.length === 2, LATE);
+  await world.restart();
+  await model.close();
+
+  const again = await world.app.window('main');
+  book = { ...book, page: again };
+  const [, answer] = await ask(again, 'local-agent:chat-messages', { chatId });
+  expect(answer?.content).toMatch(/^先写开头。/);
+  const { rewind } = JSON.parse(answer!.meta_json!);
+  const undo = await ask(again, 'local-agent:rewind-apply', {
+    chatId,
+    rewindId: rewind.id,
+    direction: 'undo',
+  });
+  expect(undo).toMatchObject({ ok: true, deleted: 1 });
+  expect(existsSync(file('正文/第9章.md'))).toBe(false);
+  await openAssistant(again);
 });
 
 test('a book in the cloud is written by the service, and its run is taken back', async () => {
