@@ -306,6 +306,19 @@ test('what a failed turn leaves decides whether it is tried again', async () => 
   });
 });
 
+test('a task that is stopped at this computer ends at once', async () => {
+  await withModel([], async () => {
+    room.agent.start();
+    const { taskId } = await annotate('改紧凑些');
+    await room.agent.poll();
+    await room.until(() => room.on('agent:local-task').find((push) => 'event' in push));
+    expect(room.agent.cancelTask('another')).toBe(false);
+    expect(room.agent.cancelTask(taskId)).toBe(true);
+    expect(await ended(taskId)).toMatchObject({ ok: false, error: '任务已停止（已经写入的内容保留）' });
+    expect(await taskOf(taskId)).toMatchObject({ status: 'failed', errorCode: 'CANCELLED' });
+  });
+});
+
 test('a result that the service could not take is told later, and the work is not done twice', async () => {
   const writes = (): ScriptedAnswer => ({
     calls: [{ name: 'Write', input: { file_path: CHAPTER, content: '二' } }],
