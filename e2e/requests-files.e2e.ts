@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import iconv from 'iconv-lite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -175,6 +175,14 @@ test('files and folders are made, moved and thrown away in the folder and the ca
   expect(await ask(page, 'node:delete', { nodeIds: [second.id] })).toEqual({ deleted: 1 });
   const { trashed } = await world.app.control.outside();
   expect(trashed).toEqual([join(book.folder, '设定'), join(book.folder, '正文/第2章.md')]);
+
+  // A stick or a network drive has no trash: what is deleted there is kept, and its place named.
+  book.put('设定/人物.md', '林舟');
+  await world.app.control.removeTrash();
+  const { deleted, keptIn } = await ask(page, 'node:delete', { workspaceId: id, path: '设定/人物.md' });
+  expect(deleted).toBe(1);
+  const [kept] = readdirSync(keptIn!);
+  expect(readFileSync(join(keptIn!, kept!), 'utf8')).toBe('林舟');
   await expect.poll(() => refusal(page, 'node:get', { id: second.id })).toMatch(/^NOT_FOUND/);
 });
 

@@ -29,6 +29,12 @@ interface NodeMoved extends Partial<NodeDto> {
   readonly via?: 'local';
 }
 
+interface NodesDeleted {
+  readonly deleted: number;
+  /** The folder that took them where the system has no trash. */
+  readonly keptIn?: string;
+}
+
 export interface FileRequests {
   'file:abs-path': { arg: AtPath; result: FileLocation };
   /** `readOnly`: the text is not the base of a later save. */
@@ -60,7 +66,7 @@ export interface NodeRequests {
   'node:move': { arg: Move; result: NodeMoved };
   'node:delete': {
     arg: { readonly nodeIds: readonly string[] } | AtPath;
-    result: { readonly deleted: number };
+    result: NodesDeleted;
   };
   'node:review': { arg: OfNode & { readonly body: NodeReview }; result: NodeDto };
   'node:agent-config': {

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { app, powerSaveBlocker, safeStorage, shell } from 'electron';
+import { app, powerSaveBlocker, safeStorage } from 'electron';
 import type { Pushes } from '../../common/channels';
 import { CodedError, codeOf, isOutOfReach, messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
@@ -31,6 +31,7 @@ import { LocalStore } from '../store/local-store';
 import { type EngineBinding, WorkspaceEngine } from '../sync/engine';
 import { applyPhoneAssistantSettings } from './assistant-settings';
 import { installContextMenu, uninstallContextMenu } from './context-menu';
+import { moveToTrash } from './trash';
 
 export type PushFn = <C extends keyof Pushes>(channel: C, payload: Pushes[C]) => void;
 
@@ -166,7 +167,7 @@ export class AppContext {
       onChapterChanged: (workspaceId, chapter, path) =>
         this.broadcast('writing:chapter-changed', { workspaceId, chapter, path }),
       assistantSettings: (request) => applyPhoneAssistantSettings(this, request),
-      trash: (abs) => shell.trashItem(abs),
+      trash: (abs) => moveToTrash(abs, join(this.userDataDir, 'deleted')),
       onUntrustedApproval: (request) => this.onUntrustedApproval(request),
       onReplaced: (workspaceId) => void this.onHostReplaced(workspaceId),
       onActivity: (activity) => this.broadcast('host:activity', activity),

@@ -28,15 +28,14 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-const toPng = (bytes: Buffer) =>
-  bytes.toString().startsWith('picture') ? Buffer.from(`PNG ${bytes}`) : null;
+const toDataUrl = (bytes: Buffer) => (bytes.toString().startsWith('picture') ? `PNG ${bytes}` : null);
 const draw = (size: '' | '1024x1536' = '') =>
   generateCoverArt(
     { baseUrl: `${address}/v1//`, apiKey: 'sk-painter', modelId: 'painter' },
     '夜雨',
     '雨夜来客。',
     size,
-    toPng,
+    toDataUrl,
   ).then(String, (error) => `refused: ${error.message}`);
 const image = (fields: object) => JSON.stringify({ data: [fields] });
 const base64 = (text: string) => Buffer.from(text).toString('base64');

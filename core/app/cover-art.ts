@@ -27,16 +27,16 @@ const promptOf = (title: string, synopsis: string): string =>
   ].join('\n');
 
 /**
- * Lets an image model draw a cover. Title and author come onto it later. The picture is decoded and encoded anew, so
- * that only an image gets any further.
+ * Lets an image model draw a cover. Title and author come onto it later, and what is saved is a picture of that.
  */
 export async function generateCoverArt(
   provider: Pick<ResolvedModel['provider'], 'baseUrl' | 'apiKey' | 'modelId'>,
   title: string,
   synopsis: string,
   size: CoverSize,
-  toPng: (bytes: Buffer) => Buffer | null,
-): Promise<Buffer> {
+  /** The picture as a page can show it; null for bytes that are none. */
+  toDataUrl: (bytes: Buffer) => string | null,
+): Promise<string> {
   const response = await fetch(`${provider.baseUrl.replace(/\/+$/, '')}/images/generations`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${provider.apiKey}` },
@@ -62,9 +62,9 @@ export async function generateCoverArt(
 
   const bytes = await imageOf(reply);
   if (bytes.length > MAX_IMAGE_BYTES) throw new Error('生成的图片超过 20 MB');
-  const png = toPng(bytes);
-  if (!png) throw new Error('图片生成服务返回的图片无法读取');
-  return png;
+  const picture = toDataUrl(bytes);
+  if (!picture) throw new Error('图片生成服务返回的图片无法读取');
+  return picture;
 }
 
 async function imageOf(reply: ImagesReply | null): Promise<Buffer> {

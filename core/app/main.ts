@@ -104,6 +104,11 @@ function run(): void {
     if (started) showMainWindow('再次启动');
   });
 
+  // Windows shuts down without asking the application to quit.
+  app.on('browser-window-created', (_event, window) => {
+    window.on('session-end', () => core.store?.flushNow());
+  });
+
   app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') app.quit();
   });
@@ -140,6 +145,8 @@ function run(): void {
   void app.whenReady().then(start);
 }
 
+// Else notices come from "Electron".
+if (process.platform === 'win32') app.setAppUserModelId('Vellicor');
 registerWallpaperScheme();
 installErrorHandlers();
 console.log('[main] Process started, pid:', process.pid, 'argv:', process.argv);

@@ -7,6 +7,7 @@ import {
   type BrowserWindowConstructorOptions,
   dialog,
   type IpcMainInvokeEvent,
+  Menu,
   screen,
   shell,
 } from 'electron';
@@ -71,6 +72,14 @@ export function openInBrowser(address: string): boolean {
   return web;
 }
 
+const textMenu = (isEditable: boolean): Menu =>
+  Menu.buildFromTemplate([
+    { role: 'cut', label: '剪切', enabled: isEditable },
+    { role: 'copy', label: '复制' },
+    { role: 'paste', label: '粘贴', enabled: isEditable },
+    { role: 'selectAll', label: '全选' },
+  ]);
+
 function openWindow(options: BrowserWindowConstructorOptions): BrowserWindow {
   const window = new BrowserWindow({
     show: false,
@@ -95,6 +104,10 @@ function openWindow(options: BrowserWindowConstructorOptions): BrowserWindow {
     if (isOurPage(url)) return; // the page loads itself again
     event.preventDefault();
     openInBrowser(url);
+  });
+  // The shell has no menu of its own for texts.
+  webContents.on('context-menu', (_event, { isEditable, selectionText }) => {
+    if (isEditable || selectionText.trim() !== '') textMenu(isEditable).popup({ window });
   });
   // A page that crashed comes back with what it had stored. One that crashes at once again stays down.
   let lastCrash = 0;

@@ -4,7 +4,7 @@ import type { ProposalDiff } from '../../common/records/proposal';
 import { requireRoot } from '../disk/presence';
 import { Turns } from '../disk/turns';
 import type { LocalStore } from '../store/local-store';
-import type { LocalOpsTarget } from '../sync/local-ops';
+import type { LocalOpsTarget, Trash } from '../sync/local-ops';
 import type { IndexReporter } from '../sync/reporter';
 import { applyOnce } from './apply-once';
 import { type ChapterReviewWrite, markChangedChapters, type ReviewDeps } from './chapter-review';
@@ -34,8 +34,7 @@ export interface HostDeps extends ReviewDeps {
   ownPublicKey(): string;
   readonly proposalDir: string;
   assistantSettings?(request: Readonly<Record<string, unknown>>): Promise<object>;
-  /** Moves a file or folder to the operating system's trash. */
-  trash(abs: string): Promise<void>;
+  readonly trash: Trash;
   onUntrustedApproval?(request: TrustRequest): void;
   onReplaced?(workspaceId: string): void;
   onActivity?(activity: HostActivity): void;

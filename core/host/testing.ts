@@ -62,6 +62,7 @@ export class HostDesk {
       trash: async (abs) => {
         rmSync(abs, { recursive: true });
         this.trashed.push(abs);
+        return null;
       },
       onUntrustedApproval: (request) => this.trustRequests.push(request),
       onReplaced: (id) => this.replaced.push(id),

@@ -179,7 +179,7 @@ export function localOpsOf(deps: HostDeps, ws: HostedWorkspace): LocalOpsTarget 
     workspaceId: ws.workspaceId,
     store: deps.store,
     indexer: ws.indexer,
-    trash: (abs) => deps.trash(abs),
+    trash: deps.trash,
     resolve: (path) => resolveSafe(ws, path),
   };
 }
@@ -207,7 +207,7 @@ const move = folderVerb(async ({ request, args, ws }, target) => {
 const remove = folderVerb(async ({ request, args }, target) => {
   const { path } = request.claim;
   const paths = Array.isArray(args.paths) ? args.paths.map(textOf) : path ? [path] : [];
-  return { deleted: (await localDelete(target, paths)).length };
+  return { deleted: (await localDelete(target, paths)).paths.length };
 });
 
 const search: Verb = async ({ request, ws, args }) => {

@@ -24,6 +24,7 @@ beforeEach(async () => {
     trash: async (abs) => {
       if (trashFails && abs.endsWith(trashFails)) throw new Error('回收站不可用');
       rmSync(abs, { recursive: true });
+      return null;
     },
   };
   mkdirSync(join(desk.root, '卷一'));
@@ -46,7 +47,10 @@ const queue = () =>
 test('folder, move and deletion reach disk, baseline and catalogue', async () => {
   expect(await localMkdir(target, '/卷二/草稿/')).toBe('卷二/草稿');
   expect(await localMove(target, '卷一', '卷二/卷一')).toEqual({ from: '卷一', to: '卷二/卷一' });
-  expect(await localDelete(target, ['c.md', 'not-there.md'])).toEqual(['c.md', 'not-there.md']);
+  expect(await localDelete(target, ['c.md', 'not-there.md'])).toEqual({
+    paths: ['c.md', 'not-there.md'],
+    keptIn: null,
+  });
   expect(desk.catalogue()).toEqual(desk.disk());
   expect(baseline()).toEqual(['卷二/卷一', '卷二/卷一/a.md', '卷二/卷一/b.md', '卷二/草稿']);
   expect(queue()).toEqual([]);

@@ -12,13 +12,21 @@ import type { IndexReporter } from './reporter';
 /** How long a change that is done on disk waits for the service to hear of it. */
 const REPORT_PATIENCE_MS = 3000;
 
+/** Moves a file or folder to the operating system's trash; answers the folder that took it where there is none. */
+export type Trash = (abs: string) => Promise<string | null>;
+
+export interface Deleted {
+  readonly paths: readonly string[];
+  /** Where files went that the system's trash did not take. */
+  readonly keptIn: string | null;
+}
+
 /** One hosted workspace, as its own windows and other devices change it. */
 export interface LocalOpsTarget {
   readonly workspaceId: string;
   readonly store: LocalStore;
   readonly indexer: Pick<IndexReporter, 'mkdir' | 'move' | 'remove'>;
-  /** Moves a file or folder to the operating system's trash. */
-  readonly trash: (abs: string) => Promise<void>;
+  readonly trash: Trash;
   /** Refuses every path outside the bound folder. */
   readonly resolve: (path: string) => Promise<{ readonly rel: string; readonly abs: string }>;
 }
@@ -66,9 +74,10 @@ export async function localMove(
 }
 
 /** Deletes in order up to the first failure; what was deleted before it is reported all the same. */
-export async function localDelete(target: LocalOpsTarget, paths: readonly string[]): Promise<string[]> {
+export async function localDelete(target: LocalOpsTarget, paths: readonly string[]): Promise<Deleted> {
   const { workspaceId, store, indexer, trash } = target;
   const deleted: string[] = [];
+  let keptIn: string | null = null;
   try {
     for (const path of paths) {
       const { rel, abs } = await target.resolve(path);
@@ -76,7 +85,7 @@ export async function localDelete(target: LocalOpsTarget, paths: readonly string
       const rows = store.indexUnder(workspaceId, rel);
       store.deleteIndexPrefix(workspaceId, rel);
       try {
-        if (await isThere(abs)) await trash(abs);
+        if (await isThere(abs)) keptIn = (await trash(abs)) ?? keptIn;
       } catch (error) {
         for (const row of rows) store.upsertIndex(row);
         throw error;
@@ -89,7 +98,7 @@ export async function localDelete(target: LocalOpsTarget, paths: readonly string
       await reportOrQueue(target, () => indexer.remove(deleted), ops);
     }
   }
-  return deleted;
+  return { paths: deleted, keptIn };
 }
 
 /**

@@ -38,7 +38,10 @@ test.each([3, 24, 27])(
       store: desk.store,
       indexer: desk.engine.indexer,
       resolve: (path) => resolveSafe({ root: desk.root }, path),
-      trash: async (abs) => rmSync(abs, { recursive: true }),
+      trash: async (abs) => {
+        rmSync(abs, { recursive: true });
+        return null;
+      },
     };
     const files = () => Object.entries(desk.disk()).filter(([, digest]) => digest !== 'dir');
     const idOf = (path: string) => bench.service.ctx.catalogue.at(workspaceId, path)?.id;

@@ -19,6 +19,7 @@ type Known = Pick<
   | 'exit'
   | 'setLoginItemSettings'
   | 'getLoginItemSettings'
+  | 'setAppUserModelId'
 >;
 
 class App extends EventEmitter implements Known {
@@ -67,6 +68,9 @@ class App extends EventEmitter implements Known {
   setLoginItemSettings(settings: Settings): void {
     this.#loginItem = { ...this.#loginItem, ...settings };
   }
+
+  /** The browser's notices are the browser's. */
+  setAppUserModelId(): void {}
 
   getLoginItemSettings = () => ({ ...this.#loginItem }) as LoginItemSettings;
 

@@ -63,6 +63,9 @@ const controls = {
   },
   dialogs: () => questions.open.map(plain),
   outside: () => outside,
+  removeTrash: () => {
+    outside.hasTrash = false;
+  },
   loginItem: () => app.getLoginItemSettings().openAtLogin,
   activate: () => void app.emit('activate', {}, BrowserWindow.getAllWindows().length > 0),
   quit: () => app.quit(),

@@ -4,11 +4,14 @@ import { chromium } from 'playwright-core';
 import { findBrowser } from './find-browser';
 
 export const DECODE_SWITCH = '--decode-image';
+const JPEG = 0xffd8;
 const SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 
-/** A picture as PNG; empty when it is none. Asking for one is synchronous, the browser is not: it gets a process. */
+/** As the real shell: a PNG or JPEG picture as PNG, empty for anything else. Asking for one is synchronous, the browser is not: it gets a process. */
 export function decodeToPng(source: Buffer): Buffer {
   if (source.length === 0 || isWholePng(source)) return source;
+  const isKnown = source.subarray(0, 8).equals(SIGNATURE) || source.readUInt16BE(0) === JPEG;
+  if (!isKnown) return Buffer.alloc(0);
   const { stdout } = spawnSync(process.execPath, [__filename, DECODE_SWITCH], {
     input: source,
     maxBuffer: 256 * 1024 * 1024,

@@ -15,6 +15,8 @@ export const outside = {
   opened: [] as string[],
   revealed: [] as string[],
   trashed: [] as string[],
+  /** As on a stick or a network drive: what should go to the trash is refused. */
+  hasTrash: true,
 };
 
 const openers: Partial<Record<NodeJS.Platform, string[]>> = {
@@ -45,6 +47,7 @@ export const shell: Pick<Shell, 'openExternal' | 'showItemInFolder' | 'trashItem
   },
   /** The trash is a folder of the application here: nothing is deleted for good. */
   async trashItem(path) {
+    if (!outside.hasTrash) throw new Error('Failed to move item to trash');
     const trash = join(userDataDir(), 'trash');
     mkdirSync(trash, { recursive: true });
     const name = basename(path, extname(path));

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { ConfirmHost } from '../widgets/ConfirmHost';
 import { PageHead } from '../widgets/PageHead';
 import { PromptHost } from '../widgets/PromptHost';
 import { Seg } from '../widgets/Seg';
@@ -40,6 +41,7 @@ export function Gallery() {
       <TopLoadingBar />
       <ToastHost />
       <PromptHost />
+      <ConfirmHost />
     </main>
   );
 }

@@ -44,8 +44,11 @@ export function patientReads(
       } catch (error) {
         if (!isUnreachable(error) || !isWanted()) throw error;
       }
-      // In small steps: an author who pauses and goes on must not wait for the old question.
-      for (let waited = 0; waited < seconds && isWanted(); waited += 1) await sleep(1000);
+      // In small steps: an author who pauses and goes on must not wait for the old question. By the clock: a hidden
+      // window gets its timers once a minute.
+      const until = Date.now() + seconds * 1000;
+      for (let waited = 0; waited < seconds && Date.now() < until && isWanted(); waited += 1)
+        await sleep(1000);
     }
     return attempt();
   };

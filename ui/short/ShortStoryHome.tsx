@@ -6,6 +6,7 @@ import { toast, useApp } from '../state/app-store';
 import { otherHostOf } from '../state/host-state';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
+import { askInPage } from '../widgets/confirm';
 import { EmptyState } from '../widgets/EmptyState';
 import { IconButton } from '../widgets/IconButton';
 import { IconAlert, IconBook, IconTrash } from '../widgets/icons';
@@ -61,12 +62,16 @@ export default function ShortStoryHome({ onSwitchLong }: { onSwitchLong: () => v
     }
   }
 
-  function remove({ workspaceId, title }: ShortBook) {
+  async function remove({ workspaceId, title }: ShortBook) {
     if (isActive(runs[workspaceId])) {
       toast('hint', '这次短篇还在进行：先打开它暂停或放弃，再移除。');
-    } else if (window.confirm(`只从短篇列表移除《${title}》，不删空间和文件。确定吗？`)) {
-      removeStory(workspaceId);
+      return;
     }
+    const sure = await askInPage({
+      title: '移除短篇',
+      message: `只从短篇列表移除《${title}》，不删空间和文件。确定吗？`,
+    });
+    if (sure) removeStory(workspaceId);
   }
 
   return (

@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, type Ref, useContext, useEffect } from 'react';
-import { type Ask, type ConfirmState, useDrawerConfirmState } from './confirm';
+import { type Ask, askInPage, type ConfirmState, useDrawerConfirmState } from './confirm';
 import styles from './Drawer.module.css';
 import { IconButton } from './IconButton';
 import { InlineConfirmBar } from './InlineConfirm';
@@ -100,11 +100,5 @@ export function Drawer({
   );
 }
 
-/** Asks in the strip of the drawer around; outside any drawer, in the window's own box. */
-export function useDrawerConfirm(): Ask {
-  return (
-    useContext(ConfirmCtx) ??
-    (async ({ title, message }) =>
-      window.confirm(typeof message === 'string' ? message : (title ?? '确定吗？')))
-  );
-}
+/** Asks in the strip of the drawer around; outside any drawer, in a dialog of the page. */
+export const useDrawerConfirm = (): Ask => useContext(ConfirmCtx) ?? askInPage;

@@ -64,3 +64,13 @@ export function useDrawerConfirmState(): ConfirmState {
   const [holder] = useState(() => confirmHolder(setReq));
   return { req, ...holder };
 }
+
+/** The entry of the mounted ConfirmHost; none while no host can show a question. */
+let host: Ask | null = null;
+
+export const setConfirmHost = (ask: Ask | null): void => {
+  host = ask;
+};
+
+/** Asks in a dialog of the page; "no" where nobody can ask. The system's own box would speak the system's language. */
+export const askInPage: Ask = async (options) => (host ? host(options) : false);

@@ -11,6 +11,7 @@ import { useApp } from '../state/app-store';
 import { invoke, on } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { Button } from '../widgets/Button';
+import { ConfirmHost } from '../widgets/ConfirmHost';
 import { IconButton } from '../widgets/IconButton';
 import { IconColumns, IconNimbraLogo } from '../widgets/icons';
 import { LazyPage } from '../widgets/LazyPage';
@@ -51,6 +52,7 @@ export function MainWindow() {
       <BindRequestModal />
       <HostTrustModal />
       <PromptHost />
+      <ConfirmHost />
       <AgentTaskDrawerHost />
       <CloudWriterDrawerHost />
       <OneClickHost />

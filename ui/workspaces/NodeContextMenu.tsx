@@ -12,7 +12,7 @@ import { isEnterSubmit } from '../widgets/keys';
 import menu from '../widgets/Menu.module.css';
 import { placeInside } from '../widgets/popover-place';
 import { TextField } from '../widgets/TextField';
-import { deletionWords } from './deletion';
+import { deletionWords, keptPlace } from './deletion';
 import { siblingPath } from './file-kinds';
 import styles from './NodeContextMenu.module.css';
 
@@ -153,8 +153,8 @@ export function NodeContextMenu({ x, y, node, start, onClose, onChanged }: NodeC
     });
     if (!yes) return;
     await change(async () => {
-      await invoke('node:delete', { nodeIds: [node.id] });
-      showToast('ok', `已从云端删除 ${path}${words.whereNow}`);
+      const reply = await invoke('node:delete', { nodeIds: [node.id] });
+      showToast('ok', `已从云端删除 ${path}${keptPlace(reply) ?? words.whereNow}`);
       onClose();
       onChanged?.({ op: 'delete', path });
     });

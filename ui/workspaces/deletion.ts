@@ -44,3 +44,7 @@ export function deletionWords(
   if (ws?.storageMode === 'cloud') return IN_CLOUD;
   return ws && !ws.hostIsMe ? HOSTED_ELSEWHERE : HOSTED_HERE;
 }
+
+/** Where deleted files are now, when this computer's trash did not take them. */
+export const keptPlace = ({ keptIn }: { readonly keptIn?: string }): string | null =>
+  keptIn ? `。这块盘没有回收站，文件移到了 ${keptIn}` : null;

@@ -3,7 +3,7 @@ import type { NodeEntry } from '../../common/records/node';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { useInlineConfirm } from '../widgets/InlineConfirm';
-import { deletionWords } from './deletion';
+import { deletionWords, keptPlace } from './deletion';
 import { joinPath } from './file-kinds';
 import { type NewFileExt, newFile } from './new-file';
 
@@ -94,8 +94,8 @@ export function useFileChanges() {
     if (!yes) return;
     setDeletingPath(path);
     try {
-      await invoke('node:delete', { nodeIds: [id] });
-      app().showToast('ok', `已删除 ${path}`);
+      const reply = await invoke('node:delete', { nodeIds: [id] });
+      app().showToast('ok', `已删除 ${path}${keptPlace(reply) ?? ''}`);
       await refreshAfterNodeOp();
     } catch (error) {
       app().handleError(error);
@@ -110,8 +110,8 @@ export function useFileChanges() {
     const { whereNow } = deletionWords(currentSpace());
     setBatchDeleting(true);
     try {
-      await invoke('node:delete', { nodeIds });
-      app().showToast('ok', `已从云端删除 ${nodeIds.length} 项${whereNow}`);
+      const reply = await invoke('node:delete', { nodeIds });
+      app().showToast('ok', `已从云端删除 ${nodeIds.length} 项${keptPlace(reply) ?? whereNow}`);
       setConfirmingBatch(false);
       await refreshAfterNodeOp();
       return true;

@@ -15,10 +15,14 @@ const SYNOPSIS_MAX = 10_000;
 const SIZES: readonly string[] = ['', '1024x1536', '1024x1792', '1024x1024'] satisfies CoverSize[];
 const GATEWAY_IMAGES = 'nimbra-cloud-image';
 
-/** Null for bytes that are no picture. */
-function toPng(bytes: Buffer): Buffer | null {
+const isWebp = (bytes: Buffer): boolean =>
+  bytes.toString('latin1', 0, 4) === 'RIFF' && bytes.toString('latin1', 8, 12) === 'WEBP';
+
+/** The shell decodes PNG and JPEG only; the page that is to show the picture knows WebP as well. */
+function toDataUrl(bytes: Buffer): string | null {
+  if (isWebp(bytes)) return `data:image/webp;base64,${bytes.toString('base64')}`;
   const image = nativeImage.createFromBuffer(bytes);
-  return image.isEmpty() ? null : image.toPNG();
+  return image.isEmpty() ? null : pngDataUrl(image.toPNG());
 }
 
 /** A book's title as part of a file name. */
@@ -34,7 +38,7 @@ export function coverHandlers(
 ): Handlers<keyof CoverRequests> {
   const covers = new BookCovers(ctx);
 
-  const generate = async (arg: RawArg): Promise<Buffer> => {
+  const generate = async (arg: RawArg): Promise<string> => {
     const model = modelRef(arg.model);
     const [title, synopsis] = [str(arg.title).trim(), str(arg.synopsis).trim()];
     const size = str(arg.size) as CoverSize;
@@ -56,7 +60,7 @@ export function coverHandlers(
       ctx.localAgent.delegatedSession(str(arg.workspaceId)),
     );
     const gatewaySize = size === '1024x1024' ? size : '1024x1536';
-    return generateCoverArt(provider, title, synopsis, managed ? gatewaySize : size, toPng);
+    return generateCoverArt(provider, title, synopsis, managed ? gatewaySize : size, toDataUrl);
   };
 
   return {
@@ -68,7 +72,7 @@ export function coverHandlers(
       const { bytes, ...cover } = await covers.read(workspaceId, knownVersion);
       return { ...cover, dataUrl: bytes ? pngDataUrl(bytes) : '' };
     },
-    'book-cover:generate': async (arg) => ({ dataUrl: pngDataUrl(await generate(arg)) }),
+    'book-cover:generate': async (arg) => ({ dataUrl: await generate(arg) }),
     'book-cover:save': async (arg) => {
       const { baseVersion } = fieldsOf(arg, { baseVersion: 'string' });
       const saved = await covers.save(str(arg.workspaceId), pngBytes(str(arg.dataUrl)), baseVersion);

@@ -139,13 +139,13 @@ export function fileHandlers(
     return { message: `已移动到 ${to}`, via: 'local' };
   };
 
-  const deleteAt = async (workspaceId: string, path: string): Promise<{ readonly deleted: number }> => {
+  const deleteAt = async (workspaceId: string, path: string): Promise<Requests['node:delete']['result']> => {
     const hosted = await hostedHere(ctx, workspaceId);
     if (hosted) {
-      const { length: deleted } = await localDelete(ctx.host.localOps(hosted), [path]);
+      const { paths, keptIn } = await localDelete(ctx.host.localOps(hosted), [path]);
       lastRead.delete(keyOf(workspaceId, path));
       forms.delete(keyOf(workspaceId, path));
-      return { deleted };
+      return { deleted: paths.length, ...(keptIn && { keptIn }) };
     }
     const entry = await entryElsewhere(workspaceId, path);
     if (!entry) return { deleted: 0 };
@@ -154,7 +154,7 @@ export function fileHandlers(
     return reply;
   };
 
-  const deleteNodes = async (ids: readonly string[]): Promise<{ readonly deleted: number }> => {
+  const deleteNodes = async (ids: readonly string[]): Promise<Requests['node:delete']['result']> => {
     const here = new Map<string, { readonly hosted: HostedWorkspace; readonly paths: string[] }>();
     const elsewhere: string[] = [];
     for (const id of ids) {
@@ -170,11 +170,14 @@ export function fileHandlers(
       here.set(row.workspace_id, group);
     }
     let deleted = 0;
+    let keptIn: string | null = null;
     for (const { hosted, paths } of here.values()) {
-      deleted += (await localDelete(ctx.host.localOps(hosted), paths)).length;
+      const done = await localDelete(ctx.host.localOps(hosted), paths);
+      deleted += done.paths.length;
+      keptIn = done.keptIn ?? keptIn;
     }
     if (elsewhere.length > 0) deleted += (await ctx.api.deleteNodes(elsewhere)).deleted ?? 0;
-    return { deleted };
+    return { deleted, ...(keptIn && { keptIn }) };
   };
 
   const searchHere = async (
