@@ -77,7 +77,15 @@ export async function applySettle(
   selection: SettleSelection,
   before: SettleDone = emptyDone(),
 ): Promise<SettleApplied> {
-  const context = { ...given, createdByTitle: given.createdByTitle ?? new Map<string, string>() };
+  let followed: Promise<void> | null = null;
+  const context: Applying = {
+    ...given,
+    createdByTitle: given.createdByTitle ?? new Map<string, string>(),
+    followLedger: () => {
+      followed ??= followLedger(given);
+      return followed;
+    },
+  };
   rememberPlanted(context, result, before);
   const done = {
     newIdx: new Set(before.newIdx),
@@ -131,7 +139,27 @@ function rememberPlanted(context: Applying, { newHookCandidates }: SettleResult,
 /** How the note begins that a hook gets when a chapter plants it. */
 const plantedIn = (chapterNo: number) => `第 ${chapterNo} 章结算时`;
 
-type Applying = SettleContext & { readonly createdByTitle: Map<string, string> };
+type Applying = SettleContext & {
+  readonly createdByTitle: Map<string, string>;
+  /** Whoever changes a hook changes it as it is now, not as the page once loaded it. */
+  readonly followLedger: () => Promise<void>;
+};
+
+/** Brings the working copies up to what the ledger holds, and adds the hooks that came since. */
+async function followLedger({ invoke, workspaceId, hooks }: SettleContext): Promise<void> {
+  const { items } = await invoke('hooks:list', { workspaceId });
+  for (const { id, title, notes, status, plantedChapter, lastAdvancedChapter } of items) {
+    const now = { id, title, notes, status, plantedChapter, lastAdvancedChapter };
+    const known = hooks.find((hook) => hook.id === id);
+    if (known) Object.assign(known, now);
+    else hooks.push(now);
+  }
+}
+
+/** The chapter has planted this hook: here or on another device, with or without the note that says so. */
+const isPlantedBy = ({ notes, status, plantedChapter }: SettleHook, chapterNo: number): boolean =>
+  notes?.includes(plantedIn(chapterNo)) ||
+  (chapterNo > 0 && plantedChapter === chapterNo && status !== undefined && status !== 'planned');
 
 const planting = ({ chapterPath, chapterNo }: SettleContext) => ({
   ...(chapterPath ? { plantedPath: chapterPath } : {}),
@@ -140,34 +168,43 @@ const planting = ({ chapterPath, chapterNo }: SettleContext) => ({
 
 /** Adds an event to a hook's notes, on the service and in the working copy. */
 async function note(
-  { invoke, hooks }: SettleContext,
+  { invoke, hooks, followLedger: follow }: Applying,
   id: string,
   line: string,
   changes: { readonly dueChapter?: number; readonly lastAdvancedChapter?: number } = {},
 ) {
+  await follow();
   const hook = hooks.find((each) => each.id === id);
   // An update replaces the notes: those of a hook without a working copy are not known, so they stay.
   const known = hook?.notes ?? '';
   const isNoted = known.split('\n').includes(oneLine(line));
   const notes = hook && (isNoted ? known : appendNote(known, line));
-  await invoke('hooks:update', { id, ...(notes === undefined ? {} : { notes }), ...changes });
-  if (hook) hook.notes = notes;
+  // An older chapter may be settled after a later one.
+  const { lastAdvancedChapter: chapter } = changes;
+  const advanced =
+    chapter === undefined
+      ? {}
+      : { lastAdvancedChapter: Math.max(chapter, hook?.lastAdvancedChapter ?? chapter) };
+  await invoke('hooks:update', { id, ...(notes === undefined ? {} : { notes }), ...changes, ...advanced });
+  if (hook) Object.assign(hook, { notes, ...advanced });
 }
 
 async function plantHook(context: Applying, candidate: NewHookCandidate): Promise<'created' | null> {
   if (!canPlant(candidate)) return null;
   const { invoke, workspaceId, chapterNo, hooks, createdByTitle } = context;
+  await context.followLedger();
   const { title, detail, dueChapter, kind, readerQuestion, plannedHookId } = candidate;
   const ids = hooks.map(({ id }) => id);
   const plannedId = plannedHookId ? resolveHookId(plannedHookId, ids) : null;
-  // An attempt that nobody remembers has planted it: the window closed, or the same result was read again.
+  const said = `${plantedIn(chapterNo)}确认埋下${detail && `：${detail}`}`;
+  // An attempt that nobody here remembers has planted it: the window closed, or the phone was faster.
   const earlier = hooks.find(
-    (hook) =>
-      (hook.id === plannedId || hook.title.trim() === title.trim()) &&
-      hook.notes?.includes(plantedIn(chapterNo)),
+    (hook) => (hook.id === plannedId || hook.title.trim() === title.trim()) && isPlantedBy(hook, chapterNo),
   );
   if (earlier) {
     createdByTitle.set(title.trim(), earlier.id);
+    const isNoted = earlier.notes?.includes(plantedIn(chapterNo));
+    if (earlier.id === plannedId && !isNoted) await note(context, earlier.id, said).catch(() => {});
     return 'created';
   }
   const planned = hooks.find(({ id, status = 'planned' }) => id === plannedId && status === 'planned');
@@ -176,7 +213,6 @@ async function plantHook(context: Applying, candidate: NewHookCandidate): Promis
     planned.status = 'planted';
     createdByTitle.set(title.trim(), planned.id);
     createdByTitle.set(planned.title.trim(), planned.id);
-    const said = `${plantedIn(chapterNo)}确认埋下${detail && `：${detail}`}`;
     // The hook is planted; a note that is missing does not undo that.
     await note(context, planned.id, said).catch(() => {});
     return 'created';
@@ -230,13 +266,21 @@ async function applyOp(context: Applying, op: HookOp): Promise<'resolved' | 'adv
   }
 }
 
-/** The entry with this title, else the first one that it is a part of or that is a part of it. */
+const ENDS_NAME = /^(?:$|[\s（(【[「『《〈·：:])/u;
+
+/** Whether a title holds a name as a whole: 林风（主角）is 林风, 林风的师父 is somebody else. */
+function holdsName(title: string, name: string): boolean {
+  if (name === '') return false;
+  for (let at = title.indexOf(name); at >= 0; at = title.indexOf(name, at + 1)) {
+    if (ENDS_NAME.test(title.slice(at + name.length))) return true;
+  }
+  return false;
+}
+
+/** The entry with this title, else the first one that names the same. */
 const entryFor = (entries: readonly SettleEntry[], title: string): SettleEntry | undefined =>
   entries.find((entry) => entry.title === title) ??
-  entries.find(
-    (entry) =>
-      title !== '' && entry.title !== '' && (entry.title.includes(title) || title.includes(entry.title)),
-  );
+  entries.find((entry) => holdsName(entry.title, title) || holdsName(title, entry.title));
 
 async function recordFact(context: Applying, update: CanonUpdate): Promise<'canon' | null> {
   if (!canRecord(update)) return null;

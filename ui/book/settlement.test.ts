@@ -25,6 +25,7 @@ function world(hooks: readonly SettleHook[] = []) {
   const change = ({ id, ...changes }: { id: string }, more: object = {}) =>
     Object.assign(ledger.get(id)!, changes, more);
   const answers: Readonly<Record<string, (arg: never) => unknown>> = {
+    'hooks:list': () => ({ items: [...ledger.values()].map((hook) => ({ ...hook })) }),
     'hooks:create': (arg: object) => {
       const hook = { ...arg, id: `new-${ledger.size}`, status: 'planted' as const };
       ledger.set(hook.id, hook);
@@ -173,6 +174,41 @@ test('an attempt that nobody remembers is not made twice', async () => {
   };
   expect((await applySettle(again, result, select(result))).tally.failed).toBe(0);
   expect(JSON.stringify([[...ledger.values()], [...canon.values()]])).toBe(before);
+});
+
+test('what others have done in the ledger since the page was loaded stays', async () => {
+  const shown = { id: 'old-hook-1', title: '玉佩', notes: '第 1 章埋下', status: 'planted' } as const;
+  const { context, ledger } = world([shown, { id: 'planned-1', title: '师父归来', status: 'planned' }]);
+  Object.assign(ledger.get(shown.id)!, { notes: '第 1 章埋下\n作者：别忘了缺角', lastAdvancedChapter: 9 });
+  // Cut off before its note, and planted on the phone.
+  Object.assign(ledger.get('planned-1')!, { status: 'planted', plantedChapter: 7 });
+  ledger.set('phone', { id: 'phone', title: '渡船', status: 'planted', plantedChapter: 7 });
+  const settled = normalizeSettle({
+    chapter: 7,
+    hookOps: {
+      upsert: [{ hookId: shown.id, note: '又见玉佩' }],
+      newHookCandidates: [{ title: '师父', plannedHookId: 'planned-1' }, { title: '渡船' }],
+    },
+  });
+  expect((await applySettle(context, settled, select(settled, false))).tally.failed).toBe(0);
+  expect([...ledger.keys()]).toEqual(['old-hook-1', 'planned-1', 'phone']);
+  expect(ledger.get(shown.id)).toMatchObject({
+    notes: '第 1 章埋下\n作者：别忘了缺角\n第 7 章推进：又见玉佩',
+    lastAdvancedChapter: 9,
+  });
+  expect(ledger.get('planned-1')?.notes).toBe('第 7 章结算时确认埋下');
+});
+
+test.each([
+  ['林风（主角）', '林风', true],
+  ['林风的师父', '林风', false],
+  ['主角 林风', '林风', true],
+  ['林风', '林风：左臂', true],
+])('with an entry %s a fact about %s is added to it: %s', async (title, matchTitle, isAdded) => {
+  const { context, canon } = world();
+  const settled = normalizeSettle({ chapter: 7, canonUpdates: [{ matchTitle, summary: '左臂已废' }] });
+  await applySettle({ ...context, canonEntries: [{ id: 'e1', title }] }, settled, select(settled, false));
+  expect(canon.size).toBe(isAdded ? 1 : 2);
 });
 
 test('a mark that cannot be read keeps the summary from being written', async () => {

@@ -27,6 +27,8 @@ export interface SettleHook {
   readonly title: string;
   notes?: string | null;
   status?: HookStatus;
+  plantedChapter?: number | null;
+  lastAdvancedChapter?: number | null;
 }
 
 export interface SummaryContext {
