@@ -2,6 +2,7 @@
 
 import { splitLines } from '../../common/text';
 import { fieldsOf, listOf, textOf, uniqueTexts } from '../../common/values';
+import { tellStored } from '../state/storage';
 import { chapterPlanningPath } from './layout';
 import {
   type CheckedReview,
@@ -88,8 +89,9 @@ export function normalizeChapterPlan(value: unknown): ChapterPlan {
 
 export type PlanStorage = Pick<Storage, 'getItem' | 'setItem'>;
 
+export const CHAPTER_PLAN_KEYS = 'nimbra.chapterPlanning.v1.';
 const chapterPlanKey = (workspaceId: string, chapter: number): string =>
-  `nimbra.chapterPlanning.v1.${encodeURIComponent(workspaceId)}.${chapter}`;
+  `${CHAPTER_PLAN_KEYS}${encodeURIComponent(workspaceId)}.${chapter}`;
 
 /** The window's storage; reading the property alone fails where storage is closed off. */
 const own = (): PlanStorage => localStorage;
@@ -113,7 +115,9 @@ export function saveChapterPlan(
 ): boolean {
   if (workspaceId === '' || !Number.isInteger(chapter) || chapter < 1) return false;
   try {
-    (storage ?? own()).setItem(chapterPlanKey(workspaceId, chapter), JSON.stringify(plan));
+    const key = chapterPlanKey(workspaceId, chapter);
+    (storage ?? own()).setItem(key, JSON.stringify(plan));
+    tellStored(key);
     return true;
   } catch {
     return false;

@@ -6,9 +6,9 @@ import { isUpToDate } from '../../common/records/sync';
 import { rememberSaved } from '../book/book-model';
 import { invalidateBookStats } from '../book/book-stats';
 import { followResult } from '../book/result-wait';
-import { loadChapterPlan } from '../book/scene-plan';
+import { CHAPTER_PLAN_KEYS, loadChapterPlan } from '../book/scene-plan';
 import { loadProseSkill } from '../library/prose-skill';
-import { readStored } from '../state/storage';
+import { followStored, readStored } from '../state/storage';
 import { pickLandingChapter, readLastChapter } from './chapter-memory';
 import { createChapterReads } from './chapter-reads';
 import { findOutline } from './digests';
@@ -29,6 +29,7 @@ import { assemblePack, type ChapterPack, type ChapterStage } from './pack';
 import { createResultCheck } from './result-check';
 import { createScenePlanSteps } from './scene-plan-steps';
 import {
+  CHAPTER_FIELD_KEYS,
   type ChapterField,
   chapterPackArgs,
   readChapterField,
@@ -38,6 +39,9 @@ import {
 
 /** Many files of a book change at once. */
 const BURST_MS = 500;
+
+/** What the author writes for a chapter, at this computer or on the phone. */
+const OWN_FIELDS = ['title', 'intent', 'must', 'mustNot'] as const;
 
 export type ChapterFlowEngine = ReturnType<typeof createChapterFlow>;
 
@@ -51,6 +55,8 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   let opening = 0;
   let assembling = 0;
   let outlineRead: Promise<void> = Promise.resolve();
+  /** The open chapter's fields as they were stored last: whatever else stands there comes from another hand. */
+  let storedFields: Partial<Record<ChapterField, string>> = {};
 
   const draftPath = () => draftPathOf(input, state());
 
@@ -156,6 +162,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     const place = { workspaceId, chapter };
     const field = (name: ChapterField) => readChapterField(workspaceId, chapter, name);
     const file = chapterFile(input, chapter);
+    storedFields = Object.fromEntries(OWN_FIELDS.map((name) => [name, field(name)]));
     outlineRead = lookUpOutline(workspaceId, chapter);
     set({
       ...blankChapter(),
@@ -259,11 +266,29 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     if (structural || (offline && !isListed)) results.bookChanged(place);
   }
 
-  const saveField = (field: 'title' | 'intent' | 'must' | 'mustNot') => (text: string) => {
+  const saveField = (field: (typeof OWN_FIELDS)[number]) => (text: string) => {
     set({ [field]: text, pack: null });
     const place = placeOf(core);
-    if (place) writeChapterField(place.workspaceId, place.chapter, field, text);
+    if (!place) return;
+    const { workspaceId, chapter } = place;
+    writeChapterField(workspaceId, chapter, field, text);
+    storedFields[field] = readChapterField(workspaceId, chapter, field);
   };
+
+  /** Takes up what the phone has written for the chapter: the next key here must not wipe it. */
+  function followStoredFields(): void {
+    const place = placeOf(core);
+    if (!place) return;
+    const { workspaceId, chapter } = place;
+    const stored = OWN_FIELDS.map((name) => [name, readChapterField(workspaceId, chapter, name)] as const);
+    const changed = stored.filter(([name, text]) => text !== storedFields[name]);
+    if (changed.length > 0) {
+      const texts = Object.fromEntries(changed);
+      storedFields = { ...storedFields, ...texts };
+      set({ ...texts, pack: null });
+    }
+    planSteps.refreshPlan();
+  }
 
   function goSettle(): void {
     const place = placeOf(core);
@@ -277,6 +302,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     const isOurs = (about: { readonly workspaceId?: string }) =>
       about.workspaceId !== undefined && about.workspaceId === input.workspaceId;
     const silence = [
+      followStored([CHAPTER_FIELD_KEYS, CHAPTER_PLAN_KEYS], followStoredFields),
       deps.on('writing:chapter-changed', (change) => {
         if (!isOurs(change)) return;
         invalidatePack();

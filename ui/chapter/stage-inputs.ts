@@ -5,7 +5,7 @@ import type { BookProfile } from '../book/book-profile';
 import { chapterHeadName } from '../book/manuscript';
 import type { ChapterPlan, WritingForm } from '../book/scene-plan';
 import type { BoundSkill } from '../library/skill-binding';
-import { readStored, writeStored } from '../state/storage';
+import { readStored, tellStored, writeStored } from '../state/storage';
 import {
   type AuditObservation,
   buildChapterAuditPrompt,
@@ -28,10 +28,13 @@ export type ChapterField =
   | 'awaitingAudit'
   | 'awaitingDraft'
   | 'pendingAssistantDraft'
-  | 'phoneExcluded';
+  | 'phoneExcluded'
+  /** The intent as the phone has sent it last. */
+  | 'phoneIntent';
 
+export const CHAPTER_FIELD_KEYS = 'nimbra.cw.';
 const lsKey = (workspaceId: string, chapter: number, field: ChapterField): string =>
-  `nimbra.cw.${field}.${workspaceId}.${chapter}`;
+  `${CHAPTER_FIELD_KEYS}${field}.${workspaceId}.${chapter}`;
 
 export const readChapterField = (workspaceId: string, chapter: number, field: ChapterField): string =>
   readStored(lsKey(workspaceId, chapter, field)) ?? '';
@@ -42,7 +45,11 @@ export const writeChapterField = (
   field: ChapterField,
   /** Null forgets the field. */
   text: string | null,
-): void => writeStored(lsKey(workspaceId, chapter, field), text);
+): void => {
+  const key = lsKey(workspaceId, chapter, field);
+  writeStored(key, text);
+  tellStored(key);
+};
 
 /** The chapter title that a file's name carries. */
 export const titleOfPath = (path: string): string => chapterHeadName(nameOf(path));

@@ -87,6 +87,11 @@ function begin(starter: RunStarter, beginning: Beginning, refusal?: string): One
 
 const lengthOf = (targetChapters: number | undefined) => (targetChapters ? { targetChapters } : {});
 
+function refuseFinished(): never {
+  const advice = '要重来的话，勾选「另起一份新的规划」。';
+  throw new CodedError('PLAN_DONE', `这本书的九步规划已经走完了。${advice}`);
+}
+
 /** A new book, from its author's synopsis. */
 export async function startOneClick(
   starter: RunStarter,
@@ -96,13 +101,15 @@ export async function startOneClick(
   const { workspaceId, bookTitle, synopsis, presetId, extra, reviewGate, hookPlan, restartPlan } = input;
   const { invoke } = starter.deps;
   refuseSecond(starter, workspaceId);
+  if (!restartPlan) {
+    // Asked for a plan, the service begins a new one where the last is finished.
+    const { items } = await invoke('knowledge:plan-list', { workspaceId });
+    if (items[0]?.done) refuseFinished();
+  }
   const restart = restartPlan ? { restart: true } : {};
   const { id: planId } = await invoke('knowledge:plan-create', { workspaceId, ...restart });
   const plan = await invoke('knowledge:plan-get', { id: planId });
-  if (plan.done) {
-    const advice = '要重来的话，勾选「另起一份新的规划」。';
-    throw new CodedError('PLAN_DONE', `这本书的九步规划已经走完了。${advice}`);
-  }
+  if (plan.done) refuseFinished();
   await Promise.all([ensurePlanPresets(), ensurePromptLibrary()]);
   savePlanPresetChoice(workspaceId, planId, { presetId, idea: '' });
   return begin(starter, {

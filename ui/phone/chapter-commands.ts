@@ -48,7 +48,9 @@ function saveIntent({ workspaceId, chapter, shown }: ChapterDesk, command: Field
     if (typeof text !== 'string') throw new Error('本章意图内容不完整');
     const kept = head(text, field === 'title' ? TITLE_MAX : TEXT_MAX);
     const own = readChapterField(workspaceId, chapter, field);
-    if (own.trim()) ensureSeen(own, shown[field], kept);
+    // What the phone sent along with another order is newer than the page that it shows.
+    const isPhones = field === 'intent' && own === readChapterField(workspaceId, chapter, 'phoneIntent');
+    if (own.trim() && !isPhones) ensureSeen(own, shown[field], kept);
     return [field, kept] as const;
   });
   for (const [field, text] of texts) writeChapterField(workspaceId, chapter, field, text);

@@ -57,6 +57,7 @@ async function replaceIntent(invoke: Invoke, workspaceId: string, chapter: numbe
   if (own.trim() === intent) return;
   await keepCopy(invoke, workspaceId, previousIntentPath(chapter), own, new Date());
   writeChapterField(workspaceId, chapter, 'intent', intent);
+  writeChapterField(workspaceId, chapter, 'phoneIntent', intent);
 }
 
 export async function composeScenePlan(

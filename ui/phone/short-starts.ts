@@ -2,7 +2,7 @@
 
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { ShortEngine } from '../short/engine';
-import { shortFolder, UNTITLED } from '../short/folder';
+import { freeShortFolder, UNTITLED } from '../short/folder';
 import { shortModelRef } from '../short/run-model';
 import { taxonomyPickOf } from '../short/short-books';
 import { rememberStory } from '../short/story-profile';
@@ -47,7 +47,8 @@ export async function startStory(
   if (isOwnWorkspace) await prepareWorkspace(invoke, workspaceId, job);
   const { title, idea, targetWords, auditModel, writeModel, cloudModel, knowledgeOff } = job;
   const category = taxonomyPickOf(job);
-  const story = { workspaceId, title, idea, targetWords, folder: shortFolder(title), ...category };
+  const folder = await freeShortFolder(invoke, workspaceId, title);
+  const story = { workspaceId, title, idea, targetWords, folder, ...category };
   rememberStory(story, {
     ...(auditModel ? { auditModel } : {}),
     ...(writeModel ? { writeModel } : {}),

@@ -22,7 +22,7 @@ import { ShortCardReview } from './ShortCardReview';
 import { ShortSeedReview } from './ShortSeedReview';
 import styles from './ShortStoryDrawer.module.css';
 import { StoryWork } from './StoryWork';
-import { bodyOnly, countShortWords } from './section-text';
+import { countShortWords, storyBody } from './section-text';
 import { type StoryActions, useStoryActions } from './use-story-actions';
 import { useCloudProgress, useOfferedKnowledge } from './use-story-feeds';
 import { type StoryFiles, useStoryFiles } from './use-story-files';
@@ -69,7 +69,7 @@ export function ShortStoryDrawer({ run, onClose }: ShortStoryDrawerProps) {
         <Footer
           run={run}
           actions={actions}
-          body={bodyOnly(files.sections)}
+          body={storyBody(files)}
           onRedo={() => actions.redoCard(note, () => setNote(''))}
           onClose={onClose}
         />

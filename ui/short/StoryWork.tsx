@@ -10,7 +10,7 @@ import parts from './parts.module.css';
 import { jobById, type ShortJob, type ShortRun } from './run-model';
 import { JOB_STATUS } from './run-texts';
 import styles from './ShortStoryDrawer.module.css';
-import { bodyOnly, countShortWords } from './section-text';
+import { countShortWords, storyBody } from './section-text';
 import type { StoryActions } from './use-story-actions';
 import type { StoryFiles } from './use-story-files';
 
@@ -96,7 +96,7 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
         </Button>
         <Button
           disabled={isWriting || !hasText}
-          onClick={() => void actions.copy(bodyOnly(sections), '纯正文')}
+          onClick={() => void actions.copy(storyBody(files), '纯正文')}
         >
           复制纯正文
         </Button>

@@ -215,7 +215,9 @@ test('only a section that was rewritten is asked for again, with what the author
   const jobs = run.jobs.map((job) => ({ ...job, status: 'done' as const }));
   const engine = story.open({ ...run, state: 'done', jobs });
   engine.rewrite(WS, 3, '写得再冷一点');
+  const before = story.files.get(`${ROOT}/节/03.md`);
   expect(await story.answer()).toContain('写得再冷一点');
+  expect(story.files.get(`${ROOT}/节/03-上一版.md`)).toBe(before);
   expect(await story.asked()).toContain('你是短篇编辑');
   expect(
     story

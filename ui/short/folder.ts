@@ -2,6 +2,7 @@
 
 import { safeFolderName } from '../../common/book-files';
 import { pad2 } from '../book/layout';
+import type { Invoke } from '../state/request';
 
 export { pad2 } from '../book/layout';
 
@@ -9,6 +10,16 @@ const SHORT_ROOT = '短篇';
 export const UNTITLED = '未命名短篇';
 
 export const shortFolder = (title: string): string => `${SHORT_ROOT}/${safeFolderName(title) || UNTITLED}`;
+
+/** The folder of a new story: another story of the same name, or one without any, keeps its own. */
+export async function freeShortFolder(invoke: Invoke, workspaceId: string, title: string): Promise<string> {
+  const wanted = shortFolder(title);
+  for (let count = 1; ; count += 1) {
+    const path = count === 1 ? wanted : `${wanted}-${count}`;
+    const place = await invoke('file:abs-path', { workspaceId, path });
+    if (!place.bound || !place.exists) return path;
+  }
+}
 
 export type ShortPaths = ReturnType<typeof shortPaths>;
 

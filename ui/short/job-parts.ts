@@ -40,7 +40,9 @@ export function retryOrPause(
     return 'next';
   }
   context.update(workspaceId, (current) => patchJob(current, job.id, { retryNote: error }, context.now()));
-  return stopped(context.pauseWith(workspaceId, 'error', message, job.id));
+  const { kept } = run.jobs.find(({ id }) => id === job.id) ?? {};
+  const told = kept ? `${message}原来的存为 ${kept}。` : message;
+  return stopped(context.pauseWith(workspaceId, 'error', told, job.id));
 }
 
 export async function readCard(

@@ -1,5 +1,6 @@
 /** The jobs before the writing: topics to choose from, and the creation card. */
 
+import { keepEdited } from '../oneclick/keep-edited';
 import { cardToMarkdown, seedToMarkdown } from './document-texts';
 import { parseShortCard, parseShortSeed } from './documents';
 import { shortPaths } from './folder';
@@ -82,6 +83,7 @@ export const runCard: JobRunner = async (context, workspaceId, job) => {
         knowledge: await resolveStepKnowledge(deps, workspaceId, run, 'card'),
       });
   const skilled = await withSkills(context, workspaceId, job, 'card', prompt);
+  if (!job.retryNote) await keepEdited(context, workspaceId, job, paths.cardJson);
   const turn = await context.agentRound(workspaceId, job, skilled, paths.cardJson, { stage: 'plan' });
   if (turn.stop) return stopped(turn);
 

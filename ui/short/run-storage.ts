@@ -56,6 +56,7 @@ function jobOf(value: unknown): ShortJob[] {
       ...kept('finishedAt', raw.finishedAt, isNumber),
       ...kept('preHash', raw.preHash, isHash),
       ...kept('leftHash', raw.leftHash, isText),
+      ...kept('kept', raw.kept, isText),
       ...kept('note', raw.note, isText),
       ...kept('retryNote', raw.retryNote, isText),
       ...kept('authorNote', raw.authorNote, isText),

@@ -1,5 +1,7 @@
 /** The text of a story's sections, and the manuscript that they make. */
 
+import { toLf } from '../../common/text';
+
 export interface SectionText {
   readonly n: number;
   readonly title: string;
@@ -41,8 +43,30 @@ export function renderManuscript(
   return `${lines.join('\n').trim()}\n`;
 }
 
-/** Nothing but the story. */
-export const bodyOnly = (sections: readonly SectionText[]): string =>
+const TITLE_LINE = /^# [^\n]*\n+/;
+const BLURB = /^(?:>[^\n]*\n+)+/;
+const SECTION_LINE = /^## 第 \d+ 节[^\n]*$/gm;
+
+interface StoryText {
+  readonly card: { readonly title: string; readonly intro?: readonly string[] } | null;
+  readonly sections: readonly SectionText[];
+  readonly manuscript: string | null;
+}
+
+/** Nothing but the story, as its author has left it: authors polish the manuscript that was put together. */
+export function storyBody({ card, sections, manuscript }: StoryText): string {
+  const text = toLf(manuscript ?? '').trim();
+  const assembled = renderManuscript(card?.title ?? '', sections, card?.intro);
+  if (text === '' || text === assembled.trim()) return bodyOnly(sections);
+  return `${text}\n`
+    .replace(TITLE_LINE, '')
+    .replace(BLURB, '')
+    .replace(SECTION_LINE, '')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+}
+
+const bodyOnly = (sections: readonly SectionText[]): string =>
   inOrder(sections)
     .map(({ text }) => text.trim())
     .filter(Boolean)

@@ -12,7 +12,7 @@ import { type CloudStorageState, useCloudStorageChoice } from '../workspaces/clo
 import { ensureShortEngine } from './background';
 import { useCategory } from './category';
 import { type CloudModels, NO_CLOUD_MODEL, toCloudItems, useCloudModels } from './cloud-models';
-import { shortFolder, UNTITLED } from './folder';
+import { freeShortFolder, UNTITLED } from './folder';
 import {
   isActive,
   SHORT_DEFAULT_TARGET_WORDS,
@@ -88,6 +88,7 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
   const isBound = useApp(({ workspaces }) => workspaces.some((one) => one.id === createdId && one.localPath));
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
+  const storyFolder = useRef<string | null>(null);
   const isShown = useRef(true);
   useEffect(() => {
     isShown.current = true;
@@ -121,7 +122,7 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
     return id;
   }
 
-  const storyOf = () => ({ title: title.trim(), idea: idea.trim(), folder: shortFolder(title.trim()) });
+  const storyOf = () => ({ title: title.trim(), idea: idea.trim() });
 
   /** Starts the run; one that is under way already is shown instead. */
   function start(input: ShortRunInput): boolean {
@@ -140,7 +141,9 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
     const id = createdId ?? (await createSpace(name));
     if (isCloud || folder === null) await useApp.getState().refreshWorkspaces();
     else await bindFolder(id, folder);
-    const placed = { ...story, ...pick, workspaceId: id, targetWords };
+    // A further try goes on in the folder of the first one.
+    storyFolder.current ??= await freeShortFolder(invoke, id, story.title);
+    const placed = { ...story, ...pick, folder: storyFolder.current, workspaceId: id, targetWords };
     rememberStory(placed, {
       ...(auditor && { auditModel: modelKey(auditor.ref) }),
       ...(isCloud ? { cloudModel } : localWriter && { writeModel: localWriter }),

@@ -2,8 +2,8 @@
 
 import { useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
+import { replaceKept } from '../book/keep-copy';
 import { readWritingFile } from '../book/writing-file';
-import { replaceFile } from '../chapter/chapter-files';
 import { toast } from '../state/app-store';
 import { copyText } from '../state/copy-text';
 import { invoke } from '../state/request';
@@ -12,7 +12,7 @@ import { ensureShortEngine } from './background';
 import type { ShortCandidate } from './documents';
 import { shortPaths, UNTITLED } from './folder';
 import { type ShortRun, shortModelRef } from './run-model';
-import { bodyOnly } from './section-text';
+import { storyBody } from './section-text';
 import { saveShortMeta } from './story-profile';
 import { changeCardTitle, renameStory } from './story-title';
 import type { StoryFiles } from './use-story-files';
@@ -114,11 +114,11 @@ export function useStoryActions({ run, files, load, ask }: StoryActionsOptions) 
 
     exportTxt: () =>
       act(async () => {
-        const text = bodyOnly(files.sections);
+        const text = storyBody(files);
         if (!text.trim()) return toast('hint', '还没有可导出的正文');
         const path = paths.exported;
-        await replaceFile(invoke, ws, path, `${text}\n`);
-        toast('ok', `已导出纯正文到 ${path}`);
+        const kept = await replaceKept(invoke, ws, path, `${text}\n`);
+        toast('ok', `已导出纯正文到 ${path}${kept ? `；原来的一份存为 ${kept}` : ''}`);
       }),
 
     async reveal() {
@@ -133,7 +133,7 @@ export function useStoryActions({ run, files, load, ask }: StoryActionsOptions) 
       const name = files.card?.sections.find((section) => section.n === n)?.title ?? `第 ${n} 节`;
       const isSure = await ask({
         title: `重写第 ${n} 节？`,
-        message: `会重写「${name}」，然后重新自检、修订并合并成稿，可能产生助手费用。其他节不受影响。`,
+        message: `会重写「${name}」，然后重新自检、修订并合并成稿，可能产生助手费用。这一节原来的文字会另存一份。`,
         okText: '重写这一节',
         cancelText: '取消',
       });

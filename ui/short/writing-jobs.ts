@@ -1,9 +1,10 @@
 /** The jobs that make the story itself: its sections, the audit, the revision and the manuscript. */
 
 import { toLf } from '../../common/text';
-import { keepCopy } from '../book/keep-copy';
+import { keepCopy, previousPath } from '../book/keep-copy';
 import { isSameFile } from '../book/writing-file';
 import { isEditedSince } from '../oneclick/job-run';
+import { keepEdited, keepText } from '../oneclick/keep-edited';
 import { parseShortAudit, parseShortRevision, topIssues } from './documents';
 import { type ShortPaths, shortPaths } from './folder';
 import {
@@ -58,6 +59,9 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
     taxonomy: taxonomyOf(run),
   });
   const skilled = await withSkills(context, workspaceId, job, 'write', prompt);
+  // A section that is only mended holds what the assistant has just written, unless somebody was there since.
+  if (job.retryNote) await keepEdited(context, workspaceId, job, path);
+  else await keepText(context, workspaceId, job, previousPath(path), (await read(workspaceId, path)) ?? '');
   const turn = await context.agentRound(workspaceId, job, skilled, path, {
     stage: 'write',
     isWhole: (text) => countShortWords(text) >= sectionWords * WHOLE && SENTENCE_END.test(text),
@@ -225,6 +229,12 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
   if (!revision.ok) {
     const message = `修订记录不合格：${revision.error}。点「继续」会让助手按这个错误重写修订记录。`;
     return retryOrPause(context, workspaceId, job, revision.error, message);
+  }
+  if (damage && get(workspaceId)?.state !== 'running') {
+    // Paused meanwhile. What was lost is in its place again, so a second look would find nothing.
+    const again = { status: 'pending', preHash: undefined, retryNote: damage.error } as const;
+    context.update(workspaceId, (current) => patchJob(current, job.id, again, context.now()));
+    return 'stop';
   }
   if (damage) return retryOrPause(context, workspaceId, job, damage.error, damage.message);
 

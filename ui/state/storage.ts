@@ -7,6 +7,27 @@ export function readStored(key: string): string | null {
   }
 }
 
+const followers = new Set<(key: string) => void>();
+
+/** Tells who shows a stored text that another hand in this window has changed it. */
+export function tellStored(key: string): void {
+  for (const follow of [...followers]) follow(key);
+}
+
+/** Follows what is stored under keys that start like this, by this window or another one. */
+export function followStored(starts: readonly string[], onChange: () => void): () => void {
+  const follow = (key: string | null) => {
+    if (key !== null && starts.some((start) => key.startsWith(start))) onChange();
+  };
+  const hear = ({ key }: StorageEvent) => follow(key);
+  followers.add(follow);
+  globalThis.addEventListener?.('storage', hear);
+  return () => {
+    followers.delete(follow);
+    globalThis.removeEventListener?.('storage', hear);
+  };
+}
+
 /** Remembers a text for the next start, or forgets it. A storage that refuses loses only the memory. */
 export function writeStored(key: string, value: string | null): void {
   try {
