@@ -44,3 +44,29 @@ test('what is typed while a field is being saved is still to be saved', async ()
   expect(editor.edited).toBeNull();
   act(() => root.unmount());
 });
+
+test('a field that was settled elsewhere while it was open is replaced only when its author says so', async () => {
+  let file = serializeBlueprint(makeBlueprint());
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  vi.stubGlobal('nimbra', {
+    on: () => () => {},
+    async invoke(channel: string, { text = '' } = {}) {
+      if (channel === 'file:write') file = text;
+      return { text: file };
+    },
+  });
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Panel />));
+  await act(async () => editor.edit('world'));
+  await act(async () => editor.change({ key: 'world', value: '夜里只许一条船开。' }));
+  const elsewhere = parseBlueprint(file);
+  const world = { ...elsewhere.fields.world, value: '手机上写的世界，河上从来没有桥。' };
+  file = serializeBlueprint({ ...elsewhere, fields: { ...elsewhere.fields, world } });
+  await act(async () => editor.save('world', '夜里只许一条船开。'));
+  expect(parseBlueprint(file).fields.world.value).toBe(world.value);
+  expect(editor.cardError?.message).toContain(world.value);
+  expect(editor.edited?.value).toBe('夜里只许一条船开。');
+  await act(async () => editor.save('world', '夜里只许一条船开。'));
+  expect(parseBlueprint(file).fields.world.value).toBe('夜里只许一条船开。');
+  act(() => root.unmount());
+});

@@ -17,6 +17,9 @@ export type EditedField = {
   [Key in FieldKey]: { readonly key: Key; readonly value: BlueprintFields[Key] };
 }[FieldKey];
 
+/** The value that the field open in each book was begun with. */
+const begunWith = new Map<string, string>();
+
 const REDO = 'redo-';
 const NO_FAILURE = { message: '', raw: '' };
 
@@ -25,6 +28,15 @@ const asFailure = (error: unknown): RoundFailure => ({
   cancelled: false,
   message: messageOf(error),
 });
+
+/** A value in one line, for a message. */
+const textOfValue = (value: unknown): string =>
+  typeof value === 'string'
+    ? `「${value}」`
+    : Object.values(value as object)
+        .flat()
+        .map((part) => (typeof part === 'string' ? part : JSON.stringify(part)))
+        .join('、');
 
 /** The blueprint as the file has it now, whoever writes it. */
 function useBlueprintFile(ws: string) {
@@ -109,7 +121,18 @@ export function useBlueprintEditor(ws: string) {
     try {
       // Other fields may have been settled elsewhere since they were shown.
       const current = (await readBlueprint(invoke, ws)) ?? blueprint;
+      const isTyped = typed?.key === key;
+      const shown = (isTyped && begunWith.get(ws)) || JSON.stringify(blueprint.fields[key].value);
+      const stored = JSON.stringify(current.fields[key].value);
+      if (stored !== shown && stored !== JSON.stringify(checked)) {
+        begunWith.set(ws, stored);
+        await read();
+        const found = `这一项刚在别处改成了：${textOfValue(current.fields[key].value)}。`;
+        const choice = isTyped ? '你写的还在这里，再点一次「保存」就换成你写的。' : '请看过后再选。';
+        return setCardError({ key, message: found + choice });
+      }
       await write(editField(current, key, checked, new Date().toISOString()));
+      if (isTyped) begunWith.set(ws, JSON.stringify(checked));
       // What was typed meanwhile is still to be saved.
       if (shownField.current === typed) setEdited(null);
     } catch (error) {
@@ -176,6 +199,7 @@ export function useBlueprintEditor(ws: string) {
     hasOwn: blueprint !== null && aiKeys(blueprint).length > 0,
     edit(key: FieldKey) {
       if (!blueprint) return;
+      begunWith.set(ws, JSON.stringify(blueprint.fields[key].value));
       setEdited({ key, value: blueprint.fields[key].value } as EditedField);
       setCardError(null);
     },

@@ -2,13 +2,14 @@
 
 import { messageOf } from '../../common/errors';
 import type { HookDraft, HookDto } from '../../common/records/hooks';
+import { toLf } from '../../common/text';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { type DueSuggestion, hookFromDto, hookToBody, writablePlan } from './hook-plan';
 import { type PlanDeps, readText } from './hook-plan-materials';
 import { PENDING_STUB, type PlanDraftRead, parseDraftText } from './hook-plan-results';
 import { HOOK_PLAN_DRAFT_PATH, THRILL_PLAN_PATH } from './layout';
 import type { HookPlan, PlanHook, PlanThrill } from './plan-rows';
-import { readThrillPlan, thrillsToMarkdown } from './thrill-plan';
+import { placeThrills, readThrillPlan, thrillsToMarkdown } from './thrill-plan';
 import { readWritingFile } from './writing-file';
 
 export async function writeStub(d: PlanDeps, workspaceId: string, path: string): Promise<void> {
@@ -211,12 +212,15 @@ async function writeThrills(
   if (text !== thrillText) {
     throw new Error('文件刚刚在别处改过，这次没有覆盖，请核对后再保存');
   }
-  const { others, longNotes } = readThrillPlan(text);
+  const { longNotes } = readThrillPlan(text);
   const whole = thrills.map((thrill) => ({ ...thrill, note: longNotes.get(thrill.note) ?? thrill.note }));
+  const next = text === null ? thrillsToMarkdown(whole) : placeThrills(text, whole);
+  // Saving a hook is no reason to touch the file.
+  if (text !== null && next === toLf(text)) return;
   await d.invoke('file:write', {
     workspaceId,
     path: THRILL_PLAN_PATH,
-    text: thrillsToMarkdown(whole, others),
+    text: next,
     ...WHATEVER_IS_THERE,
   });
 }

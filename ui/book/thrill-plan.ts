@@ -27,7 +27,7 @@ const KIND_MAX = 6;
 const NOTE_MAX = 120;
 
 /** A kind that the line can be read back with. */
-const kindInLine = (kind: string) =>
+export const kindInLine = (kind: string) =>
   head(kind.replace(/[｜|·:：\r\n]+/g, '').trim(), KIND_MAX).trim() || '爽点';
 
 function thrillLine({ chapter, kind, level, note }: PlanThrill): string {
@@ -43,6 +43,54 @@ export function thrillsToMarkdown(thrills: readonly PlanThrill[], others = ''): 
     .sort((a, b) => place(a) - place(b))
     .map(thrillLine);
   return [...THRILL_HEADER, ...lines, ...(others === '' ? [] : ['', others]), ''].join('\n');
+}
+
+const sameThrill = (one: PlanThrill, other: PlanThrill): boolean =>
+  one.chapter === other.chapter &&
+  one.level === other.level &&
+  kindInLine(one.kind) === kindInLine(other.kind) &&
+  one.note.trim() === other.note.trim();
+
+/** The thrill that a line of the file stands for. */
+function thrillOf(line: string): PlanThrill | null {
+  const match = THRILL_LINE.exec(line);
+  if (!match) return null;
+  const [, chapter, kind = '', level, text = ''] = match;
+  return blankThrill({
+    chapter: chapterNo(chapter),
+    kind: kind.trim(),
+    level: levelOf(level),
+    note: text.trim(),
+  });
+}
+
+/**
+ * Puts the thrills into the file as its author has arranged it: a line that stays the same stays where it is, one that
+ * was changed takes the place of its chapter's, and new ones follow the chapter before them.
+ */
+export function placeThrills(text: string, thrills: readonly PlanThrill[]): string {
+  const lines = splitLines(text).map((line) => ({ line, thrill: thrillOf(line) }));
+  if (!lines.some(({ thrill }) => thrill)) return thrillsToMarkdown(thrills, readThrillPlan(text).others);
+  const left = thrills.filter(({ note }) => note.trim() !== '');
+  const take = (test: (thrill: PlanThrill) => boolean): PlanThrill | null => {
+    const at = left.findIndex(test);
+    return at < 0 ? null : left.splice(at, 1)[0]!;
+  };
+  const kept = new Set(lines.filter(({ thrill }) => thrill && take((one) => sameThrill(one, thrill))));
+  const placed = lines.flatMap((row) => {
+    const { thrill } = row;
+    if (!thrill || kept.has(row)) return [row];
+    const changed = take(({ chapter }) => chapter === thrill.chapter);
+    return changed ? [{ line: thrillLine(changed), thrill: changed }] : [];
+  });
+  const place = (thrill: PlanThrill) => thrill.chapter ?? MAX_CHAPTER + 1;
+  for (const thrill of left.sort((a, b) => place(a) - place(b))) {
+    const before = placed.findLastIndex((row) => row.thrill !== null && place(row.thrill) <= place(thrill));
+    const first = placed.findIndex((row) => row.thrill !== null);
+    const at = before >= 0 ? before + 1 : first >= 0 ? first : placed.length;
+    placed.splice(at, 0, { line: thrillLine(thrill), thrill });
+  }
+  return placed.map(({ line }) => line).join('\n');
 }
 
 export interface ThrillPlanText {

@@ -108,8 +108,9 @@ test('what is typed while a save runs is kept and still to be saved', async () =
   const { key } = tableOf(session).hooks[2]!;
   session.patchHook(key, { title: '旧疤' });
   before = (channel) => {
-    if (channel === 'hooks:create') session.patchHook(key, { question: '谁留下的？' });
-    if (channel === 'file:write') session.patchThrill(tableOf(session).thrills[0]!.key, { level: 3 });
+    if (channel !== 'hooks:create') return;
+    session.patchHook(key, { question: '谁留下的？' });
+    session.patchThrill(tableOf(session).thrills[0]!.key, { level: 3 });
   };
   expect(await session.save()).toBe(true);
   expect(tableOf(session).hooks[2]).toMatchObject({ key, id: 'id0', title: '旧疤', question: '谁留下的？' });

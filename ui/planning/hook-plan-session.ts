@@ -250,8 +250,13 @@ export function createHookPlanSession(deps: HookPlanDeps) {
   }
 
   async function probe(mode: ProbeMode): Promise<void> {
-    const { job } = state();
+    const { job, loadError } = state();
     if (!job || probing) return;
+    if (loadError !== null) {
+      // Beside a plan that is not there yet, every row would count as new.
+      if (mode === 'manual') toast('err', '已保存的计划还没读到：先重新读取，再读结果');
+      return;
+    }
     probing = true;
     try {
       const { kind, path, at } = job;

@@ -2,6 +2,7 @@
 
 import { hookToBody } from '../book/hook-plan';
 import type { HookPlan, PlanHook, PlanThrill } from '../book/plan-rows';
+import { kindInLine } from '../book/thrill-plan';
 
 interface Versions {
   /** As it was loaded before the save. */
@@ -14,7 +15,7 @@ interface Versions {
 
 const hookText = (hook: PlanHook) => JSON.stringify(hookToBody(hook));
 const thrillText = ({ chapter, kind, level, note }: PlanThrill) =>
-  JSON.stringify([chapter, kind.trim(), level, note.trim()]);
+  JSON.stringify([chapter, kindInLine(kind), level, note.trim()]);
 const thrillTexts = (thrills: readonly PlanThrill[]) => new Set(thrills.map(thrillText));
 
 /** `loaded`: the plan as ledger and file hold it now. Rows that differ from it are still to be saved. */

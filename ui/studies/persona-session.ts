@@ -106,6 +106,19 @@ export function createPersonaSession(deps: StudyDeps) {
     const name = role.trim();
     if (!book || !name) return showToast('err', '先填一个角色名');
     if (gathering) return;
+    const { pasted, savedAs } = study.store.getState();
+    const last = state().pack?.name;
+    const isUnsaved = last !== undefined && last !== name && pasted.trim() !== '' && !savedAs;
+    if (isUnsaved) {
+      const yes = await deps.ask({
+        title: `「${last}」的结果还没有保存`,
+        message: `换成「${name}」会清空它。要留下的话，先到「存为人物声线」保存。`,
+        okText: `换成「${name}」`,
+        cancelText: '先不换',
+        danger: true,
+      });
+      if (!yes || state().gathering) return;
+    }
     set({ gathering: true });
     await new Promise((painted) => setTimeout(painted, PAINT_MS));
     try {
@@ -118,7 +131,7 @@ export function createPersonaSession(deps: StudyDeps) {
       set({ pack, stage: 'evidence' });
       study.setPrompt('');
       // The last character's result is in the base; here it would be taken for this one's.
-      if (study.store.getState().savedAs) study.parse('');
+      if (isUnsaved || study.store.getState().savedAs) study.parse('');
       study.leaveOtherWait();
     } finally {
       set({ gathering: false });

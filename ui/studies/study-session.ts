@@ -103,8 +103,8 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
   let loads = 0;
   let edits = 0;
   let probing = false;
-  /** A result that the author was told of lies unread in its file. */
-  let unread: string | null = null;
+  /** The result file's text as it was read last. */
+  let taken: string | null = null;
 
   const waitId = (path: string) => kind.waitPrefix + path;
 
@@ -218,10 +218,10 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
       if (found.kind === 'failed') showToast('err', `云端助手 没有写完：${found.reason}`);
       if (found.kind === 'failed' || found.kind === 'over') return;
       if (!isFree) {
-        unread = wait.path;
         showToast('hint', texts.kept());
         return;
       }
+      taken = found.text;
       parse(found.text);
       kind.onResult();
       if (found.kind === 'written') return showToast('ok', texts.written());
@@ -261,7 +261,7 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
         return;
       }
       stopWait();
-      if (unread === path) unread = null;
+      taken = text;
       parse(text);
       if (texts.found) showToast('ok', texts.found(path));
     } catch (error) {
@@ -298,7 +298,9 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
 
   /** The result file has served its purpose, unless it holds what nobody has read yet. */
   async function removeResult(path: string): Promise<void> {
-    if (!workspaceId || unread === path) return;
+    if (!workspaceId) return;
+    const held = (await readFile(workspaceId, path).catch(() => null))?.trim();
+    if (!held || (held !== taken?.trim() && held !== state().pasted.trim())) return;
     await invoke('node:delete', { workspaceId, path }).catch(() => {});
   }
 
