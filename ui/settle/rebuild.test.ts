@@ -177,6 +177,7 @@ test('a second write-back does only what the first one could not', async () => {
   const asked: string[] = [];
   const answers: Readonly<Record<string, (arg: never) => unknown>> = {
     'hooks:create': ({ title }: { title: string }) => ({ id: `id-${title}`, title }),
+    'hooks:list': () => ({ items: [] }),
     'hooks:resolve': ({ id }: { id: string }) => ({ id }),
     'knowledge:entry-create': () => ({ id: 'e1' }),
     'file:read': ({ path }: { path: string }) => {

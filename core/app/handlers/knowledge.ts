@@ -5,6 +5,7 @@ import type { KnowledgeImportItem } from '../../../common/records/knowledge';
 import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 import { fieldsOf } from '../fields';
+import { createImportGuard } from '../import-guard';
 import {
   cleanKnowledgeTitle,
   guessKnowledgeCategory,
@@ -45,19 +46,39 @@ function importItem(value: unknown): KnowledgeImportItem {
 export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequests | keyof PlanRequests> {
   const reader = new KnowledgeReader(ctx);
 
+  const guard = createImportGuard({
+    store: ctx.store,
+    entries: (baseId) => ctx.api.knowledgeEntries(baseId, true),
+    read: (id) => reader.readKnowledgeEntry(id, true),
+  });
+
+  /** `from`: the folder that the items lie in. */
+  async function importItems(baseId: string, from: string, items: readonly KnowledgeImportItem[]) {
+    const free = await guard.free(baseId, from, items);
+    const skipped = items.length - free.length;
+    if (free.length === 0) return { created: 0, updated: 0, skipped };
+    const imported = await ctx.api.importKnowledgeEntries(baseId, free);
+    guard.remember(baseId, from, free);
+    return { ...imported, skipped };
+  }
+
   /** Imports notes into a base. What was sent before a failure has changed the base all the same. */
   const importInto = async (
     baseId: string,
+    dir: string,
     files: readonly MarkdownFile[],
     itemOf: (file: MarkdownFile, content: string) => KnowledgeImportItem,
   ) => {
     let sent = false;
+    let leftAlone = 0;
     try {
-      return await importMarkdown(files, itemOf, async (items) => {
-        const imported = await ctx.api.importKnowledgeEntries(baseId, items);
+      const counts = await importMarkdown(files, itemOf, async (items) => {
+        const imported = await importItems(baseId, dir, items);
         sent = true;
+        leftAlone += imported.skipped;
         return imported;
       });
+      return { ...counts, skipped: counts.skipped + leftAlone };
     } finally {
       if (sent) reader.forgetBase(baseId);
     }
@@ -142,7 +163,12 @@ export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequ
           ...(title === from ? {} : { aliases: [from] }),
         };
       };
-      const counts = await importInto(str(arg.baseId), await scanMarkdown(str(arg.dir)), itemOf);
+      const counts = await importInto(
+        str(arg.baseId),
+        str(arg.dir),
+        await scanMarkdown(str(arg.dir)),
+        itemOf,
+      );
       return { ...counts, titleSamples };
     },
     'knowledge:import-dir': async (arg) => {
@@ -150,7 +176,7 @@ export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequ
       if (dir === null) return { dir, scanned: 0, created: 0, updated: 0, skipped: 0 };
       const files = await scanMarkdown(dir);
       const shared = { category: str(arg.category) || 'method', ...fieldsOf(arg, { tags: 'texts' }) };
-      const counts = await importInto(str(arg.baseId), files, (file, content) => ({
+      const counts = await importInto(str(arg.baseId), dir, files, (file, content) => ({
         title: titleOf(file),
         content,
         sourcePath: file.rel,
@@ -162,7 +188,7 @@ export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequ
       const items = Array.isArray(arg.items) ? arg.items.map(importItem) : [];
       if (items.length === 0) throw new CodedError('INVALID_ARGUMENT', '导入列表为空');
       const baseId = str(arg.baseId);
-      const imported = await ctx.api.importKnowledgeEntries(baseId, items);
+      const imported = await importItems(baseId, '', items);
       reader.forgetBase(baseId);
       return imported;
     },

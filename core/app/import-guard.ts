@@ -1,0 +1,66 @@
+/** An import renews the entries that it made, and leaves alone what somebody has written in them since. */
+
+import { createHash } from 'node:crypto';
+import type { KnowledgeEntry, KnowledgeEntryRow, KnowledgeImportItem } from '../../common/records/knowledge';
+
+/** What an entry was made of: the text's hash, and the folder that it came from. */
+interface Upload {
+  readonly hash: string;
+  readonly from: string;
+}
+
+interface ImportGuardParts {
+  readonly store: {
+    getSetting<T>(key: string, fallback: T): T;
+    setSetting(key: string, value: unknown): void;
+  };
+  readonly entries: (baseId: string) => Promise<{ readonly items: readonly KnowledgeEntryRow[] }>;
+  readonly read: (id: string) => Promise<Pick<KnowledgeEntry, 'content'>>;
+}
+
+const hashOf = (text: string): string =>
+  createHash('sha256').update(text.replaceAll('\r\n', '\n').trim()).digest('hex');
+
+const keyOf = (baseId: string): string => `knowledge-import.${baseId}`;
+
+export type ImportGuard = ReturnType<typeof createImportGuard>;
+
+export function createImportGuard({ store, entries, read }: ImportGuardParts) {
+  const uploads = (baseId: string) => store.getSetting<Readonly<Record<string, Upload>>>(keyOf(baseId), {});
+
+  return {
+    /** Those of the items that replace nobody's words. */
+    async free(
+      baseId: string,
+      from: string,
+      items: readonly KnowledgeImportItem[],
+    ): Promise<readonly KnowledgeImportItem[]> {
+      const { items: rows } = await entries(baseId);
+      const known = uploads(baseId);
+      const left: KnowledgeImportItem[] = [];
+      for (const item of items) {
+        const row = item.sourcePath
+          ? rows.find(({ sourcePath }) => sourcePath === item.sourcePath)
+          : undefined;
+        const upload = known[item.sourcePath ?? ''];
+        if (!row) {
+          left.push(item);
+          continue;
+        }
+        if (upload && upload.from !== from) continue;
+        const hash = hashOf((await read(row.id)).content ?? '');
+        // Of an import that this computer does not remember, an entry that nobody has touched is known by its times.
+        const isUntouched = upload ? hash === upload.hash : row.createdAt === row.updatedAt;
+        if (isUntouched || hash === hashOf(item.content)) left.push(item);
+      }
+      return left;
+    },
+
+    remember(baseId: string, from: string, items: readonly KnowledgeImportItem[]): void {
+      const sent = items.flatMap(({ sourcePath, content }) =>
+        sourcePath ? [[sourcePath, { hash: hashOf(content), from }] as const] : [],
+      );
+      store.setSetting(keyOf(baseId), { ...uploads(baseId), ...Object.fromEntries(sent) });
+    },
+  };
+}
