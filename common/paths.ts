@@ -64,3 +64,16 @@ export const parentOf = (path: string): string => path.slice(0, Math.max(0, path
 /** Whether a path is the folder itself or lies below it. */
 export const isWithin = (path: string, folder: string): boolean =>
   path === folder || path.startsWith(`${folder}/`);
+
+/** Why Windows could not open a file of this path again; null when it could. */
+export function unusableOnWindows(segments: readonly string[]): string | null {
+  const device = segments.find(isDeviceName);
+  if (device) return `名称是系统保留名：${device}`;
+  // It would be made all the same, and then no other program could open, rename or delete it.
+  const cut = segments.find((segment) => /[. ]$/.test(segment));
+  return cut ? `名称不能以点或空格结尾：${cut}` : null;
+}
+
+/** Names that Windows takes for a device, whatever follows the first dot. */
+export const isDeviceName = (segment: string): boolean =>
+  /^(con|prn|aux|nul|conin\$|conout\$|com[0-9¹²³]|lpt[0-9¹²³]) *(\.|$)/i.test(segment);

@@ -91,10 +91,10 @@ test('an edited plan changes the ledger only where it was edited', async () => {
     thrillFile: true,
   });
   const text = book.bytes(THRILL_PLAN_PATH).toString();
-  expect(text).toContain(
-    `- 第5章｜打脸·中｜亮出真本事\n- 第9章｜反转·中｜${LONG}\n- 第30章｜升级·大｜第一次突破\n`,
+  // The author's own lines stay as they stand.
+  expect(text).toBe(
+    `- 第5章：打脸：亮出真本事\n- 第9章：反转：${LONG}\n- 第30章｜升级·大｜第一次突破\n\n${NOTE}\n`,
   );
-  expect(text).toContain(NOTE);
 
   const loaded = await loadSavedPlan(d, book.id);
   const [one, two] = loaded.plan.hooks;

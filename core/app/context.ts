@@ -46,8 +46,19 @@ const ACCOUNT_ID_KEY = 'knowledge-account-id';
 const EXCLUDES_KEY = 'exclude-patterns:';
 /** The kit for outside agents is each computer's own: it stays out of the catalogue that other devices see. */
 const KIT_FILES = ['.nimbra/', '/AGENTS.md'];
-/** Beside each document that is open in Word or WPS lies such a file, which on Windows nobody else may read. */
-const OPEN_DOCUMENTS = '~$*';
+/**
+ * Files that systems and programs leave in every folder. Beside a document that is open in Word or WPS lies one that on
+ * Windows nobody else may read.
+ */
+const SYSTEM_FILES = [
+  '~$*',
+  '._*',
+  '.DS_Store',
+  'desktop.ini',
+  'Thumbs.db',
+  '$RECYCLE.BIN/',
+  'System Volume Information/',
+];
 /** Followed by a workspace's id: who hosts it, as the service last said. */
 const ROLE_KEY = 'host-role:';
 /** Followed by a workspace's id: the folder of its manuscript, as its profile last named it. */
@@ -65,7 +76,7 @@ const REPLACED_MESSAGE = '该空间已由另一台电脑接管托管，本机已
 /** What a workspace leaves out of the catalogue: its own rules, and those that hold for every folder. */
 export const withCommonExcludes = (own: readonly string[]): readonly string[] => [
   ...KIT_FILES,
-  OPEN_DOCUMENTS,
+  ...SYSTEM_FILES,
   ...own,
 ];
 

@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { isDeviceName, resolveSafe } from './resolve-safe';
+import { isDeviceName } from '../../common/paths';
+import { resolveSafe } from './resolve-safe';
 
 const base = mkdtempSync(join(tmpdir(), 'resolve-'));
 const root = join(base, 'book');

@@ -1,7 +1,7 @@
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { HostError } from '../../common/errors';
-import { isInsideFolder, normalizePath, toNfc } from '../../common/paths';
+import { isInsideFolder, normalizePath, toNfc, unusableOnWindows } from '../../common/paths';
 import { isMissing } from '../disk/presence';
 import { isHiddenBy } from '../sync/exclude';
 import type { HostedWorkspace } from './host-service';
@@ -33,7 +33,8 @@ export async function resolveSafe(
   const rel = check.value;
   const segments = rel.split('/');
   refuseOwnFolder(rel);
-  if (process.platform === 'win32') refuseForWindows(segments);
+  const unusable = process.platform === 'win32' ? unusableOnWindows(segments) : null;
+  if (unusable) throw refuse(`非法路径：${unusable}`);
 
   const root = resolve(ws.root);
   const abs = join(root, ...segments);
@@ -109,15 +110,3 @@ export const isOwnFolder = (rel: string): boolean => isNamed(rel.split('/')[0]!,
 function refuseOwnFolder(rel: string): void {
   if (isOwnFolder(rel)) throw refuse(`非法路径：${OWN_FOLDER} 由应用自己管理`);
 }
-
-function refuseForWindows(segments: readonly string[]): void {
-  const device = segments.find(isDeviceName);
-  if (device) throw refuse(`非法路径：名称是系统保留名：${device}`);
-  // It would be made all the same, and then no other program could open, rename or delete it.
-  const cut = segments.find((segment) => /[. ]$/.test(segment));
-  if (cut) throw refuse(`非法路径：名称不能以点或空格结尾：${cut}`);
-}
-
-/** Names that Windows takes for a device, whatever follows the first dot. */
-export const isDeviceName = (segment: string): boolean =>
-  /^(con|prn|aux|nul|conin\$|conout\$|com[0-9¹²³]|lpt[0-9¹²³]) *(\.|$)/i.test(segment);

@@ -1,6 +1,6 @@
 import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { join, relative, sep } from 'node:path';
+import { isAbsolute, join, relative, sep } from 'node:path';
 import { type FSWatcher, watch } from 'chokidar';
 import { messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
@@ -79,7 +79,11 @@ export class WorkspaceWatcher {
     for (const kind of KINDS) watcher.on(kind, (path) => this.notice({ kind, relPath: this.rel(path) }));
     watcher.on('raw', (event, name, details) => {
       const { watchedPath } = details as { watchedPath: string };
-      if (event === 'rename' && name) void this.noticeLoss(this.rel(join(watchedPath, name)));
+      if (event !== 'rename' || !name) return;
+      if (!isAbsolute(name)) return void this.noticeLoss(this.rel(join(watchedPath, name)));
+      // Windows names the root itself when it is gone, up to 190,000 times a second until nobody listens.
+      void watcher.close();
+      this.collect({ kind: 'unlinkDir', relPath: '.' });
     });
     watcher.on('error', (error) => {
       this.options.onEvents([{ kind: 'change', relPath: WATCHER_ERROR + messageOf(error) }]);

@@ -15,7 +15,7 @@ import {
   resultOf,
   saveText,
 } from './text-files';
-import { inFolder, type ToolContext, tool } from './tool';
+import { inFolder, newInFolder, type ToolContext, tool } from './tool';
 
 const READ_LINES = 2000;
 const READ_CHARS = 40_000;
@@ -64,6 +64,7 @@ export const Write = tool({
     const path = inFolder(context, file_path);
     const before = await openText(path);
     if (before) requireSeen(context, path, before);
+    else newInFolder(context, file_path);
     await saveText(context, path, before, content);
     const display = displayOf(before?.text ?? null, content);
     return { content: resultOf(before?.text ?? null, display), display };
@@ -92,7 +93,7 @@ export const Move = tool({
   description: '移动或改名一个文件；目标已存在时不会覆盖。',
   input: z.object({ old_path: filePath, new_path: filePath }),
   async run({ old_path, new_path }, context) {
-    const [from, to] = [inFolder(context, old_path), inFolder(context, new_path)];
+    const [from, to] = [inFolder(context, old_path), newInFolder(context, new_path)];
     await requireFile(from);
     const text = await textOf(context, from);
     await moveFile(context, from, to);

@@ -5,7 +5,7 @@ import { atomicWrite } from '../../core/disk/atomic-write';
 import { changeNoted } from '../../core/disk/turn-writes';
 import { moveFile, removeFile } from './files';
 import { displayOf, openText, openToChange, requireFile, resultOf, saveText } from './text-files';
-import { type FileDisplay, inFolder, type ToolContext, tool } from './tool';
+import { type FileDisplay, inFolder, newInFolder, type ToolContext, tool } from './tool';
 
 interface Hunk {
   /** A line that stands somewhere above the change. */
@@ -105,6 +105,7 @@ async function prepare(change: FileChange, context: ToolContext): Promise<Step> 
   const path = inFolder(context, change.path);
   if (change.kind === 'add') {
     if (await openText(path)) throw new Error(`文件已经存在：${change.path}`);
+    newInFolder(context, change.path);
     const text = change.lines.length > 0 ? `${change.lines.join('\n')}\n` : '';
     return {
       display: [fileDisplay(change.path, null, text)],
@@ -140,7 +141,7 @@ async function prepare(change: FileChange, context: ToolContext): Promise<Step> 
       },
     };
   }
-  const target = inFolder(context, moveTo);
+  const target = newInFolder(context, moveTo);
   return {
     display: [fileDisplay(change.path, file.text, null), fileDisplay(moveTo, null, text)],
     apply: async () => {

@@ -5,7 +5,7 @@ import { z } from 'zod';
 import { isInsideFolder } from '../../common/paths';
 import { toLf } from '../../common/text';
 import { decodeText } from '../../core/disk/text-file';
-import { inFolder, tool } from './tool';
+import { inFolder, tool, withSlashes } from './tool';
 
 const GLOB_RESULTS = 500;
 const GREP_MATCHES = 200;
@@ -19,7 +19,8 @@ const HIDDEN = ['.git', 'node_modules', '.nimbra'];
 const byName = (a: string, b: string) => a.localeCompare(b, 'zh-CN', { numeric: true });
 
 /** Files below a folder, relative to it. A pattern never leads out of the folder, nor does a link. */
-async function filesIn(folder: string, pattern: string): Promise<string[]> {
+async function filesIn(folder: string, given: string): Promise<string[]> {
+  const pattern = withSlashes(given);
   if (isAbsolute(pattern) || pattern.split(/[\\/]/).includes('..')) {
     throw new Error('匹配式从 path 那个文件夹算起，不能是绝对路径，也不能含 ..；换个地方找请改 path');
   }
@@ -43,7 +44,9 @@ export const Glob = tool({
     const found = await filesIn(inFolder(context, path), pattern);
     if (found.length === 0) return '没有找到文件';
     const more = found.length - GLOB_RESULTS;
-    const shown = found.slice(0, GLOB_RESULTS).map((name) => (path === '.' ? name : join(path, name)));
+    const shown = found
+      .slice(0, GLOB_RESULTS)
+      .map((name) => (path === '.' ? name : withSlashes(join(path, name))));
     return [...shown, ...(more > 0 ? [`（还有 ${more} 个）`] : [])].join('\n');
   },
 });
@@ -71,7 +74,9 @@ export const Grep = tool({
         const found = wanted.exec(line);
         if (!found) continue;
         if (matches.length === GREP_MATCHES) return [...matches, '（结果太多，只列出这些）'].join('\n');
-        matches.push(`${relative(context.cwd, join(folder, file))}:${at + 1}: ${around(line, found)}`);
+        matches.push(
+          `${withSlashes(relative(context.cwd, join(folder, file)))}:${at + 1}: ${around(line, found)}`,
+        );
       }
     }
     return matches.join('\n') || '没有找到';

@@ -12,7 +12,8 @@ const KEPT_BYTES = 30_000;
 const PIPES_MS = 500;
 
 /** Models write for a Unix shell unless they are told. */
-const SYNTAX = process.platform === 'win32' ? '（用 Windows 命令提示符的写法）' : '';
+const isWindows = process.platform === 'win32';
+const SYNTAX = isWindows ? '（用 Windows 命令提示符的写法，一次一行，多条命令用 && 连接）' : '';
 
 /** What a command may know: neither how this runtime was started nor where its fence stands. */
 const commandEnv = (env: NodeJS.ProcessEnv) =>
@@ -28,6 +29,8 @@ export const Bash = tool({
   async run({ command, timeout = DEFAULT_TIMEOUT_MS }, { cwd, env }) {
     // The shell of Windows would go to the system's folder instead.
     if (cwd.startsWith('\\\\')) throw new Error('工作文件夹在网络路径上，命令不能在那里执行，请用文件工具');
+    // Its shell would run the first line and call that a success.
+    if (isWindows && /[\r\n]/.test(command.trim())) throw new Error('一次一行，多条命令用 && 连接');
     // In the runtime's own process group, so that stopping the turn ends the command as well.
     const child = spawn(command, {
       cwd,
@@ -74,8 +77,8 @@ function ended(child: ChildProcess, timeout: number) {
 async function killWithChildren(child: ChildProcess): Promise<void> {
   const { pid } = child;
   if (pid === undefined) return;
-  if (process.platform === 'win32') {
-    execFile('taskkill', ['/pid', String(pid), '/T', '/F'], { windowsHide: true }, () => {});
+  if (isWindows) {
+    execFile('taskkill', ['/pid', String(pid), '/T', '/F'], { windowsHide: true }, () => child.kill());
     return;
   }
   const { stdout } = await promisify(execFile)('ps', ['-A', '-o', 'pid=,ppid=']).catch(() => ({
@@ -118,11 +121,20 @@ class Ends {
   }
 }
 
-/** Commands of a Chinese Windows write GBK. */
-function decode(bytes: Buffer): string {
+/** Commands of a Chinese Windows write GBK. Where a long output was cut, one line may hold half a character. */
+export function decode(bytes: Buffer): string {
   try {
     return decodeText(bytes).text;
   } catch {
-    return bytes.toString('utf8');
+    return bytes.toString('latin1').split('\n').map(decodeLine).join('\n');
+  }
+}
+
+function decodeLine(line: string): string {
+  const bytes = Buffer.from(line, 'latin1');
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes);
   }
 }

@@ -48,18 +48,22 @@ export async function openExisting(path: string): Promise<OpenText> {
   return file;
 }
 
+/** Two spellings of a name are one file there, and an unread change must not hide behind the other one. */
+const ignoresCase = process.platform === 'win32' || process.platform === 'darwin';
+const keyOf = (path: string): string => (ignoresCase ? path.normalize('NFC').toLowerCase() : path);
+
 const digestOf = (text: string) => createHash('sha256').update(text).digest('base64url');
 
 /** Notes which text of a file the model knows. */
 export const remember = ({ known }: ToolContext, path: string, text: string) =>
-  known.set(path, digestOf(text));
+  known.set(keyOf(path), digestOf(text));
 
 /**
  * Refuses to touch a file that holds what the model cannot know: changed since it last saw the text, in this turn or
  * between two, or never seen and written while this turn ran.
  */
 export function requireSeen(context: ToolContext, path: string, { text, changedAt }: OpenText): void {
-  const last = context.known.get(path);
+  const last = context.known.get(keyOf(path));
   if (last === undefined ? changedAt < context.since : last === digestOf(text)) return;
   throw new Error(
     '这个文件在你上次看过之后，或这一轮开始之后，被改过；现在动它会丢掉那些改动。请先用 Read 重新读，再改。',
@@ -74,14 +78,14 @@ export async function openToChange(context: ToolContext, path: string): Promise<
 }
 
 /** Notes that the model itself has taken a file away. */
-export const forget = ({ known }: ToolContext, path: string) => known.set(path, '');
+export const forget = ({ known }: ToolContext, path: string) => known.set(keyOf(path), '');
 
 /**
  * A file that the model has read and that is gone was renamed, moved or deleted by somebody else: its text must not come
  * back under the old name. The model hears of it once; after that it knows what it does.
  */
 function requireNew(context: ToolContext, path: string): void {
-  if (!context.known.get(path)) return;
+  if (!context.known.get(keyOf(path))) return;
   forget(context, path);
   throw new Error(
     '你上次看过之后，这个文件被改名、移走或删除了，没有写入。请先用 LS 或 Grep 找到它现在的位置再改；确实要在这里新建，就再写一次。',

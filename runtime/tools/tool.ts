@@ -1,5 +1,6 @@
-import { resolve } from 'node:path';
+import { relative, resolve, sep } from 'node:path';
 import type { z } from 'zod';
+import { normalizePath, unusableOnWindows } from '../../common/paths';
 
 export interface ToolContext {
   readonly cwd: string;
@@ -73,3 +74,23 @@ export function tool<Schema extends z.ZodType<Record<string, unknown>>>(definiti
 
 /** Absolute form of a path in a call; the guard resolves it by the same rule. */
 export const inFolder = ({ cwd }: ToolContext, path: string): string => resolve(cwd, path);
+
+/** A path as every tool writes it, whatever the system's own separator is. */
+export const withSlashes = (path: string, separator = sep): string => path.replaceAll(separator, '/');
+
+/**
+ * Absolute form of a path at which a file is to be made. A name that some computer of the author can't take would be
+ * missing there, in every list.
+ */
+export function newInFolder(context: ToolContext, path: string): string {
+  const absolute = inFolder(context, path);
+  const inside = withSlashes(relative(context.cwd, absolute));
+  // What lies elsewhere is the guard's business.
+  if (inside.startsWith('../') || /^[A-Za-z]:/.test(inside)) return absolute;
+  const check = normalizePath(inside.replace(/^\//, ''));
+  const reason = check.ok
+    ? process.platform === 'win32' && unusableOnWindows(check.value.split('/'))
+    : check.reason;
+  if (reason) throw new Error(`没有写入：${reason}。名称里请用全角的 ？：“”，不用 \\ : * ? " < > |`);
+  return absolute;
+}

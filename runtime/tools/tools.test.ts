@@ -19,6 +19,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { z } from 'zod';
 import { TOOL_TARGETS } from '../../core/agent/driver/hooks/tool-targets';
 import { toolsFor, UNDERSTOOD } from './index';
+import { decode } from './shell';
 import { pageText } from './web';
 
 let book: string;
@@ -276,6 +277,27 @@ test('a page becomes text, also one in an old Chinese character set', () => {
   expect(pageText(iconv.encode(html, 'gb18030'), 'text/html; charset=gb2312')).toBe(
     '榜 第一名&看 (https://a.cn/1)\n二',
   );
+});
+
+test.each([
+  ['Write', { file_path: '第5章 你是谁?.md', content: '谁？' }],
+  ['ApplyPatch', { patch: '*** Begin Patch\n*** Add File: 卷一/第5章 "谁".md\n+谁？\n*** End Patch' }],
+  ['Move', { old_path: '第1章.md', new_path: '第1章: 雨.md' }],
+])('%s makes no file that some computer of the author cannot take', async (name, input) => {
+  file('第1章.md', '雨');
+  await run('Read', { file_path: '第1章.md' });
+  await expect(run(name, input)).rejects.toThrow('请用全角');
+  expect(readdirSync(book)).toEqual(['第1章.md']);
+  // One that is there already can still be changed.
+  file('第6章?.md', '旧');
+  await run('Read', { file_path: '第6章?.md' });
+  await run('Write', { file_path: '第6章?.md', content: '新' });
+  expect(text('第6章?.md')).toBe('新');
+});
+
+test('a long output that was cut inside a character stays readable', () => {
+  const gbk = iconv.encode('第一行\n第二行\n第三行', 'gb18030');
+  expect(decode(gbk.subarray(1)).split('\n').slice(1)).toEqual(['第二行', '第三行']);
 });
 
 test('the guard knows each tool that takes a path, and each field that names one', () => {

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { chmod, mkdir, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { GUARD_SCRIPT, STEER_SCRIPT } from './hooks/programs';
 import { SCRIPT_HOST_SWITCH } from './runtime-launch';
 
@@ -69,7 +69,10 @@ async function launcher(path: string, variable: keyof GuardEnv): Promise<HookCom
     ];
     await writeFile(`${path}.cmd`, lines.map((line) => `${line}\r\n`).join(''), 'ascii');
     const shell = join(process.env.SystemRoot || 'C:\\Windows', 'System32', 'cmd.exe');
-    return { command: shell, args: ['/d', '/c', `${path}.cmd`] };
+    // The shell takes "&", "^" and brackets in a user's name for its own signs. Hooks run in the home, so that the path
+    // from there will do; on a network, where the shell can't stand, the whole one must.
+    const script = path.startsWith('\\\\') ? path : join('.orvik', basename(path));
+    return { command: shell, args: ['/d', '/c', `${script}.cmd`] };
   }
   const text = `#!/bin/sh\n${SCRIPT_HOST_SWITCH}=1 exec "$NIMBRA_GUARD_NODE" "$${variable}"\n`;
   await writeFile(`${path}.sh`, text, 'ascii');
@@ -86,7 +89,7 @@ function probe(guard: HookCommand, guardEnv: GuardEnv, homeDir: string): Promise
     tool_input: { file_path: join(dirname(homeDir), 'nimbra-guard-probe') },
   };
   return new Promise((resolve) => {
-    const options = { env, timeout: HOOK_TIMEOUT_MS, windowsHide: true };
+    const options = { cwd: homeDir, env, timeout: HOOK_TIMEOUT_MS, windowsHide: true };
     const child = execFile(guard.command, guard.args, options, (error) => {
       resolve(error ? (typeof error.code === 'number' ? error.code : null) : 0);
     });

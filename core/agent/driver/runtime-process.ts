@@ -16,10 +16,13 @@ export function killTree(child: ChildProcess): void {
   const { pid } = child;
   if (pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
   if (process.platform === 'win32') {
-    spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).on(
-      'error',
-      () => {},
-    );
+    const taskkill = spawn('taskkill', ['/pid', String(pid), '/T', '/F'], {
+      windowsHide: true,
+      stdio: 'ignore',
+    });
+    // Where it can't do its work, the run itself ends at least.
+    taskkill.on('error', () => child.kill());
+    taskkill.on('exit', (code) => code !== 0 && child.kill());
     return;
   }
   if (!signalGroup(pid, 'SIGTERM')) child.kill('SIGTERM');

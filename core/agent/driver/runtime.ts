@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { AgentEvent } from '../../../common/agent/events';
 import { type AgentFailure, classifyFailure, missingFolderFailure } from '../../../common/agent/failure';
 import { codeOf, messageOf } from '../../../common/errors';
+import { whenFree } from '../../disk/atomic-write';
 import { isThere, missingRoot, requireRoot } from '../../disk/presence';
 import { CommandChanges } from './command-changes';
 import { RunFold, type RunTotals } from './events';
@@ -203,7 +204,7 @@ export class OrvikRuntime {
     const path = join(folder, `${at.toString(36)}-${randomUUID()}.json`);
     // The hook takes whatever ends in ".json", so the name comes last.
     await writeFile(`${path}.part`, JSON.stringify({ text, at }));
-    await rename(`${path}.part`, path);
+    await whenFree(() => rename(`${path}.part`, path));
   }
 
   private async undelivered(runId: string, options: AgentRunOptions, control: RunControl): Promise<string[]> {

@@ -33,12 +33,22 @@ export function guard(rules: ToolTargets): void {
     }
   };
 
+  /** Virtual disks of Windows answer the system's own call with EISDIR. */
+  const realpath = (at: string): string => {
+    try {
+      return fs.realpathSync.native(at);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EISDIR') throw error;
+      return fs.realpathSync(at);
+    }
+  };
+
   /** Where a path really leads, also when it, or the end of it, does not exist yet. */
   const realOf = (given: string, links = 0): string => {
     const missing: string[] = [];
     for (let at = path.resolve(given); ; at = path.dirname(at)) {
       try {
-        return path.join(fs.realpathSync.native(at), ...missing);
+        return path.join(realpath(at), ...missing);
       } catch (error) {
         const code = (error as NodeJS.ErrnoException).code;
         if (code !== 'ENOENT' && code !== 'ENOTDIR') throw error;
@@ -47,7 +57,7 @@ export function guard(rules: ToolTargets): void {
       if (isLink(at)) {
         if (links > 40) throw new Error(`too many links: ${given}`);
         // It counts from where its own folder really lies.
-        const target = path.resolve(fs.realpathSync.native(path.dirname(at)), fs.readlinkSync(at));
+        const target = path.resolve(realpath(path.dirname(at)), fs.readlinkSync(at));
         return path.join(realOf(target, links + 1), ...missing);
       }
       if (path.dirname(at) === at) return path.resolve(given);
