@@ -22,6 +22,7 @@ vi.mock('electron', () => ({
     encryptString: (text: string) => Buffer.from(text),
     decryptString: (bytes: Buffer) => bytes.toString(),
   },
+  powerMonitor: { on: () => {} },
   powerSaveBlocker: {
     start: () => {
       desktop.awake = true;

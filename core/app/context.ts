@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { app, powerSaveBlocker, safeStorage } from 'electron';
+import { app, powerMonitor, powerSaveBlocker, safeStorage } from 'electron';
 import type { Pushes } from '../../common/channels';
 import { CodedError, codeOf, isOutOfReach, messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
@@ -161,6 +161,7 @@ export class AppContext {
     this.host = this.createHostService();
     this.initAgent();
     this.ws = new WsClient(this);
+    powerMonitor.on('resume', () => void this.ws.wake());
     void this.startBoundEngines();
   }
 

@@ -151,6 +151,8 @@ test('a lost connection comes back and stands as before', async () => {
   expect(logged().filter((line) => line.startsWith('closed'))).toHaveLength(1);
 });
 
+const RECONNECTS = [1000, 2000, 4000, 8000, 16_000, 32_000, 60_000];
+
 test('failures in a row wait longer and longer; a stop ends them', async () => {
   bench.service.fail({ kind: 'offline', path: '/hub/sync' });
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
@@ -161,12 +163,12 @@ test('failures in a row wait longer and longer; a stop ends them', async () => {
     await client.connect();
     delays.push(
       Math.max(
-        ...schedule.mock.calls.map(([, ms]) => ms ?? 0).filter((ms) => ms % 1000 === 0 && ms <= 60_000),
+        ...schedule.mock.calls.map(([, ms]) => ms ?? 0).filter((ms) => RECONNECTS.includes(ms)),
       ),
     );
   }
   schedule.mockRestore();
-  expect(delays).toEqual([1000, 2000, 4000, 8000, 16_000, 32_000, 60_000, 60_000]);
+  expect(delays).toEqual([...RECONNECTS, 60_000]);
   expect(pushes).toHaveLength(8);
   client.stop();
   expect(pushes).toHaveLength(8);

@@ -14,6 +14,7 @@ import { messageOf } from '../../common/errors';
 import type { HubState, ServerEvent, ServerEventName } from '../../common/records/server-event';
 import type { Keychain } from '../store/keychain';
 import type { ApiClient } from './api-client';
+import { renewConnections } from './connections';
 
 /** What the client uses of the central object. */
 export interface HubContext {
@@ -217,7 +218,14 @@ export class WsClient {
     return conn;
   }
 
+  /** The computer has slept: the connection may only look open. */
+  async wake(): Promise<void> {
+    renewConnections();
+    await this.connect();
+  }
+
   private lose(): void {
+    renewConnections();
     this.state = 'offline';
     this.conn = null;
     this.scheduleReconnect();

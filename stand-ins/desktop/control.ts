@@ -6,7 +6,7 @@ import { BrowserWindow } from './browser-window';
 import { chromium } from './desktop';
 import { type Answer, type OpenQuestion, questions } from './dialog';
 import { click, describe, Menu, type MenuEntry } from './menu';
-import { outside } from './system';
+import { outside, powerMonitor } from './system';
 import { Tray } from './tray';
 
 interface WindowState {
@@ -67,6 +67,8 @@ const controls = {
     outside.hasTrash = false;
   },
   loginItem: () => app.getLoginItemSettings().openAtLogin,
+  /** The lid is opened again. */
+  resume: () => void powerMonitor.emit('resume'),
   activate: () => void app.emit('activate', {}, BrowserWindow.getAllWindows().length > 0),
   quit: () => app.quit(),
 };

@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
+import { EventEmitter } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { cp, rename, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import type { Clipboard, PowerSaveBlocker, Protocol, Shell } from 'electron';
+import type { Clipboard, PowerMonitor, PowerSaveBlocker, Protocol, Shell } from 'electron';
 import type { Page } from 'playwright-core';
 import { BrowserWindow } from './browser-window';
 import { pages } from './desktop';
@@ -88,6 +89,9 @@ export const powerSaveBlocker: Pick<PowerSaveBlocker, 'start' | 'stop' | 'isStar
   stop: (id) => blockers.delete(id),
   isStarted: (id) => blockers.has(id),
 };
+
+/** Tells only what a test makes it tell. */
+export const powerMonitor = new EventEmitter() as unknown as Pick<PowerMonitor, 'on' | 'emit'>;
 
 export const protocol: Pick<Protocol, 'registerSchemesAsPrivileged' | 'handle'> = {
   registerSchemesAsPrivileged() {},
