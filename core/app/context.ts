@@ -172,6 +172,7 @@ export class AppContext {
       hostedWorkspaces: () =>
         [...this.engines].flatMap(([id, engine]) => (engine.isReporting ? this.hostedWorkspace(id)! : [])),
       store: this.store,
+      serviceTime: () => this.api.serviceTime(),
       ownDeviceId: () => this.deviceId,
       ownPublicKey: () => this.deviceKeys.publicKeySpki,
       proposalDir: join(this.userDataDir, 'proposals'),

@@ -30,6 +30,8 @@ export interface HostDeps extends ReviewDeps {
   workspace(id: string): HostedWorkspace | null;
   hostedWorkspaces(): readonly HostedWorkspace[];
   readonly store: LocalStore;
+  /** Now, by the clock that the deadlines of requests are made with. */
+  serviceTime(): number;
   ownDeviceId(): string;
   ownPublicKey(): string;
   readonly proposalDir: string;

@@ -257,6 +257,22 @@ test.each(['before', 'while'])('an approval that expires %s it is applied change
   expect([desk.desk.disk(), stateOf(id), isMarking]).toEqual([before, 'pending', when === 'while']);
 });
 
+test('an approval in time is applied by a computer whose clock is fast', async () => {
+  const id = await propose();
+  trustPhone();
+  const args = await approval(id);
+  const HOUR = 3_600_000;
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
+  desk.deps.serviceTime = () => Date.now() - HOUR;
+  desk.onCall = async (method, next) => {
+    const answer = await next();
+    if (method === 'ClaimRequest') vi.setSystemTime(Date.now() + HOUR);
+    return answer;
+  };
+  await apply(args);
+  expect(desk.read(PATH)).toBe(NEW);
+});
+
 test('a damaged proposal and one that was cleaned away are not applied', async () => {
   const id = await propose();
   trustPhone();

@@ -13,7 +13,6 @@ import { applyOnce } from './apply-once';
 import { prepareChapterReview, reportChapterReview } from './chapter-review';
 import { canonicalDecision, diffDigest, fingerprintOf, verifySignature } from './device-keys';
 import type { HostDeps, HostedWorkspace, Verb, VerbCall } from './host-service';
-import type { RelayRequest } from './relay-request';
 import { replaceText } from './replace-text';
 import { resolveSafe, resolveShared, type SafePath } from './resolve-safe';
 
@@ -182,8 +181,8 @@ function requireTrustedKey({ ws, args, deps }: VerbCall, proposalId: string): st
   );
 }
 
-function refuseLate({ isCancelled, claim }: RelayRequest): void {
-  if (isCancelled || Date.parse(claim.deadlineUtc) <= Date.now()) {
+function refuseLate({ request, deps }: VerbCall): void {
+  if (request.isCancelled || Date.parse(request.claim.deadlineUtc) <= deps.serviceTime()) {
     throw new HostError('REQUEST_EXPIRED', '批准请求已超时，文件未改动，请重新批准');
   }
 }
@@ -195,7 +194,7 @@ function conflictOf({ deps }: VerbCall, row: HostProposalRow): HostError {
 
 /** What may be written: a trusted device has signed for exactly this change of the file as it is now. */
 async function approvedChange(call: VerbCall, row: HostProposalRow): Promise<Comparison & SafePath> {
-  const { request, ws, args } = call;
+  const { ws, args } = call;
   const { proposal_id: proposalId, base_sha256: base, target_sha256: target } = row;
   if (row.state !== 'pending') {
     throw new HostError('PROPOSAL_EXPIRED', `提案在托管电脑上已是「${row.state}」`);
@@ -217,13 +216,13 @@ async function approvedChange(call: VerbCall, row: HostProposalRow): Promise<Com
   if (!verifySignature(publicKey, signed, textOf(args.signature))) {
     throw invalid('审批签名校验失败（客户端版本过旧，或批准时看到的差异与提案不一致）');
   }
-  refuseLate(request);
+  refuseLate(call);
   return { ...change, ...file };
 }
 
 const applyApprovedEdit: Verb = (call) =>
   applyOnce(call, 'apply', `apply:${textOf(call.args.proposalId)}`, async () => {
-    const { request, ws, args, deps } = call;
+    const { ws, args, deps } = call;
     const row = ownProposal(deps, ws, textOf(args.proposalId));
     const { rel, abs, current, proposed } = await approvedChange(call, row);
 
@@ -235,7 +234,7 @@ const applyApprovedEdit: Verb = (call) =>
       bytes: proposed,
       before: current && sha256Of(current),
       review,
-      lastTest: () => refuseLate(request),
+      lastTest: () => refuseLate(call),
       conflict: () => conflictOf(call, row),
     });
     deps.store.setHostProposalState(row.proposal_id, 'applied');

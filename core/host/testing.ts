@@ -53,6 +53,7 @@ export class HostDesk {
       workspace: (id) => (this.hosted && id === this.ws.workspaceId ? this.ws : null),
       hostedWorkspaces: () => (this.hosted ? [this.ws] : []),
       store,
+      serviceTime: () => Date.now(),
       ownDeviceId: () => device.deviceId,
       ownPublicKey: () => this.keys.publicKeySpki,
       proposalDir: join(desk.dir, 'proposals'),

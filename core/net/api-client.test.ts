@@ -129,6 +129,17 @@ describe('replies', () => {
     });
   });
 
+  it('tells the service’s time, whatever this computer’s clock says', async () => {
+    const now = Date.now();
+    vi.useFakeTimers({ toFake: ['Date'], now: now + HOUR });
+    answer = () => LOGIN_PAGE;
+    await expect(api.profile()).rejects.toThrow();
+    expect(api.serviceTime()).toBe(now + HOUR);
+    answer = () => ok(null);
+    await api.profile();
+    expect(Math.abs(api.serviceTime() - now)).toBeLessThan(60_000);
+  });
+
   it('gives up after the time-out', async () => {
     answer = () => NEVER;
     await expect(api.get('/slow', {}, 20)).rejects.toMatchObject({

@@ -52,6 +52,8 @@ interface Reply {
   readonly status: number;
   readonly ok: boolean;
   readonly type: string;
+  /** When it was sent, by the clock of whoever sent it; NaN when it does not say. */
+  readonly sentAt: number;
   readonly bytes: Buffer;
 }
 
@@ -67,6 +69,8 @@ export class ApiSession {
   /** Origin of the service; every path is appended to it unchanged. Read anew by every request. */
   apiBase = DEFAULT_API_BASE;
   private refreshing: Promise<RefreshOutcome> | null = null;
+  /** By how much the service's clock is ahead of this computer's. */
+  private clockOffset = 0;
 
   constructor(protected readonly deps: SessionDeps) {}
 
@@ -87,12 +91,23 @@ export class ApiSession {
         if (outcome === 'ok') return await this.request(method, path, body, { ...options, retryAuth: false });
         if (outcome === 'invalid') this.deps.onUnauthorized?.();
       }
-      return (
-        options.raw ? bytesOf(reply, options.page) : dataOf(reply, { method, path: url.pathname })
-      ) as T;
+      if (options.raw) return bytesOf(reply, options.page) as T;
+      const data = dataOf(reply, { method, path: url.pathname }) as T;
+      this.compareClocks(reply);
+      return data;
     } catch (error) {
       throw error instanceof ApiError ? error : noAnswer(error, path, apiBase);
     }
+  }
+
+  /** Now, by the service's clock: its deadlines mean nothing to a clock that is set wrong. */
+  serviceTime(): number {
+    return Date.now() + this.clockOffset;
+  }
+
+  private compareClocks({ sentAt }: Reply): void {
+    // The header leaves out the begun second.
+    if (!Number.isNaN(sentAt)) this.clockOffset = sentAt + 1000 - Date.now();
   }
 
   get<T>(path: string, query?: Query, timeoutMs?: number): Promise<T> {
@@ -265,6 +280,7 @@ async function exchange(url: URL, { timeoutMs, ...sending }: Sending): Promise<R
       status: response.status,
       ok: response.ok,
       type: response.headers.get('Content-Type') ?? '',
+      sentAt: Date.parse(response.headers.get('Date') ?? ''),
       bytes: Buffer.from(await response.arrayBuffer()),
     };
   } finally {

@@ -162,9 +162,7 @@ test('failures in a row wait longer and longer; a stop ends them', async () => {
     schedule.mockClear();
     await client.connect();
     delays.push(
-      Math.max(
-        ...schedule.mock.calls.map(([, ms]) => ms ?? 0).filter((ms) => RECONNECTS.includes(ms)),
-      ),
+      Math.max(...schedule.mock.calls.map(([, ms]) => ms ?? 0).filter((ms) => RECONNECTS.includes(ms))),
     );
   }
   schedule.mockRestore();
