@@ -39,7 +39,11 @@ export function isOutOfReach(error: unknown): boolean {
   return ['NETWORK', 'TIMEOUT'].includes(codeOf(error) ?? '') || status >= 500;
 }
 
+/** What every screen says of a disk without space, where the system would speak English. */
+export const DISK_FULL = '磁盘已满';
+
 export function messageOf(error: unknown): string {
+  if (codeOf(error) === 'ENOSPC') return DISK_FULL;
   const message = (error as { message?: unknown } | null | undefined)?.message;
   return typeof message === 'string' ? message : String(error);
 }

@@ -8,6 +8,7 @@ const CASES: readonly (readonly [FailureInput, FailureKind, string])[] = [
   [{ exitCode: null }, 'process', '代理进程意外退出'],
   [{ exitCode: 0 }, 'unknown', '执行失败'],
   [{ exitCode: 1, message: 'x' }, 'unknown', '执行失败'],
+  [{ message: 'ENOSPC: no space left on device, write' }, 'unknown', '磁盘已满'],
   // Quota before authorisation, before the status.
   [{ message: 'quota exceeded', statusCode: 429 }, 'quota', '额度不足'],
   [{ message: 'AGENT_DAILY_QUOTA_EXCEEDED', statusCode: 403 }, 'quota', '今日栖墨云端助手额度已用完或被占满'],

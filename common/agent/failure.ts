@@ -1,3 +1,5 @@
+import { DISK_FULL } from '../errors';
+
 const FAILURE_KINDS = [
   'auth',
   'rate_limit',
@@ -137,8 +139,13 @@ interface GatewayCopy {
   readonly hint: string;
 }
 
-/** The service's own refusals, which have a better explanation than their kind. The last that matches counts. */
+/** A full disk and the service's own refusals, which have a better explanation than their kind. The last that matches counts. */
 const GATEWAY_COPY: readonly GatewayCopy[] = [
+  {
+    pattern: new RegExp(`ENOSPC|${DISK_FULL}`),
+    title: DISK_FULL,
+    hint: '清出一些空间后可以直接重试。',
+  },
   {
     kind: 'quota',
     pattern: /AGENT_DAILY_QUOTA|今日\s*AI\s*成本额度/,

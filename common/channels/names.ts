@@ -287,4 +287,10 @@ export const Push = {
 } as const;
 
 /** Further names that a window may listen to. */
-export const EXTRA_PUSH = ['ws:state', 'ws:event', 'auth:expired', 'menu:export-logs'] as const;
+export const EXTRA_PUSH = [
+  'ws:state',
+  'ws:event',
+  'auth:expired',
+  'menu:export-logs',
+  'store:saved',
+] as const;

@@ -21,6 +21,8 @@ export interface Pushes {
   'ws:event': ServerEvent;
   'auth:expired': Nothing;
   'menu:export-logs': Nothing;
+  /** What was not written to this computer's disk, and why; null once it is. */
+  'store:saved': { readonly failure: string | null };
   'bind-request': { readonly path: string };
   'host:state': InWorkspace &
     (

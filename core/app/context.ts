@@ -131,6 +131,7 @@ export class AppContext {
   async init(push: PushFn): Promise<void> {
     this.push = push;
     this.store = await this.opening;
+    this.store.onSaved = (failure) => this.broadcast('store:saved', { failure });
     this.keychain = new Keychain(this.userDataDir, safeStorage);
     const identity = this.store.ensureDeviceId();
     this.deviceId = identity.deviceId;

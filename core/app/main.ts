@@ -1,4 +1,4 @@
-import { app, BrowserWindow, dialog } from 'electron';
+import { app, BrowserWindow, dialog, powerMonitor } from 'electron';
 import { messageOf } from '../../common/errors';
 import { parseBindArgv } from './bind-args';
 import { AppContext, type PushFn } from './context';
@@ -14,6 +14,7 @@ import {
   ensureMainWindowInBackground,
   getMainWindow,
   mayLeave,
+  noteSystemEnd,
   readSettingsWith,
   saveBounds,
   showMainWindow,
@@ -113,6 +114,7 @@ function run(): void {
     if (process.platform !== 'darwin') app.quit();
   });
 
+  powerMonitor.on('shutdown', noteSystemEnd);
   let leaving: 'no' | 'asking' | 'agreed' = 'no';
   app.on('before-quit', (event) => {
     if (leaving === 'agreed') return;
@@ -120,7 +122,7 @@ function run(): void {
     if (leaving === 'asking') return;
     leaving = 'asking';
     // Nothing is stopped before everybody agreed: a cancelled quit leaves the application as it was.
-    void mayLeave().then(async (agreed) => {
+    void mayLeave(() => core.store?.flushNow()).then(async (agreed) => {
       if (!agreed) {
         leaving = 'no';
         return;

@@ -12,6 +12,7 @@ import {
   shell,
 } from 'electron';
 import type { TaskLiveBuffer } from '../../common/agent/live';
+import { messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import { type ClientSettings, DEFAULT_SETTINGS } from '../../common/records/settings';
 import type { AgentHandoff, ComposerTarget, DocTarget } from '../../common/records/window';
@@ -399,8 +400,11 @@ async function holdsUnsavedText(window: BrowserWindow): Promise<boolean> {
   return Promise.race([answer, silence]) as Promise<boolean>;
 }
 
-/** Whether the application may end: asks the user when a window holds unsaved text. From then on windows close for good. */
-export async function mayLeave(): Promise<boolean> {
+/**
+ * Whether the application may end: asks the user when a window holds unsaved text, and when `write` fails to store what
+ * the application itself remembers. From then on windows close for good.
+ */
+export async function mayLeave(write: () => void): Promise<boolean> {
   const windows = BrowserWindow.getAllWindows();
   const held = await Promise.all(windows.map(holdsUnsavedText));
   const unsaved = windows.filter((window, at) => held[at] && !window.isDestroyed());
@@ -418,6 +422,33 @@ export async function mayLeave(): Promise<boolean> {
     });
     if (response !== 0) return false;
   }
+  if (!(await mayLose(write))) return false;
   quitting = true;
   return true;
+}
+
+/** The system ends its programs, and waits for none that asks a question. */
+let isSystemEnding = false;
+
+export function noteSystemEnd(): void {
+  isSystemEnding = true;
+}
+
+async function mayLose(write: () => void): Promise<boolean> {
+  try {
+    write();
+    return true;
+  } catch (error) {
+    if (isSystemEnding) return true;
+    const { response } = await dialog.showMessageBox({
+      type: 'warning',
+      title: '退出栖墨',
+      message: `最近的对话和设置没有保存下来：${messageOf(error)}。`,
+      detail: '腾出空间后会自动保存；现在退出就会丢失。',
+      buttons: ['仍然退出', '取消'],
+      defaultId: 1,
+      cancelId: 1,
+    });
+    return response === 0;
+  }
 }

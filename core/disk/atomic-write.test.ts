@@ -91,7 +91,7 @@ it.each([
   ['EBUSY', [100, 300, 900], '文件正被其他程序占用，未写入（原文件未改动）'],
   ['EPERM', [100, 300, 900], '文件正被其他程序占用，未写入（原文件未改动）'],
   ['EACCES', [100, 300, 900], '替换文件失败：EACCES: rename'],
-  ['ENOSPC', [], '替换文件失败：ENOSPC: rename'],
+  ['ENOSPC', [], '替换文件失败：磁盘已满'],
 ])('keeps the old file when the rename ends with %s', async (code, delays, message) => {
   await writeFile(join(dir, 'a.md'), 'old');
   for (let attempt = 0; attempt <= delays.length; attempt++)

@@ -107,20 +107,27 @@ describe('the file', () => {
     expect(existsSync(`${file}.tmp`)).toBe(false);
   });
 
-  it('is tried again with the next write after a failure', async () => {
-    const save = vi.spyOn(store.db, 'save').mockImplementationOnce(async () => {
-      throw new Error('ENOSPC');
+  it('is tried again until there is space, and both are told', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const full = Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
+    const save = vi.spyOn(store.db, 'save').mockRejectedValueOnce(full).mockRejectedValueOnce(full);
+    const flush = vi.spyOn(store.db, 'flush').mockImplementationOnce(() => {
+      throw full;
     });
-    const uncaught = new Promise((resolve) => process.once('unhandledRejection', resolve));
+    const told: (string | null)[] = [];
+    store.onSaved = (failure) => told.push(failure);
     store.setSetting('a', 1);
     vi.advanceTimersByTime(150);
-    expect(await uncaught).toEqual(new Error('ENOSPC'));
-    vi.advanceTimersByTime(10_000);
-    expect(save).toHaveBeenCalledTimes(1);
-    store.setSetting('b', 1);
-    vi.advanceTimersByTime(150);
-    await settle(save);
-    expect(await saved()).toEqual(['a', 'b']);
+    await vi.waitFor(() => expect(told).toEqual(['磁盘已满']));
+    expect(() => store.flushNow()).toThrow(full);
+    for (const _ of [1, 2]) {
+      const before = told.length;
+      vi.advanceTimersByTime(5000);
+      await vi.waitFor(() => expect(told.length).toBe(before + 1));
+    }
+    expect(told).toEqual(['磁盘已满', '磁盘已满', '磁盘已满', null]);
+    expect([save.mock.calls.length, flush.mock.calls.length]).toEqual([3, 1]);
+    expect(await saved()).toEqual(['a']);
   });
 
   it('stays untouched when it is no database', async () => {

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
-import { CodedError } from '../../common/errors';
+import { CodedError, messageOf } from '../../common/errors';
 import { lockFolder } from '../disk/folder-lock';
 import type {
   AgentChat,
@@ -25,6 +25,7 @@ export * from './rows';
 
 /** Every write within this time of the first one reaches the file together with it. */
 const FLUSH_DEBOUNCE_MS = 150;
+const RETRY_MS = 5000;
 const MAX_ERROR_LENGTH = 500;
 
 /**
@@ -130,6 +131,9 @@ export class LocalStore {
   /** Counts the writes, so that one made during a write-back is not taken for saved. */
   private writes = 0;
   private saving = false;
+  private isFailing = false;
+  /** Told at each failure to write the file why, and null as soon as it is written again. */
+  onSaved: (failure: string | null) => void = () => {};
 
   /**
    * Ids of the queued operations by path, for which the table has no index: a scan queues thousands. Ids of rows that
@@ -183,14 +187,13 @@ export class LocalStore {
     this.dirty = true;
   }
 
-  scheduleFlush(): void {
+  scheduleFlush(delay = FLUSH_DEBOUNCE_MS): void {
     this.dirty = true;
     if (this.flushTimer || this.saving) return;
     this.flushTimer = setTimeout(() => {
       this.flushTimer = null;
-      // A failure goes to the process's handler for uncaught errors; the next write tries again.
       if (this.dirty) void this.save();
-    }, FLUSH_DEBOUNCE_MS);
+    }, delay);
     this.flushTimer.unref();
   }
 
@@ -199,19 +202,40 @@ export class LocalStore {
     this.saving = true;
     try {
       await this.db.save();
-      if (writes === this.writes) this.dirty = false;
-    } finally {
       this.saving = false;
-      if (this.dirty && writes !== this.writes) this.scheduleFlush();
+      if (writes === this.writes) this.dirty = false;
+      else if (this.dirty) this.scheduleFlush();
+      this.noteSaved();
+    } catch (error) {
+      this.saving = false;
+      this.noteFailed(error);
     }
+  }
+
+  private noteSaved(): void {
+    if (this.isFailing) this.onSaved(null);
+    this.isFailing = false;
+  }
+
+  private noteFailed(error: unknown): void {
+    console.error('[store]', error);
+    this.isFailing = true;
+    this.onSaved(messageOf(error));
+    this.scheduleFlush(RETRY_MS);
   }
 
   /** Writes back before it returns: for shut-down, when nothing later may run. */
   flushNow(): void {
     this.cancelFlush();
     if (!this.dirty) return;
-    this.db.flush();
+    try {
+      this.db.flush();
+    } catch (error) {
+      this.noteFailed(error);
+      throw error;
+    }
     this.dirty = false;
+    this.noteSaved();
   }
 
   close(): void {

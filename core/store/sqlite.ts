@@ -95,6 +95,10 @@ export class Sqlite {
     try {
       await handle.writeFile(bytes);
       await handle.sync();
+    } catch (error) {
+      // On a full disk, half an image would take what little space comes back.
+      await rm(tmp, { force: true });
+      throw error;
     } finally {
       await handle.close();
     }

@@ -44,6 +44,8 @@ export interface FileSlice {
   statusByWs: Readonly<Record<string, SyncReport>>;
   /** The core's connection to the service's hub. */
   wsState: HubState;
+  /** Why chats and settings do not reach this computer's disk; null when they do. */
+  storeFailure: string | null;
   /** The workspace of this window's file is not in the account's list any more. */
   openFileUnlisted: boolean;
 
@@ -125,6 +127,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
     editingAnnotations: {},
     statusByWs: {},
     wsState: 'idle',
+    storeFailure: null,
     openFileUnlisted: false,
 
     async refreshWorkspaces() {

@@ -44,10 +44,11 @@ function HealthPill() {
   const workspaces = useApp((app) => app.workspaces);
   const statusByWs = useApp((app) => app.statusByWs);
   const wsState = useApp((app) => app.wsState);
+  const storeFailure = useApp((app) => app.storeFailure);
   const agent = useLocalAgentStatus();
   const version = useAppVersion();
   const entries = syncEntries(workspaces, statusByWs);
-  const { tone, summary, reason } = clientHealth(wsState, entries, agent.tone);
+  const { tone, summary, reason } = clientHealth(wsState, entries, agent.tone, storeFailure);
   return (
     <>
       <button

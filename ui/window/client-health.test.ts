@@ -48,6 +48,13 @@ const phases = (...all: ('idle' | 'error' | 'blocked' | 'paused')[]) =>
     Object.fromEntries(all.map((phase, index) => [`书${index + 1}`, report(`书${index + 1}`, phase)])),
   );
 
+test('nothing is well while this computer cannot keep what it is told', () => {
+  expect(clientHealth('online', [], 'idle', '磁盘已满')).toMatchObject({
+    tone: 'err',
+    reason: '磁盘已满，正在重试',
+  });
+});
+
 test.each([
   { hub: 'online', entries: phases('idle'), agent: 'idle', health: ['ok', '一切正常', ''] },
   { hub: 'offline', entries: phases('blocked'), agent: 'ok', health: ['err', '未连接云端', '书1：需要处理'] },

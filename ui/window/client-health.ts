@@ -23,12 +23,16 @@ export interface ClientHealth {
 
 type AgentTone = 'ok' | 'warn' | 'err' | 'idle';
 
-/** Folds connection, assistant and folder sync into one line. */
+/** Folds this computer's disk, connection, assistant and folder sync into one line. */
 export function clientHealth(
   wsState: HubState,
   entries: readonly SyncEntry[],
   agentTone: AgentTone,
+  storeFailure: string | null = null,
 ): ClientHealth {
+  if (storeFailure !== null) {
+    return { tone: 'err', summary: '对话和设置没有保存', reason: `${storeFailure}，正在重试` };
+  }
   const bad = entries.filter(isBad);
   const warning = entries.find(isWarning);
   const say = (entry: SyncEntry) => `${entry.name}：${PHASE_TEXT[entry.phase]}`;

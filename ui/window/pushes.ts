@@ -46,6 +46,7 @@ const HANDLERS: Handlers = {
     useApp.setState({ statusByWs: { ...statusByWs, [report.workspaceId]: report } });
     if (isUpToDate(report) && !(before && isUpToDate(before))) void refreshCurrentView();
   },
+  'store:saved': ({ failure }) => useApp.setState({ storeFailure: failure }),
   'ws:state': ({ state }) => {
     const isBack = state === 'online' && app().wsState !== 'online';
     useApp.setState({ wsState: state });
