@@ -17,7 +17,11 @@ const link = {
     for (const end of pair) end.on('error', () => {}).on('close', () => link.pairs.delete(pair));
   }),
   fallSilent() {
-    for (const end of [...link.pairs].flat()) end.unpipe().on('data', (bytes) => (link.lost += bytes));
+    for (const end of [...link.pairs].flat())
+      end
+        .unpipe()
+        .on('data', (bytes) => (link.lost += bytes))
+        .resume();
   },
 };
 

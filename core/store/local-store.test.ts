@@ -258,6 +258,14 @@ describe('operation queue', () => {
     expect(store.unfinishedOps()).toEqual({ queued: 9, running: 0, failed: 0 });
   });
 
+  it('hands out what failed before the clock was set back', () => {
+    queue('a');
+    store.markOpFailed(store.nextOps('w')[0]!.id, '', 60_000);
+    expect(store.nextOps('w')).toEqual([]);
+    vi.setSystemTime(START - 3_600_000);
+    expect(store.nextOps('w')).toHaveLength(1);
+  });
+
   it('has nothing to write when no operation was left running', () => {
     queue('a');
     store.flushNow();

@@ -27,6 +27,8 @@ export * from './rows';
 const FLUSH_DEBOUNCE_MS = 150;
 const RETRY_MS = 5000;
 const MAX_ERROR_LENGTH = 500;
+/** No failed operation waits longer for its next try. */
+export const RETRY_CAP_MS = 60_000;
 
 /**
  * An INSERT that, when the row exists, replaces all columns but the key and the `kept` ones. All names are constants
@@ -356,11 +358,13 @@ export class LocalStore {
     return [...running, ...moves];
   }
 
+  /** Due is also what would wait longer than anything may: the clock was set back. */
   nextOps(workspaceId: string, limit = 8): PendingOp[] {
+    const now = Date.now();
     return this.db.all(
       `SELECT * FROM pending_ops WHERE workspace_id = ? AND state IN ('queued', 'failed')
-       AND (next_retry_at IS NULL OR next_retry_at <= ?) ORDER BY id LIMIT ?`,
-      [workspaceId, Date.now(), limit],
+       AND (next_retry_at IS NULL OR next_retry_at <= ? OR next_retry_at > ?) ORDER BY id LIMIT ?`,
+      [workspaceId, now, now + RETRY_CAP_MS, limit],
     );
   }
 

@@ -5,7 +5,7 @@ import { parentOf } from '../../common/paths';
 import { UP_TO_DATE } from '../../common/records/sync';
 import { holdsPath, isThere, requireRoot } from '../disk/presence';
 import { ApiError } from '../net/api-client';
-import type { PendingOp } from '../store/local-store';
+import { type PendingOp, RETRY_CAP_MS } from '../store/local-store';
 import { sha256File } from './disk-reader';
 import { type HostedFolder, writtenExt } from './folder';
 import { mustFollow } from './op-order';
@@ -13,7 +13,6 @@ import type { IndexReporter } from './reporter';
 import type { EngineState } from './state';
 
 const TICK_BATCH = 8;
-const RETRY_CAP_MS = 60_000;
 const STOP_WAIT_MS = 3000;
 const PERMANENT_INDEX_ERRORS = ['INVALID_ARGUMENT', 'PATH_CONFLICT', 'PATH_CASE_CONFLICT', 'INVALID_OP'];
 

@@ -193,6 +193,7 @@ export class LocalChats {
     const rights = options.forPhone ? remoteRights(deps, root, false) : { sandbox: { root } };
     const turn = new ChatTurn(this.services, slot, chat, resolved, root);
     this.turns.set(chatId, turn);
+    const rewindBase = deps.rewindBase();
     turn.follow(
       runtime.run({
         cwd: root,
@@ -205,7 +206,7 @@ export class LocalChats {
         timeoutMs: CHAT_TIMEOUT_MS,
         attachments: attachments.map(({ path }) => path),
         steering: true,
-        rewindDir: rewindDirOf(deps.rewindBase(), chatId, newRewindId()),
+        rewindDir: rewindDirOf(rewindBase, chatId, newRewindId(rewindBase, chatId)),
         onEvent: (event) => turn.observe(event),
       }),
     );

@@ -15,7 +15,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { isNimbraTempName } from '../../../common/paths';
 import { sha256Of } from '../../disk/digest';
 import { noteWrite } from '../../disk/turn-writes';
@@ -41,7 +41,8 @@ let dir: string;
 beforeEach(() => {
   area = realpathSync(mkdtempSync(join(tmpdir(), 'rewind-')));
   root = join(area, '逆“袭”');
-  dir = rewindDirOf(join(area, 'undo'), 'chat', newRewindId())!;
+  const undo = join(area, 'undo');
+  dir = rewindDirOf(undo, 'chat', newRewindId(undo, 'chat'))!;
   mkdirSync(root);
   writeFileSync(join(area, 'guard.cjs'), GUARD_SCRIPT);
 });
@@ -288,6 +289,23 @@ it('takes the application’s own marks into the state that they were made in', 
   // A mark made over text that nobody knows here does not pass for the turn's.
   await includeRewindSystemChanges(dir, [marked('摘要.md', '作者的摘要', '过期 作者的摘要')]);
   expect(await applyRewind(dir, root, 'redo')).toMatchObject({ ok: false, reason: 'unsafe' });
+});
+
+it('keeps the newest undo folder also after the clock was set back', async () => {
+  const base = join(area, 'undo');
+  const make = () => {
+    const id = newRewindId(base, 'chat');
+    mkdirSync(join(base, 'chat', id), { recursive: true });
+    return id;
+  };
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const ids = [make(), make()];
+  vi.setSystemTime(Date.now() - 86_400_000);
+  ids.push(make(), make());
+  vi.useRealTimers();
+  expect([...ids].sort()).toEqual(ids);
+  await pruneRewind(base, 'chat', 1);
+  expect(readdirSync(join(base, 'chat'))).toEqual([ids[3]]);
 });
 
 it('keeps the newest undo folders of a chat', async () => {

@@ -1,5 +1,5 @@
 import { createHash, randomInt } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { createReadStream, readdirSync } from 'node:fs';
 import { lstat, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -27,6 +27,8 @@ export const REWIND_MAX_BYTES = 5 * 1024 * 1024;
 const REWIND_KEEP_PER_CHAT = 30;
 
 const ID_RE = /^[A-Za-z0-9_-]{1,64}$/;
+/** The moment and a random part. */
+const OWN_ID = /^[0-9a-z]{8}-[0-9a-z]{6}$/;
 const RECORD = 'record.json';
 const MARKS = 'marks.json';
 
@@ -34,11 +36,21 @@ const MARKS = 'marks.json';
 export const rewindDirOf = (base: string, chatId: string, rewindId: string): string | null =>
   ID_RE.test(chatId) && ID_RE.test(rewindId) ? join(base, chatId, rewindId) : null;
 
-/** Ids sort in their order of creation. */
-export const newRewindId = (): string =>
-  `${Date.now().toString(36)}-${randomInt(36 ** 6)
-    .toString(36)
-    .padStart(6, '0')}`;
+/** Ids of a chat sort in their order of creation, also when the clock was set back in between. */
+export function newRewindId(base: string, chatId: string): string {
+  const latest = ID_RE.test(chatId) ? foldersIn(join(base, chatId)).sort().at(-1) : undefined;
+  const after = Number.parseInt(latest?.split('-')[0] ?? '', 36) + 1 || 0;
+  const chance = randomInt(36 ** 6).toString(36);
+  return `${Math.max(Date.now(), after).toString(36)}-${chance.padStart(6, '0')}`;
+}
+
+function foldersIn(dir: string): string[] {
+  try {
+    return readdirSync(dir).filter((name) => OWN_ID.test(name));
+  } catch {
+    return [];
+  }
+}
 
 export async function readRewind(dir: string): Promise<RewindRecord | null> {
   try {
