@@ -10,7 +10,14 @@ import {
 import { confirmHolder } from '../widgets/confirm';
 import { activate, loadChats, openSpace } from './chat-loads';
 import { send } from './chat-send';
-import { currentModelKey, editDraft, type HandoffSource, hostedSpaces, useChat } from './chat-store';
+import {
+  currentModelKey,
+  editDraft,
+  focusField,
+  type HandoffSource,
+  hostedSpaces,
+  useChat,
+} from './chat-store';
 import { settleRoute } from './model-choice';
 
 /** A prompt that another page hands to the assistant chat. */
@@ -39,6 +46,9 @@ export function describeHandoff({ workspaceId, stage }: HandoffSource, books: Bo
 const { ask, answer } = confirmHolder((question) => useChat.setState({ question }));
 
 export const answerQuestion = answer;
+
+const isTyping = () =>
+  document.hasFocus() && document.activeElement?.matches('input, textarea, [contenteditable="true"]');
 
 /** Takes the prompt that waits in the window's store: each is taken once. */
 async function takeDraft(books: () => BookNames): Promise<void> {
@@ -95,6 +105,7 @@ function adoptHandoff({ draft, workspaceId, stage, chatId, autoSend }: Handoff):
   });
   // Whoever can't send it here has been told why.
   if (autoSend || isElsewhere) return;
+  if (!isTyping()) focusField();
   const preselected = stage && route;
   toast(
     'hint',

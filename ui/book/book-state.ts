@@ -157,7 +157,7 @@ export interface Books {
   /** The row of the current book, when it stands on the shelf. */
   readonly current: BookRow | null;
   readonly books: readonly BookRow[];
-  /** Workspaces that do not stand on the shelf. */
+  /** Workspaces that could stand on the shelf. */
   readonly others: readonly WorkspaceListItem[];
   readonly onShelf: boolean;
   switchTo(workspaceId: string | null): void;
@@ -210,7 +210,9 @@ export function useBooks(): Books {
     workspace,
     current: books.find(({ id }) => id === workspaceId) ?? null,
     books,
-    others: rows.filter((row) => !books.includes(row)).map((row) => row.workspace),
+    others: rows
+      .filter((row) => !books.includes(row) && !holdsShortStory(row.profile))
+      .map(({ workspace }) => workspace),
     onShelf,
     switchTo: bind,
     addToShelf,

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { Annotation } from '../../common/records/annotation';
 import { useApp } from '../state/app-store';
 import { Badge } from '../widgets/Badge';
@@ -29,6 +29,11 @@ export default function ReviewCenter() {
   const stream = useReviewStream(scope, workspaceId);
   const proposals = useProposalCount(workspaceId);
   const { annotations, total } = stream;
+
+  const hint = useApp((app) => app.routeHint);
+  useEffect(() => {
+    if (hint?.route === 'reviews' && useApp.getState().takeRouteHint('reviews') === 'mine') setScope('mine');
+  }, [hint]);
 
   return (
     <div className={styles.page}>

@@ -22,11 +22,11 @@ export function TodoList({ bookId, rows, incomplete, loading }: TodoListProps) {
     const text = loading ? '正在读取待办…' : '没有待处理的事，接着写吧。';
     return <p className={styles.note}>{incomplete ? missing : text}</p>;
   }
-  const { openTab, openMode, setRoute } = useApp.getState();
+  const { openTab, openMode } = useApp.getState();
   const act = {
     settle: () => openTab('settle', { bookId }),
     hooks: () => openMode('book', 'hooks', bookId),
-    annotations: () => setRoute('reviews'),
+    annotations: () => openMode('reviews', 'mine'),
   };
   return (
     <>

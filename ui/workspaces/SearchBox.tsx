@@ -11,6 +11,7 @@ import { IconClose, IconSearch } from '../widgets/icons';
 import { Seg } from '../widgets/Seg';
 import { Spinner } from '../widgets/Spinner';
 import { TextField } from '../widgets/TextField';
+import { TextLink } from '../widgets/TextLink';
 import { FileTypeIcon } from './FileTypeIcon';
 import styles from './SearchBox.module.css';
 import type { useWorkspaceSearch } from './use-workspace-search';
@@ -89,7 +90,7 @@ export function SearchBox({ text, onText, placeholder, isWide, onWide, search }:
 }
 
 function Results({ q, search }: { q: string; search: WorkspaceSearch }) {
-  const { searching, results, retry } = search;
+  const { kind, setKind, searching, results, retry } = search;
   if (searching) {
     return (
       <p className={styles.note}>
@@ -100,7 +101,17 @@ function Results({ q, search }: { q: string; search: WorkspaceSearch }) {
   if (results === null) {
     return <EmptyState kind="failed" title="没能搜索" action={<Button onClick={retry}>重试</Button>} />;
   }
-  if (results.length === 0) return <EmptyState title={`没有找到匹配「${q}」的文件`} />;
+  if (results.length === 0) {
+    return (
+      <EmptyState title={`没有找到匹配「${q}」的文件`}>
+        {kind === 'filename' && (
+          <>
+            找过的是文件名。<TextLink onClick={() => setKind('content')}>在文件内容里找</TextLink>
+          </>
+        )}
+      </EmptyState>
+    );
+  }
   return results.map((result) => <Result key={result.path} result={result} />);
 }
 

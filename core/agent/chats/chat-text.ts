@@ -68,4 +68,11 @@ export function withTranscript(text: string, before: string): string {
 }
 
 /** The title that a chat takes from its first message. */
-export const titleOf = (text: string): string => text.replace(/\s+/g, ' ').slice(0, 40);
+export const titleOf = (text: string): string =>
+  text
+    .replace(/^\s*# 任务：/, '')
+    .replace(/\s+/g, ' ')
+    .slice(0, 40);
+
+/** What a turn is called when it has ended: the chat's own title may tell of an earlier one. */
+export const turnTitleOf = (text: string): string => titleOf(text.trim().split('\n', 1)[0]!);

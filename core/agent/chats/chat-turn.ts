@@ -62,6 +62,7 @@ export class ChatTurn {
     readonly chat: AgentChat,
     private readonly model: ResolvedModel,
     private readonly root: string,
+    private readonly title: string,
   ) {
     this.work = new RunWork(root, toRel, toolTarget);
     this.watchdog = setInterval(() => this.watch(), WATCHDOG_MS);
@@ -152,7 +153,7 @@ export class ChatTurn {
     this.givenUp = true;
     this.slot.cancel();
     this.queueUnheard();
-    const { title } = this.chat;
+    const { title } = this;
     this.push({
       type: 'done',
       ok: false,
@@ -168,7 +169,8 @@ export class ChatTurn {
   // ── its end ───────────────────────────────────────────────────────────────────────────────────
 
   private async settle(running: Promise<AgentRunResult>): Promise<void> {
-    const { title, workspace_id: workspaceId } = this.chat;
+    const { title } = this;
+    const { workspace_id: workspaceId } = this.chat;
     let changedFiles: readonly string[] = [];
     let outcome: QueueOutcome = 'error';
     try {

@@ -58,7 +58,7 @@ test('a chat writes a chapter, is steered, queued behind, stopped, undone, and g
     cancelled: false,
     failure: null,
     changedFiles: [CHAPTER],
-    title: '写第一章 要短',
+    title: '写第一章',
     workspaceId: room.space,
     usage: { inputTokens: 200, outputTokens: 40 },
   });
@@ -271,7 +271,7 @@ test('marks that a turn led to are undone with it; when they fail, the answer st
   expect(undone?.plan.unsafe).toEqual([]);
 
   await agent.send(id, '写');
-  expect(await room.turn(id, 2)).toMatchObject({ ok: false, changedFiles: [CHAPTER], title: '审稿' });
+  expect(await room.turn(id, 2)).toMatchObject({ ok: false, changedFiles: [CHAPTER], title: '写' });
   expect(room.told(id).slice(-2)).toMatchObject([
     { role: 'assistant', content: '写了' },
     { role: 'error', content: '文件已写入，但更新审稿和结算状态失败：磁盘满' },

@@ -27,7 +27,7 @@ import { withGatewaySession } from '../driver/runtime-launch';
 import { forgetSession } from '../driver/sessions';
 import { remoteRights } from '../turn/remote-rights';
 import type { RunSlot } from '../turn/run-slots';
-import { checkAttachments, titleOf, transcript, withTranscript } from './chat-text';
+import { checkAttachments, titleOf, transcript, turnTitleOf, withTranscript } from './chat-text';
 import { ChatTurn, type TurnServices } from './chat-turn';
 
 const CHAT_TIMEOUT_MS = 100 * 60_000;
@@ -191,7 +191,7 @@ export class LocalChats {
     // The writer's own turns must not end with the session of a job that is open beside them.
     const jobSession = options.forPhone ? this.delegatedSession(workspaceId) : null;
     const rights = options.forPhone ? remoteRights(deps, root, false) : { sandbox: { root } };
-    const turn = new ChatTurn(this.services, slot, chat, resolved, root);
+    const turn = new ChatTurn(this.services, slot, chat, resolved, root, turnTitleOf(text));
     this.turns.set(chatId, turn);
     const rewindBase = deps.rewindBase();
     turn.follow(
