@@ -23,6 +23,7 @@ export function AnnotationSidebar() {
   const annotations = useApp((app) => app.annotations);
   const total = useApp((app) => app.annotationsTotal);
   const hasMore = useApp((app) => app.annotationsHasMore);
+  const isRead = useApp((app) => app.annotationsOf === app.openNodeId);
   const [filter, setFilter] = useState<Filter>('all');
   const [loadingMore, setLoadingMore] = useState(false);
   useRefreshTimer();
@@ -61,7 +62,12 @@ export function AnnotationSidebar() {
       </div>
       <div className={styles.list}>
         <ProposalPanel nodeId={nodeId} />
-        {passing.length === 0 && (
+        {!isRead && (
+          <EmptyState kind="loading" title="正在读取批注…">
+            正文可以先看先写，批注读到后会出现在这里。
+          </EmptyState>
+        )}
+        {isRead && passing.length === 0 && (
           <EmptyState title="文档暂无批注">
             在正文中选中任意文本行，点击上方【💬 批注选中行】即可发起评审或交代云端助手改写。
           </EmptyState>

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { codeOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
+import type { NodeEntry } from '../../common/records/node';
 import { useApp } from '../state/app-store';
 import { errorText } from '../state/app-store-session';
 import { invoke } from '../state/request';
@@ -13,14 +14,14 @@ import { hashParams } from './hash-params';
 
 type Phase = { readonly kind: 'loading' | 'ready' } | { readonly kind: 'error'; readonly text: string };
 
+/** So long does a text whose place is known wait for what the catalogue says of it. */
+const NODE_PATIENCE_MS = 2_000;
+
 async function openFile(parameters: Readonly<Record<string, string>>): Promise<void> {
   const { nodeId, workspaceId, path } = parameters;
   if (!nodeId) throw new Error('缺少文件参数，请从文件列表重新打开。');
-  const node = await invoke('node:get', { id: nodeId }).catch((error) => {
-    // A chapter on this computer can be read and written without the service.
-    if (workspaceId && path && ['NETWORK', 'TIMEOUT'].includes(codeOf(error) ?? '')) return null;
-    throw error;
-  });
+  const asking = invoke('node:get', { id: nodeId });
+  const node = workspaceId && path ? await soonOrLater(asking) : await asking;
   useApp.setState({
     currentWorkspaceId: node?.workspaceId || workspaceId || null,
     wsHome: false,
@@ -30,21 +31,37 @@ async function openFile(parameters: Readonly<Record<string, string>>): Promise<v
     annotations: [],
     selLines: null,
   });
-  if (node) await useApp.getState().refreshAnnotations();
+  void useApp.getState().refreshAnnotations();
+}
+
+/** Null when the service can't be reached or takes its time: a chapter on this computer can do without it. */
+async function soonOrLater(asking: Promise<NodeEntry>): Promise<NodeEntry | null> {
+  const late = new Promise<null>((over) => setTimeout(over, NODE_PATIENCE_MS, null));
+  const answer = asking.catch((error) => {
+    if (['NETWORK', 'TIMEOUT'].includes(codeOf(error) ?? '')) return null;
+    throw error;
+  });
+  const node = await Promise.race([answer, late]);
+  if (!node) void answer.then(fillIn, () => {}); // what is wrong with the file, its text tells
+  return node;
+}
+
+function fillIn(node: NodeEntry | null): void {
+  if (node && !useApp.getState().openNode) useApp.setState({ openNode: node, openNodePath: node.path });
 }
 
 /** The window of one file. Once its text is there, nothing but closing takes it away: no sign-out, no reload. */
 export default function DocWindowPage() {
-  const booted = useApp((app) => app.booted);
-  const authenticated = useApp((app) => app.authenticated);
+  // The rest of the start may still wait for the service.
+  const signIn = useApp(({ authenticated, booted }) => (authenticated ? 'in' : booted ? 'out' : 'unknown'));
   const path = useApp((app) => app.openNodePath);
   const [phase, setPhase] = useState<Phase>({ kind: 'loading' });
   const [parameters] = useState(() => hashParams());
   const opened = useRef(false);
 
   useEffect(() => {
-    if (!booted || opened.current) return;
-    if (!authenticated) {
+    if (signIn === 'unknown' || opened.current) return;
+    if (signIn === 'out') {
       setPhase({ kind: 'error', text: '登录已过期。请到主窗口重新登录后再打开文件。' });
       return;
     }
@@ -61,7 +78,7 @@ export default function DocWindowPage() {
     return () => {
       shown = false;
     };
-  }, [booted, authenticated, parameters]);
+  }, [signIn, parameters]);
 
   useEffect(() => {
     if (path) document.title = `${nameOf(path)} · 栖墨批注`;

@@ -37,6 +37,8 @@ export interface FileSlice {
   annotations: readonly Annotation[];
   annotationsHasMore: boolean;
   annotationsTotal: number;
+  /** The file whose annotations have been read: until then, nobody knows that it has none. */
+  annotationsOf: string | null;
   selLines: { readonly start: number; readonly end: number } | null;
   /** Annotation id → when its mark runs out, for annotations that someone else is editing. */
   editingAnnotations: Readonly<Record<string, number>>;
@@ -85,6 +87,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       annotations: byCreatedDesc(page.items),
       annotationsHasMore: page.hasMore,
       annotationsTotal: page.total,
+      annotationsOf: fileId,
     });
   }
 
@@ -123,6 +126,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
     annotations: [],
     annotationsHasMore: false,
     annotationsTotal: 0,
+    annotationsOf: null,
     selLines: null,
     editingAnnotations: {},
     statusByWs: {},

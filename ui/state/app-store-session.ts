@@ -64,7 +64,8 @@ export const sessionSlice: StateCreator<AppState, [], [], SessionSlice> = (set, 
   async function enter(signedIn: { profile?: SignInProfile; keychain?: KeychainBackend }) {
     const asked = session;
     void refreshServerRecommended();
-    await patiently(waitForServerRecommended());
+    // The text of a file needs no model.
+    if (!HOLDS_ONE_FILE) await patiently(waitForServerRecommended());
     if (asked !== session) return false;
     set({ authenticated: true, profile: signedIn.profile ?? null, keychain: signedIn.keychain ?? null });
     if (!signedIn.profile) void get().refreshProfile();
