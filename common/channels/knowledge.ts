@@ -74,7 +74,8 @@ export interface KnowledgeRequests {
   };
   'knowledge:entries-import-items': {
     arg: OfBase & { readonly items: readonly KnowledgeImportItem[] };
-    result: KnowledgeImported;
+    /** `skipped`: entries that somebody has worked on since the last import. */
+    result: KnowledgeImported & { readonly skipped: number };
   };
 }
 

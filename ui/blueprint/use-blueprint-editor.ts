@@ -17,8 +17,8 @@ export type EditedField = {
   [Key in FieldKey]: { readonly key: Key; readonly value: BlueprintFields[Key] };
 }[FieldKey];
 
-/** The value that the field open in each book was begun with. */
-const begunWith = new Map<string, string>();
+/** What is typed, with the value that it was begun with as JSON: another hand may change that one meanwhile. */
+type OpenField = EditedField & { readonly begunWith: string };
 
 const REDO = 'redo-';
 const NO_FAILURE = { message: '', raw: '' };
@@ -86,7 +86,7 @@ export function useBlueprintEditor(ws: string) {
   const round = useRound(ws);
   const { latest, inRound } = round;
 
-  const [edited, setEdited] = useUnsaved<EditedField | null>(ws, 'blueprint-field', null);
+  const [edited, setEdited] = useUnsaved<OpenField | null>(ws, 'blueprint-field', null);
   const shownField = useRef(edited);
   useEffect(() => {
     shownField.current = edited;
@@ -107,6 +107,11 @@ export function useBlueprintEditor(ws: string) {
     if (session?.message && isOver && latest.task === REDO + session.key) setRedo(session);
   }, [ws, latest]);
 
+  function beginWith(begunWith: string): void {
+    const { current } = shownField;
+    if (current) setEdited({ ...current, begunWith });
+  }
+
   async function save<Key extends FieldKey>(key: Key, value: BlueprintFields[Key]): Promise<void> {
     if (!blueprint) return;
     setCardError(null);
@@ -122,19 +127,19 @@ export function useBlueprintEditor(ws: string) {
       // Other fields may have been settled elsewhere since they were shown.
       const current = (await readBlueprint(invoke, ws)) ?? blueprint;
       const isTyped = typed?.key === key;
-      const shown = (isTyped && begunWith.get(ws)) || JSON.stringify(blueprint.fields[key].value);
+      const shown = isTyped ? typed.begunWith : JSON.stringify(blueprint.fields[key].value);
       const stored = JSON.stringify(current.fields[key].value);
       if (stored !== shown && stored !== JSON.stringify(checked)) {
-        begunWith.set(ws, stored);
+        beginWith(stored);
         await read();
         const found = `这一项刚在别处改成了：${textOfValue(current.fields[key].value)}。`;
         const choice = isTyped ? '你写的还在这里，再点一次「保存」就换成你写的。' : '请看过后再选。';
         return setCardError({ key, message: found + choice });
       }
       await write(editField(current, key, checked, new Date().toISOString()));
-      if (isTyped) begunWith.set(ws, JSON.stringify(checked));
       // What was typed meanwhile is still to be saved.
       if (shownField.current === typed) setEdited(null);
+      else if (isTyped) beginWith(JSON.stringify(checked));
     } catch (error) {
       setCardError({ key, message: `没能保存：${messageOf(error)}` });
     } finally {
@@ -199,11 +204,14 @@ export function useBlueprintEditor(ws: string) {
     hasOwn: blueprint !== null && aiKeys(blueprint).length > 0,
     edit(key: FieldKey) {
       if (!blueprint) return;
-      begunWith.set(ws, JSON.stringify(blueprint.fields[key].value));
-      setEdited({ key, value: blueprint.fields[key].value } as EditedField);
+      const { value } = blueprint.fields[key];
+      setEdited({ key, value, begunWith: JSON.stringify(value) } as OpenField);
       setCardError(null);
     },
-    change: setEdited,
+    change(field: EditedField) {
+      const begunWith = shownField.current?.begunWith ?? JSON.stringify(blueprint?.fields[field.key].value);
+      setEdited({ ...field, begunWith });
+    },
     cancelEdit() {
       setEdited(null);
       setCardError(null);

@@ -54,7 +54,7 @@ function service(texts: Record<string, string>, paths: string[]) {
         return { items: paths.map((sourcePath) => ({ id: sourcePath, sourcePath })) };
       case 'knowledge:entries-import-items':
         changes.push(...arg.items.map(({ sourcePath }) => `+${sourcePath}`));
-        return { created: arg.items.length, updated: 0 };
+        return { created: arg.items.length, updated: 0, skipped: 0 };
       case 'knowledge:entry-delete':
         changes.push(`-${arg.id}`);
         return {};

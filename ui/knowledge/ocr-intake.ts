@@ -103,10 +103,12 @@ export async function writeTexts(invoke: Invoke, intake: Intake): Promise<Intake
 
   let created = 0;
   let updated = 0;
+  let skipped = 0;
   for (const batch of batchesOf(items)) {
     const answer = await invoke('knowledge:entries-import-items', { baseId: base.id, items: batch });
     created += answer.created;
     updated += answer.updated;
+    skipped += answer.skipped;
   }
   for (const { id } of stale) await invoke('knowledge:entry-delete', { id });
 
@@ -120,7 +122,8 @@ export async function writeTexts(invoke: Invoke, intake: Intake): Promise<Intake
   const unrecorded = textIds.length - usage.size;
   const split = items.length > textIds.length ? `；共写入 ${items.length} 个条目（包含超长文本分段）` : '';
   const missing = unrecorded > 0 ? `；${unrecorded} 条未记入 OCR 使用历史` : '';
-  const counts = `新增 ${created} 条、更新 ${updated} 条`;
+  const leftAlone = skipped > 0 ? `、跳过 ${skipped} 条（条目里有你改过的内容）` : '';
+  const counts = `新增 ${created} 条、更新 ${updated} 条${leftAlone}`;
   return {
     usage,
     message: `已按「${catLabel(category)}」写入「${base.name}」：${counts}${split}${missing}`,
