@@ -350,10 +350,8 @@ test('a book in the cloud is written by the service, and its run is taken back',
     storageMode: 'cloud',
     cloudConsentVersion: consentVersion,
   });
-  const centre = await world.app.window('agent-center');
-  await centre.reload();
-  await field(centre).waitFor();
   await ask(page, 'window:open-agent-center', { draft: '写一章，写入 `正文/第1章.md`', workspaceId });
+  const centre = await world.app.window('agent-center');
   const drawer = centre.getByRole('dialog', { name: '交给云端写作' });
   await drawer.getByRole('button', { name: /示例写手/ }).waitFor();
   await drawer.getByRole('button', { name: '发送' }).click();
