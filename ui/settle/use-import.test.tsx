@@ -26,7 +26,7 @@ test('what could not be written is written by the next attempt, under its own nu
     async invoke(channel: string, { path = '', text = '' } = {}) {
       if (channel === 'import:pick-files') return { files: picked, skipped: [] };
       if (path in files) throw new CodedError('FILE_EXISTS', '已有');
-      if (isFull && text.includes('乙')) throw new CodedError('ENOSPC', '磁盘满了');
+      if (isFull && text.includes('乙')) throw new CodedError('ENOSPC', '磁盘已满');
       files[path] = text;
     },
   });
@@ -40,7 +40,7 @@ test('what could not be written is written by the next attempt, under its own nu
   await refresh();
   await act(async () => state.pickLocal());
   await act(async () => state.write());
-  expect(state.done).toMatchObject({ wrote: 2, failed: [expect.stringContaining('磁盘满了')] });
+  expect(state.done).toMatchObject({ wrote: 2, failed: [expect.stringContaining('磁盘已满')] });
   await refresh();
   expect([state.startNo, state.plan.length]).toEqual([2, 1]);
 
