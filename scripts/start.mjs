@@ -23,7 +23,8 @@ const isOpen = () =>
   });
 
 const open = await isOpen();
-if (!open) ensurePackages();
+if (open) console.log('The local service runs already: nothing is installed or built while it does.');
+else ensurePackages();
 const electron = findElectron();
 const display = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 if (electron === null || !display) process.env.VELLICOR_BROWSER = ensureBrowser();

@@ -227,7 +227,8 @@ it('unbinds a book only when the service says that it is gone', async () => {
   const { desk, id } = await host();
   const hotel = service.fail({ kind: 'login-page', path: '/api/v1/workspaces' });
   await desk.restart();
-  await expect.poll(() => desk.ctx.engineIds(), PATIENT).toEqual([id]);
+  // The book is open before the service has answered: only then has this start heard the hotel.
+  await expect.poll(() => desk.ctx.engineFor(id)?.isReporting, PATIENT).toBe(true);
   hotel();
   await desk.ctx.api.deleteWorkspace(id);
   await desk.restart();

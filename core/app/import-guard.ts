@@ -23,8 +23,6 @@ const hashOf = (text: string): string =>
 
 const keyOf = (baseId: string): string => `knowledge-import.${baseId}`;
 
-export type ImportGuard = ReturnType<typeof createImportGuard>;
-
 export function createImportGuard({ store, entries, read }: ImportGuardParts) {
   const uploads = (baseId: string) => store.getSetting<Readonly<Record<string, Upload>>>(keyOf(baseId), {});
 

@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, linkSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { lockFolder } from './folder-lock';
 import { ownMark } from './running';
+
+vi.mock('node:fs', { spy: true });
 
 const dir = mkdtempSync(join(tmpdir(), 'vellicor-lock-'));
 const file = join(dir, 'store.lock');
@@ -32,4 +34,15 @@ test('a folder belongs to the process that has it, for as long as it lives', asy
   other.kill('SIGKILL');
   await once(other, 'close');
   expect(lockFolder(dir, 'store')).toEqual(expect.any(Function));
+});
+
+test('a lock that was left on a disk without links does not keep the next start out', () => {
+  const links = vi.mocked(linkSync).mockImplementation(() => {
+    throw Object.assign(new Error('no links here'), { code: 'EPERM' });
+  });
+  writeFileSync(file, '999999999 1');
+  const free = lockFolder(dir, 'store');
+  expect(free).toEqual(expect.any(Function));
+  expect(readFileSync(file, 'utf8')).toBe(ownMark());
+  links.mockRestore();
 });

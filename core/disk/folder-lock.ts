@@ -33,10 +33,20 @@ function place(file: string, mark: string): boolean {
   } catch (error) {
     if (codeOf(error) === 'EEXIST') return false;
     // Not every file system has links.
-    writeFileSync(file, mark, { flag: 'wx', mode: 0o600 });
-    return true;
+    return writeNew(file, mark);
   } finally {
     rmSync(draft, { force: true });
+  }
+}
+
+/** False when there is such a file. */
+function writeNew(file: string, mark: string): boolean {
+  try {
+    writeFileSync(file, mark, { flag: 'wx', mode: 0o600 });
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false;
+    throw error;
   }
 }
 
@@ -54,9 +64,10 @@ function removeStale(file: string, stale: string): void {
   const aside = `${file}.${process.pid}.old`;
   try {
     renameSync(file, aside);
-    if (read(aside) !== stale) linkSync(aside, file);
+    const moved = read(aside);
+    if (moved !== null && moved !== stale) writeNew(file, moved);
   } catch (error) {
-    if (codeOf(error) !== 'ENOENT' && codeOf(error) !== 'EEXIST') throw error;
+    if (codeOf(error) !== 'ENOENT') throw error;
   } finally {
     rmSync(aside, { force: true });
   }

@@ -1,10 +1,9 @@
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { mkdirSync } from 'node:fs';
-import { cp, rename, rm } from 'node:fs/promises';
-import { basename, extname, join } from 'node:path';
+import { join } from 'node:path';
 import type { Clipboard, PowerMonitor, PowerSaveBlocker, Protocol, Shell } from 'electron';
 import type { Page } from 'playwright-core';
+import { moveInto } from '../../core/disk/move-into';
 import { BrowserWindow } from './browser-window';
 import { pages } from './desktop';
 import type { SchemeHandler } from './pages';
@@ -49,17 +48,7 @@ export const shell: Pick<Shell, 'openExternal' | 'showItemInFolder' | 'trashItem
   /** The trash is a folder of the application here: nothing is deleted for good. */
   async trashItem(path) {
     if (!outside.hasTrash) throw new Error('Failed to move item to trash');
-    const trash = join(userDataDir(), 'trash');
-    mkdirSync(trash, { recursive: true });
-    const name = basename(path, extname(path));
-    const target = join(trash, `${name} ${Date.now()}-${outside.trashed.length}${extname(path)}`);
-    try {
-      await rename(path, target);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
-      await cp(path, target, { recursive: true });
-      await rm(path, { recursive: true });
-    }
+    await moveInto(join(userDataDir(), 'trash'), path);
     outside.trashed.push(path);
   },
 };

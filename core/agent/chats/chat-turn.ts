@@ -219,17 +219,20 @@ export class ChatTurn {
         work: { ...this.work.work(), ...(rewind ? { rewind: { id: rewind.id, state: 'applied' } } : {}) },
       });
       void pruneRewind(rewindBase, chatId);
-    } else {
-      // The chat was deleted while its turn still filled these.
-      void removeChatRewind(rewindBase, chatId);
-      void forgetSession(deps.dataDir(workspaceId), result.sessionId);
     }
-    if (workspaceId !== COMMON_WS_ID) {
+    try {
+      if (workspaceId === COMMON_WS_ID) return outcome;
       const marks = await deps.afterRun(workspaceId, changedFiles);
       const dir = rewind && rewindDirOf(rewindBase, chatId, rewind.id);
       if (dir) await includeRewindSystemChanges(dir, marks);
+      return outcome;
+    } finally {
+      if (!this.storedChat()) {
+        // The chat was deleted while its turn still filled these.
+        void removeChatRewind(rewindBase, chatId);
+        void forgetSession(deps.dataDir(workspaceId), result.sessionId);
+      }
     }
-    return outcome;
   }
 
   /** Only the turn that is waited for tells its end. */
