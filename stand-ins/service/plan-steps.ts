@@ -54,7 +54,7 @@ export const PLAN_STEPS = [
     title: '简介与包装',
     category: 'packaging',
     dependsOn: ['position', 'idea', 'outline'],
-    task: '写出平台简介（200 字以内）、一句推荐语、三个备选书名和封面说明。只承诺书里真有的内容。',
+    task: '写出平台简介（150–250 字）、一句推荐语、三个备选书名和封面说明。只承诺书里真有的内容。',
   },
   {
     key: 'opening',

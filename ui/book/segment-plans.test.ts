@@ -109,4 +109,7 @@ test('only the steps that lay out the whole book leave its second half open', ()
   expect(halfPlanHint('chapters')).toContain('分章只细化到第 30 章');
   expect(halfPlanHint('outline')).toContain('「分段规划」');
   expect(halfPlanHint('toString')).toBe('');
+  // What is planned to its end has nothing beyond it.
+  expect(halfPlanHint('chapters', 12).split('\n')[1]).toMatch(/^分章只细化到第 12 章/);
+  expect(halfPlanHint('chapters', 12)).not.toContain('之后');
 });

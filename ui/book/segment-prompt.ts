@@ -8,22 +8,28 @@ export const SEGMENT_SIZE = 30;
 /** Planned chapters left at which the next plan is due. */
 export const HORIZON_WARN = 10;
 
-const HALF_PLAN: Readonly<Record<string, readonly string[]>> = {
-  outline: [
-    '## 半程规划要求',
-    '只细化前半程（写到第一次大高潮，或第一卷结束）：事情的起因、每个阶段的目标、关键转折、阶段收尾。',
-    '后半程只写主线走向和结局锁，不要编造细节；以后写到那里时，会按「分段规划」补上。',
-  ],
-  chapters: [
-    '## 半程规划要求',
-    `分章只细化到第 ${SEGMENT_SIZE} 章：每章一行「第NNN章：发生什么｜钩子：章末钩子」。`,
-    `第 ${SEGMENT_SIZE} 章之后只列卷级目标，不逐章展开。之后每写到离规划尽头 ${HORIZON_WARN} 章时，会按「分段规划」每次补 ${SEGMENT_SIZE} 章。`,
-  ],
-};
+const HALF_OUTLINE = [
+  '## 半程规划要求',
+  '只细化前半程（写到第一次大高潮，或第一卷结束）：事情的起因、每个阶段的目标、关键转折、阶段收尾。',
+  '后半程只写主线走向和结局锁，不要编造细节；以后写到那里时，会按「分段规划」补上。',
+];
+
+/** A book that ends within the first segment leaves nothing for a later one. */
+const halfChapters = (targetChapters: number): string[] => [
+  '## 半程规划要求',
+  `分章只细化到第 ${Math.min(SEGMENT_SIZE, targetChapters)} 章：每章一行「第NNN章：发生什么｜钩子：章末钩子」。`,
+  ...(targetChapters > SEGMENT_SIZE
+    ? [
+        `第 ${SEGMENT_SIZE} 章之后只列卷级目标，不逐章展开。之后每写到离规划尽头 ${HORIZON_WARN} 章时，会按「分段规划」每次补 ${SEGMENT_SIZE} 章。`,
+      ]
+    : []),
+];
 
 /** What a planning step must leave open for later; empty for most steps. */
-export const halfPlanHint = (stepKey: string): string =>
-  Object.hasOwn(HALF_PLAN, stepKey) ? HALF_PLAN[stepKey]!.join('\n') : '';
+export function halfPlanHint(stepKey: string, targetChapters = Number.POSITIVE_INFINITY): string {
+  if (stepKey === 'outline') return HALF_OUTLINE.join('\n');
+  return stepKey === 'chapters' ? halfChapters(targetChapters).join('\n') : '';
+}
 
 /** A planted hook, as far as a plan needs it. */
 export interface HookInPlan {

@@ -39,7 +39,8 @@ test('a direction of the service names no main axis; a love story has no power',
 });
 
 test.each([
-  [20, 30],
+  [12, 12],
+  [20, 20],
   [40, 30],
   [61, 31],
   [200, 100],

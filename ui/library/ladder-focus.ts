@@ -116,7 +116,7 @@ export const skeleton = (axes: readonly LadderAxis[], anchorVersion: number, tod
 /** Only the first half of a book is planned by chapters. */
 function horizonNote(targetChapters: number | null | undefined): string {
   if (!targetChapters) return '只给前半程写章节范围，之后写「待定」';
-  const half = Math.max(30, Math.round(targetChapters / 2));
+  const half = Math.min(targetChapters, Math.max(30, Math.round(targetChapters / 2)));
   return `只给前半程（到约第 ${half} 章）写章节范围，之后写「待定」；全书计划 ${targetChapters} 章，任何范围都不得超过它`;
 }
 

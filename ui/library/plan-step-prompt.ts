@@ -81,7 +81,7 @@ export async function composeStepPrompt(input: StepPromptInput): Promise<StepPro
 
   const parts = [
     dto.prompt,
-    halfPlanHint(stepKey),
+    halfPlanHint(stepKey, profile.targetChapters),
     direction && `\n## 本书方向与规划要求\n${direction}\n作者手写的本步额外要求优先于预设。`,
     rules && `\n${rules}`,
     card && anchorSection(card),

@@ -1,6 +1,7 @@
 /** Asks the assistant to settle several chapters at once, each with quotes that prove it. */
 
 import type { HookDto } from '../../common/records/hooks';
+import { JSON_INTO_FILE } from '../book/agent-json';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
 import {
   growthEvidencePromptJson,
@@ -195,7 +196,7 @@ export function buildRebuildPrompt(input: RebuildPromptInput): string {
     texts.join('\n\n=====\n\n'),
     '',
     '## 再补一件事（重要）',
-    '除了在对话里回答，请把上面那份 JSON **原样写入这个工作区的文件**：',
+    JSON_INTO_FILE,
     `\`${resultPath}\``,
     '只写这一个文件：不要改动任何正文，不要新建别的文件，不要写解释文字进去。写完回复一句「已写入」即可。',
   ].join('\n');

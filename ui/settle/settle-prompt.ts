@@ -3,6 +3,7 @@
 import { nameOf } from '../../common/paths';
 import type { HookDto } from '../../common/records/hooks';
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
+import { JSON_INTO_FILE } from '../book/agent-json';
 import { anchorNodesBlock } from '../book/anchor-card';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
 import { head } from '../book/layout';
@@ -231,7 +232,7 @@ export const settleHandoff = (prompt: string, pendingPath: string): string =>
     prompt,
     '',
     '## 再补一件事（重要）',
-    '除了在对话里回答，请把上面那份 JSON **原样写入这个工作区的文件**：',
+    JSON_INTO_FILE,
     `\`${pendingPath}\``,
     '只写这一个文件：不要改动任何正文，不要新建别的文件，不要写解释文字进去。',
     '写完回复一句「已写入」即可。',

@@ -1,5 +1,7 @@
 /** What the assistant is asked when it studies a character. */
 
+import { JSON_INTO_FILE } from '../book/agent-json';
+
 const RESULT_FORM = {
   研究对象: { 称呼: '', 别称: [''], 角色定位: '主角 / 反派 / 导师 / 伙伴……', 出场区间: '第?章–第?章' },
   一句话画像: '不超过 40 字，写机制，不贴标签',
@@ -123,7 +125,7 @@ export function buildPersonaPrompt({ bookLabel, name, evidence, resultPath }: Pe
     lines.push(
       '',
       '## 再补一件事（重要）',
-      `除了在对话里回答，请把上面那份 JSON **原样写入这个工作区的文件**：\`${resultPath}\``,
+      `${JSON_INTO_FILE}\`${resultPath}\``,
       '只写这一个文件：不要改动任何正文，不要新建别的文件，不要写解释文字进去。写完只回复一句「已写入」。',
     );
   }

@@ -1,5 +1,6 @@
 /** What the assistant is asked when it looks for topics. */
 
+import { JSON_INTO_FILE } from '../book/agent-json';
 import { DEFAULT_RADAR_INPUT, type RadarInput, todayStr } from './radar';
 
 const MOST_MATERIAL = 12_000;
@@ -94,7 +95,7 @@ export function buildRadarPrompt(input: RadarInput, resultPath: string, today = 
     ['## 输出格式', '```json', JSON.stringify(templateOf(allowWeb, today), null, 2), '```'],
     [
       '## 再补一件事（重要）',
-      `除了在对话里回答，请把上面那份 JSON **原样写入这个工作区的文件**：\`${resultPath}\``,
+      `${JSON_INTO_FILE}\`${resultPath}\``,
       '只写这一个文件：不要改动任何正文，不要新建别的文件，不要写解释文字进去。写完回复一句「已写入」即可。',
     ],
   ];

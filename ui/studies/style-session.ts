@@ -2,6 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import type { ShelfEntry } from '../../common/records/shelf';
+import { JSON_INTO_FILE } from '../book/agent-json';
 import { distillPendingPath } from '../book/layout';
 import { jsonResultUsable, parseAgentResultJson } from '../book/result-wait';
 import type { StyleOutputCheck } from './copy-check';
@@ -49,7 +50,7 @@ const withResultFile = (prompt: string, path: string): string =>
     prompt,
     '',
     '## 再补一件事（重要）',
-    '除了在对话里回答，请把上面那份 **JSON 原样写入这个工作区的文件**：',
+    JSON_INTO_FILE,
     `\`${path}\``,
     '只写这一个文件：不要改动任何正文，不要新建别的文件，不要写解释文字进去。',
     '写完回复一句「已写入」即可。',
