@@ -69,6 +69,7 @@ test.each([
   ['甲'.repeat(700), '甲'.repeat(600)],
   // Most files end with a line break: it is not the first one of the ending.
   [`${'甲'.repeat(700)}\n`, '甲'.repeat(600)],
+  [`${'甲'.repeat(600)}他说：「走。」${'乙'.repeat(500)}。`, `${'乙'.repeat(500)}。`],
   ['# 第12章 夜雨\n\n雨停了。\n', '雨停了。'],
 ])('the ending of %j', (text, ending) => {
   expect(cutEnding(text)).toBe(ending);

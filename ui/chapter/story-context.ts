@@ -93,11 +93,12 @@ export const pickRelevant = (
     .toSorted((one, other) => other.chapter - one.chapter)
     .slice(0, STATE_MAX_CHARACTERS);
 
-/** The end of a chapter's text, from the start of a line on. */
+/** The end of a text, from the start of a line on; within a longer one, from the start of a sentence. */
 export function cutEnding(text: string, length = PREV_ENDING_CHARS): string {
   const whole = text.trimEnd();
   const end = tail(whole, length);
-  const ending = whole.length > length ? end.slice(end.indexOf('\n') + 1) : end;
+  const [begun = ''] = /^.*\n/.exec(end) ?? /^.*?[。！？!?…]+[」”』]*/.exec(end) ?? [];
+  const ending = whole.length > length ? end.slice(begun.length) || end : end;
   return ending.replace(/^\uFEFF?#[^\S\n]*第.*/, '').trim();
 }
 

@@ -90,6 +90,18 @@ test('a story without an idea stops for its topic and its card, and is then writ
   ]);
 });
 
+test('a card that is to be done again stands before the assistant', async () => {
+  const story = makeStory();
+  const engine = story.open();
+  engine.start(INPUT);
+  expect(await story.answer()).not.toContain('上一版创作卡');
+  await story.until('review');
+  engine.redoCard(WS, '结局再冷一点');
+  const prompt = await story.asked();
+  expect(prompt).toContain(story.files.get(`${ROOT}/创作卡.json`)!.trim());
+  expect(prompt).toContain('结局再冷一点');
+});
+
 test('a card that fails its check is mended once by the assistant, then waits for the author', async () => {
   const story = makeStory();
   const engine = story.open();

@@ -69,16 +69,18 @@ export const runCard: JobRunner = async (context, workspaceId, job) => {
   const { idea, extra, reviewNote: note } = run;
   if (!idea.trim()) return stopped(pauseWith(workspaceId, 'error', NO_IDEA));
   const paths = shortPaths(run.folder);
+  const previous = (await read(workspaceId, paths.cardJson)) ?? '';
   const order = { ...lengthsOf(run), idea, extra, note, resultPath: paths.cardJson };
   const prompt = job.retryNote
     ? buildCardRepairPrompt({
         ...order,
         error: job.retryNote,
-        previous: (await read(workspaceId, paths.cardJson)) ?? '',
+        previous,
       })
     : buildCardPrompt({
         ...order,
         title: run.title,
+        previous,
         taxonomy: taxonomyOf(run),
         knowledge: await resolveStepKnowledge(deps, workspaceId, run, 'card'),
       });

@@ -49,10 +49,21 @@ test.each([
   [1667, 1167, 2167],
 ])('a section of %i words has %i to %i', (sectionWords, least, most) => {
   const order = { card, sectionWords, resultPath: 'x.md' };
-  const text = buildSectionPrompt({ ...order, section: 2, prevTail: ' ' });
+  const text = buildSectionPrompt({ ...order, section: 2, written: [{ n: 1, title: '', text: ' ' }] });
   expect(text).toContain(`（不要少于 ${least} 字，不要超过 ${most} 字）`);
   expect(text).toContain('## 这是第一节：开篇三行内进冲突');
-  expect(() => buildSectionPrompt({ ...order, section: 3 })).toThrow('创作卡里没有第 3 节');
+  expect(() => buildSectionPrompt({ ...order, section: 3, written: [] })).toThrow('创作卡里没有第 3 节');
+});
+
+test('a section knows the ones before it whole, as many as fit, and goes on from a sentence', () => {
+  const sections = [1, 2, 3, 4, 5].map((n) => ({ n, title: `第${n}`, beat: '事', hook: '钩' }));
+  const long = `红灯亮着。${'雨'.repeat(5000)}。\n`;
+  const written = sections.map(({ n, title }) => ({ n, title, text: `${title}开头。${long}${title}结尾。` }));
+  const order = { card: { ...card, sections }, sectionWords: 1000, resultPath: 'x.md', written };
+  const text = buildSectionPrompt({ ...order, section: 4 });
+  expect(text.match(/第\d开头/g)).toEqual(['第2开头', '第3开头']);
+  expect(text).toContain('## 上一节的结尾（从这里接着写，不要复述）\n第3结尾。\n');
+  expect(buildSectionPrompt({ ...order, section: 1 })).not.toContain('红灯');
 });
 
 test('mending and revising name what is wrong, and where', () => {

@@ -1,5 +1,6 @@
 /** The prompts of a short story: one turn of an assistant each, with one result file. */
 
+import { cutEnding } from '../chapter/story-context';
 import type { ShortCard, ShortIssue } from './documents';
 import { shortKnowledgeBlock } from './knowledge';
 import { block, fenceJson, jsonFence, optional, taxonomyBlock } from './prompt-blocks';
@@ -122,6 +123,8 @@ export interface CardPromptInput extends CardOrder {
   readonly title: string;
   readonly taxonomy?: ShortTaxonomyChoice | null;
   readonly knowledge: string;
+  /** The card that the note is about. */
+  readonly previous: string;
 }
 
 export function buildCardPrompt(input: CardPromptInput): string {
@@ -130,6 +133,7 @@ export function buildCardPrompt(input: CardPromptInput): string {
     '你是写番茄短故事的作者。请根据下面的故事想法，写一份可以直接开写的「创作卡」。',
     ...block('作者给的故事想法', input.idea.trim()),
     ...optional('作者暂定的书名（可以改得更好）', input.title),
+    ...optional('上一版创作卡（在它上面改，意见没有提到的保持不变）', input.note?.trim() && input.previous),
     ...optional('作者对上一版创作卡的意见（这次必须照做）', input.note),
     ...optional('作者补充要求', input.extra),
     ...block(
@@ -189,8 +193,8 @@ export interface SectionPromptInput {
   readonly section: number;
   readonly sectionWords: number;
   readonly resultPath: string;
-  /** The end of the section before. */
-  readonly prevTail?: string;
+  /** All that is written, in order. */
+  readonly written: readonly SectionText[];
   readonly nextBeat?: { readonly title: string; readonly beat: string };
   readonly previousDraft?: string;
   readonly note?: string;
@@ -198,13 +202,26 @@ export interface SectionPromptInput {
   readonly taxonomy?: ShortTaxonomyChoice | null;
 }
 
-const TAIL = 600;
+const MOST_EARLIER = 12_000;
+
+/** The sections right before one, each of them whole. */
+function earlierSections(written: readonly SectionText[], n: number): SectionText[] {
+  const earlier: SectionText[] = [];
+  let room = MOST_EARLIER;
+  for (const section of written.filter((one) => one.n < n && one.text.trim() !== '').reverse()) {
+    room -= section.text.trim().length;
+    if (room < 0) break;
+    earlier.unshift(section);
+  }
+  return earlier;
+}
 
 export function buildSectionPrompt(input: SectionPromptInput): string {
   const { card, section: n, sectionWords, nextBeat } = input;
   const section = card.sections.find((one) => one.n === n);
   if (!section) throw new Error(`创作卡里没有第 ${n} 节`);
-  const prevTail = input.prevTail?.trim().slice(-TAIL);
+  const ending = cutEnding(input.written.find((one) => one.n === n - 1)?.text ?? '');
+  const earlier = earlierSections(input.written, n);
   return [
     `你是写番茄短故事的作者。现在写《${card.title}》的第 ${n} 节正文。`,
     ...block('全书创作卡（事实以此为准）', ...fenceJson(card)),
@@ -214,8 +231,14 @@ export function buildSectionPrompt(input: SectionPromptInput): string {
       `- 节末钩子：${section.hook}`,
       `- 目标字数：约 ${sectionWords} 字（不要少于 ${Math.round(sectionWords * 0.7)} 字，不要超过 ${Math.round(sectionWords * 1.3)} 字）`,
     ),
-    ...(prevTail
-      ? block('上一节的结尾（从这里接着写，不要复述）', prevTail)
+    ...(earlier.length > 0
+      ? block(
+          '前面已经写好的正文（细节以它为准，不要与它矛盾）',
+          ...earlier.map((one) => `### 第 ${one.n} 节 · ${one.title}\n${one.text.trim()}`),
+        )
+      : []),
+    ...(ending
+      ? block('上一节的结尾（从这里接着写，不要复述）', ending)
       : block('这是第一节：开篇三行内进冲突')),
     ...(nextBeat
       ? block('下一节会写（这一节不要抢它的内容）', `第 ${n + 1} 节 · ${nextBeat.title}：${nextBeat.beat}`)

@@ -26,7 +26,6 @@ import { countShortWords, renderManuscript, stripLeadingHeading } from './sectio
 import { withSkills } from './skills';
 import { taxonomyOf } from './taxonomy';
 
-const TAIL = 600;
 /** The part of the wanted length from which on a section that ends with a sentence is taken to be finished. */
 const WHOLE = 0.8;
 const SENTENCE_END = /[。！？…—.!?][”’」』）)]*\s*$/;
@@ -44,7 +43,7 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
   if (!card.sections.some((section) => section.n === n)) return pause(`创作卡里没有第 ${n} 节。`);
 
   const path = paths.section(n);
-  const previous = n > 1 ? await read(workspaceId, paths.section(n - 1)) : null;
+  const written = await readSections(context, workspaceId, run, card);
   const { sectionWords } = lengthsOf(run);
   const prompt = buildSectionPrompt({
     card,
@@ -53,9 +52,9 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
     resultPath: path,
     note: authorNote,
     retryNote,
-    prevTail: stripLeadingHeading(previous ?? '').slice(-TAIL),
+    written,
     nextBeat: card.sections.find((section) => section.n === n + 1),
-    previousDraft: (await read(workspaceId, path)) ?? '',
+    previousDraft: written.find((section) => section.n === n)?.raw,
     taxonomy: taxonomyOf(run),
   });
   const skilled = await withSkills(context, workspaceId, job, 'write', prompt);
