@@ -1,7 +1,9 @@
 /** Writes what the author chose of a settlement into the hook ledger, the canon and the chapter's summary. */
 
+import { splitLines } from '../../common/text';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
 import type { Invoke } from '../state/request';
+import { advancedIn, plantedAsPlanned, plantedIn } from './hook-notes';
 import { chapterSummaryPath, head, settlementReviewPath } from './layout';
 import {
   type CanonUpdate,
@@ -16,7 +18,7 @@ import {
   type SettleResult,
   type SettleSelection,
 } from './settlement';
-import { oneLine, renderSummaryFile, type SettleHook, type SummaryContext } from './summary-file';
+import { fileLine, oneLine, renderSummaryFile, type SettleHook, type SummaryContext } from './summary-file';
 import { readWritingFile } from './writing-file';
 
 export type { SettleHook } from './summary-file';
@@ -27,6 +29,8 @@ export interface SettleContext extends SummaryContext {
   readonly canonBase: { readonly id: string } | null;
   /** Entries created on the way are added. */
   readonly canonEntries: SettleEntry[];
+  /** Who appears in the chapters that are settled together with this one. */
+  readonly characterNames?: readonly string[];
 }
 
 export interface SettleEntry {
@@ -78,12 +82,19 @@ export async function applySettle(
   before: SettleDone = emptyDone(),
 ): Promise<SettleApplied> {
   let followed: Promise<void> | null = null;
+  let settledBefore: Promise<boolean> | null = null;
   const context: Applying = {
     ...given,
     createdByTitle: given.createdByTitle ?? new Map<string, string>(),
+    facts: result.canonUpdates.map(({ summary }) => firstLine(summary)),
+    characterNames: [...namesIn(result), ...(given.characterNames ?? [])],
     followLedger: () => {
       followed ??= followLedger(given);
       return followed;
+    },
+    wasSettled: () => {
+      settledBefore ??= hasSummary(given);
+      return settledBefore;
     },
   };
   rememberPlanted(context, result, before);
@@ -136,14 +147,27 @@ function rememberPlanted(context: Applying, { newHookCandidates }: SettleResult,
   }
 }
 
-/** How the note begins that a hook gets when a chapter plants it. */
-const plantedIn = (chapterNo: number) => `第 ${chapterNo} 章结算时`;
+/** The characters whose situation a chapter changed. */
+export const namesIn = ({ characterStates }: SettleResult): string[] =>
+  characterStates.map(({ name }) => name);
 
 type Applying = SettleContext & {
+  readonly characterNames: readonly string[];
   readonly createdByTitle: Map<string, string>;
   /** Whoever changes a hook changes it as it is now, not as the page once loaded it. */
   readonly followLedger: () => Promise<void>;
+  /** How each fact of this settlement begins. */
+  readonly facts: readonly string[];
+  /** Whether an earlier settlement was made from the same file. */
+  readonly wasSettled: () => Promise<boolean>;
 };
+
+const firstLine = (text: string): string => splitLines(text.trim())[0] ?? '';
+
+async function hasSummary({ invoke, workspaceId, chapterNo, chapterPath }: SettleContext): Promise<boolean> {
+  const text = await readWritingFile(invoke, workspaceId, summaryRelPath(chapterNo));
+  return splitLines(text ?? '').includes(fileLine(chapterPath));
+}
 
 /** Brings the working copies up to what the ledger holds, and adds the hooks that came since. */
 async function followLedger({ invoke, workspaceId, hooks }: SettleContext): Promise<void> {
@@ -196,7 +220,7 @@ async function plantHook(context: Applying, candidate: NewHookCandidate): Promis
   const { title, detail, dueChapter, kind, readerQuestion, plannedHookId } = candidate;
   const ids = hooks.map(({ id }) => id);
   const plannedId = plannedHookId ? resolveHookId(plannedHookId, ids) : null;
-  const said = `${plantedIn(chapterNo)}确认埋下${detail && `：${detail}`}`;
+  const said = `${plantedAsPlanned(chapterNo)}${detail && `：${detail}`}`;
   // An attempt that nobody here remembers has planted it: the window closed, or the phone was faster.
   const earlier = hooks.find(
     (hook) => (hook.id === plannedId || hook.title.trim() === title.trim()) && isPlantedBy(hook, chapterNo),
@@ -260,7 +284,7 @@ async function applyOp(context: Applying, op: HookOp): Promise<'resolved' | 'adv
     }
     default: {
       const advanced = chapterNo > 0 ? { lastAdvancedChapter: chapterNo } : {};
-      await note(context, id, `第 ${chapterNo} 章推进：${op.note}`, advanced);
+      await note(context, id, `${advancedIn(chapterNo)}：${op.note}`, advanced);
       return 'advanced';
     }
   }
@@ -277,10 +301,27 @@ function holdsName(title: string, name: string): boolean {
   return false;
 }
 
+const namesSame = (one: string, other: string) => holdsName(one, other) || holdsName(other, one);
+
 /** The entry with this title, else the first one that names the same. */
 const entryFor = (entries: readonly SettleEntry[], title: string): SettleEntry | undefined =>
-  entries.find((entry) => entry.title === title) ??
-  entries.find((entry) => holdsName(entry.title, title) || holdsName(title, entry.title));
+  entries.find((entry) => entry.title === title) ?? entries.find((entry) => namesSame(entry.title, title));
+
+const REPLACED = '（重新结算前）';
+
+/** An entry's text, in which the facts that an earlier settlement of the chapter added say so, unless this one repeats them. */
+async function markReplaced(context: Applying, content: string): Promise<string> {
+  const opening = `**第 ${context.chapterNo} 章**：`;
+  const isReplaced = (line: string) => {
+    const fact = line.slice(opening.length).trim();
+    return line.startsWith(opening) && !fact.startsWith(REPLACED) && !context.facts.includes(fact);
+  };
+  const lines = content.split('\n');
+  if (!lines.some(isReplaced) || !(await context.wasSettled())) return content;
+  return lines
+    .map((line) => (isReplaced(line) ? opening + REPLACED + line.slice(opening.length) : line))
+    .join('\n');
+}
 
 async function recordFact(context: Applying, update: CanonUpdate): Promise<'canon' | null> {
   if (!canRecord(update)) return null;
@@ -290,16 +331,19 @@ async function recordFact(context: Applying, update: CanonUpdate): Promise<'cano
   if (entry) {
     // From the service: a copy kept here may lack what another device added.
     const { content } = await invoke('knowledge:entry-get', { id: entry.id, fresh: true });
-    const known = content ?? '';
+    const known = await markReplaced(context, content ?? '');
     const fact = `**第 ${chapterNo} 章**：${summary}`;
     // It stands there from an earlier attempt: added, or as the text that the entry was created with.
-    if (known.trim() === summary.trim() || known.includes(fact)) return 'canon';
-    await invoke('knowledge:entry-update', { id: entry.id, content: `${known}\n\n---\n\n${fact}` });
+    const isKnown = known.trim() === summary.trim() || known.includes(fact);
+    const text = isKnown ? known : `${known}\n\n---\n\n${fact}`;
+    if (text !== content) await invoke('knowledge:entry-update', { id: entry.id, content: text });
     return 'canon';
   }
   if (!canonBase) throw new Error('这本书还没有设定集');
   const title = matchTitle || `第 ${chapterNo} 章新增设定`;
-  const draft = { baseId: canonBase.id, title, category: 'world', content: summary };
+  const isCharacter = context.characterNames.some((name) => namesSame(title, name));
+  const category = isCharacter ? 'character' : 'world';
+  const draft = { baseId: canonBase.id, title, category, content: summary };
   const created = await invoke('knowledge:entry-create', draft);
   if (created?.id) canonEntries.push({ id: created.id, title });
   return 'canon';

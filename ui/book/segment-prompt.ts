@@ -1,6 +1,7 @@
 /** What the assistant is told about planning a book by halves and then thirty chapters at a time. */
 
 import { type AnchorCard, anchorBlock, currentNode } from './anchor-card';
+import { hookStory } from './hook-notes';
 import { ANCHOR_PATH, head, pad3, STEP7_PATH, segmentPath } from './layout';
 import { HOOK_KIND_LABEL, HOOK_PRIORITY_LABEL } from './plan-rows';
 
@@ -41,6 +42,7 @@ export interface HookInPlan {
   readonly lastAdvancedChapter?: number | null;
   readonly dueChapter?: number | null;
   readonly detail?: string | null;
+  readonly notes?: string | null;
   readonly readerQuestion?: string | null;
 }
 
@@ -61,7 +63,7 @@ export function hookLineForPlan(hook: HookInPlan, chapter: number, cut = head): 
   ].join('');
   return [
     line,
-    ...(detail ? [`    已知：${cut(detail, 140)}`] : []),
+    ...hookStory({ detail, notes: hook.notes }, chapter, (text) => cut(text, 140)),
     ...(question ? [`    读者在问：${question}`] : []),
   ].join('\n');
 }

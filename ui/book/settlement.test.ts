@@ -1,6 +1,4 @@
 import { expect, test } from 'vitest';
-import type { HookDto } from '../../common/records/hooks';
-import type { Invoke } from '../state/request';
 import { appendNote, applySettle, type SettleContext, type SettleHook } from './apply-settlement';
 import { parseGrowthLadder } from './growth-ladder';
 import {
@@ -11,51 +9,16 @@ import {
   resolveOpTarget,
   type SettleSelection,
 } from './settlement';
+import { bookInMemory } from './small-book.testing';
 
 const SUMMARY = '章节结算/第007章-摘要.md';
 const MARKER = '章节结算/第007章-结算待复核.md';
 
-/** A service with a hook ledger, a canon and a book folder; `down` holds the channels that fail. */
 function world(hooks: readonly SettleHook[] = []) {
-  const ledger = new Map(hooks.map((hook) => [hook.id, { ...hook } as Partial<HookDto>]));
-  const canon = new Map([['e1', { id: 'e1', title: '林风（主角）', content: '别处新写的一句' }]]);
-  const files = new Map<string, string>();
-  const down = new Set<string>();
-  const asked: string[] = [];
-  const change = ({ id, ...changes }: { id: string }, more: object = {}) =>
-    Object.assign(ledger.get(id)!, changes, more);
-  const answers: Readonly<Record<string, (arg: never) => unknown>> = {
-    'hooks:list': () => ({ items: [...ledger.values()].map((hook) => ({ ...hook })) }),
-    'hooks:create': (arg: object) => {
-      const hook = { ...arg, id: `new-${ledger.size}`, status: 'planted' as const };
-      ledger.set(hook.id, hook);
-      return hook;
-    },
-    'hooks:plant': (arg: { id: string }) => change(arg, { status: 'planted' }),
-    'hooks:resolve': (arg: { id: string }) => change(arg, { status: 'resolved' }),
-    'hooks:update': (arg: { id: string }) => change(arg),
-    'knowledge:entry-get': ({ id }: { id: string }) => canon.get(id),
-    'knowledge:entry-update': ({ id, content }: { id: string; content: string }) =>
-      Object.assign(canon.get(id)!, { content }),
-    'knowledge:entry-create': (arg: { title: string; content: string }) => {
-      const entry = { ...arg, id: `e${canon.size + 1}` };
-      canon.set(entry.id, entry);
-      return entry;
-    },
-    'file:read': ({ path }: { path: string }) => {
-      if (!files.has(path)) throw Object.assign(new Error('没有'), { code: 'NOT_FOUND' });
-      return { text: files.get(path) };
-    },
-    'file:write': ({ path, text }: { path: string; text: string }) => void files.set(path, text),
-    'node:delete': ({ path }: { path: string }) => void files.delete(path),
-  };
-  const invoke = async (channel: string, arg: never) => {
-    asked.push(channel);
-    if (down.has(channel)) throw new Error('连不上');
-    return answers[channel]!(arg);
-  };
+  const entries = [{ id: 'e1', title: '林风（主角）', content: '别处新写的一句' }];
+  const { invoke, ledger, entries: canon, files, down, asked } = bookInMemory({ hooks, entries });
   const context: SettleContext = {
-    invoke: invoke as Invoke,
+    invoke,
     workspaceId: 'w',
     chapterNo: 7,
     chapterPath: '正文/第007章.md',
@@ -209,6 +172,44 @@ test.each([
   const settled = normalizeSettle({ chapter: 7, canonUpdates: [{ matchTitle, summary: '左臂已废' }] });
   await applySettle({ ...context, canonEntries: [{ id: 'e1', title }] }, settled, select(settled, false));
   expect(canon.size).toBe(isAdded ? 1 : 2);
+});
+
+const facts = (...summaries: string[]) =>
+  normalizeSettle({
+    summary: '又一次',
+    canonUpdates: summaries.map((summary) => ({ matchTitle: '林风', summary })),
+  });
+
+test('what an earlier settlement of the same text said, and this one does not, is marked', async () => {
+  const { context, canon } = world();
+  const settle = (said: ReturnType<typeof facts>, chapterPath = context.chapterPath) =>
+    applySettle({ ...context, chapterPath }, said, select(said));
+  const told = () => canon.get('e1')?.content.split('\n\n---\n\n').slice(1);
+  await settle(facts('左臂已废，右臂也断', '拜师'));
+  await settle(facts('左臂已废', '拜师'));
+  const corrected = [
+    ...['**第 7 章**：（重新结算前）左臂已废，右臂也断', '**第 7 章**：拜师', '**第 7 章**：左臂已废'],
+  ];
+  expect(told()).toEqual(corrected);
+  // Another file with the same number is another text.
+  await settle(facts('下山'), '番外/第007章.md');
+  expect(told()).toEqual([...corrected, '**第 7 章**：下山']);
+});
+
+test.each([
+  ['苏瑶', 'character'],
+  ['苏瑶（师姐）', 'character'],
+  ['苏瑶的剑', 'world'],
+  ['掌柜', 'character'],
+])('a new entry %s belongs to %s', async (matchTitle, category) => {
+  const { context, canon } = world();
+  const settled = normalizeSettle({
+    chapter: 7,
+    characterStates: [{ name: '苏瑶', location: '山门' }],
+    canonUpdates: [{ matchTitle, summary: '新来的' }],
+  });
+  await applySettle({ ...context, characterNames: ['掌柜'] }, settled, select(settled, false));
+  expect([...canon.values()][1]).toMatchObject({ title: matchTitle, category });
 });
 
 test('a mark that cannot be read keeps the summary from being written', async () => {

@@ -47,6 +47,9 @@ export interface SummaryContext {
 
 export const oneLine = (text: string): string => text.replace(/\s*[\r\n]+\s*/g, ' ').trim();
 
+/** The line by which a summary says what it was made from. */
+export const fileLine = (chapterPath: string): string => `- 文件：\`${chapterPath}\``;
+
 /** The chapter's summary file. */
 export function renderSummaryFile(
   context: SummaryContext,
@@ -72,7 +75,7 @@ export function renderSummaryFile(
   const thrills = selection.thrillIdx ? chosen(result.thrills, selection.thrillIdx) : result.thrills;
   return [
     `# 第 ${chapterNo} 章结算`,
-    `- 文件：\`${chapterPath}\``,
+    fileLine(chapterPath),
     `- 结算时间：${now.toLocaleString('zh-CN')}`,
     `## 摘要\n${result.summary.trim()}`,
     list('伏笔变动', result.upsert, ops),

@@ -58,6 +58,8 @@ export interface ChapterAuditInput extends KnowledgeTexts {
   /** The protagonist's growth stage as a section. */
   readonly stage?: string;
   readonly contract: ChapterContract;
+  /** The author's own lines among those of the contract. */
+  readonly mustNot: string;
 }
 
 const MOST_HOOKS = 24;
@@ -124,7 +126,7 @@ export function buildChapterAuditPrompt(input: ChapterAuditInput): string {
           '',
         ]
       : []),
-    ...section(contractBlock(input.contract, form)),
+    ...section(contractBlock(input.contract, form, input.mustNot)),
     ...section(stage),
     ...knowledgeBlocks(input),
     ...methodBlocks(input.methods, input.research),

@@ -16,6 +16,7 @@ import type { ChapterContract, PackHook } from './contract';
 import type { LocalFinding } from './local-audit';
 import type { StoryContext } from './story-context';
 import { evidenceOf, keyTokens, splitSentences } from './text-units';
+import { FUNCTION_WORD } from './vocabulary';
 
 interface GrowthContext {
   readonly ladder: GrowthLadder;
@@ -50,6 +51,24 @@ const finding = (
 
 /** A single character is part of too many words to be looked for. */
 const namedIn = (draft: string, name: string) => name.length >= 2 && draft.includes(name);
+
+/**
+ * How a text names a stage or a resource of the ladder, null when it does not. Two characters such as 对人 are part of
+ * everyday sentences: they count with their number or in quotes.
+ */
+function mentionOf(draft: string, { id, name }: LadderRecord): string | null {
+  if (!namedIn(draft, name)) return null;
+  if (name.length > 2 || !FUNCTION_WORD.test(name)) return name;
+  const marked = [
+    `「${name}」`,
+    `“${name}”`,
+    `『${name}』`,
+    `${id}${name}`,
+    `${id} ${name}`,
+    `${name}（${id}）`,
+  ];
+  return marked.find((mention) => draft.includes(mention)) ?? null;
+}
 
 /** Whether a chapter says nothing of a subject that has words to look for. */
 function isSilentOn(draft: string, subject: string): boolean {
@@ -130,17 +149,18 @@ function checkGrowth(draft: string, context: GrowthContext): LocalFinding[] {
   if (!current || !stages) return [];
   const level = numberOf(current.id);
 
-  const overreach = stages
-    .filter(({ id, name }) => numberOf(id) >= level + 2 && namedIn(draft, name))
-    .map(({ id, name }) =>
-      finding(
-        `growth-overreach-${id}`,
-        'warn',
-        `出现了高于当前阶段两级以上的境界「${name}」`,
-        `当前是 ${current.id} ${current.name}，正文出现了 ${id} ${name}；如是传闻或对手请交代来历。`,
-        evidenceOf(draft, name),
-      ),
+  const overreach = stages.flatMap((stage) => {
+    const { id, name } = stage;
+    const mention = numberOf(id) >= level + 2 ? mentionOf(draft, stage) : null;
+    if (!mention) return [];
+    return finding(
+      `growth-overreach-${id}`,
+      'warn',
+      `出现了高于当前阶段两级以上的境界「${name}」`,
+      `当前是 ${current.id} ${current.name}，正文出现了 ${id} ${name}；如是传闻或对手请交代来历。`,
+      evidenceOf(draft, mention),
     );
+  });
 
   const next = stages.find(({ id, name }) => numberOf(id) === level + 1 && name.length >= 2);
   const isPrepared =
@@ -148,7 +168,7 @@ function checkGrowth(draft: string, context: GrowthContext): LocalFinding[] {
   const leap =
     next && !isPrepared
       ? splitSentences(draft).find(
-          (sentence) => sentence.includes(next.name) && BREAKS_THROUGH.test(sentence),
+          (sentence) => mentionOf(sentence, next) !== null && BREAKS_THROUGH.test(sentence),
         )
       : undefined;
   const breakthrough =
@@ -172,19 +192,22 @@ function earlyResources(
   lastFacts: GrowthFacts | null,
 ): LocalFinding[] {
   const held = lastFacts ? [...lastFacts.resources.hold, ...lastFacts.resources.gain] : [];
-  return resources.flatMap(({ id, name, fields }) => {
+  return resources.flatMap((resource) => {
+    const { id, name, fields } = resource;
     const applies = expandIds(fields.适用).filter((stage) => stage !== ALL_STAGES);
     const [first] = applies
       .filter((stage) => prefixOf(stage) === prefixOf(current.id))
       .sort((one, other) => numberOf(one) - numberOf(other));
-    if (!first || numberOf(first) <= numberOf(current.id) || !namedIn(draft, name)) return [];
+    if (!first || numberOf(first) <= numberOf(current.id)) return [];
+    const mention = mentionOf(draft, resource);
+    if (!mention) return [];
     if (held.some((text) => text.includes(name))) return [];
     return finding(
       `growth-resource-early-${id || name}`,
       'warn',
       `「${name}」是 ${first} 阶段的资源，当前阶段还不该出现（除非交代来历）`,
       `该资源适用 ${applies.join('、')}，当前为 ${current.id}；需要在正文中交代获取来历。`,
-      evidenceOf(draft, name),
+      evidenceOf(draft, mention),
     );
   });
 }

@@ -118,7 +118,7 @@ export function buildChapterContract(input: ChapterContractInput): ChapterContra
   const must = [
     ...rows(input.mustLines),
     ...(plot ? [plot] : []),
-    ...(node?.to === chapter ? [`完成主线节点 ${node.id}：${node.text}`] : []),
+    ...(node?.to === chapter ? [`完成主线节点 ${node.id}：${node.text}（前文已经写到的不重写）`] : []),
   ];
   if (must.length < CONTRACT_MAX.must) must.push(...stageEnding(chapter, stage));
   const mustNot = [
@@ -142,14 +142,25 @@ export function buildChapterContract(input: ChapterContractInput): ChapterContra
   };
 }
 
-/** The contract as a section of a prompt; empty when it asks for nothing. */
-export function contractBlock(contract: ChapterContract, form: WritingForm): string {
+/**
+ * The contract as a section of a prompt; empty when it asks for nothing. Only what the author does not want is
+ * forbidden to happen: the other lines are rules that hold.
+ */
+export function contractBlock(contract: ChapterContract, form: WritingForm, ownMustNot: string): string {
   const { must, mustNot, carry, hooksDue, endingHook } = contract;
   const list = (title: string, items: readonly string[]) =>
     items.length > 0 ? [title, ...items.map((item) => `- ${item}`)] : [];
+  const own = new Set(rows(ownMustNot));
   const lines = [
     ...list('必须发生：', must),
-    ...list('不许发生：', mustNot),
+    ...list(
+      '不许发生：',
+      mustNot.filter((line) => own.has(line)),
+    ),
+    ...list(
+      '不可违背：',
+      mustNot.filter((line) => !own.has(line)),
+    ),
     ...list('必须接住上章留下的：', carry),
     ...list(
       '本章要处理的伏笔（推进或回收，不能只提一句）：',

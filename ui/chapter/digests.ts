@@ -11,7 +11,10 @@ import { clip, type PackDigest } from './prompt-blocks';
 export type GeneCategory = 'style' | 'persona';
 
 /** The sections that always come first, in this order. */
-export const STYLE_PINNED: readonly string[] = ['调用提示词', '句式种子库', '必须避免', '可安全借鉴'];
+export const STYLE_PINNED: readonly string[] = [
+  ...['调用提示词', '句式种子库', '必须避免', '可安全借鉴'],
+  ...['拆解结果', '语言气质', '对话前摇', '段落呼吸'],
+];
 export const PERSONA_PINNED: readonly string[] = ['原创角色卡模板', '可迁移写法', '表达DNA', '决策启发式'];
 
 /** A section is not begun with less room than this. */

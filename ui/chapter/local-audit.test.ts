@@ -73,7 +73,7 @@ test('paragraphs may begin alike up to a point', () => {
 });
 
 const anchor = parseAnchorCard('## 一句话简介\n江上\n## 不可违背\n- 禁：手机、银行')!;
-const person = { location: '', goal: '', knows: '', relation: '' };
+const person = { location: '', goal: '', knows: '', relation: '', knewBefore: [] };
 
 test('a chapter is compared with what the book has recorded', () => {
   const found = checkContinuity('师父推开门，摸出手机，叫了出租车。', {
@@ -118,6 +118,20 @@ const LADDER = parseGrowthLadder(
     '- T1 · 第1-60章 · 力量：P1',
   ].join('\n'),
 )!;
+
+test.each([
+  ['他对人很客气，突破了自己。', []],
+  ['他已踏入「对人」。', ['growth-overreach-P3']],
+  ['此人已是 P3 对人。', ['growth-overreach-P3']],
+])('an everyday pair of characters is no stage by itself: %s', (draft, ids) => {
+  const ladder = parseGrowthLadder(
+    '## 力量体系（P）\n- P1 · 对己\n- P2 · 对事\n- P3 · 对人\n## 角色\n- 林风 · 定位：主角\n## 阶段总表\n- T1 · 第1-60章 · 力量：P1',
+  )!;
+  const growth = { ladder, stage: resolveStage(ladder, 9)!, lastFacts: null, contract: { must: [] } };
+  const story = { anchor: null, openLoops: [], characters: [] };
+  const found = checkContinuity(draft, { chapter: 9, story, hooks: [], genre: null, growth });
+  expect(found.map(({ id }) => id)).toEqual(ids);
+});
 
 test('powers and resources that come too early are found', () => {
   const growthOf = (must: string[], hold: string[] = []) => ({

@@ -60,6 +60,7 @@ const INPUT: ChapterPromptInput = {
     lastProgress: null,
   },
   contract: { must: ['开门'], mustNot: [], carry: [], hooksDue: [], endingHook: '', node: null },
+  mustNot: '',
 };
 
 const PROSE: ProseSkillBlock = {

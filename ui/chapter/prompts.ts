@@ -73,6 +73,8 @@ export interface ChapterPromptInput extends KnowledgeTexts {
   readonly prose: ProseSkillBlock | null;
   readonly story: StoryContext;
   readonly contract: ChapterContract;
+  /** The author's own lines among those of the contract. */
+  readonly mustNot: string;
 }
 
 export function buildChapterPlanningPrompt(
@@ -87,7 +89,7 @@ export function buildChapterPlanningPrompt(
     ...(story.anchor ? [anchorBlock(story.anchor)] : []),
     `## 本章意图\n${intent.trim() || '待作者确认'}`,
     ...(outline.trim() ? [`## 本章章纲\n${outline}`] : []),
-    contractBlock(contract, plan.form),
+    contractBlock(contract, plan.form, input.mustNot),
     prevEndingBlock(story.prevEnding),
     charactersBlock(story.characters),
     ...(story.stageBlock ? [story.stageBlock] : []),
@@ -202,7 +204,7 @@ export function buildChapterTaskPrompt(input: ChapterPromptInput): string {
     intent || '（用户没有给出本章要点：请依据前情与大纲自然推进，并在回复里说明你选了什么方向）',
     '',
     ...(ownOutline ? ['## 本章章纲（来自设定集）', ownOutline, ''] : []),
-    ...section(contractBlock(input.contract, input.form)),
+    ...section(contractBlock(input.contract, input.form, input.mustNot)),
     ...recapSection(input),
     ...section(prevEndingBlock(story.prevEnding)),
     ...section(charactersBlock(story.characters)),

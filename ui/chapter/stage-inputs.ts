@@ -157,6 +157,7 @@ export function chapterPromptInput(fields: PromptFields, pack: ChapterPack): Cha
     prose: pack.prose,
     story: pack.story,
     contract: contractOf(fields, pack),
+    mustNot: fields.mustNot,
   };
 }
 
@@ -191,6 +192,7 @@ export function chapterAuditPrompt(fields: AuditFields, pack: ChapterPack): stri
     anchor: story.anchor,
     stage: story.stageBlock,
     contract: contractOf(fields, pack),
+    mustNot: fields.mustNot,
   });
 }
 

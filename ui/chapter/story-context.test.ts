@@ -83,6 +83,7 @@ const person = (name: string, chapter: number, about: Partial<CharacterNow> = {}
   goal: '',
   knows: '',
   relation: '',
+  knewBefore: [],
   ...about,
 });
 
@@ -92,6 +93,20 @@ test('the newest record of a character counts, older ones fill its gaps', () => 
     { chapter: 30, facts: { characters: [person('林风', 30, { location: '江上' })] } },
   ];
   expect(mergeLatestStates(settled)).toEqual([person('林风', 30, { goal: '找钥匙', location: '江上' })]);
+});
+
+test('what somebody knew stays known, and gives way before anybody is left out', () => {
+  const learns = (chapter: number, knows: string) => ({
+    chapter,
+    facts: { characters: [person('林风', chapter, { knows })] },
+  });
+  const settled = [learns(1, '一'), learns(2, '二'), learns(3, '三'), learns(4, ''), learns(5, '二')];
+  const states = [...mergeLatestStates([...settled, learns(6, '四')]), person('船家', 2)];
+  const told = (budget: number) => charactersBlock(states, budget).split('\n').slice(1);
+  expect(told(200)).toEqual(['- 林风（第6章）｜已知：四；二（第5章）；三（第3章）', '- 船家（第2章）']);
+  const whole = charactersBlock(states, 200).length;
+  expect(told(whole - 1)).toEqual(['- 林风（第6章）｜已知：四；二（第5章）', '- 船家（第2章）']);
+  expect(told(whole - 14)).toEqual(['- 林风（第6章）｜已知：四', '- 船家（第2章）']);
 });
 
 test('whoever is named or was there lately comes along, eight at most', () => {
@@ -133,7 +148,7 @@ const contractOf = (must: string, segmentLine = '- 第10章：开门｜钩子：
 
 test('the contract holds what the author, the plan and the ledgers ask of the chapter', () => {
   expect(contractOf('回头')).toEqual({
-    must: ['回头', '开门', '完成主线节点 N1：上船'],
+    must: ['回头', '开门', '完成主线节点 N1：上船（前文已经写到的不重写）'],
     mustNot: ['不写梦', '不会游泳'],
     carry: ['一', '二', '三', '四', '五'],
     hooksDue: [
@@ -147,9 +162,14 @@ test('the contract holds what the author, the plan and the ledgers ask of the ch
   expect(rows(' a\r\n\nb\na ')).toEqual(['a', 'b']);
 });
 
+test('rules that hold are not told as events that must not happen', () => {
+  const block = contractBlock(contractOf(''), 'long', '不写梦\n不写雨');
+  expect(block).toContain('\n不许发生：\n- 不写梦\n不可违背：\n- 不会游泳\n');
+});
+
 test('only a long novel is asked for a hook at the end of its chapter', () => {
   const nothing = { must: [], mustNot: [], carry: [], hooksDue: [], endingHook: '', node: null };
-  expect(contractBlock(nothing, 'short')).toBe('');
-  expect(contractBlock(nothing, 'long').split('\n')).toHaveLength(2);
-  expect(contractBlock({ ...nothing, endingHook: '谁' }, 'long')).toMatch(/章末：.*钩子——谁$/);
+  expect(contractBlock(nothing, 'short', '')).toBe('');
+  expect(contractBlock(nothing, 'long', '').split('\n')).toHaveLength(2);
+  expect(contractBlock({ ...nothing, endingHook: '谁' }, 'long', '')).toMatch(/章末：.*钩子——谁$/);
 });

@@ -13,6 +13,8 @@ import { parseGrowthFacts, parseSummaryFacts } from '../book/summary';
 const STATE_LOOKBACK = 30;
 const STATE_MAX_CHARACTERS = 8;
 const STATE_BUDGET = 1500;
+/** What a character learned stays known, but only the latest of it is worth the room. */
+const STATE_MAX_KNOWN = 3;
 const PREV_ENDING_CHARS = 600;
 const PREFERENCE_BUDGET = 800;
 
@@ -20,6 +22,8 @@ const PREFERENCE_BUDGET = 800;
 export interface CharacterNow extends CharacterState {
   /** The newest settled chapter that recorded the character. */
   readonly chapter: number;
+  /** What earlier chapters recorded as known, the newest first. */
+  readonly knewBefore: readonly { readonly chapter: number; readonly knows: string }[];
 }
 
 export interface StoryContext {
@@ -60,7 +64,10 @@ interface Settled<Facts> {
   readonly facts: Facts;
 }
 
-/** The newest state of each character; what a chapter did not mention comes from the ones before it. */
+/**
+ * The newest state of each character; what a chapter did not mention comes from the ones before it. Settlements record
+ * only what changed, so a new piece of knowledge does not take the place of the older ones.
+ */
 export function mergeLatestStates(
   settled: readonly Settled<Pick<SummaryFacts, 'characters'>>[],
 ): CharacterNow[] {
@@ -68,9 +75,13 @@ export function mergeLatestStates(
   const newestFirst = settled.toSorted((one, other) => other.chapter - one.chapter);
   for (const { chapter, facts } of newestFirst) {
     for (const older of facts.characters) {
-      const newer = states.get(older.name) ?? { ...older, chapter };
+      const newer = states.get(older.name) ?? { ...older, chapter, knewBefore: [] };
+      const { knewBefore } = newer;
+      const known = ['', newer.knows, ...knewBefore.map(({ knows }) => knows)];
+      const isMore = newer.knows !== '' && !known.includes(older.knows) && known.length <= STATE_MAX_KNOWN;
       states.set(older.name, {
         ...newer,
+        knewBefore: isMore ? [...knewBefore, { chapter, knows: older.knows }] : knewBefore,
         location: newer.location || older.location,
         condition: newer.condition || older.condition,
         goal: newer.goal || older.goal,
@@ -130,6 +141,23 @@ function growthAt(chapter: number, ladderText: string | null, tracked: readonly 
   return { ladder, stage, stageBlock: stageBlock(stage, ladder), growthFacts: tracked[0] ?? null };
 }
 
+/** The card as this chapter finds it: the author need not have ticked a node that earlier chapters have left behind. */
+function anchorAt(
+  card: AnchorCard,
+  chapter: number,
+  settled: readonly Settled<Pick<SummaryFacts, 'progress'>>[],
+): AnchorCard {
+  const reached = settled.map(({ facts: { progress } }) =>
+    progress?.advance === 'main' ? card.nodes.findIndex(({ id }) => id === progress.node) : -1,
+  );
+  const latest = Math.max(-1, ...reached);
+  const nodes = card.nodes.map((node, index) => {
+    const isBehind = index <= latest && node.to !== null && node.to < chapter;
+    return isBehind ? { ...node, done: true } : node;
+  });
+  return { ...card, nodes };
+}
+
 /** Fails while a chapter before this one has changed since it was settled: its story state is not true any more. */
 export async function loadStoryContext(args: StoryContextArgs): Promise<StoryContext> {
   const { workspaceId, chapter, prevChapterPath, haystack } = args;
@@ -147,7 +175,7 @@ export async function loadStoryContext(args: StoryContextArgs): Promise<StoryCon
   const searchText = [haystack, prevSummary, prevEnding].join('\n');
 
   return {
-    anchor,
+    anchor: anchor && anchorAt(anchor, chapter, settled),
     anchorInvalid: anchorText !== null && anchor === null,
     prevEnding,
     openLoops: prevFacts?.openLoops ?? [],
@@ -167,17 +195,31 @@ const STATE_FIELDS = [
   ['关系', 'relation'],
 ] as const;
 
-/** As many characters as fit; the newest come first. */
+function stateLine(state: CharacterNow): string {
+  const before = state.knewBefore.map(({ chapter, knows }) => `；${knows}（第${chapter}章）`).join('');
+  const fields = STATE_FIELDS.flatMap(([label, key]) =>
+    state[key] ? [`${label}：${state[key]}${key === 'knows' ? before : ''}`] : [],
+  );
+  return [`- ${state.name}（第${state.chapter}章）`, ...fields].join('｜');
+}
+
+/** As many characters as fit, the newest first; what they knew earlier takes only the room that is left. */
 export function charactersBlock(states: readonly CharacterNow[], budget = STATE_BUDGET): string {
-  let block = '## 人物当前状态（截至上一章；与此冲突就是写错了）';
-  const heading = block;
+  const heading = '## 人物当前状态（截至上一章；与此冲突就是写错了）';
+  const blockOf = (shown: readonly CharacterNow[]) => [heading, ...shown.map(stateLine)].join('\n');
+  let shown: readonly CharacterNow[] = [];
   for (const state of states) {
-    const fields = STATE_FIELDS.flatMap(([label, key]) => (state[key] ? [`${label}：${state[key]}`] : []));
-    const longer = `${block}\n${[`- ${state.name}（第${state.chapter}章）`, ...fields].join('｜')}`;
-    if (longer.length > budget) break;
-    block = longer;
+    const longer = [...shown, { ...state, knewBefore: [] }];
+    if (blockOf(longer).length > budget) break;
+    shown = longer;
   }
-  return block === heading ? '' : block;
+  for (let most = 1; most < STATE_MAX_KNOWN; most++) {
+    for (const [at, state] of shown.entries()) {
+      const longer = shown.with(at, { ...state, knewBefore: states[at]!.knewBefore.slice(0, most) });
+      if (blockOf(longer).length <= budget) shown = longer;
+    }
+  }
+  return shown.length > 0 ? blockOf(shown) : '';
 }
 
 export const prevEndingBlock = (ending: string): string =>

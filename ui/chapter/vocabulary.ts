@@ -22,3 +22,6 @@ export const EMOTION_TELLING =
 /** A crowd that reacts as one. */
 export const CROWD_UNIFORM =
   /(?:众人|所有人|全场|大家|周围的人|围观的人|在场的人)(?:都|纷纷|齐齐|无不|一片|顿时|瞬间|皆)?(?:震惊|哗然|倒吸|愣住|呆住|惊呆|沸腾|鸦雀无声|目瞪口呆|面面相觑)/g;
+
+/** Words that tie a sentence together: beside another character they are no name. */
+export const FUNCTION_WORD = /[对把被从在向往给跟与和的地得了着过是不也就都又很之以于为我你他她它这那]/;

@@ -2,7 +2,7 @@
 
 import { parseWritingJob } from '../../common/jobs/marker';
 import type { Fields } from '../../common/values';
-import { applySettle, type SettleContext } from '../book/apply-settlement';
+import { applySettle, namesIn, type SettleContext } from '../book/apply-settlement';
 import type { BookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
@@ -297,6 +297,7 @@ async function apply(
     hooks: sources.hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status })),
     canonEntries: sources.canonEntries.map(({ id, title }) => ({ id, title })),
     createdByTitle: new Map<string, string>(),
+    characterNames: rows.flatMap(({ result }) => namesIn(result)),
   };
   let failed = 0;
   for (const row of rows) {

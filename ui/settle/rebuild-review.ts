@@ -1,6 +1,12 @@
 /** What the author reviews of a rebuilt batch, and how the ticked items are written back. */
 
-import { applySettle, type SettleEntry, type SettleHook, type SettleTally } from '../book/apply-settlement';
+import {
+  applySettle,
+  namesIn,
+  type SettleEntry,
+  type SettleHook,
+  type SettleTally,
+} from '../book/apply-settlement';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
 import {
   canPlant,
@@ -225,6 +231,7 @@ export async function applyBatch(
   const createdByTitle = new Map<string, string>();
   const tally = { created: 0, resolved: 0, advanced: 0, canon: 0, failed: 0 };
   const settled: number[] = [];
+  const characterNames = rows.flatMap(({ result }) => namesIn(result));
   let { canonBase } = context;
   let hasAsked = false;
 
@@ -240,6 +247,7 @@ export async function applyBatch(
         hooks,
         canonEntries,
         createdByTitle,
+        characterNames,
         growthLadder,
         canonBase: canonBase ? { id: canonBase } : null,
         chapterNo: row.ch,

@@ -6,6 +6,7 @@ import type { KnowledgeEntryRow } from '../../common/records/knowledge';
 import { JSON_INTO_FILE } from '../book/agent-json';
 import { anchorNodesBlock } from '../book/anchor-card';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
+import { hookStory } from '../book/hook-notes';
 import { head } from '../book/layout';
 import {
   growthPromptJson,
@@ -131,13 +132,14 @@ ${withGrowth ? withGrowthRows() : storyStatePromptJson(false)},
   "planningReview": [{ "expectation": "作者规划中的期待", "status": "fulfilled|advanced|pending|changed", "actual": "正文实际变化或仍待确认", "evidence": "正文逐字短摘录，不超过40字" }]
 }`;
 
-function poolLine({ id, title, plantedChapter, dueChapter, detail }: HookDto, currentChapter: number) {
-  return [
+function poolLine(hook: HookDto, currentChapter: number, chapterNo: number) {
+  const { id, title, plantedChapter, dueChapter } = hook;
+  const line = [
     `- [hookId=${id}] ${title}｜埋于第 ${plantedChapter ?? '?'} 章`,
     plantedChapter == null ? '' : `｜已悬置 ${Math.max(0, currentChapter - plantedChapter)} 章`,
     dueChapter == null ? '' : `｜计划第 ${dueChapter} 章回收`,
-    detail ? `\n    已知：${head(detail, 120)}` : '',
   ].join('');
+  return [line, ...hookStory(hook, chapterNo, (text) => head(text, 120))].join('\n');
 }
 
 /** A list of a prompt; what stands there when it is empty. */
@@ -167,7 +169,7 @@ function buildChapterSettlePrompt(input: ChapterSettlePromptInput): string {
     '',
     `## 当前伏笔池（${pool.length} 条悬置中 / 共 ${input.hookTotal} 条；当前进度第 ${currentChapter} 章）`,
     ...orElse(
-      pool.map((hook) => poolLine(hook, currentChapter)),
+      pool.map((hook) => poolLine(hook, currentChapter, chapterNo)),
       '（伏笔池为空，本章若在埋新东西，请全部进 newHookCandidates）',
     ),
     ...(shown.length > 0 ? ['', plannedSection(shown, omitted, chapterNo)] : []),
