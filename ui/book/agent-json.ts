@@ -4,17 +4,41 @@ export const JSON_INTO_FILE =
 
 const FENCED = /```(?:json)?\s*([\s\S]*?)```/i;
 
+/** Marks the quotation marks that an agent has left bare within a string: the string goes on after them. */
+function escapeQuotes(json: string): string {
+  let inString = false;
+  return json.replace(/\\[\s\S]|"(?=\s*([\s\S]?))/g, (found: string, next = '') => {
+    if (found !== '"') return found;
+    const isBare = inString && !',:}]'.includes(next);
+    inString = !inString || isBare;
+    return isBare ? '\\"' : found;
+  });
+}
+
+/** Reads JSON that an agent wrote. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    try {
+      return JSON.parse(escapeQuotes(text));
+    } catch {
+      throw error;
+    }
+  }
+}
+
 /** The JSON value in an agent's text: in a fenced block, as the whole text, or between its outer braces. */
 export function extractAgentJson(raw: string): unknown {
   const text = raw.trim();
   const body = FENCED.exec(text)?.[1]?.trim() ?? text;
   try {
-    return JSON.parse(body);
+    return parseJson(body);
   } catch {
     const from = body.indexOf('{');
     const to = body.lastIndexOf('}');
     if (from < 0 || to <= from) throw new Error('不是合法 JSON');
-    return JSON.parse(body.slice(from, to + 1));
+    return parseJson(body.slice(from, to + 1));
   }
 }
 

@@ -109,12 +109,16 @@ export async function runWhenFree(
   }
 }
 
+/** Without it, the same order would be followed in the same way. */
+const nothingNewIn = (path: string): string =>
+  `上一轮结束时 \`${path}\` 里还没有新内容：这次请把完整的结果写进这个文件。`;
+
 export async function agentRound<Run extends JobRun>(
   tools: RoundTools<Run>,
   round: Round<Run>,
 ): Promise<RoundResult | Stopped> {
   const { context, turns, isOn, subject } = tools;
-  const { workspaceId, job, prompt, resultPath, allowUnchanged = false } = round;
+  const { workspaceId, job, resultPath, allowUnchanged = false } = round;
   const { get, update, now, sleep } = context;
   const read = () => context.read(workspaceId, resultPath);
   const pause = (message: string, reset = false) =>
@@ -132,6 +136,8 @@ export async function agentRound<Run extends JobRun>(
   if (begun && before?.trim() && !isPending(before) && beforeHash !== begun.preHash) {
     return { text: before, unchanged: false, resumed: true };
   }
+
+  const text = begun ? `${round.prompt}\n\n${nothingNewIn(resultPath)}` : round.prompt;
 
   // Until the assistant has begun, whatever is new in the file is the author's.
   const untouched = beforeHash ?? hashText('');
@@ -163,7 +169,7 @@ export async function agentRound<Run extends JobRun>(
   const forPhone = run?.source === 'phone';
   try {
     const onTurn = (begins: boolean) => void left(begins ? undefined : untouched);
-    outcome = await runWhenFree({ ...tools, sleep, onTurn }, { chatId, text: prompt, model, forPhone });
+    outcome = await runWhenFree({ ...tools, sleep, onTurn }, { chatId, text, model, forPhone });
   } catch (error) {
     if (!isOn()) return STOPPED;
     if (codeOf(error) !== 'NOT_FOUND') return pause(messageOf(error), true);

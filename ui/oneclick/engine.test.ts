@@ -116,10 +116,15 @@ test('a file that the assistant did not write pauses the run; the author may wri
   core.endTurn();
   await inState(core, 'paused');
   expect(core.run().pause?.message).toBe(`助手没有把产物写进 ${ANCHOR_PATH}。点「继续」会让它重做这一步。`);
+  engine.resume(WS);
+  await asked(core, 2);
+  expect(core.sent[1]).toContain(`上一轮结束时 \`${ANCHOR_PATH}\` 里还没有新内容`);
+  core.endTurn();
+  await inState(core, 'paused');
   core.files.set(ANCHOR_PATH, CARD);
   engine.resume(WS);
   await inState(core, 'done');
-  expect(core.sent).toHaveLength(1);
+  expect(core.sent).toHaveLength(2);
 });
 
 test('what belonged to a discarded run changes nothing of the next one', async () => {

@@ -1,6 +1,7 @@
 /** The documents that the assistant writes for a short story, read with care: each parser names the first fault. */
 
 import { isRecord, listOf, textOf } from '../../common/values';
+import { parseJson } from '../book/agent-json';
 
 export type Parsed<Value> =
   { readonly ok: true; readonly value: Value } | { readonly ok: false; readonly error: string };
@@ -92,7 +93,7 @@ export interface ShortRevision {
 
 function parsed(text: string): { readonly value: unknown } | null {
   try {
-    return { value: JSON.parse(text) };
+    return { value: parseJson(text) };
   } catch {
     return null;
   }

@@ -2,6 +2,7 @@
 
 import type { ShortTaxonomy } from '../../common/records/library';
 import { block, shortTrendPromptBlock } from './prompt-blocks';
+import type { ShortRadarCandidate } from './radar';
 import { SHORT_DEFAULT_TARGET_WORDS, shortSectionCount, shortSectionWords } from './run-model';
 import { genresForChannel, type ShortTrend } from './taxonomy';
 
@@ -76,12 +77,19 @@ const named = (entries: readonly { readonly id: string; readonly name: string }[
 
 const filled = (label: string, value: string) => (value.trim() ? [`- ${label}：${value.trim()}`] : []);
 
+const seenTopics = (seen: readonly Pick<ShortRadarCandidate, 'title' | 'logline'>[]): string =>
+  seen.length > 0
+    ? `上一批已经出过的选题：${seen.map(({ title, logline }) => `《${title}》（${logline}）`).join('、')}`
+    : '';
+
 /** `today` as year-month-day. */
 export function buildShortRadarPrompt(
   input: ShortRadarInput,
   taxonomy: ShortTaxonomy,
   today: string,
   trend: ShortTrend | null,
+  /** The batch that the author has seen and wants other topics than. */
+  seen: readonly Pick<ShortRadarCandidate, 'title' | 'logline'>[] = [],
 ): string {
   const { channelId, channelName, genreName, targetWords, allowWeb } = input;
   const count = Math.min(8, Math.max(3, Math.round(input.count) || DEFAULT_SHORT_RADAR_INPUT.count));
@@ -99,7 +107,7 @@ export function buildShortRadarPrompt(
       ...filled('想要的情绪', input.emotion),
       `- 目标字数：约 ${targetWords} 字 / ${sections} 节（每节约 ${shortSectionWords(targetWords, sections)} 字）`,
       ...filled('目标读者', input.reader),
-      ...filled('不要写', input.avoid),
+      ...filled('不要写', [input.avoid.trim(), seenTopics(seen)].filter(Boolean).join('；')),
     ),
     ...block(
       '当前短篇类目（候选里的 genreId / tagIds 必须从这里选）',

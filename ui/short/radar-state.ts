@@ -70,10 +70,11 @@ export function useShortRadar() {
     setChatId(null);
     const { channelId, channelName, genreId, genreName } = pick;
     const input = { ...conditions, channelId, channelName, genreId, genreName };
+    const seen = phase === 'result' ? result?.radar.candidates : undefined;
     try {
       const { reply } = await runShortRadarChat({
         workspaceId,
-        prompt: buildShortRadarPrompt(input, taxonomy, localDay(), trend),
+        prompt: buildShortRadarPrompt(input, taxonomy, localDay(), trend, seen),
         onChatId: setChatId,
         onCancel: (cancel) => {
           own.cancel = cancel;

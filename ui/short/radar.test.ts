@@ -48,13 +48,22 @@ test('a thin result says how thin it is', () => {
   expect(radarToIdea(result!.candidates[0]!)).toBe('梗概');
 });
 
-const prompt = (patch: object) =>
+const prompt = (patch: object, seen?: ReturnType<typeof topic>[]) =>
   buildShortRadarPrompt(
     { ...DEFAULT_SHORT_RADAR_INPUT, ...patch },
     FALLBACK_SHORT_TAXONOMY,
     '2026-03-07',
     null,
+    seen,
   );
+
+test('another batch is told which topics the author has seen', () => {
+  const seen = [topic('雨夜', '甲等船'), topic('旧账', '乙还钱')];
+  expect(prompt({ avoid: '不写鬼 ' }, seen)).toContain(
+    '- 不要写：不写鬼；上一批已经出过的选题：《雨夜》（甲等船）、《旧账》（乙还钱）\n',
+  );
+  expect(prompt({})).not.toContain('不要写：');
+});
 
 test.each([
   [0, 5],
