@@ -7,6 +7,7 @@ import type { Canon } from './canon';
 import type { CanonEntry } from './characters';
 import { parseOutline } from './outline';
 import { type BookResources, PLANNING_STEPS, type PlanningDoc, type PlanningKey } from './resources';
+import { withoutUpdates } from './world';
 
 export interface PlanningDocs {
   readonly docs: readonly PlanningDoc[];
@@ -31,7 +32,7 @@ export async function readPlanningDocs(
       const record = plan?.products[key] ?? '';
       const docs: PlanningDoc[] = [];
       if (file && text?.trim()) docs.push({ ...about, path, text, source: 'file', nodeId: file.id });
-      if (record.trim() && record.trim() !== text?.trim()) {
+      if (record.trim() && withoutUpdates(record) !== withoutUpdates(text ?? '')) {
         docs.push({ ...about, text: record, source: 'record' });
       }
       return { docs, unread: read && file && text === null ? [title] : [] };
@@ -55,7 +56,7 @@ export const compareWithCanon = (
       ({ category, title, sourceKind }) =>
         category === categoryOf(doc.key) && title === doc.title && sourceKind === 'wizard',
     );
-    const isDifferent = entry && entry.content.trim() !== doc.text.trim();
+    const isDifferent = entry && withoutUpdates(entry.content) !== withoutUpdates(doc.text);
     return isDifferent ? { ...doc, canonDifferent: true } : doc;
   });
 

@@ -24,6 +24,32 @@ export interface CanonUpdate extends EntryRef {
 const UPDATE_LINE = /^\*\*第\s*(\d+)\s*章\*\*[：:]\s*(\S.*)$/;
 const isDivider = (line: string) => ['', '---'].includes(line.trim());
 
+const DIVIDER = /^[^\S\n]*---[^\S\n]*$/m;
+
+/** Parts a planning text from the facts that settlements have added to it, each alone behind a divider. */
+function partUpdates(text: string): { readonly rest: string; readonly updates: readonly string[] } {
+  const pieces = text.split(DIVIDER).map((piece) => piece.trim());
+  const isUpdate = (piece: string, at: number) => at > 0 && UPDATE_LINE.test(piece);
+  return {
+    rest: pieces
+      .filter((piece, at) => !isUpdate(piece, at))
+      .join('\n\n---\n\n')
+      .trim(),
+    updates: pieces.filter(isUpdate),
+  };
+}
+
+/** What a planning text says by itself: the same wherever it is kept. */
+export const withoutUpdates = (text: string): string => partUpdates(text).rest;
+
+/** A planning text with the facts that chapters have added to its entry in the setting collection. */
+export function withUpdatesOf(entry: string, text: string): string {
+  const { updates } = partUpdates(entry);
+  const own = partUpdates(text);
+  const isWhole = updates.every((update) => own.updates.includes(update));
+  return isWhole ? text : [own.rest, ...updates].join('\n\n---\n\n');
+}
+
 function parseWorldEntry(entry: CanonEntry): {
   readonly sections: readonly WorldSection[];
   readonly updates: readonly CanonUpdate[];

@@ -19,7 +19,7 @@ import { buildPlanHandoff, composeStepPrompt } from '../library/plan-step-prompt
 import { boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding';
 import { anchorCardTask } from '../planning/anchor-card-task';
 import { composePlanningReview } from '../planning/plan-review';
-import { hasContent, loadPlanningSources } from '../planning/plan-sources';
+import { hasContent, loadPlanningSources, takenFrom } from '../planning/plan-sources';
 import { OPENING } from '../planning/plan-states';
 import { localDay } from '../state/time';
 import { type ComposeDeps, type ComposedPrompt, skillNames } from './compose';
@@ -81,7 +81,7 @@ export async function composePlanReview(
     step,
     hint,
     title: title || plan.title || bookTitle(workspaceId),
-    original: chosen?.text ?? '',
+    original: takenFrom(chosen?.text ?? '', sources),
     profile: loadProfile(workspaceId),
   });
 }

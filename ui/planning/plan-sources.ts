@@ -4,6 +4,7 @@ import type { KnowledgeEntryRow } from '../../common/records/knowledge';
 import type { FileText, TreeNode } from '../../common/records/node';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { stepResultPath } from '../book/layout';
+import { withoutUpdates, withUpdatesOf } from '../book/world';
 import { findNodeByPath } from '../knowledge/shelf-book';
 import type { Invoke } from '../state/request';
 import { readPlanningFile } from './planning-file';
@@ -66,7 +67,11 @@ export async function loadPlanningSources({
 }
 
 export const sourcesDiffer = (sources: readonly PlanningSource[]): boolean =>
-  new Set(sources.map(({ text }) => text.trim())).size > 1;
+  new Set(sources.map(({ text }) => withoutUpdates(text))).size > 1;
+
+/** A version to go on from: whichever it is, what chapters have established stands in it. */
+export const takenFrom = (text: string, sources: readonly PlanningSource[]): string =>
+  withUpdatesOf(sources.find(({ label }) => label === IN_CANON)?.text ?? '', text);
 
 export const hasContent = (sources: readonly PlanningSource[]): boolean =>
   sources.some(({ text }) => text.trim() !== '');

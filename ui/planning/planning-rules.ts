@@ -3,7 +3,14 @@
 import type { TreeNode } from '../../common/records/node';
 import type { NovelPlan, NovelPlanStep, NovelPlanSummary } from '../../common/records/plan';
 import { stepResultPath } from '../book/layout';
-import { IN_CANON, IN_FILE, IN_RECORD, type PlanningLabel, type PlanningSource } from './plan-sources';
+import {
+  IN_CANON,
+  IN_FILE,
+  IN_RECORD,
+  type PlanningLabel,
+  type PlanningSource,
+  takenFrom,
+} from './plan-sources';
 import { OPENING } from './plan-states';
 
 const PLANNING_DIR = '立项规划/';
@@ -54,7 +61,7 @@ export function startText(
   if (isHistory && stepKey) return textOf(IN_RECORD) ?? '';
   // The chapter plan is read from its file, everything else from the setting collection.
   const preferred = stepKey === 'chapters' ? textOf(IN_FILE) : (textOf(IN_CANON) ?? textOf(IN_FILE));
-  return preferred ?? sources[0]?.text ?? '';
+  return takenFrom(preferred ?? sources[0]?.text ?? '', sources);
 }
 
 /** All versions of a step in one text, before a new one takes their place. */

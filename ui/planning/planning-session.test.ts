@@ -188,6 +188,21 @@ test('places that disagree: the author says which one counts', async () => {
   expect([files[CHAPTERS!], plan.products.chapters]).toEqual(['第一卷（旧）', '第一卷（旧）']);
 });
 
+test('what chapters have established is no difference, and comes along with every source', async () => {
+  const added = '\n\n---\n\n**第 2 章**：灵气枯竭';
+  canon = { world: `灵气${added}` };
+  const session = await opened('world');
+  expect(needsSource(state(session))).toBe(false);
+  expect(state(session).draft).toBe(`灵气${added}`);
+  // The file still has the fact as it was before its chapter was settled again.
+  files = { ...files, [WORLD!]: '灵气充盈\n\n---\n\n**第 2 章**：灵气未变' };
+  await session.reload();
+  session.loadSource(state(session).sources.find(({ label }) => label === '本书规划文件')!);
+  expect(state(session).draft).toBe(`灵气充盈${added}`);
+  await session.save();
+  expect(canon.world).toContain('灵气枯竭');
+});
+
 test('what was typed stands beside the source that its author loads, and after a conflict beside the new text', async () => {
   const session = await opened('chapters');
   session.setDraft('第一卷，渡口');
@@ -295,6 +310,9 @@ test.each([
   [{ world: '' }, {}, {}, 'empty'],
   [{ world: '' }, {}, { [WORLD!]: 'abc' }, 'different'],
   [{ world: 'abc\n' }, {}, { [WORLD!]: 'abc' }, 'content'],
+  [{ world: 'abc' }, {}, { [WORLD!]: 'abc\n\n---\n\n**第 2 章**：灵气枯竭' }, 'content'],
+  // An outline may look alike.
+  [{ world: '**第 2 章**：上山' }, {}, { [WORLD!]: '**第 2 章**：下山' }, 'different'],
 ] as const)('record %o, canon %o and files %o are %s', async (products, entries, texts, expected) => {
   [files, canon] = [{ ...texts }, { ...entries }];
   const { sources } = await loadPlanningSources({

@@ -18,7 +18,14 @@ import type { Invoke } from '../state/request';
 import { placeOf } from '../state/unsaved';
 import type { Ask } from '../widgets/confirm';
 import { composePlanningReview, parsePlanningReview } from './plan-review';
-import { IN_FILE, IN_RECORD, loadPlanningSources, type PlanningSource, sourcesDiffer } from './plan-sources';
+import {
+  IN_FILE,
+  IN_RECORD,
+  loadPlanningSources,
+  type PlanningSource,
+  sourcesDiffer,
+  takenFrom,
+} from './plan-sources';
 import { OPENING } from './plan-states';
 import { readPlanningFile } from './planning-file';
 import { firstSelection, pathOfStep, type Selection, startText } from './planning-rules';
@@ -490,8 +497,9 @@ export function createPlanningSession(deps: PlanningDeps) {
         set({ assist: false });
         return select({ kind: 'file', path });
       }),
-    loadSource({ text }: PlanningSource) {
+    loadSource(source: PlanningSource) {
       if (isBusy()) return;
+      const text = takenFrom(source.text, state().sources);
       replaceDraft(text, text, ownText() || state().aside);
       set({ sourceChosen: true });
     },
