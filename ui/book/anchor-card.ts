@@ -152,10 +152,13 @@ export function anchorBlock(card: AnchorCard, budget = ANCHOR_BUDGET): string {
   return withSynopsis(`${head(card.synopsis, room)}…`);
 }
 
-const ANCHOR_RULE =
-  '本步产物不得违背上面的锚点。如果你认为锚点本身应该修改，在产物最后单独写一段「## 锚点修改建议」，不要自行改写锚点。';
+const ANCHOR_RULE = '本步产物不得违背上面的锚点。';
+const ANCHOR_ADVICE =
+  '如果你认为锚点本身应该修改，在产物最后单独写一段「## 锚点修改建议」，不要自行改写锚点。';
 
-export const anchorSection = (card: AnchorCard): string => `\n${anchorBlock(card)}\n${ANCHOR_RULE}`;
+/** A product that becomes a chapter has no place for advice. */
+export const anchorSection = (card: AnchorCard, takesAdvice: boolean): string =>
+  `\n${anchorBlock(card)}\n${ANCHOR_RULE}${takesAdvice ? ANCHOR_ADVICE : ''}`;
 
 /** The nodes for whoever says which of them a chapter worked on. */
 export function anchorNodesBlock(card: AnchorCard): string {

@@ -59,6 +59,14 @@ function resourceLines({ resources }: GrowthLadder): readonly string[] {
   return names.length > 0 ? [`资源（适用阶段）：${names.join('、')}`] : [];
 }
 
+function roleLines({ roles }: GrowthLadder): readonly string[] {
+  const names = roles.map((role) => {
+    const part = role.fields.定位;
+    return `${labelOf(role)}${part ? `（${cleanField(part, 12)}）` : ''}`;
+  });
+  return names.length > 0 ? [`角色：${names.join('、')}`] : [];
+}
+
 export const ladderBlock = (ladder: GrowthLadder, budget = LADDER_BLOCK_BUDGET): string =>
   fitLines(
     ['## 本书成长阶梯（各轴的阶段与阶段总表；任何人物 / 势力 / 情节都不能越过它）'],
@@ -66,15 +74,20 @@ export const ladderBlock = (ladder: GrowthLadder, budget = LADDER_BLOCK_BUDGET):
       ...timelineLines(ladder),
       ...ladder.ladders.map(ladderLine),
       ...guardLines(ladder.guards),
+      ...roleLines(ladder),
       ...resourceLines(ladder),
     ],
     budget,
   );
 
 const LADDER_RULE =
-  '本步产物必须与上面的成长阶梯一致：人物的起点与终点要落在阶梯的阶段上，势力、资源要对应到阶段，章节安排要对得上阶段总表。如果你认为阶梯本身应该修改，在产物最后单独写一段「## 成长阶梯修改建议」，不要自行改写。';
+  '本步产物必须与上面的成长阶梯一致：人物的起点与终点要落在阶梯的阶段上，势力、资源要对应到阶段，章节安排要对得上阶段总表。';
+const LADDER_ADVICE =
+  '如果你认为阶梯本身应该修改，在产物最后单独写一段「## 成长阶梯修改建议」，不要自行改写。';
 
-export const ladderSection = (ladder: GrowthLadder): string => `\n${ladderBlock(ladder)}\n${LADDER_RULE}`;
+/** A product that becomes a chapter has no place for advice. */
+export const ladderSection = (ladder: GrowthLadder, takesAdvice: boolean): string =>
+  `\n${ladderBlock(ladder)}\n${LADDER_RULE}${takesAdvice ? LADDER_ADVICE : ''}`;
 
 export const ladderKbSummary = (ladder: GrowthLadder, budget = LADDER_KB_BUDGET): string =>
   fitLines(

@@ -160,6 +160,7 @@ test('other prompts get what fits', () => {
     '防线：',
     '- 不许跨大境界取胜',
     '- 突破必有代价',
+    '角色：林风（主角）',
     '资源（适用阶段）：筑基丹(P1-P2)、灵石(通用)、金丹诀(P3)',
   ]);
   const short = ladderKbSummary(ladder, 50);

@@ -79,6 +79,37 @@ test.each([
   expect(spy.mock.calls.map(([channel]) => channel)).toEqual(['node:tree', 'file:write']);
 });
 
+test.each([
+  ['## 锚点\n雨。', '## 锚点\n雨。'],
+  ['雨。', '# 第1章 开篇\n\n雨。'],
+  [
+    '# 第 9 步 · 开篇第一章\n\n雨停了。\n\n---\n\n## 锚点修改建议\n- 改结局\n\n## 成长阶梯修改建议\n无\n',
+    '# 第1章 开篇\n\n雨停了。',
+  ],
+  ['# 第9步：开篇第一章\n# 第1章 渡口\n\n雨。\n### 成长阶梯修改建议\n无', '# 第1章 渡口\n\n雨。'],
+])('the first chapter holds nothing but its text: %j', async (text, written) => {
+  const spy = core({ 'node:tree': [] });
+  await landOpeningChapter({ invoke: asInvoke(spy), workspaceId: 'w', text });
+  expect(spy.mock.lastCall?.[1]).toMatchObject({ path: '正文/第001章_开篇.md', text: written });
+});
+
+test.each(['opening', 'faction'])(
+  'the step %s is asked for advice where advice has a place',
+  async (stepKey) => {
+    const files: Answers = {
+      '立项规划/锚点卡.md': '## 一句话简介\n渡口',
+      '立项规划/成长阶梯.md': '## 力量体系（P）\n- P1 · 炼气\n## 角色\n- 林风 · 定位：主角\n- 苏瑶',
+    };
+    const answers: Answers = { 'knowledge:plan-get': { prompt: '写' }, 'skills:list': { items: [] } };
+    const invoke = async (channel: string, arg: { path?: string }) =>
+      channel === 'file:read' ? { text: files[arg.path ?? ''] } : answers[channel];
+    const input = { workspaceId: 'w', planId: 'p', stepKey, title: '', hint: '', profile: {} };
+    const { prompt } = await composeStepPrompt({ ...input, invoke: invoke as Invoke });
+    expect(prompt).toContain('角色：林风（主角）、苏瑶');
+    expect(prompt.match(/修改建议/g)?.length ?? 0).toBe(stepKey === 'opening' ? 0 : 2);
+  },
+);
+
 test('no first chapter is written where the others cannot be seen', async () => {
   const spy = core({ 'node:tree': new CodedError('NETWORK', '断网') });
   const landing = await landOpeningChapter({ invoke: asInvoke(spy), workspaceId: 'w', text: '雨。' });

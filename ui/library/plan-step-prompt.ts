@@ -77,15 +77,16 @@ export async function composeStepPrompt(input: StepPromptInput): Promise<StepPro
         alreadyIds: dto.appliedSkillIds,
       })
     : NOTHING_BOUND;
-  const prose = stepKey === 'opening' ? await loadProseSkill(invoke, workspaceId, 'write') : null;
+  const isChapter = stepKey === 'opening';
+  const prose = isChapter ? await loadProseSkill(invoke, workspaceId, 'write') : null;
 
   const parts = [
     dto.prompt,
     halfPlanHint(stepKey, profile.targetChapters),
     direction && `\n## 本书方向与规划要求\n${direction}\n作者手写的本步额外要求优先于预设。`,
     rules && `\n${rules}`,
-    card && anchorSection(card),
-    ladder && ladderSection(ladder),
+    card && anchorSection(card, !isChapter),
+    ladder && ladderSection(ladder, !isChapter),
     boundSkillBlock(bound.skills),
     prose && proseBlock(prose, 'write'),
     mode === 'oneclick' && oneClickStepHint(stepKey),
@@ -174,11 +175,18 @@ interface OpeningChapter {
 export const openingPath = ({ writeDir, manuscriptDir }: Pick<BookProfile, 'writeDir' | 'manuscriptDir'>) =>
   chapterDraftPath(writeDir || manuscriptDir || '正文', 1, '开篇');
 
+const STEP_TITLE = /^#{1,6}\s*第\s*\d+\s*步[^\n]*\n?/;
+const ADVICE = /^(?:---\s*\n)?#{1,6}\s*(?:锚点|成长阶梯)修改建议.*(?:\n(?!#{1,6}\s).*)*/gm;
+
+/** The chapter in the product of its planning step. */
+const chapterIn = (product: string): string =>
+  product.trim().replace(STEP_TITLE, '').replace(ADVICE, '').trim();
+
 /** Puts the first chapter into the manuscript; a chapter that is there already stays as it is. */
 export async function landOpeningChapter(chapter: OpeningChapter): Promise<Landing> {
   const { invoke, workspaceId, baseId } = chapter;
   const path = openingPath(loadBookProfile(workspaceId));
-  const body = chapter.text.trim();
+  const body = chapterIn(chapter.text);
   const text = /^#{1,6}\s/.test(body) ? body : `# 第1章 开篇\n\n${body}`;
   try {
     const tree = await readTree(invoke, workspaceId, BACKGROUND);
