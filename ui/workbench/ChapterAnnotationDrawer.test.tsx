@@ -101,6 +101,17 @@ test('an annotation that is sent again is the same one; a changed one is not', a
   expect(onSelectionDone).toHaveBeenCalledOnce();
 });
 
+test('the assistant hears which part of the lines was selected', async () => {
+  await show({ quote: '停了' });
+  await say('这句删掉');
+  await submit();
+  await act(async () => page.querySelector<HTMLInputElement>('[role="switch"]')!.click());
+  await say('想想');
+  await submit();
+  const bodies = requestsOf('annotation:create').map(({ body }) => body.body);
+  expect(bodies).toEqual(['这句删掉（选中的是：「停了」）', '想想']);
+});
+
 test('nothing is written on lines that have moved', async () => {
   await say('改短');
   answers['file:read'] = () => ({ text: `多了一行\n${DRAFT}` });

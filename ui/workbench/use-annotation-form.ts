@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { Priority } from '../../common/records/shared';
-import { toLf } from '../../common/text';
+import { splitLines, toLf } from '../../common/text';
 import { useDesktopAgent } from '../assistant/AgentChoiceModal';
 import { desktopUnavailableText, keepModelKey } from '../assistant/desktop-agent';
 import { useKeptText } from '../book/kept-text';
@@ -10,6 +10,7 @@ import { isSameFile } from '../book/writing-file';
 import { createAnnotationKeys, newIdemKey } from '../documents/annotation-key';
 import { agentSkipText } from '../documents/annotation-model';
 import { draftOf } from '../documents/compose';
+import type { LineRange } from '../documents/text-editor';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { assistantDisplayText } from '../state/wording';
@@ -17,10 +18,21 @@ import type { ChapterAnnotationDrawerProps } from './ChapterAnnotationDrawer';
 
 export type AnnotationForm = ReturnType<typeof useAnnotationForm>;
 
+type Selected = Pick<ChapterAnnotationDrawerProps, 'quote' | 'savedDraft'> & { readonly lines: LineRange };
+
+/** An annotation carries whole lines: which part of them is meant stands behind the comment. */
+function passageNote({ quote, savedDraft, lines: { start, end } }: Selected): string {
+  const lines = splitLines(savedDraft)
+    .slice(start - 1, end)
+    .join('\n');
+  const passage = quote.trim();
+  return passage === '' || passage === lines.trim() ? '' : `（选中的是：「${passage}」）`;
+}
+
 /** What the author writes on the selected lines. `onCreated` reads the list anew. */
 export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated: () => Promise<void>) {
-  const { workspaceId, nodeId, path, selection, savedDraft, selectionCurrent, onSelectionDone, onModify } =
-    props;
+  const { workspaceId, nodeId, path, selection, quote, savedDraft, selectionCurrent } = props;
+  const { onSelectionDone, onModify } = props;
   const comment = useKeptText(workspaceId, `annotation/${nodeId}`);
   const change = useKeptText(workspaceId, `replacement/${nodeId}`);
   const [priority, setPriority] = useState<Priority>('normal');
@@ -47,7 +59,7 @@ export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated
     !submitting &&
     !(assign && blocked);
 
-  async function create(lines: NonNullable<typeof selection>): Promise<void> {
+  async function create(lines: LineRange): Promise<void> {
     const file = await invoke(
       'file:read',
       { workspaceId, path, nodeId, readOnly: true },
@@ -58,7 +70,8 @@ export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated
     }
     if (!isCurrent.current) return setError('正文已经修改，请保存后重新选择批注内容。');
 
-    const form = { body: comment.text.trim(), priority, assign, model, skillIds: [] };
+    const note = assign ? passageNote({ quote, savedDraft, lines }) : '';
+    const form = { body: comment.text.trim() + note, priority, assign, model, skillIds: [] };
     const draft = draftOf({ workspaceId, fileId: nodeId, path, name: nameOf(path), lines }, form);
     const { annotation, agentTask } = await invoke('annotation:create', {
       idem: keys.keyFor(draft),
