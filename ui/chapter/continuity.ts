@@ -15,7 +15,7 @@ import type { GenreProfile } from '../library/genres';
 import type { ChapterContract, PackHook } from './contract';
 import type { LocalFinding } from './local-audit';
 import type { StoryContext } from './story-context';
-import { evidenceOf, keyTokens, splitSentences } from './text-units';
+import { evidenceOf, keyTokens, splitParagraphs, splitSentences } from './text-units';
 import { FUNCTION_WORD } from './vocabulary';
 
 interface GrowthContext {
@@ -70,15 +70,41 @@ function mentionOf(draft: string, { id, name }: LadderRecord): string | null {
   return marked.find((mention) => draft.includes(mention)) ?? null;
 }
 
-/** Whether a chapter says nothing of a subject that has words to look for. */
-function isSilentOn(draft: string, subject: string): boolean {
-  const tokens = keyTokens(subject);
-  return tokens.length > 0 && !tokens.some((token) => draft.includes(token));
+const NO_WORD = new RegExp(`${FUNCTION_WORD.source}|[^\\u4e00-\\u9fff]`);
+
+/** All pieces of a length that the words hold. */
+const piecesOf = (words: readonly string[], length: number): string[] =>
+  words.flatMap((word) =>
+    Array.from({ length: Math.max(0, word.length - length + 1) }, (_, at) => word.slice(at, at + length)),
+  );
+
+/** Two of the pairs have no character in common. */
+const areApart = (pairs: readonly string[]): boolean =>
+  pairs.some((one) => pairs.some((other) => ![...one].some((char) => other.includes(char))));
+
+/**
+ * Whether a chapter says nothing of a subject that has words to look for. Few take it up in the same words, and a
+ * single pair of characters is met by chance: a paragraph has to hold a whole phrase of it, three characters in a
+ * row, or two pairs.
+ */
+function isSilentOn(paragraphs: readonly string[], subject: string, names: readonly string[]): boolean {
+  const nameless = names.reduce((text, name) => text.replaceAll(name, ' '), subject);
+  const phrases = keyTokens(nameless);
+  const words = nameless.split(NO_WORD);
+  const pairs = piecesOf(words, 2);
+  const signs = [...phrases, ...piecesOf(words, 3), ...(areApart(pairs) ? [] : pairs)];
+  const isTouched = (paragraph: string) =>
+    signs.some((sign) => paragraph.includes(sign)) ||
+    areApart(pairs.filter((pair) => paragraph.includes(pair)));
+  return phrases.length > 0 && !paragraphs.some(isTouched);
 }
 
 export function checkContinuity(draft: string, context: ContinuityContext): LocalFinding[] {
   const { chapter, story, hooks, genre, growth } = context;
   const forbidden = story.anchor?.forbiddenWords ?? [];
+  const paragraphs = splitParagraphs(draft);
+  const names = story.characters.map(({ name }) => name).filter((name) => name.length >= 2);
+  const isForgotten = (subject: string) => isSilentOn(paragraphs, subject, names);
 
   const gone = story.characters.flatMap(({ name, condition, chapter: recorded }) => {
     const word = GONE_PATTERN.exec(condition)?.[0].replace(/^已/, '');
@@ -104,9 +130,7 @@ export function checkContinuity(draft: string, context: ContinuityContext): Loca
       ),
     );
   const due = hooks
-    .filter(
-      ({ dueChapter, title }) => dueChapter !== null && dueChapter <= chapter && isSilentOn(draft, title),
-    )
+    .filter(({ dueChapter, title }) => dueChapter !== null && dueChapter <= chapter && isForgotten(title))
     .map(({ id, title, dueChapter }) =>
       finding(
         `hook-due-${id.slice(0, 8)}`,
@@ -116,7 +140,7 @@ export function checkContinuity(draft: string, context: ContinuityContext): Loca
       ),
     );
   const loops = story.openLoops.flatMap((loop, index) =>
-    isSilentOn(draft, loop)
+    isForgotten(loop)
       ? finding(
           `loop-${index}`,
           'info',

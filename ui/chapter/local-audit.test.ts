@@ -103,6 +103,21 @@ test('a chapter is compared with what the book has recorded', () => {
   });
 });
 
+test.each([
+  // Told in other words, or by its name alone.
+  ['旧船票的来历', '他捏着那张旧船票，没有说话。', false],
+  ['船老大失踪，渡口没人敢提', '船老大的铺盖还在。\n渡口的灯灭了，谁也不提失踪的人。', false],
+  ['师父留下的残卷', '他把残卷塞进袖子。', false],
+  // Words that stand apart are met by chance.
+  ['船老大失踪，渡口没人敢提', '师父在渡口等了一夜。\n失踪三天的猫回来了。', true],
+  ['师父', '雨停了。', false],
+])('%s, and a chapter that says: %s', (loop, draft, isForgotten) => {
+  const characters = [{ ...person, name: '师父', condition: '', chapter: 7 }];
+  const story = { anchor: null, openLoops: [loop], characters };
+  const found = checkContinuity(draft, { chapter: 9, story, hooks: [], genre: null });
+  expect(found).toHaveLength(isForgotten ? 1 : 0);
+});
+
 const LADDER = parseGrowthLadder(
   [
     '## 力量体系（P）',

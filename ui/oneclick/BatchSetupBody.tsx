@@ -32,7 +32,7 @@ export function BatchSetupBody({ form, profile, workspaceId, stats, error, disab
   return (
     <div className={styles.form}>
       {stats ? (
-        <ThisBatch plan={plan} />
+        <ThisBatch plan={plan} horizon={stats.horizon} />
       ) : (
         <p className={styles.dim}>
           {isUnread(workspaceId) ? '这本书的章节暂时读不到，联网后再开始。' : '正在读这本书的章节……'}
@@ -74,7 +74,7 @@ export function BatchSetupBody({ form, profile, workspaceId, stats, error, disab
   );
 }
 
-function ThisBatch({ plan }: { plan: BatchPlan | null }) {
+function ThisBatch({ plan, horizon }: { plan: BatchPlan | null; horizon: BookStats['horizon'] }) {
   if (!plan) {
     return (
       <Note tone="danger">
@@ -92,6 +92,11 @@ function ThisBatch({ plan }: { plan: BatchPlan | null }) {
       {settleFirst && (
         <span className={styles.dim}>
           第 {settleFirst} 章写了还没结算：先结算它（下一章的前情、伏笔、人物状态都从结算来）。
+        </span>
+      )}
+      {horizon.known && horizon.planned > 0 && horizon.planned < lastOf(plan) && (
+        <span className={styles.dim}>
+          规划只到第 {horizon.planned} 章：再往后没有章纲，可以先在「逐章写作」里补下一段规划。
         </span>
       )}
     </p>

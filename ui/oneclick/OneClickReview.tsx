@@ -69,6 +69,15 @@ export function OneClickReview({ workspaceId, run, onRedo, onSkipChange }: OneCl
 
       {(materials || reading) && (
         <>
+          {materials && materials.questions.length > 0 && (
+            <Part title="助手拿不准，等你确认">
+              <ul className={styles.list}>
+                {materials.questions.map((question) => (
+                  <li key={question}>{question}</li>
+                ))}
+              </ul>
+            </Part>
+          )}
           <Part title="锚点卡（以你的简介为准）">
             {materials ? <Card card={materials.anchor} /> : <Reading />}
           </Part>

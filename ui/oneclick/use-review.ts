@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
+import { splitLines } from '../../common/text';
 import { type AnchorCard, parseAnchorCard } from '../book/anchor-card';
 import { type GrowthLadder, type LadderFinding, parseGrowthLadder, validateLadder } from '../book/growth';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
@@ -14,11 +15,23 @@ export interface ReviewMaterials {
   readonly anchor: AnchorCard | null;
   readonly ladder: GrowthLadder | null;
   readonly findings: readonly LadderFinding[];
+  /** What the assistant could not decide. */
+  readonly questions: readonly string[];
   /** Of a book that is taken in. */
   readonly growth: VerifiedBackfill;
 }
 
 const NO_GROWTH: VerifiedBackfill = { rows: [], dropped: [] };
+
+/** The lines that the assistant has marked for the author. */
+export const questionsIn = (...texts: readonly (string | null)[]): string[] => [
+  ...new Set(
+    texts
+      .flatMap((text) => splitLines(text ?? ''))
+      .filter((line) => line.includes('待作者确认'))
+      .map((line) => line.replace(/^\s*[-*]\s+/, '').trim()),
+  ),
+];
 
 async function readMaterials(run: OneClickRun): Promise<ReviewMaterials> {
   const { workspaceId } = run;
@@ -30,6 +43,7 @@ async function readMaterials(run: OneClickRun): Promise<ReviewMaterials> {
     anchor,
     ladder,
     findings: ladder ? validateLadder(ladder, validateOpts(run, anchor)) : [],
+    questions: questionsIn(card, text),
     growth: modeOf(run) === 'backfill' ? await collectBackfillRows(workspaceId, run, { read }) : NO_GROWTH,
   };
 }

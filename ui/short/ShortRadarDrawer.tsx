@@ -20,12 +20,14 @@ import type { ShortSetupInitial } from './setup';
 interface ShortRadarDrawerProps {
   onClose: () => void;
   onAdopt: (initial: ShortSetupInitial) => void;
+  /** A story brings a space of its own. */
+  onCreate: () => void;
 }
 
 const NO_SPACE = '先在「全部文件」里打开一个空间';
 
 /** Looks for topics to write about; the author decides which is worth a story. */
-export function ShortRadarDrawer({ onClose, onAdopt }: ShortRadarDrawerProps) {
+export function ShortRadarDrawer({ onClose, onAdopt, onCreate }: ShortRadarDrawerProps) {
   const radar = useShortRadar();
   const { phase } = radar;
   return (
@@ -40,7 +42,7 @@ export function ShortRadarDrawer({ onClose, onAdopt }: ShortRadarDrawerProps) {
       {phase === 'result' ? (
         <RadarResult radar={radar} onAdopt={(candidate) => onAdopt(radar.adopt(candidate))} />
       ) : (
-        <RadarForm radar={radar} />
+        <RadarForm radar={radar} onCreate={onCreate} />
       )}
     </Drawer>
   );
@@ -81,13 +83,24 @@ function Footer({ radar, onClose }: { radar: RadarState; onClose: () => void }) 
   }
 }
 
-function RadarForm({ radar }: { radar: RadarState }) {
+function RadarForm({ radar, onCreate }: { radar: RadarState; onCreate: () => void }) {
   const { workspaceId, taxonomy, pick, genres, conditions, change, trend, phase, error, chatId } = radar;
   const { emotion, targetWords, reader, avoid, material, allowWeb, count } = conditions;
   const disabled = phase === 'running';
   return (
     <div className={parts.stack}>
-      {!workspaceId && <Note isUrgent>{NO_SPACE}：雷达需要一个对话来跑，不会往空间里写文件。</Note>}
+      {!workspaceId && (
+        <Note
+          isUrgent
+          action={
+            <Button size="sm" onClick={onCreate}>
+              ＋ 新建短篇
+            </Button>
+          }
+        >
+          {NO_SPACE}：雷达需要一个对话来跑，不会往空间里写文件。
+        </Note>
+      )}
       <CategoryChoice
         taxonomy={taxonomy}
         channelId={pick.channelId}

@@ -131,7 +131,11 @@ export default function ShortStoryHome({ onSwitchLong }: { onSwitchLong: () => v
       </p>
       {open?.kind === 'setup' && <ShortSetupDrawer initial={open.initial} onClose={close} />}
       {open?.kind === 'radar' && (
-        <ShortRadarDrawer onClose={close} onAdopt={(initial) => setOpen({ kind: 'setup', initial })} />
+        <ShortRadarDrawer
+          onClose={close}
+          onAdopt={(initial) => setOpen({ kind: 'setup', initial })}
+          onCreate={() => setOpen({ kind: 'setup' })}
+        />
       )}
       {open?.kind === 'start' && (
         <StartDrawer

@@ -54,7 +54,7 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
           />
         ))}
       </ol>
-      {audit && <Audit audit={audit} />}
+      {audit && <Audit audit={audit} isRevised={jobById(run, 'revise')?.status === 'done'} />}
       {hasText && (
         <Labelled label="正文（单节可重写）">
           <ul className={styles.sections}>
@@ -134,10 +134,16 @@ function JobRow({ job, sectionTitle }: { job: ShortJob; sectionTitle: string | u
 
 const TONES = { blocker: 'danger', major: 'warn', minor: undefined } as const;
 
-function Audit({ audit: { verdict, issues, summary } }: { audit: ShortAudit }) {
+interface AuditProps {
+  audit: ShortAudit;
+  isRevised: boolean;
+}
+
+function Audit({ audit: { verdict, issues, summary }, isRevised }: AuditProps) {
   const heading = [`自检结果：${verdict}`, `${issues.length} 个问题`, summary].filter(Boolean).join(' · ');
   return (
     <Disclosure summary={heading}>
+      {isRevised && issues.length > 0 && <p className={parts.note}>这是修订前的自检，改了什么见修订记录</p>}
       {issues.map(({ id, severity, section, title, evidence, suggestion }) => (
         <div key={id} className={styles.issue}>
           <p>
