@@ -25,4 +25,8 @@ test('what the author has picked for revision stays picked when the chapter is c
   put({ draftText: '# 第1章\n渡口没有人。' });
   reads.follow();
   expect(picked()).toEqual(['length-range']);
+  // The length that the book wishes for now was not meant for a finished chapter.
+  put({ summaryOk: true });
+  reads.follow();
+  expect(state.findings.map(({ id }) => id)).toEqual(['length-tiny']);
 });

@@ -44,7 +44,16 @@ export function createChapterReads(flow: Surroundings) {
   function check(): void {
     const now = state();
     const on = [
-      ...[now.draftText, now.story, now.storyHooks, now.proseChecker, now.must, now.mustNot, now.chapter],
+      ...[
+        now.draftText,
+        now.story,
+        now.storyHooks,
+        now.proseChecker,
+        now.must,
+        now.mustNot,
+        now.chapter,
+        now.summaryOk,
+      ],
       ...[targetWordsOf(input().profile), genreRulesFor(input().profile)],
     ];
     if (isSameList(on, checkedOn)) return;

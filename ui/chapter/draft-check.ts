@@ -16,6 +16,8 @@ export interface CheckedChapter extends ContractLines {
   readonly hooks: readonly PackHook[];
   /** The rule set that the book's prose skill asks for. */
   readonly proseChecker: string | null;
+  /** The chapter is finished: the length that the book wishes for now is meant for the next ones. */
+  readonly summaryOk?: boolean;
 }
 
 function continuityFindings(text: string, about: CheckedChapter, profile: BookProfile): LocalFinding[] {
@@ -32,7 +34,7 @@ export function checkText(
   about: CheckedChapter,
   profile: BookProfile,
 ): { readonly audit: LocalAudit; readonly findings: readonly LocalFinding[] } {
-  const audit = auditChapter(text, { targetWords: targetWordsOf(profile) });
+  const audit = auditChapter(text, { targetWords: about.summaryOk ? undefined : targetWordsOf(profile) });
   // Characters may talk as they like: only narration counts.
   const prose = about.proseChecker === PROSE_RULES ? proseFindings(text, { dialogueExempt: true }) : [];
   return { audit, findings: [...audit.findings, ...continuityFindings(text, about, profile), ...prose] };

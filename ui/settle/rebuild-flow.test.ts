@@ -67,6 +67,12 @@ test('a batch is handed over, read back, written and followed by the next', asyn
   expect(said.at(-1)).toBe('写回完成：新伏笔 0 · 回收 0 · 推进 0 · 设定 0');
   expect(state()).toMatchObject({ phase: 'applied', cur: null, tally: { failed: 0 } });
   expect([files.has(RESULT), stored.size, pending()]).toEqual([false, 0, [3]]);
+
+  // What was changed since is to be settled again.
+  flow.accept();
+  files.set('章节结算/第001章-结算待复核.md', '改过');
+  flow.accept();
+  expect(pending()).toEqual([1, 3]);
 });
 
 test('a ledger that cannot be read is not an empty one', async () => {

@@ -428,11 +428,15 @@ export function createRebuildFlow(deps: RebuildDeps) {
 
   /** Follows the book: an untouched range grows with it. */
   function accept(): void {
-    const { loading, chapters, currentChapter: last } = model();
+    const { loading, chapters, currentChapter: last, settled } = model();
     const first = chapters[0]?.ch ?? 0;
     if (loading || last === 0) return;
-    const { from, to } = state();
+    const { from, to, localSettled, phase } = state();
     set({
+      // From then on the book itself tells when one of them is changed.
+      ...(phase === 'review'
+        ? {}
+        : { localSettled: new Set([...localSettled].filter((ch) => !settled.has(ch))) }),
       from: from === 0 || from === edges.first ? first : from,
       to: to === 0 || to === edges.last ? last : to,
     });

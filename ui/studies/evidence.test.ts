@@ -18,6 +18,12 @@ test.each([
   expect(channelOf(...lines)).toEqual([[channel, lines[0]]]);
 });
 
+test('a long paragraph is sorted by what it says of the character', () => {
+  const others = '船家心里一沉，雨更大了。'.repeat(30);
+  const [[channel, text] = []] = channelOf(`${others}“走吧。”林远说完推开了门。${others}`);
+  expect([channel, text?.slice(0, 14), text?.length]).toEqual(['speech', '“走吧。”林远说完推开了门。', 281]);
+});
+
 test('a line that ends in a colon takes along what is said in the next', () => {
   expect(channelOf('林远忽然站了起来：', '“都别动，外面有人。”')).toEqual([
     ['speech', '林远忽然站了起来：“都别动，外面有人。”'],

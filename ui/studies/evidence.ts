@@ -1,5 +1,6 @@
 /** What a book says of one character: the paragraphs that a persona study works on. */
 
+import { splitSentences } from '../chapter/text-units';
 import { extractNames, type NameCandidate } from './names';
 
 export type EvidenceChannel = 'speech' | 'action' | 'inner' | 'others';
@@ -106,6 +107,14 @@ function tidy(text: string): string {
   return line.length > ITEM_MAX ? `${line.slice(0, ITEM_MAX)}…` : line;
 }
 
+/** A long paragraph tells of many: evidence begins with the sentence that first names the character. */
+function fromMention(paragraph: string, names: readonly string[]): string {
+  if (paragraph.length <= ITEM_MAX) return paragraph;
+  const isNamed = (sentence: string) => names.some((name) => sentence.includes(name));
+  const first = splitSentences(paragraph).find(isNamed) ?? '';
+  return paragraph.slice(paragraph.indexOf(first));
+}
+
 // The pack.
 
 type Pools = Readonly<Record<EvidenceChannel, EvidenceItem[]>>;
@@ -188,7 +197,7 @@ export function buildEvidencePack(
       if (found === 0) continue;
       count += found;
       if (mentioning.length < RELATION_PARAGRAPHS) mentioning.push(paragraph);
-      const item = classify(paragraph, paragraphs[at + 1]);
+      const item = classify(tidy(fromMention(paragraph, names)), paragraphs[at + 1]);
       if (item.text.length < ITEM_MIN) continue;
       pools[item.channel].push({ channel: item.channel, chapter: title, text: tidy(item.text) });
     }
