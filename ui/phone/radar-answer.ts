@@ -22,7 +22,7 @@ export async function organiseRadar(
   const { overall, byCandidate } = shortRadarWarnings(result, input.allowWeb);
   const candidates = result.candidates.map((candidate, place) => ({
     ...candidate,
-    idea: radarToIdea(candidate),
+    idea: radarToIdea(candidate, input),
     warnings: byCandidate.get(place) ?? [],
   }));
   await writeJson(invoke, workspaceId, path, {

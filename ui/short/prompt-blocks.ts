@@ -1,6 +1,7 @@
 /** Pieces that several prompts of a short story share: lists of lines, each with its own empty line before it. */
 
 import type { ShortTrendMove } from '../../common/records/library';
+import type { ShortRun } from './run-model';
 import type { ShortTaxonomyChoice, ShortTrend } from './taxonomy';
 
 /** A heading with lines under it. */
@@ -14,6 +15,19 @@ export const block = (heading: string, ...lines: readonly string[]): string[] =>
 export function optional(heading: string, text: string | null | undefined, ...after: string[]): string[] {
   const trimmed = text?.trim();
   return trimmed ? block(heading, trimmed, ...after) : [];
+}
+
+/** What the author has said of the story until now. */
+export type AuthorWishes = Pick<ShortRun, 'idea' | 'extra' | 'reviewNote'>;
+
+export function wishesBlock({ idea, extra, reviewNote }: AuthorWishes): string[] {
+  const wishes = [
+    ['故事想法：', idea.trim()],
+    ['补充要求：', extra.trim()],
+    ['对创作卡的意见：', reviewNote.trim()],
+  ];
+  const lines = wishes.flatMap(([label, wish]) => (wish ? [`${label}${wish}`] : []));
+  return lines.length > 0 ? block('作者的要求（事实以创作卡为准）', ...lines) : [];
 }
 
 export const jsonFence = (json: string): string[] => ['```json', json, '```'];

@@ -25,6 +25,7 @@ const card = {
   ending: '收',
   sections: [1, 2].map((n) => ({ n, title: `第${n}`, beat: '事', hook: '钩' })),
 };
+const wishes = { idea: '', extra: '', reviewNote: '' };
 
 test('the topic prompt says what the author prefers and has written', () => {
   expect(buildSeedPrompt(seed)).toContain(
@@ -48,7 +49,7 @@ test.each([
   [1200, 840, 1560],
   [1667, 1167, 2167],
 ])('a section of %i words has %i to %i', (sectionWords, least, most) => {
-  const order = { card, sectionWords, resultPath: 'x.md' };
+  const order = { card, wishes, sectionWords, resultPath: 'x.md' };
   const text = buildSectionPrompt({ ...order, section: 2, written: [{ n: 1, title: '', text: ' ' }] });
   expect(text).toContain(`（不要少于 ${least} 字，不要超过 ${most} 字）`);
   expect(text).toContain('## 这是第一节：开篇三行内进冲突');
@@ -59,7 +60,7 @@ test('a section knows the ones before it whole, as many as fit, and goes on from
   const sections = [1, 2, 3, 4, 5].map((n) => ({ n, title: `第${n}`, beat: '事', hook: '钩' }));
   const long = `红灯亮着。${'雨'.repeat(5000)}。\n`;
   const written = sections.map(({ n, title }) => ({ n, title, text: `${title}开头。${long}${title}结尾。` }));
-  const order = { card: { ...card, sections }, sectionWords: 1000, resultPath: 'x.md', written };
+  const order = { card: { ...card, sections }, wishes, sectionWords: 1000, resultPath: 'x.md', written };
   const text = buildSectionPrompt({ ...order, section: 4 });
   expect(text.match(/第\d开头/g)).toEqual(['第2开头', '第3开头']);
   expect(text).toContain('## 上一节的结尾（从这里接着写，不要复述）\n第3结尾。\n');
@@ -79,12 +80,14 @@ test('mending and revising name what is wrong, and where', () => {
   } as const;
   const text = buildRevisePrompt({
     card,
+    wishes: { ...wishes, extra: ' 全文用第一人称写 ' },
     issues: [{ ...issue, dimension: '' }],
     resultPath: '修订.json',
     sections: [{ n: 1, title: '开端', text: '门开了。' }],
     sectionPaths: new Map([[1, '节/01.md']]),
   });
   expect(text).toContain('- I1（major · 全篇）慢\n  证据：据\n  建议：快\n');
+  expect(text).toContain('## 作者的要求（事实以创作卡为准）\n补充要求：全文用第一人称写\n\n');
   expect(text).toContain('### 第 1 节 · 开端（文件：`节/01.md`）\n门开了。\n');
 });
 

@@ -3,7 +3,15 @@
 import { cutEnding } from '../chapter/story-context';
 import type { ShortCard, ShortIssue } from './documents';
 import { shortKnowledgeBlock } from './knowledge';
-import { block, fenceJson, jsonFence, optional, taxonomyBlock } from './prompt-blocks';
+import {
+  type AuthorWishes,
+  block,
+  fenceJson,
+  jsonFence,
+  optional,
+  taxonomyBlock,
+  wishesBlock,
+} from './prompt-blocks';
 import { AUDIT_CHECKS, CANDIDATE_RULES, CARD_DEMANDS, REVISION_RULES, SURVEY } from './prompt-lists';
 import { SHORT_OUTLINE_RULES, SHORT_WRITING_RULES } from './prompt-rules';
 import { auditShape, cardShape, revisionShape, seedShape } from './prompt-shapes';
@@ -190,6 +198,7 @@ export const buildCardRepairPrompt = (input: CardRepairInput): string =>
 
 export interface SectionPromptInput {
   readonly card: ShortCard;
+  readonly wishes: AuthorWishes;
   readonly section: number;
   readonly sectionWords: number;
   readonly resultPath: string;
@@ -225,6 +234,7 @@ export function buildSectionPrompt(input: SectionPromptInput): string {
   return [
     `你是写番茄短故事的作者。现在写《${card.title}》的第 ${n} 节正文。`,
     ...block('全书创作卡（事实以此为准）', ...fenceJson(card)),
+    ...wishesBlock(input.wishes),
     ...block(
       `这一节：第 ${n} 节 · ${section.title}`,
       `- 必须发生：${section.beat}`,
@@ -263,6 +273,7 @@ export function buildSectionPrompt(input: SectionPromptInput): string {
 
 export interface AuditPromptInput {
   readonly card: ShortCard;
+  readonly wishes: AuthorWishes;
   readonly sections: readonly SectionText[];
   readonly targetWords: number;
   readonly sectionWords: number;
@@ -277,6 +288,7 @@ export function buildAuditPrompt(input: AuditPromptInput): string {
   return [
     `你是短篇编辑。请对《${card.title}》做一次全篇自检，只报**有原文证据**的问题。`,
     ...block('创作卡', ...fenceJson(card)),
+    ...wishesBlock(input.wishes),
     ...block(
       `正文（共 ${sections.length} 节，约 ${total} 字；目标 ${targetWords} 字，每节约 ${sectionWords} 字）`,
     ),
@@ -306,6 +318,7 @@ export function buildAuditPrompt(input: AuditPromptInput): string {
 
 export interface RevisePromptInput {
   readonly card: ShortCard;
+  readonly wishes: AuthorWishes;
   readonly issues: readonly ShortIssue[];
   readonly sections: readonly SectionText[];
   readonly sectionPaths: ReadonlyMap<number, string>;
@@ -323,6 +336,7 @@ export const buildRevisePrompt = (input: RevisePromptInput): string =>
   [
     '你是短篇修订编辑。请只修下面列出的这几处问题，其余内容一个字都不要动。',
     ...block('创作卡', ...fenceJson(input.card)),
+    ...wishesBlock(input.wishes),
     ...block(
       '要修的问题（按优先级）',
       ...(input.issues.length > 0

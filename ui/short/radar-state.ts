@@ -102,7 +102,7 @@ export function useShortRadar() {
     const tags = taxonomy.payload.tags.filter(({ id }) => candidate.tagIds.includes(id)).slice(0, MOST_TAGS);
     return {
       title: candidate.title,
-      idea: radarToIdea(candidate),
+      idea: radarToIdea(candidate, conditions),
       targetWords: conditions.targetWords,
       channelId: pick.channelId,
       channelName: pick.channelName,

@@ -45,7 +45,8 @@ test('a thin result says how thin it is', () => {
   const { overall, byCandidate } = shortRadarWarnings(result!, true);
   expect(overall).toHaveLength(3);
   expect(byCandidate.get(0)).toHaveLength(4);
-  expect(radarToIdea(result!.candidates[0]!)).toBe('梗概');
+  const idea = radarToIdea(result!.candidates[0]!, { avoid: '鬼 ', reader: '' });
+  expect(idea).toBe('梗概\n不要写：鬼');
 });
 
 const prompt = (patch: object, seen?: ReturnType<typeof topic>[]) =>

@@ -174,8 +174,11 @@ export function shortRadarWarnings(
   };
 }
 
-/** What a story is created with. */
-export const radarToIdea = (candidate: ShortRadarCandidate): string =>
+/** What a story is created with: the topic, and what the author asked of all topics. */
+export const radarToIdea = (
+  candidate: ShortRadarCandidate,
+  asked: { readonly avoid: string; readonly reader: string },
+): string =>
   [
     ['', candidate.logline],
     ['情绪：', candidate.emotion],
@@ -183,6 +186,8 @@ export const radarToIdea = (candidate: ShortRadarCandidate): string =>
     ['反转：', candidate.twist],
     ['埋线：', candidate.seedClues.join('；')],
     ['分节草图：', candidate.sectionBeats.join(' / ')],
+    ['不要写：', asked.avoid.trim()],
+    ['目标读者：', asked.reader.trim()],
   ]
     .filter(([, part]) => part)
     .map(([label, part]) => `${label}${part}`)

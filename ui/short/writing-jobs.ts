@@ -47,6 +47,7 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
   const { sectionWords } = lengthsOf(run);
   const prompt = buildSectionPrompt({
     card,
+    wishes: run,
     section: n,
     sectionWords,
     resultPath: path,
@@ -112,6 +113,7 @@ export const runAudit: JobRunner = async (context, workspaceId, job) => {
   const { targetWords, sectionWords } = lengthsOf(run);
   const prompt = buildAuditPrompt({
     card,
+    wishes: run,
     sections,
     targetWords,
     sectionWords,
@@ -205,6 +207,7 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
   const before = await readSections(context, workspaceId, run, card);
   const prompt = buildRevisePrompt({
     card,
+    wishes: run,
     issues: topIssues(audit.value),
     sections: before,
     retryNote: job.retryNote,
