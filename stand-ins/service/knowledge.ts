@@ -343,10 +343,14 @@ function pairsOf(query: string): Set<string> {
   return pairs;
 }
 
-function scoreOf(entry: EntryRow, terms: ReadonlySet<string>): number {
-  const head = [entry.title, ...entry.tags, ...entry.aliases].join(' ').toLowerCase();
-  const body = entry.content.slice(0, 20_000).toLowerCase();
+/** 0 for an entry that the query does not name: in a long text some pair of characters is always found again. */
+function scoreOf({ title, tags, aliases, content }: EntryRow, terms: ReadonlySet<string>): number {
+  const names = [title, ...tags, ...aliases].map((name) => [...pairsOf(name)]);
+  const named = new Set(names.flat().filter((pair) => terms.has(pair)));
+  const isNamed = names.some((pairs) => pairs.length > 0 && pairs.every((pair) => terms.has(pair)));
+  if (!isNamed && named.size < 2) return 0;
+  const body = content.slice(0, 20_000).toLowerCase();
   let score = 0;
-  for (const term of terms) score += head.includes(term) ? 3 : body.includes(term) ? 1 : 0;
+  for (const term of terms) score += named.has(term) ? 3 : body.includes(term) ? 1 : 0;
   return score;
 }

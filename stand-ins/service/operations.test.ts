@@ -408,6 +408,16 @@ test('the application itself', async () => {
   await api.revokeDevice(other!.id);
 });
 
+test('a study comes along only with a query that names it', async () => {
+  const space = await api.createWorkspace('渡口');
+  const { id: baseId } = await api.createKnowledgeBase({ name: '素材', kind: 'reference' });
+  const content = '故事的写法：短句。';
+  await api.createKnowledgeEntry({ baseId, title: '夜航', category: 'style', content });
+  const related = async (query: string) =>
+    (await api.knowledgeInjectPreview({ workspaceId: space.id, query })).items.map(({ title }) => title);
+  expect([await related('番茄短故事 创作方法 写法'), await related('夜航的船')]).toEqual([[], ['夜航']]);
+});
+
 test('no operation of the client is left without an answer', () => {
   const operations = Object.getOwnPropertyNames(ApiClient.prototype).filter((name) => name !== 'constructor');
   expect(operations.filter((name) => !called.has(name))).toEqual([]);
