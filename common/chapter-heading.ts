@@ -1,10 +1,12 @@
 /** The heading line that a chapter's text begins with. */
 
+import { CN_NUM } from './numerals';
 import { toLf } from './text';
 
 /** The label "第N章", what follows it on the line, and the blank lines after. */
-export const CHAPTER_HEADING =
-  /^(\uFEFF?#{1,6}[ \t]*第[0-9０-９零〇一二三四五六七八九十百千两]+章)([^\r\n]*)(?:\r?\n(?:[ \t]*\r?\n)*|$)/;
+export const CHAPTER_HEADING = new RegExp(
+  String.raw`^(\uFEFF?#{1,6}[ \t]*第[0-9０-９${CN_NUM}]+章)([^\r\n]*)(?:\r?\n(?:[ \t]*\r?\n)*|$)`,
+);
 
 const bodyOf = (text: string) => toLf(text).replace(CHAPTER_HEADING, '');
 

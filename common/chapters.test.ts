@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { type ChapterCand, chapterOfPath, pickManuscriptDir, scanChapterCands } from './chapters';
+import { chapterOfPath, pickManuscriptDir, scanChapterCands } from './chapters';
 import type { TreeNode } from './records/node';
 
 const file = (path: string, id = path): TreeNode => ({
@@ -34,6 +34,20 @@ it.each([
   ['正文/第003章_素材.md', 3],
   ['素材/第003章_风起.md', null],
   ['写作任务/第003章_风起.md', null],
+  ['第一章 雨夜.txt', 1],
+  ['第廿一回 夜宴.txt', 21],
+  ['第１２章.txt', 12],
+  ['第壹佰零两话.md', 102],
+  ['第三回合.md', null],
+  ['第一万章.md', null],
+  ['2-07 渡口.txt', 7],
+  ['12-99.md', 99],
+  ['3-10年后.md', 3],
+  ['第11章 觉醒技能.txt', 11],
+  ['第016章-资料室.md', 16],
+  ['第3章-雨夜-细纲.md', null],
+  ['第3章（审校报告）.md', null],
+  ['02-写作素材整理.md', null],
 ])('takes %s for chapter %s', (path, chapter) => {
   expect(chapterIn(path)).toBe(chapter);
 });
@@ -58,15 +72,32 @@ it('lists the chapters of a tree by number, and equal numbers in the order of th
   expect(scanChapterCands({ error: true } as unknown as TreeNode[])).toEqual([]);
 });
 
-it.each([
+it('tells a title with the word of a note from a note by what lies beside it', () => {
+  const names = ['第1章 雨.md', '第1章大纲草稿.md', '02 夜.md', '03 一份报告书.md', '05 素材整理.md'];
+  expect(scanChapterCands(names.map((name) => file(name))).map(({ name }) => name)).toEqual([
+    '第1章 雨.md',
+    '02 夜.md',
+    '03 一份报告书.md',
+  ]);
+});
+
+/** The first and the last chapter in each folder. */
+type Folders = Readonly<Record<string, readonly [from: number, to: number]>>;
+
+it.each<[string, Folders]>([
   ['', {}],
-  ['正文', { 正文: 10, '': 2 }],
-  ['', { 正文: 10, '': 3 }],
-  ['正文/第一卷', { '正文/第一卷': 10, '正文/第二卷': 2 }],
-  ['正文', { '正文/第一卷': 9, '正文/第二卷': 3 }],
+  ['正文', { 正文: [1, 10], '': [11, 12] }],
+  ['', { 正文: [1, 10], '': [11, 13] }],
+  ['正文', { 正文: [1, 89], 草稿: [90, 90] }],
+  ['书稿', { 书稿: [1, 20], 草稿: [90, 90] }],
+  ['正文', { '正文/第一卷': [1, 20], '正文/第二卷 入城': [1, 2] }],
+  ['正文', { '正文/少年': [1, 20], '正文/青年': [21, 22] }],
+  ['正文', { '正文/少年': [1, 2], '正文/青年': [3, 40] }],
+  ['正文/少年', { '正文/少年': [1, 20], '正文/旧稿': [3, 4] }],
+  ['', { 卷一: [1, 20], 卷二: [21, 22] }],
 ])('finds the manuscript in "%s"', (expected, folders) => {
-  const cands = Object.entries(folders).flatMap(([dir, count]) =>
-    Array<ChapterCand>(count).fill({ dir } as ChapterCand),
+  const files = Object.entries(folders).flatMap(([dir, [from, to]]) =>
+    Array.from({ length: to - from + 1 }, (_, at) => file(`${dir && `${dir}/`}第${from + at}章.md`)),
   );
-  expect(pickManuscriptDir(cands)).toBe(expected);
+  expect(pickManuscriptDir(scanChapterCands(files))).toBe(expected);
 });

@@ -9,7 +9,13 @@ import {
   settlementReviewPath,
   settlePendingPath,
 } from '../../common/chapter-review';
-import { isInManuscript, pickManuscriptDir, scanChapterCands } from '../../common/chapters';
+import {
+  type ChapterCand,
+  chapterOfPath,
+  isInManuscript,
+  pickManuscriptDir,
+  scanChapterCands,
+} from '../../common/chapters';
 import { HostError } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
@@ -69,13 +75,15 @@ export async function prepareChapterReview(
   ws: HostedWorkspace,
   path: string,
 ): Promise<ChapterReview | null> {
-  const name = nameOf(path);
-  const [own] = scanChapterCands([{ id: '', type: 'file', path, name }]);
-  if (!own) return null;
+  if (chapterOfPath(path) === null) return null;
   const { tree, manuscriptDir } = await deps.manuscriptContext(ws.workspaceId);
+  const file = { id: '', type: 'file', path, name: nameOf(path) } as const;
+  const isOwn = (cand: ChapterCand) => cand.path === path;
   const known = scanChapterCands(tree);
-  const cands = known.some((cand) => cand.path === path) ? known : [...known, own];
-  if (!isInManuscript(path, manuscriptDir ?? pickManuscriptDir(cands))) return null;
+  // A new file may be a chapter only among those beside it.
+  const cands = known.some(isOwn) ? known : scanChapterCands([...tree, file]);
+  const own = cands.find(isOwn);
+  if (!own || !isInManuscript(path, manuscriptDir ?? pickManuscriptDir(cands))) return null;
 
   const chapter = own.ch;
   const files = await Promise.all(

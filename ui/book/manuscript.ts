@@ -4,7 +4,6 @@ import {
   type ChapterCand,
   chapterOfPath,
   isInManuscript,
-  numberedTitle,
   pickManuscriptDir,
   scanChapterCands,
 } from '../../common/chapters';
@@ -14,7 +13,7 @@ import { isPending } from './agent-json';
 import { auditReviewPath, isOutdatedSummary } from './layout';
 import { readWritingFile } from './writing-file';
 
-export { type ChapterCand, chapterOfPath, pickManuscriptDir, scanChapterCands } from '../../common/chapters';
+export { type ChapterCand, chapterHeadName, chapterOfPath, scanChapterCands } from '../../common/chapters';
 
 type Tree = readonly TreeNode[] | null | undefined;
 
@@ -36,12 +35,6 @@ export function deriveManuscript(tree: Tree, manuscriptDir?: string): Manuscript
   const latest = chapters.at(-1) ?? null;
   return { chapters, root, latest, currentChapter: latest?.ch ?? 0 };
 }
-
-/** The title in a chapter file's name; empty when it is named by its number alone. */
-export const chapterHeadName = (fileName: string): string =>
-  numberedTitle(fileName)
-    .replace(/^第\s*\d+\s*章[-_·、\s]*/, '')
-    .trim();
 
 /** Words as a file's size tells them: a Chinese character takes three bytes. */
 export const wordsIn = (bytes: number): number => Math.round(bytes / 3);

@@ -1,12 +1,13 @@
 /** Turns manuscript files into numbered chapters to choose from, and the chosen ones into chapter files. */
 
+import { CN_NUM, cnToInt } from '../../common/numerals';
 import type { TreeNode } from '../../common/records/node';
 import { toLf } from '../../common/text';
 import { chapterDraftPath } from '../book/layout';
 import { chapterOfPath } from '../book/manuscript';
 import { countWords } from '../chapter/text-units';
 import { grouped } from '../state/amounts';
-import { CN_NUM, cnToInt, NUM_CLASS, splitManuscript } from './manuscript-split';
+import { NUM_CLASS, splitManuscript } from './manuscript-split';
 
 export interface ManuscriptFile {
   readonly name: string;

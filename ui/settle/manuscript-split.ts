@@ -1,24 +1,7 @@
 /** Finds the chapters in a manuscript by the headings that Chinese web fiction uses. */
 
+import { CN_NUM, cnToInt } from '../../common/numerals';
 import { head, toLf } from '../../common/text';
-
-/** 万 is no numeral of a heading. */
-export const CN_NUM = '零〇一二三四五六七八九十百千两';
-const DIGIT: Readonly<Record<string, number>> = {
-  零: 0,
-  〇: 0,
-  一: 1,
-  二: 2,
-  两: 2,
-  三: 3,
-  四: 4,
-  五: 5,
-  六: 6,
-  七: 7,
-  八: 8,
-  九: 9,
-};
-const UNIT: Readonly<Record<string, number>> = { 十: 10, 百: 100, 千: 1000 };
 
 /** The number of a heading. */
 export const NUM_CLASS = `[${CN_NUM}0-9０-９]{1,8}`;
@@ -28,32 +11,6 @@ const headingOf = (kinds: string) =>
   new RegExp(`${MARK}第[ \\t]*(${NUM_CLASS})[ \\t]*[${kinds}](${SEP})(.*)$`, 's');
 const CH_RE = headingOf('章回节话');
 const VOL_RE = headingOf('卷部集篇');
-
-/** The whole number that a numeral means; null for none. */
-export function cnToInt(text: string): number | null {
-  const numeral = text.trim().normalize('NFKC');
-  if (numeral === '') return null;
-  if (/^[0-9]+$/.test(numeral)) return Number(numeral);
-  const characters = [...numeral];
-  if (characters.every((character) => character in DIGIT)) {
-    return Number(characters.map((character) => DIGIT[character]).join(''));
-  }
-  let total = 0;
-  let digit = 0;
-  for (const character of characters) {
-    const unit = UNIT[character];
-    if (unit !== undefined) {
-      // Only ten is said without a digit before it.
-      total += (digit === 0 && unit === 10 ? 1 : digit) * unit;
-      digit = 0;
-    } else if (character in DIGIT) {
-      digit = DIGIT[character]!;
-    } else {
-      return null;
-    }
-  }
-  return total + digit;
-}
 
 /** Whether what follows a number can be a title and not a sentence of the text. */
 const plausibleTitle = (title: string): boolean =>

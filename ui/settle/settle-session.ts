@@ -6,7 +6,7 @@ import type { TreeNode } from '../../common/records/node';
 import { loadBookProfile } from '../book/book-profile';
 import { keepText, openText } from '../book/kept-text';
 import { isOutdatedPending, OUTDATED_PENDING_MESSAGE, settlePendingPath } from '../book/layout';
-import { pickManuscriptDir, scanChapterCands } from '../book/manuscript';
+import { deriveManuscript, scanChapterCands } from '../book/manuscript';
 import {
   isBoxUntouched,
   lookForResult,
@@ -93,7 +93,7 @@ export function createSettleSession(deps: SettleDeps) {
   /** The chapters as the folder has them; the chosen one may have got another name. */
   function listChapters(tree: readonly TreeNode[]): void {
     const allCands = scanChapterCands(tree);
-    const chapterDir = pickManuscriptDir(allCands);
+    const chapterDir = deriveManuscript(tree, loadBookProfile(workspaceId).manuscriptDir).root;
     const { picked, showAll } = state();
     set({ allCands, chapterDir });
     if (!picked || allCands.some(({ path }) => path === picked.path)) return;

@@ -107,7 +107,8 @@ export async function loadSettleSources(
   storage?: PlanStorage,
 ): Promise<SettleSources> {
   const { tree, ...book } = await loadSettleBookSources(request, workspaceId);
-  const { chapters, currentChapter } = deriveManuscript(tree);
+  const profile = loadBookProfile(workspaceId);
+  const { chapters, currentChapter } = deriveManuscript(tree, profile.manuscriptDir);
   const isWanted = ({ ch }: ChapterCand) => ch === chapter;
   const file = chapters.find(isWanted) ?? scanChapterCands(tree).find(isWanted);
   if (!file) throw new Error(`没有找到第 ${chapter} 章的正文文件（电脑端按正文目录识别章节）`);
@@ -120,6 +121,6 @@ export async function loadSettleSources(
     currentChapter,
     chapterPath: file.path,
     plan: loadChapterPlan(workspaceId, chapter, storage),
-    genreRules: genreRulesFor(loadBookProfile(workspaceId)),
+    genreRules: genreRulesFor(profile),
   };
 }

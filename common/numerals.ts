@@ -1,0 +1,48 @@
+/** The numerals that chapters are numbered with, in the names of files as in headings. */
+
+/** Each digit in all its characters, from 0. */
+const DIGITS = ['零〇○', '一壹', '二两兩贰貳', '三叁參', '四肆', '五伍', '六陆陸', '七柒', '八捌', '九玖'];
+const DIGIT = new Map(DIGITS.flatMap((characters, digit) => [...characters].map((each) => [each, digit])));
+const UNIT = new Map([
+  ['十', 10],
+  ['拾', 10],
+  ['百', 100],
+  ['佰', 100],
+  ['千', 1000],
+  ['仟', 1000],
+]);
+/** Tens in one character. */
+const TENS = new Map([
+  ['廿', 20],
+  ['卅', 30],
+]);
+
+/** The characters of a Chinese numeral; 万 numbers no chapter. */
+export const CN_NUM = [...DIGIT.keys(), ...UNIT.keys(), ...TENS.keys()].join('');
+
+/** The whole number that a numeral means; null for none. */
+export function cnToInt(text: string): number | null {
+  const numeral = text.trim().normalize('NFKC');
+  if (numeral === '') return null;
+  if (/^[0-9]+$/.test(numeral)) return Number(numeral);
+  const characters = [...numeral];
+  if (characters.every((character) => DIGIT.has(character))) {
+    return Number(characters.map((character) => DIGIT.get(character)).join(''));
+  }
+  let total = 0;
+  let digit = 0;
+  for (const character of characters) {
+    const unit = UNIT.get(character);
+    const value = DIGIT.get(character);
+    const tens = TENS.get(character);
+    if (value !== undefined) {
+      digit = value;
+      continue;
+    }
+    if (unit === undefined && tens === undefined) return null;
+    // Only ten is said without a digit before it.
+    total += tens ?? (digit === 0 && unit === 10 ? 1 : digit) * unit!;
+    digit = 0;
+  }
+  return total + digit;
+}
