@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { useWriteWorkspace } from '../book/book-state';
 import { useApp } from '../state/app-store';
 import { useUnsaved } from '../state/use-unsaved';
 import { Button } from '../widgets/Button';
@@ -17,10 +18,7 @@ type CenterTab = 'local' | 'tasks' | 'prompts';
 /** Everything about the assistant: its chat, the tasks it was given, and how they are worded. */
 export default function AgentCenter() {
   const [tab, setTab] = useState<CenterTab>('local');
-  const workspaceId = useApp(
-    ({ workspaces, currentWorkspaceId }) =>
-      (workspaces.find(({ id }) => id === currentWorkspaceId) ?? workspaces[0])?.id,
-  );
+  const { workspaceId } = useWriteWorkspace();
   const { tasks, templates, failed, loading, reload } = useCenterLists(workspaceId, tab === 'tasks');
   const confirm = useInlineConfirmAt();
   const [fields, setFields] = useUnsaved(null, 'prompt-template', BLANK);

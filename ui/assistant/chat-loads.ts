@@ -1,6 +1,8 @@
 import type { AgentChatMessage } from '../../common/agent/chats';
 import type { AgentDoneEvent } from '../../common/agent/events';
 import { messageOf } from '../../common/errors';
+import { subscribeBookProfile } from '../book/book-profile';
+import { writtenBookId } from '../book/book-state';
 import { toast, useApp } from '../state/app-store';
 import { toChatModels } from '../state/chat-models';
 import { BACKGROUND, invoke, on } from '../state/request';
@@ -106,13 +108,18 @@ export function openSpace(wsId: string, chatId?: string | null): void {
   void loadChats();
 }
 
-/** Keeps to a space that this computer hosts. */
+/** The written book that the panel went to last. */
+let followed: string | null = null;
+
+/** Goes along with the written book where this computer hosts it, else keeps to a space that it hosts. */
 function chooseSpace() {
   const hosted = hostedSpaces();
   const { wsId } = useChat.getState();
-  if (hosted.some(({ id }) => id === wsId)) return;
-  const { currentWorkspaceId } = useApp.getState();
-  const next = hosted.find(({ id }) => id === currentWorkspaceId) ?? hosted[0];
+  const written = hosted.find(({ id }) => id === writtenBookId());
+  const isNew = written !== undefined && written.id !== followed;
+  if (isNew) followed = written.id;
+  else if (hosted.some(({ id }) => id === wsId)) return;
+  const next = written ?? hosted[0];
   if ((next?.id ?? '') !== wsId) openSpace(next?.id ?? '');
 }
 
@@ -172,9 +179,10 @@ export function followCore(): () => void {
     on('agent:queue-changed', ({ chatId, items, paused }) =>
       useChat.setState(({ queues }) => ({ queues: { ...queues, [chatId]: { items, paused } } })),
     ),
-    useApp.subscribe(({ workspaces, currentWorkspaceId }, before) => {
-      if (workspaces !== before.workspaces || currentWorkspaceId !== before.currentWorkspaceId) chooseSpace();
+    useApp.subscribe(({ workspaces }, before) => {
+      if (workspaces !== before.workspaces) chooseSpace();
     }),
+    subscribeBookProfile(chooseSpace),
   ];
   const { wsId, activeId } = useChat.getState();
   chooseSpace();

@@ -17,7 +17,7 @@ interface Lists {
 const NOTHING: Lists = { tasks: [], templates: [], failed: false };
 
 /** The tasks of a workspace and the prompt templates; `polling` while somebody watches the tasks. */
-export function useCenterLists(workspaceId: string | undefined, polling: boolean) {
+export function useCenterLists(workspaceId: string | null, polling: boolean) {
   const [lists, setLists] = useState(NOTHING);
   /** The loads that somebody waits for. */
   const [loads, setLoads] = useState(0);
@@ -30,7 +30,9 @@ export function useCenterLists(workspaceId: string | undefined, polling: boolean
     const turn = asked.current;
     const background = { background: true };
     const [tasks, templates] = await Promise.all([
-      invoke('agent:tasks', { workspaceId, limit: MOST_TASKS }, background).catch(() => null),
+      invoke('agent:tasks', { workspaceId: workspaceId ?? undefined, limit: MOST_TASKS }, background).catch(
+        () => null,
+      ),
       invoke('agent:prompts', undefined, background).catch(() => null),
     ]);
     // Older than what is shown, or another workspace's. One that is only slow counts: the next poll may be on its way.

@@ -5,7 +5,7 @@ import type {
 } from '../../common/records/book-profile';
 import { fieldsOf } from '../../common/values';
 import { type ModelRoutes, sanitizeRoutes } from '../state/model-routes';
-import { readStored, writeStored } from '../state/storage';
+import { followStored, readStored, writeStored } from '../state/storage';
 import { head } from './layout';
 
 /** The settings of one book, kept in the window's storage; an absent field is unset. */
@@ -140,6 +140,9 @@ export const subscribeLocalProfileChange = subscribe(localListeners);
 const notify = (whom: Set<() => void>) => {
   for (const listener of [...whom]) listener();
 };
+
+// The book is chosen in the main window, and the assistant may have a window of its own.
+followStored([WS_KEY], () => notify(listeners));
 
 interface SaveOptions {
   /** The change came from the service: nothing is to be sent back. */

@@ -103,6 +103,22 @@ test('while the list is short, no other book takes the place of the chosen one',
   expect(books.now!.workspaceId).toBe('A');
 });
 
+test.each([
+  { what: 'the chosen book', chosen: 'C', first: 'C' },
+  { what: 'the shelf’s first, when another account has chosen', chosen: 'X', first: 'B' },
+])('the file browser begins with $what', async ({ chosen, first }) => {
+  const listed = [{ id: 'A' }, { id: 'B' }, { id: 'C' }];
+  vi.stubGlobal('nimbra', {
+    on: () => () => {},
+    invoke: async (channel: string) => (channel === 'workspace:list' ? listed : []),
+  });
+  useApp.setState({ workspaces: [], currentWorkspaceId: null });
+  for (const id of ['B', 'C']) saveBookProfile(id, { isBook: true });
+  setWriteWorkspaceId(chosen);
+  await useApp.getState().refreshWorkspaces();
+  expect(useApp.getState().currentWorkspaceId).toBe(first);
+});
+
 test('a book that shows on the shelf stays there, and one taken off gives up being written', async () => {
   useApp.setState({
     workspaces: [

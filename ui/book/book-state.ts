@@ -1,7 +1,9 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { useApp } from '../state/app-store';
+import { type AppState, useApp } from '../state/app-store';
+import { beginWith } from '../state/app-store-files';
 import { invoke } from '../state/request';
+import { HOLDS_ONE_FILE } from '../state/window-kind';
 import {
   type BookProfile,
   bookTitleOf,
@@ -77,6 +79,36 @@ export function resolveWriteWorkspace({
   return { workspaceId: (isBound && boundId) || shelfFirstId || currentId || null, isBound };
 }
 
+type Spaces = Pick<AppState, 'workspaces' | 'workspacesMissing' | 'currentWorkspaceId'>;
+
+/** The book that is being written: the one that the side bar names, and in the window of one file that file's. */
+export function writtenBook({ workspaces, workspacesMissing, currentWorkspaceId }: Spaces): {
+  workspaceId: string | null;
+  isBound: boolean;
+} {
+  if (HOLDS_ONE_FILE) return { workspaceId: currentWorkspaceId, isBound: false };
+  const boundId = getWriteWorkspaceId();
+  // The chosen book may be missing in the list only for now: no other takes its place, to give way in mid-sentence.
+  const isAwaited = workspacesMissing && boundId !== null && !workspaces.some(({ id }) => id === boundId);
+  const shelfFirst = workspaces.find(({ id }) => isOnShelf(loadBookProfile(id), false));
+  // A short story has no chapters to write, and no place on the shelf.
+  const isShort = currentWorkspaceId !== null && holdsShortStory(loadBookProfile(currentWorkspaceId));
+  return resolveWriteWorkspace({
+    boundId,
+    workspaces,
+    shelfFirstId: isAwaited ? null : shelfFirst?.id,
+    currentId: isAwaited || isShort ? null : currentWorkspaceId,
+  });
+}
+
+export const writtenBookId = (): string | null => writtenBook(useApp.getState()).workspaceId;
+
+beginWith(
+  (workspaces) =>
+    writtenBook({ workspaces, workspacesMissing: false, currentWorkspaceId: null }).workspaceId ??
+    workspaces[0]?.id,
+);
+
 export interface WriteWorkspace {
   readonly workspaceId: string | null;
   readonly workspace: WorkspaceListItem | null;
@@ -91,23 +123,15 @@ export interface WriteWorkspace {
 export function useWriteWorkspace(): WriteWorkspace {
   const scope = useBookScope();
   const workspaces = useApp((app) => app.workspaces);
-  const isListShort = useApp((app) => app.workspacesMissing);
-  const currentId = useApp((app) => app.currentWorkspaceId);
+  const workspacesMissing = useApp((app) => app.workspacesMissing);
+  const currentWorkspaceId = useApp((app) => app.currentWorkspaceId);
   useProfileChanges();
-
-  const boundId = getWriteWorkspaceId();
-  // The chosen book may be missing in the list only for now: no other takes its place, to give way in mid-sentence.
-  const isAwaited = isListShort && boundId !== null && !workspaces.some(({ id }) => id === boundId);
-  const shelfFirst = workspaces.find(({ id }) => isOnShelf(loadBookProfile(id), false));
-  // A short story has no chapters to write, and no place on the shelf.
-  const isShort = currentId !== null && holdsShortStory(loadBookProfile(currentId));
-  const { workspaceId, isBound } = resolveWriteWorkspace({
-    scopeBookId: scope?.bookId,
-    boundId,
-    workspaces: scope ? workspaces.filter(({ id }) => loadBookProfile(id).isBook !== false) : workspaces,
-    shelfFirstId: isAwaited ? null : shelfFirst?.id,
-    currentId: isAwaited || isShort ? null : currentId,
-  });
+  const { workspaceId, isBound } = scope
+    ? resolveWriteWorkspace({
+        scopeBookId: scope.bookId,
+        workspaces: workspaces.filter(({ id }) => loadBookProfile(id).isBook !== false),
+      })
+    : writtenBook({ workspaces, workspacesMissing, currentWorkspaceId });
 
   const tabKey = scope?.tabKey;
   const bind = useCallback(

@@ -1,4 +1,4 @@
-import { useApp } from '../state/app-store';
+import { useWriteWorkspace } from '../book/book-state';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
@@ -9,9 +9,9 @@ import { DiffView, LineCounts } from './DiffView';
 import styles from './Proposals.module.css';
 import { useProposals } from './use-proposals';
 
-/** The changes of the current workspace that wait for approval. */
+/** The changes of the written book that wait for approval. */
 export function ProposalReview() {
-  const workspaceId = useApp((app) => app.currentWorkspaceId) ?? undefined;
+  const workspaceId = useWriteWorkspace().workspaceId ?? undefined;
   const { proposals, loading, failed, open, isBusy, isViewed, load, toggleDiff, decide } = useProposals(
     { workspaceId },
     '已驳回该提案',

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { Annotation } from '../../common/records/annotation';
+import { useWriteWorkspace } from '../book/book-state';
 import { useApp } from '../state/app-store';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -21,7 +22,7 @@ import { type ReviewScope, useProposalCount, useReviewStream } from './use-revie
 
 /** All annotations that wait for somebody, and the changes that wait for approval. */
 export default function ReviewCenter() {
-  const workspaceId = useApp((app) => app.currentWorkspaceId ?? app.workspaces[0]?.id ?? null);
+  const { workspaceId } = useWriteWorkspace();
   const [scope, setScope] = useState<ReviewScope>('workspace');
   const [filter, setFilter] = useState<StatusFilter>('all');
   const [oldestFirst, setOldestFirst] = useState(false);

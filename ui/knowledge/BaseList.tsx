@@ -1,5 +1,6 @@
 import type { KnowledgeBase, KnowledgeKind } from '../../common/records/knowledge';
 import type { WorkspaceListItem } from '../../common/records/workspace';
+import { useWriteWorkspace } from '../book/book-state';
 import { useApp } from '../state/app-store';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
@@ -24,7 +25,7 @@ const GROUPS: Readonly<Record<KnowledgeKind, { title: string; hint: string; empt
 export function BaseList({ center, onRetry }: { center: Center; onRetry: () => void }) {
   const { bases, basesFailed, baseId, mode } = useCenter(center, 'bases', 'basesFailed', 'baseId', 'mode');
   const workspaces = useApp((app) => app.workspaces);
-  const currentWorkspaceId = useApp((app) => app.currentWorkspaceId);
+  const { workspaceId: writtenId } = useWriteWorkspace();
   return (
     <section className={styles.pane} aria-labelledby="knowledge-bases">
       <h2 id="knowledge-bases">知识库</h2>
@@ -33,7 +34,7 @@ export function BaseList({ center, onRetry }: { center: Center; onRetry: () => v
       )}
       {!bases && !basesFailed && <p className={styles.late}>读取中…</p>}
       {bases &&
-        baseGroups(bases, currentWorkspaceId).map(({ kind, bases: group }) => (
+        baseGroups(bases, writtenId).map(({ kind, bases: group }) => (
           <section key={kind} className={styles.group}>
             <h3>
               {GROUPS[kind].title} <span>{group.length}</span>
@@ -44,7 +45,7 @@ export function BaseList({ center, onRetry }: { center: Center; onRetry: () => v
                 key={base.id}
                 base={base}
                 workspaces={workspaces}
-                current={currentWorkspaceId}
+                isCurrent={base.workspaceId === writtenId}
                 pressed={base.id === baseId}
                 disabled={mode !== 'read' && base.id !== baseId}
                 onClick={() => center.selectBase(base.id)}
@@ -60,14 +61,14 @@ export function BaseList({ center, onRetry }: { center: Center; onRetry: () => v
 interface BaseChipProps {
   base: KnowledgeBase;
   workspaces: readonly WorkspaceListItem[];
-  /** The workspace that is open. */
-  current: string | null;
+  /** Of the book that is being written. */
+  isCurrent: boolean;
   pressed: boolean;
   disabled: boolean;
   onClick: () => void;
 }
 
-const BaseChip = ({ base, workspaces, current, pressed, disabled, onClick }: BaseChipProps) => (
+const BaseChip = ({ base, workspaces, isCurrent, pressed, disabled, onClick }: BaseChipProps) => (
   <button
     type="button"
     className={styles.base}
@@ -80,7 +81,7 @@ const BaseChip = ({ base, workspaces, current, pressed, disabled, onClick }: Bas
     {base.kind === 'canon' && (
       <span>
         空间：{workspaceLabel(base, workspaces)}
-        {base.workspaceId === current && ' · 当前'}
+        {isCurrent && ' · 当前'}
       </span>
     )}
     <span>

@@ -1,4 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
+import { writtenBookId } from '../book/book-state';
+import { CurrentBook } from '../book/CurrentBook';
 import { toast, useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
@@ -19,7 +21,7 @@ import { TargetNotice } from './TargetNotice';
 import { useCenter } from './use-center';
 
 function createPage() {
-  const deps = { invoke, app: useApp.getState };
+  const deps = { invoke, app: useApp.getState, writtenBookId };
   const center = createCenter(deps);
   return { center, changes: centerChanges(center, { ...deps, askText }) };
 }
@@ -62,11 +64,14 @@ export default function KnowledgeCenter() {
       <PageHead
         title="知识库"
         note={
-          <span role="status">
-            {working && !target
-              ? '保存或取消编辑后可切换知识库和条目。'
-              : '管理作品设定与参考资料，写作时可按需使用。'}
-          </span>
+          <>
+            <span role="status">
+              {working && !target
+                ? '保存或取消编辑后可切换知识库和条目。'
+                : '管理作品设定与参考资料，写作时可按需使用。'}
+            </span>
+            <CurrentBook />
+          </>
         }
         className={styles.head}
       >

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { OcrCategory, OcrText } from '../../common/records/ocr';
+import { CurrentBook } from '../book/CurrentBook';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
@@ -128,6 +129,7 @@ export function OcrHistoryModal({
         {mode === 'insert'
           ? '点「插入到文档」把文本写入当前编辑位置，每次插入都会记录使用时间与所在文件。'
           : '识别文本不用复制粘贴：直接「交给助手」处理、「存知识库」沉淀，或「插入文档」追加到书里的文件末尾——每一步都会记进使用历史。'}
+        {mode === 'browse' && <CurrentBook />}
       </p>
       <div className={styles.tools}>
         <TextField

@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import type { TreeNode } from '../../common/records/node';
 import type { OcrCategory, OcrText, OcrUsage } from '../../common/records/ocr';
+import { useWriteWorkspace } from '../book/book-state';
 import { readTree } from '../book/tree';
 import { useApp } from '../state/app-store';
 import { BACKGROUND, invoke } from '../state/request';
@@ -130,7 +131,7 @@ const NEW_BASE = 'OCR 素材库';
 /** The reference bases in which a text can be stored. */
 export function BasePanel({ text, kept: [bases, keep], onDone }: UsePanelProps<readonly BaseRef[]>) {
   const [busy, setBusy] = useState(false);
-  const workspaceId = useApp((app) => app.currentWorkspaceId);
+  const { workspaceId } = useWriteWorkspace();
   const { handleError, showToast } = useApp.getState();
   const read = useCallback(async () => {
     const arg = workspaceId ? { workspaceId } : undefined;

@@ -1,4 +1,5 @@
 import type { OcrCategory, OcrText } from '../../common/records/ocr';
+import { useWriteWorkspace } from '../book/book-state';
 import { grouped } from '../state/amounts';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -52,7 +53,7 @@ interface OcrRowProps {
 /** One recognised text with what can be done with it. */
 export function OcrRow(props: OcrRowProps) {
   const { text, expanded, panel, edit, onEdit, onPanel, onPatch } = props;
-  const workspaceId = useApp((app) => app.currentWorkspaceId);
+  const { workspaceId } = useWriteWorkspace();
   const [copied, flashCopied] = useFlash(1_500);
   const { showToast, handleError, handToAgentWindow } = useApp.getState();
 

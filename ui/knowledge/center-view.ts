@@ -3,9 +3,9 @@ import type { WorkspaceListItem } from '../../common/records/workspace';
 import { canonBaseOf } from '../book/book-records';
 import { catColor, categoryOf } from './categories';
 
-/** The bases by kind; the setting collection of the open book stands first. */
-export function baseGroups(bases: readonly KnowledgeBase[], currentWorkspaceId: string | null) {
-  const current = canonBaseOf(bases, currentWorkspaceId);
+/** The bases by kind; the setting collection of the written book stands first. */
+export function baseGroups(bases: readonly KnowledgeBase[], writtenId: string | null) {
+  const current = canonBaseOf(bases, writtenId);
   const rest = bases.filter((base) => base !== current);
   return (['canon', 'reference', 'official'] as const).map((kind) => {
     const group = rest.filter((base) => base.kind === kind);

@@ -15,6 +15,7 @@ interface Asked {
 }
 
 let asked: Asked[];
+let writtenId: string | null;
 let app: { -readonly [Key in keyof CenterApp]: CenterApp[Key] };
 const toasts = vi.fn();
 const errors = vi.fn();
@@ -49,9 +50,9 @@ const entry = (id: string, content = '江水', updatedAt = '1') => ({
 
 beforeEach(() => {
   asked = [];
+  writtenId = null;
   vi.clearAllMocks();
   app = {
-    currentWorkspaceId: null,
     workspaces: [{ id: 'w', name: '书'.repeat(130) } as never],
     knowledgeTarget: null,
     clearKnowledgeTarget: () => {
@@ -63,7 +64,7 @@ beforeEach(() => {
 });
 
 function page(askText = async () => '我的文风' as string | null) {
-  const deps = { invoke, app: () => app };
+  const deps = { invoke, app: () => app, writtenBookId: () => writtenId };
   const center = createCenter(deps);
   return { center, changes: centerChanges(center, { ...deps, askText }), state: center.store.getState };
 }
@@ -81,11 +82,11 @@ async function opened() {
 
 test.each([
   ['the base that was shown', 'b', 'w', 'b'],
-  ['the collection of the open book', null, 'w', 'canon'],
+  ['the collection of the written book', null, 'w', 'canon'],
   ['the first one', 'gone', 'x', 'a'],
-])('the list of bases opens %s', async (_, keep, currentWorkspaceId, expected) => {
+])('the list of bases opens %s', async (_, keep, written, expected) => {
   const { center, state } = page();
-  app.currentWorkspaceId = currentWorkspaceId;
+  writtenId = written;
   void center.loadBases(keep);
   await last('knowledge:bases').answer({ items: [base('a'), base('b'), base('canon', 'canon', 'w')] });
   expect(state().baseId).toBe(expected);

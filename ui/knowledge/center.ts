@@ -47,17 +47,13 @@ export interface CenterState {
 
 export type CenterApp = Pick<
   AppState,
-  | 'currentWorkspaceId'
-  | 'workspaces'
-  | 'knowledgeTarget'
-  | 'clearKnowledgeTarget'
-  | 'showToast'
-  | 'handleError'
+  'workspaces' | 'knowledgeTarget' | 'clearKnowledgeTarget' | 'showToast' | 'handleError'
 >;
 
 export interface CenterDeps {
   readonly invoke: Invoke;
   readonly app: () => CenterApp;
+  readonly writtenBookId: () => string | null;
 }
 
 export const SEARCH_DELAY_MS = 180;
@@ -101,7 +97,7 @@ export const draftOf = ({ title, content, tags, category }: KnowledgeEntry): Dra
 export type Center = ReturnType<typeof createCenter>;
 
 /** The knowledge page's state and what loads it; the steps that change knowledge are in center-changes.ts. */
-export function createCenter({ invoke, app }: CenterDeps) {
+export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
   const store = createStore<CenterState>(() => INITIAL);
   const { getState: get, setState: set } = store;
   /** Each answer counts only for the question asked last. */
@@ -149,7 +145,7 @@ export function createCenter({ invoke, app }: CenterDeps) {
       set({ bases });
       if (isWorking()) return;
       const kept = bases.find(({ id }) => id === keep);
-      const next = kept ?? canonBaseOf(bases, app().currentWorkspaceId) ?? bases[0];
+      const next = kept ?? canonBaseOf(bases, writtenBookId()) ?? bases[0];
       selectBase(next?.id ?? null);
     } catch (error) {
       if (turn !== asked.bases) return;

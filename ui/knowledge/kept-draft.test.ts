@@ -25,7 +25,12 @@ const app = { clearKnowledgeTarget() {}, showToast: vi.fn(), handleError: vi.fn(
 
 /** The page as it stands each time that its tab is opened. */
 async function openPage() {
-  const deps = { invoke, app: () => app as unknown as CenterApp, askText: async () => null };
+  const deps = {
+    invoke,
+    app: () => app as unknown as CenterApp,
+    writtenBookId: () => null,
+    askText: async () => null,
+  };
   const center = createCenter(deps);
   const resumed = await resumeDraft(center);
   const close = keepDraft(center);

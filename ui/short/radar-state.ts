@@ -2,7 +2,8 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
-import { toast, useApp } from '../state/app-store';
+import { useWriteWorkspace } from '../book/book-state';
+import { toast } from '../state/app-store';
 import { localDay } from '../state/time';
 import { useUnsaved } from '../state/use-unsaved';
 import { useCategory } from './category';
@@ -26,11 +27,9 @@ interface Result {
 
 /** The workspace whose assistant does the work: one on this computer, if there is any. */
 function useRadarWorkspace(): string | null {
-  const workspaces = useApp((app) => app.workspaces);
-  const currentId = useApp((app) => app.currentWorkspaceId);
-  const current = workspaces.find(({ id }) => id === currentId);
-  const hosted = current?.hostIsMe ? current : workspaces.find(({ hostIsMe }) => hostIsMe);
-  return (hosted ?? current ?? workspaces[0])?.id ?? null;
+  const { workspace: written, workspaces } = useWriteWorkspace();
+  const hosted = written?.hostIsMe ? written : workspaces.find(({ hostIsMe }) => hostIsMe);
+  return (hosted ?? written ?? workspaces[0])?.id ?? null;
 }
 
 export type RadarState = ReturnType<typeof useShortRadar>;

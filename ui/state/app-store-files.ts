@@ -15,6 +15,12 @@ const ANNOTATION_PAGE = 50;
 const EDITING_MS = 8_000;
 const EDITING_SWEEP_MS = 8_200;
 
+/** The space that a window begins with: whoever knows the shelf says which. */
+let firstOf = (workspaces: readonly WorkspaceListItem[]) => workspaces[0]?.id;
+export const beginWith = (choose: typeof firstOf): void => {
+  firstOf = choose;
+};
+
 export interface FileSlice {
   workspaces: readonly WorkspaceListItem[];
   /** The service has not told them since the sign-in: there may be more than are shown. */
@@ -22,8 +28,8 @@ export interface FileSlice {
   currentWorkspaceId: string | null;
   /** The file browser shows all workspaces rather than the current one. */
   wsHome: boolean;
-  /** A search asked for from the top bar; `ts` makes a repeated text a new request. */
-  globalSearch: { readonly q: string; readonly ts: number } | null;
+  /** A search asked for from the top bar, until the file browser takes it. */
+  globalSearch: string | null;
   currentPath: string;
   nodes: readonly NodeEntry[];
   nodesLoading: boolean;
@@ -54,7 +60,9 @@ export interface FileSlice {
   refreshWorkspaces(): Promise<void>;
   openWorkspace(workspaceId: string): void;
   setWsHome(home: boolean): void;
-  requestGlobalSearch(query: string): void;
+  /** Searches a space, or the current one, in the file browser. */
+  requestGlobalSearch(query: string, workspaceId: string | null): void;
+  takeGlobalSearch(): void;
   setFileCategory(category: string): void;
   loadTree(): Promise<void>;
   refreshCurrentView(): Promise<void>;
@@ -100,7 +108,8 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       online: false,
       syncStatus: null,
     }));
-    if (workspaces[0]) set({ workspaces, currentWorkspaceId: get().currentWorkspaceId ?? workspaces[0].id });
+    const first = firstOf(workspaces);
+    if (first) set({ workspaces, currentWorkspaceId: get().currentWorkspaceId ?? first });
   }
 
   function dropEditingMark(annotationId: string) {
@@ -163,7 +172,8 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
         return;
       }
       if (listed) return;
-      if (workspaces[0]) get().openWorkspace(workspaces[0].id);
+      const first = firstOf(workspaces);
+      if (first) get().openWorkspace(first);
       else set({ currentWorkspaceId: null, openNodeId: null, openNode: null, nodes: [], annotations: [] });
     },
 
@@ -187,12 +197,15 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
 
     setWsHome: (wsHome) => set({ wsHome }),
 
-    requestGlobalSearch(query) {
+    requestGlobalSearch(query, workspaceId) {
       const q = query.trim();
       if (!q) return;
-      set({ globalSearch: { q, ts: Date.now() }, wsHome: false });
+      if (workspaceId && workspaceId !== get().currentWorkspaceId) get().openWorkspace(workspaceId);
+      set({ globalSearch: q, wsHome: false });
       get().setRoute('workspaces');
     },
+
+    takeGlobalSearch: () => set({ globalSearch: null }),
 
     setFileCategory(fileCategory) {
       set({ fileCategory });

@@ -104,6 +104,7 @@ function SpaceOption({ workspace, selected, writing, onPick }: SpaceOptionProps)
 }
 
 function GlobalSearch() {
+  const { workspaceId } = useWriteWorkspace();
   const [text, setText] = useState('');
   return (
     <search className={styles.search}>
@@ -115,7 +116,7 @@ function GlobalSearch() {
         aria-label="全局搜索"
         onChange={(event) => setText(event.target.value)}
         onKeyDown={(event) => {
-          if (isEnterSubmit(event)) useApp.getState().requestGlobalSearch(text);
+          if (isEnterSubmit(event)) useApp.getState().requestGlobalSearch(text, workspaceId);
         }}
       />
     </search>

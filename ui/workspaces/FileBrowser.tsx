@@ -51,8 +51,9 @@ function Browser({ workspaceId }: { workspaceId: string }) {
 
   useEffect(() => {
     if (!globalSearch) return;
-    setText(globalSearch.q);
+    setText(globalSearch);
     setWsSearchOn(true);
+    app().takeGlobalSearch();
   }, [globalSearch]);
 
   const filter = wsSearchOn ? '' : text;
