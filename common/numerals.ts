@@ -1,5 +1,7 @@
 /** The numerals that chapters are numbered with, in the names of files as in headings. */
 
+import { halfWidth } from './text';
+
 /** Each digit in all its characters, from 0. */
 const DIGITS = ['零〇○', '一壹', '二两兩贰貳', '三叁參', '四肆', '五伍', '六陆陸', '七柒', '八捌', '九玖'];
 const DIGIT = new Map(DIGITS.flatMap((characters, digit) => [...characters].map((each) => [each, digit])));
@@ -22,7 +24,7 @@ export const CN_NUM = [...DIGIT.keys(), ...UNIT.keys(), ...TENS.keys()].join('')
 
 /** The whole number that a numeral means; null for none. */
 export function cnToInt(text: string): number | null {
-  const numeral = text.trim().normalize('NFKC');
+  const numeral = halfWidth(text);
   if (numeral === '') return null;
   if (/^[0-9]+$/.test(numeral)) return Number(numeral);
   const characters = [...numeral];

@@ -64,6 +64,9 @@ export const tail = (text: string, length: number): string =>
 /** A number of at least two digits. */
 export const pad2 = (number: number): string => String(Math.max(0, Math.trunc(number))).padStart(2, '0');
 
+/** What was typed with full-width digits or letters, as plain ones. */
+export const halfWidth = (text: string): string => text.trim().normalize('NFKC');
+
 export const toLf = (text: string): string => (text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text);
 
 export const terminatorOf = (ending: LineEnding): string => (ending === 'crlf' ? '\r\n' : '\n');

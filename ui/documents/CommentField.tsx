@@ -1,6 +1,7 @@
 import type { Ref } from 'react';
 import type { Priority } from '../../common/records/shared';
 import { Chip, ChipGroup } from '../widgets/Chip';
+import { isEnterSubmit } from '../widgets/keys';
 import { TextArea } from '../widgets/TextArea';
 import { PRIORITIES } from './annotation-model';
 import styles from './CommentField.module.css';
@@ -24,8 +25,7 @@ export const CommentField = ({ busy, onSubmit, ...field }: CommentFieldProps) =>
     aria-label="批注内容"
     readOnly={busy}
     onKeyDown={(event) => {
-      if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
-      if (event.nativeEvent.isComposing) return;
+      if (!isEnterSubmit(event) || !(event.ctrlKey || event.metaKey)) return;
       event.preventDefault();
       onSubmit();
     }}

@@ -44,14 +44,34 @@ function between(from: number, before: readonly string[], after: readonly string
 const linesOf = (text: string) => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
 
 /** The single differences of two texts, so that a cursor, a selection or a mark beside them keeps its place. */
-export function changesTo(doc: Text, next: Text): ChangeSpec[] {
-  const whole = trimmed({ from: 0, before: doc.toString(), after: next.toString() });
+function differences(before: string, after: string): Stretch[] {
+  const whole = trimmed({ from: 0, before, after });
   return between(whole.from, linesOf(whole.before), linesOf(whole.after))
     .map(trimmed)
     .flatMap((stretch) =>
       stretch.before.length + stretch.after.length > COMPARED_CHARS
         ? [stretch]
         : between(stretch.from, [...stretch.before], [...stretch.after]),
-    )
-    .map(({ from, before, after }) => ({ from, to: from + before.length, insert: after }));
+    );
+}
+
+export const changesTo = (doc: Text, next: Text): ChangeSpec[] =>
+  differences(doc.toString(), next.toString()).map(({ from, before, after }) => ({
+    from,
+    to: from + before.length,
+    insert: after,
+  }));
+
+/** Where places of one text stand in the next. One whose surroundings are gone stands where they were. */
+export function placesIn(next: string, text: string, places: readonly number[]): number[] {
+  const changes = differences(text, next);
+  return places.map((place) =>
+    changes
+      .filter(({ from }) => from < place)
+      .reduce(
+        (moved, { from, before, after }) =>
+          moved + (from + before.length > place ? from - place : after.length - before.length),
+        place,
+      ),
+  );
 }

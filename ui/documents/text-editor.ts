@@ -22,7 +22,10 @@ import {
 } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
 import { annField } from './annotation-marks';
+import { exactSearch } from './exact-search';
+import { lineBreakKeys } from './line-breaks';
 import { markdownLanguage } from './markdown-language';
+import { panelKeys } from './panel-keys';
 import { changesTo } from './text-changes';
 
 export interface LineRange {
@@ -190,14 +193,19 @@ export const editorState = (doc: Text, path: string, ...more: Extension[]): Edit
       highlightActiveLineGutter(),
       highlightActiveLine(),
       highlightSpecialChars(),
-      history(),
+      // One composed word is one step: a writer types whole sentences without a pause.
+      history({
+        joinToEvent: (change, isAdjacent) => isAdjacent && !change.isUserEvent('input.type.compose.start'),
+      }),
       drawSelection(),
       dropCursor(),
       annField,
       language.of(languageOf(path)),
       syntaxHighlighting(markdownLook),
       search({ top: true }),
-      keymap.of([...defaultKeymap, ...searchKeymap, ...historyKeymap, indentWithTab]),
+      exactSearch,
+      panelKeys,
+      keymap.of([...lineBreakKeys, ...defaultKeymap, ...searchKeymap, ...historyKeymap, indentWithTab]),
       EditorState.allowMultipleSelections.of(true),
       EditorView.lineWrapping,
       // The line that is being written keeps away from the window's edge.

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { halfWidth } from '../../common/text';
 import { isEnterSubmit } from './keys';
 import styles from './NumberField.module.css';
 import { TextField } from './TextField';
@@ -19,7 +20,7 @@ export function NumberField({ label, name, value, onChange, disabled }: NumberFi
   const [text, setText] = useState(String(value));
   useEffect(() => setText(String(value)), [value]);
   const finish = () => {
-    const typed = text.trim().normalize('NFKC');
+    const typed = halfWidth(text);
     onChange(/^\d{1,8}$/.test(typed) ? Number(typed) : null);
     setText(String(value));
   };

@@ -5,8 +5,15 @@ interface KeyPress {
   readonly nativeEvent?: { readonly isComposing?: boolean };
 }
 
-/** Whether a key press submits a one-line input: Enter, but not the one that takes an input method's candidate. */
-export const isEnterSubmit = (press: KeyPress): boolean =>
-  press.key === 'Enter' &&
-  press.keyCode !== 229 &&
-  !(press.nativeEvent?.isComposing ?? press.isComposing ?? false);
+/**
+ * Whether a key press belongs to an input method: it chooses, takes or drops a candidate, and means nothing to the page.
+ * Some name the key all the same.
+ */
+export const isComposing = ({ keyCode, nativeEvent, isComposing }: Omit<KeyPress, 'key'>): boolean =>
+  keyCode === 229 || (nativeEvent?.isComposing ?? isComposing ?? false);
+
+/** Whether a key press gives up what is open or typed. */
+export const isEscape = (press: KeyPress): boolean => press.key === 'Escape' && !isComposing(press);
+
+/** Whether a key press submits a one-line input. */
+export const isEnterSubmit = (press: KeyPress): boolean => press.key === 'Enter' && !isComposing(press);

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useState } from 'react';
+import { halfWidth } from '../../common/text';
 import { CHAPTER_STATE_LABEL, type ChapterState, chapterTag } from '../chapter/prompts';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -105,7 +106,7 @@ function Jump({ onJump }: { onJump: (chapter: number) => void }) {
   const [digits, setDigits] = useState('');
   const jump = () => {
     if (digits === '') return;
-    onJump(Number(digits));
+    onJump(Number(halfWidth(digits)));
     setDigits('');
   };
   const jumpByKey = (event: KeyboardEvent) => {
@@ -119,7 +120,7 @@ function Jump({ onJump }: { onJump: (chapter: number) => void }) {
         placeholder="跳到第几章"
         inputMode="numeric"
         value={digits}
-        onChange={(text) => setDigits(text.replace(/[^0-9]/g, ''))}
+        onChange={(text) => setDigits(text.replace(/[^0-9０-９]/g, ''))}
         onKeyDown={jumpByKey}
       />
       <Button disabled={digits === ''} onClick={jump}>

@@ -14,6 +14,7 @@ test.each([
   [20, '', true],
   [21, '', false],
   [21, ' 21 ', true],
+  [21, ' ２１', true],
   [21, '021', false],
   [21, '21.0', false],
 ])('a batch of %i with "%s" typed', (count, typed, allowed) => {

@@ -1,3 +1,4 @@
+import { halfWidth } from '../../common/text';
 import { joinPath } from './file-kinds';
 
 export type NewFileExt = 'md' | 'txt';
@@ -12,4 +13,4 @@ export function newFile(folder: string, typed: string, ext: NewFileExt): { path:
 
 /** Whether a batch delete may go ahead: a large one only when its number was typed. */
 export const isBatchConfirmed = (count: number, typed: string, threshold: number): boolean =>
-  count <= threshold || typed.trim() === String(count);
+  count <= threshold || halfWidth(typed) === String(count);
