@@ -7,7 +7,7 @@ import { Button } from '../widgets/Button';
 import { IconButton } from '../widgets/IconButton';
 import { InlineConfirmBar } from '../widgets/InlineConfirm';
 import { IconArrowUp, IconClose, IconStop } from '../widgets/icons';
-import { isEnterSubmit } from '../widgets/keys';
+import { isEnterSubmit, isEscape } from '../widgets/keys';
 import { ModelPicker } from '../widgets/ModelPicker';
 import { TextArea } from '../widgets/TextArea';
 import { useNow } from '../widgets/use-now';
@@ -79,7 +79,7 @@ function SendQuestion() {
       aria-label="发送消息？"
       className={styles.question}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape') return;
+        if (!isEscape(event)) return;
         event.stopPropagation();
         answerSendConfirm('cancel');
       }}

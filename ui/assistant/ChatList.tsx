@@ -5,6 +5,7 @@ import { assistantDisplayText } from '../state/wording';
 import { Button } from '../widgets/Button';
 import { IconButton } from '../widgets/IconButton';
 import { IconEdit, IconTrash } from '../widgets/icons';
+import { isEnterSubmit, isEscape } from '../widgets/keys';
 import { Spinner } from '../widgets/Spinner';
 import { TextField } from '../widgets/TextField';
 import { useAgentLive } from './agent-live';
@@ -128,8 +129,8 @@ const DeleteQuestion = ({ chat: { id, title }, onEnd }: TaskProps) => (
     role="group"
     className={styles.question}
     aria-label={`确认删除对话「${title}」`}
-    onKeyDown={({ key }) => {
-      if (key === 'Escape') onEnd();
+    onKeyDown={(event) => {
+      if (isEscape(event)) onEnd();
     }}
   >
     <p>删除对话「{title}」？</p>
@@ -173,9 +174,8 @@ function RenameField({ chat: { id, title: before }, onEnd }: TaskProps) {
       onFocus={(event) => event.target.select()}
       onBlur={() => end(true)}
       onKeyDown={(event) => {
-        if (event.nativeEvent.isComposing || event.keyCode === 229) return;
-        if (event.key === 'Enter') end(true);
-        if (event.key === 'Escape') end(false);
+        if (isEnterSubmit(event)) end(true);
+        if (isEscape(event)) end(false);
       }}
     />
   );

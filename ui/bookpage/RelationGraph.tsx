@@ -15,6 +15,7 @@ import {
 } from '../book/relation-graph';
 import type { BookResources } from '../book/resources';
 import { Dim } from '../widgets/Dim';
+import { isEscape } from '../widgets/keys';
 import { Note } from '../widgets/Note';
 import { Seg } from '../widgets/Seg';
 import { RELATION_SOURCE, relationsOf } from './character-texts';
@@ -51,7 +52,7 @@ export function RelationGraph({ res, title, focus, onFocus }: RelationGraphProps
     <div
       className={styles.graph}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || focus === null) return;
+        if (!isEscape(event) || focus === null) return;
         event.stopPropagation();
         onFocus(null);
       }}

@@ -5,6 +5,7 @@ import { Chip } from '../widgets/Chip';
 import { EmptyState } from '../widgets/EmptyState';
 import { IconButton } from '../widgets/IconButton';
 import { IconClose, IconPlus, IconSearch } from '../widgets/icons';
+import { isEscape } from '../widgets/keys';
 import { TextField } from '../widgets/TextField';
 import { categoryOf, catLabel } from './categories';
 import { inCategory, kindLabel, sourceLine } from './center-view';
@@ -74,7 +75,7 @@ export function EntryList({ page: { center, changes } }: { page: KnowledgePage }
         value={search}
         onChange={center.setSearch}
         onKeyDown={(event) => {
-          if (event.key === 'Escape' && !event.nativeEvent.isComposing) center.setSearch('');
+          if (isEscape(event)) center.setSearch('');
         }}
         trailing={
           search && (

@@ -154,7 +154,6 @@ function Entries({ materials, chosenIds }: { materials: Materials; chosenIds: re
         {base && !busy && !error && <span>{entries.length} 条</span>}
       </div>
       <TextField
-        type="search"
         icon={<IconSearch size={15} />}
         aria-label="搜索素材"
         placeholder="搜索标题、标签或正文"

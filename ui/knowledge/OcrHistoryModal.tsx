@@ -133,7 +133,6 @@ export function OcrHistoryModal({
       </p>
       <div className={styles.tools}>
         <TextField
-          type="search"
           icon={<IconSearch size={15} />}
           className={styles.search}
           aria-label="搜索识别文本"

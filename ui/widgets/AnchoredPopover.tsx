@@ -2,6 +2,7 @@ import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, use
 import { createPortal } from 'react-dom';
 import styles from './AnchoredPopover.module.css';
 import { keepTabInside, moveFocus } from './focus';
+import { isEscape } from './keys';
 import { type PopoverPlacement, placePopover } from './popover-place';
 
 /** What the arrow keys reach in a popover. */
@@ -71,7 +72,7 @@ function Panel({
       if (!panel.current?.contains(target) && !anchorRef.current?.contains(target)) close.current(false);
     };
     const onKey = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.isComposing || event.keyCode === 229) return;
+      if (!isEscape(event)) return;
       event.preventDefault();
       event.stopPropagation();
       close.current(true);

@@ -3,6 +3,7 @@ import { Button } from './Button';
 import { type Ask, type ConfirmRequest, type InlineConfirmOptions, useDrawerConfirmState } from './confirm';
 import { useFocusReturn } from './focus';
 import styles from './InlineConfirm.module.css';
+import { isEscape } from './keys';
 
 interface InlineConfirmBarProps {
   req: ConfirmRequest;
@@ -30,7 +31,7 @@ export function InlineConfirmBar({ req, onAnswer, look = 'bar' }: InlineConfirmB
       aria-label={req.title ?? '请确认'}
       onClick={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+        if (!isEscape(event)) return;
         event.preventDefault();
         event.stopPropagation();
         onAnswer(false);

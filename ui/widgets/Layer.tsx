@@ -10,6 +10,7 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { bringTabInside, keepTabInside, useFocusReturn } from './focus';
+import { isEscape } from './keys';
 import styles from './Layer.module.css';
 import { closeLayer, isTopLayer, type LayerKind, nextLayer, type OpenLayer, openLayer } from './layers';
 
@@ -69,7 +70,7 @@ export function Layer({
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       if (isTopLayer(layer)) bringTabInside(event, panel.current);
-      if (event.key !== 'Escape' || event.isComposing || event.keyCode === 229) return;
+      if (!isEscape(event)) return;
       if (event.defaultPrevented || !isTopLayer(layer)) return;
       event.preventDefault();
       answerEscape.current();

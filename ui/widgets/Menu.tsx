@@ -1,6 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { moveFocus } from './focus';
+import { isEscape } from './keys';
 import styles from './Menu.module.css';
 import { placeInside } from './popover-place';
 
@@ -75,7 +76,7 @@ export function Menu({ label, head, items, at, align = 'left', minWidth = 160, o
           aria-label={label}
           onKeyDown={(event) => {
             moveFocus(event, ITEM);
-            if (event.key !== 'Escape' && event.key !== 'Tab') return;
+            if (!isEscape(event) && event.key !== 'Tab') return;
             event.preventDefault();
             event.stopPropagation();
             close();

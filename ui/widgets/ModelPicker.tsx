@@ -131,7 +131,6 @@ export function ModelPicker({
         <PopoverHead {...heading} />
         {models.length > MODEL_SEARCH_THRESHOLD && (
           <TextField
-            type="search"
             className={styles.search}
             icon={<IconSearch size={15} />}
             aria-label="搜索助手"

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useState } from 'react';
+import { isComposing } from './keys';
 
 const FOCUSABLE = [
   'a[href]',
@@ -21,7 +22,7 @@ const focusablesIn = (root: HTMLElement): HTMLElement[] =>
 
 /** Lets Tab go round inside `root`; without anything to reach, the focus stays on `root` itself. */
 export function keepTabInside(event: KeyboardEvent, root: HTMLElement | null): void {
-  if (event.key !== 'Tab' || !root?.contains(event.target as Node)) return;
+  if (event.key !== 'Tab' || isComposing(event) || !root?.contains(event.target as Node)) return;
   const stops = focusablesIn(root);
   const first = stops[0] ?? root;
   const last = stops.at(-1) ?? root;
@@ -38,7 +39,8 @@ export function keepTabInside(event: KeyboardEvent, root: HTMLElement | null): v
  */
 export function bringTabInside(event: globalThis.KeyboardEvent, root: HTMLElement | null): void {
   const at = document.activeElement;
-  if (event.key !== 'Tab' || event.defaultPrevented || !root || root.contains(at)) return;
+  if (event.key !== 'Tab' || isComposing(event)) return;
+  if (event.defaultPrevented || !root || root.contains(at)) return;
   if (!at?.closest('#root, [aria-modal="true"]')) return;
   event.preventDefault();
   const stops = focusablesIn(root);
@@ -66,6 +68,7 @@ export function stepTo(key: string, at: number, count: number): number | null {
 
 /** Moves the focus among the items by arrow keys, Home and End; answers the item that has it then. */
 export function moveFocus(event: KeyboardEvent, selector: string): HTMLElement | null {
+  if (isComposing(event)) return null;
   const items = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)];
   const to = stepTo(event.key, items.indexOf(document.activeElement as HTMLElement), items.length);
   const item = to === null ? null : items[to]!;

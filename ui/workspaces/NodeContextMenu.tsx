@@ -8,7 +8,7 @@ import { Button } from '../widgets/Button';
 import { Dialog } from '../widgets/Dialog';
 import { moveFocus, useFocusReturn } from '../widgets/focus';
 import { useInlineConfirm } from '../widgets/InlineConfirm';
-import { isEnterSubmit } from '../widgets/keys';
+import { isEnterSubmit, isEscape } from '../widgets/keys';
 import menu from '../widgets/Menu.module.css';
 import { placeInside } from '../widgets/popover-place';
 import { TextField } from '../widgets/TextField';
@@ -71,7 +71,7 @@ export function NodeContextMenu({ x, y, node, start, onClose, onChanged }: NodeC
   });
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.isComposing || event.keyCode === 229) return;
+      if (!isEscape(event)) return;
       event.preventDefault();
       event.stopPropagation();
       close.current();
