@@ -6,6 +6,7 @@ import { changedKeyWarning } from '../state/wording';
 import { Button } from '../widgets/Button';
 import { Dialog } from '../widgets/Dialog';
 import { IconShield } from '../widgets/icons';
+import { useAfterTyping } from './after-typing';
 import styles from './HostTrustModal.module.css';
 
 const isSame = (a: TrustRequest, b: TrustRequest) => a.deviceId === b.deviceId && a.publicKey === b.publicKey;
@@ -37,7 +38,8 @@ export function HostTrustModal() {
   }, []);
 
   const head = queue[0];
-  if (!head) return null;
+  const canAsk = useAfterTyping(head !== undefined);
+  if (!head || !canAsk) return null;
   const drop = (isAnswered: (request: TrustRequest) => boolean) =>
     setQueue((queued) => queued.filter((request) => !isAnswered(request)));
   return (

@@ -144,3 +144,28 @@ test('an expired sign-in says so', () => {
   expect(useApp.getState().authenticated).toBe(false);
   expect(toastText()).toBe('登录凭据已过期，请重新登录');
 });
+
+test('a folder that is handed in asks nothing in the middle of a word, nor right after it', () => {
+  const field = document.body.appendChild(document.createElement('textarea'));
+  field.focus();
+  const say = (name: string) => field.dispatchEvent(new Event(name, { bubbles: true }));
+  const asked = () => useApp.getState().bindRequest?.path;
+  useApp.setState({ route: 'writing' });
+  say('compositionstart');
+  push('bind-request', { path: '/旧稿' });
+  vi.advanceTimersByTime(60_000);
+  push('bind-request', { path: '/书稿' });
+  say('compositionend');
+  vi.advanceTimersByTime(1000);
+  say('input');
+  vi.advanceTimersByTime(1000);
+  expect([asked(), useApp.getState().route]).toEqual([undefined, 'writing']);
+  vi.advanceTimersByTime(1000);
+  expect([asked(), useApp.getState().route]).toEqual(['/书稿', 'workspaces']);
+
+  // A field that is gone tells no end of its word.
+  say('compositionstart');
+  field.remove();
+  push('bind-request', { path: '/新稿' });
+  expect(asked()).toBe('/新稿');
+});

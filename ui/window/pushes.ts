@@ -11,6 +11,7 @@ import { refreshServerRecommended } from '../state/model-routes';
 import { notifyAgentResult, notifyOnce } from '../state/notices';
 import { invoke, on } from '../state/request';
 import { IS_AGENT_CENTER_WINDOW, IS_MAIN_WINDOW } from '../state/window-kind';
+import { afterTyping } from './after-typing';
 
 type Handlers = { readonly [P in keyof Pushes]?: (payload: Pushes[P]) => void };
 
@@ -20,6 +21,9 @@ const app = () => useApp.getState();
 const takeUpSignIn = () => {
   if (!IS_MAIN_WINDOW) void app().resumeSession();
 };
+
+/** Calls off the question for the folder that was handed in last. */
+let callOffRequest = () => {};
 
 const HANDLERS: Handlers = {
   'agent:providers-changed': () => {
@@ -89,8 +93,11 @@ const HANDLERS: Handlers = {
   'agent:chat-event': onChatEvent,
   'bind-request': ({ path }) => {
     if (!path) return;
-    useApp.setState({ bindRequest: { path } });
-    app().setRoute('workspaces');
+    callOffRequest();
+    callOffRequest = afterTyping(() => {
+      useApp.setState({ bindRequest: { path } });
+      app().setRoute('workspaces');
+    });
   },
 };
 
@@ -101,6 +108,7 @@ export function listenToCore(): () => void {
   );
   return () => {
     for (const end of ends) end();
+    callOffRequest();
     for (const timer of changedBooks.values()) clearTimeout(timer);
     changedBooks.clear();
   };

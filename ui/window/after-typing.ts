@@ -1,0 +1,66 @@
+/** A question that nobody here has asked for waits for a pause: the next word is for the text, not for its buttons. */
+
+import { useEffect, useState } from 'react';
+
+/** Whoever composes a word looks at its candidates for a while, and goes on at once. */
+const PAUSE_MS = 1500;
+const LOOK_MS = 200;
+
+let typedAt = Number.NEGATIVE_INFINITY;
+/** Where an input method puts a word together. */
+let composingIn: EventTarget | null = null;
+
+window.addEventListener(
+  'compositionstart',
+  ({ target }) => {
+    composingIn = target;
+  },
+  true,
+);
+window.addEventListener(
+  'compositionend',
+  () => {
+    composingIn = null;
+    typedAt = performance.now();
+  },
+  true,
+);
+window.addEventListener(
+  'input',
+  () => {
+    typedAt = performance.now();
+  },
+  true,
+);
+
+/** A field that went away in the middle of a word never tells its end. */
+const isTyping = () =>
+  (composingIn !== null && composingIn === document.activeElement) || performance.now() - typedAt < PAUSE_MS;
+
+/** Takes a step at once, or as soon as nobody types; answers the operation that calls it off. */
+export function afterTyping(step: () => void): () => void {
+  if (!isTyping()) {
+    step();
+    return () => {};
+  }
+  const timer = setInterval(() => {
+    if (isTyping()) return;
+    clearInterval(timer);
+    step();
+  }, LOOK_MS);
+  return () => clearInterval(timer);
+}
+
+/** Whether what waits to be asked may be asked now. */
+export function useAfterTyping(isWaiting: boolean): boolean {
+  const [isDue, setDue] = useState(false);
+  useEffect(() => {
+    if (!isWaiting) return;
+    const callOff = afterTyping(() => setDue(true));
+    return () => {
+      callOff();
+      setDue(false);
+    };
+  }, [isWaiting]);
+  return isWaiting && isDue;
+}
