@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { useBooks } from '../book/book-state';
 import { useOneClick } from '../oneclick/one-click-store';
 import { useApp } from '../state/app-store';
+import type { WizardSeed } from '../state/app-store-tabs';
 import { Button } from '../widgets/Button';
 import { IconSparkles } from '../widgets/icons';
 import { PageHead } from '../widgets/PageHead';
@@ -17,36 +18,39 @@ import { WritePipeline } from './WritePipeline';
 /** How the drawer that starts a plan begins. */
 export type PlanStart = 'choose' | 'new';
 
+interface OpenStart {
+  readonly mode: PlanMode;
+  readonly start: PlanStart;
+  /** What the book is to be about. */
+  readonly topic?: WizardSeed;
+}
+
 /** All books of the writer: the shelf, and the work on one of them. */
 export default function WriteCenter() {
   const [tab, setTab] = useState<'long' | 'short'>('long');
-  const [planStart, setPlanStart] = useState<PlanStart | null>(null);
-  const [planMode, setPlanMode] = useState<PlanMode>('wizard');
+  const [planStart, setPlanStart] = useState<OpenStart | null>(null);
   const { workspaceId, workspace, current, onShelf, addToShelf, switchTo } = useBooks();
   const mode = useApp(({ routeHint }) => (routeHint?.route === 'write' ? routeHint.mode : null));
   const seed = useApp(({ wizardSeed }) => wizardSeed);
   useEffect(() => shortStories?.ensureShortEngine(), []);
 
-  const startIn = (nextMode: PlanMode, start: PlanStart) => {
-    setPlanMode(nextMode);
-    setPlanStart(start);
-  };
   // The pipeline, which takes the topic and the other hints, is only there beside the long novels.
   useEffect(() => {
     if (seed) setTab('long');
   }, [seed]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a hint is taken once, when it comes.
   useEffect(() => {
     if (mode) setTab(mode === 'short' && shortStories ? 'short' : 'long');
     if (mode !== 'short' && mode !== 'start-plan') return;
     useApp.getState().takeRouteHint('write');
-    if (mode === 'start-plan') startIn('wizard', 'choose');
+    if (mode === 'start-plan') setPlanStart({ mode: 'wizard', start: 'choose' });
   }, [mode]);
 
   const startPlan = (id: string, how: PlanMode) => {
     switchTo(id);
     setPlanStart(null);
     if (how === 'oneclick') useOneClick.getState().open(id);
+    // The chosen book may have begun, too: its own pipeline looks.
+    else if (planStart?.topic) useApp.getState().setWizardSeed(planStart.topic);
     else useApp.getState().openMode('write', 'plan');
   };
 
@@ -70,14 +74,14 @@ export default function WriteCenter() {
       <BookShelf onAction={({ id }, key) => doNext(id, key)} side={<TodoHub />}>
         <PlanLaunchCard
           book={current}
-          onStart={startIn}
-          onPlanCurrent={(id) => {
-            setPlanMode('wizard');
-            startPlan(id, 'wizard');
-          }}
+          onStart={(mode, start) => setPlanStart({ mode, start })}
+          onPlanCurrent={(id) => startPlan(id, 'wizard')}
         />
         {workspaceId && onShelf ? (
-          <WritePipeline key={workspaceId} />
+          <WritePipeline
+            key={workspaceId}
+            onNewBook={(topic) => setPlanStart({ mode: 'wizard', start: 'new', topic })}
+          />
         ) : (
           <div className={styles.tip}>
             <p>
@@ -97,10 +101,10 @@ export default function WriteCenter() {
       </BookShelf>
       {planStart && (
         <PlanStartDrawer
-          mode={planMode}
-          initialNew={planStart === 'new'}
+          mode={planStart.mode}
+          initialNew={planStart.start === 'new'}
           onClose={() => setPlanStart(null)}
-          onPlan={(id) => startPlan(id, planMode)}
+          onPlan={(id) => startPlan(id, planStart.mode)}
         />
       )}
       <BlueprintDrawer />

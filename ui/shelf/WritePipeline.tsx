@@ -7,7 +7,8 @@ import { invalidateBookStats } from '../book/book-stats';
 import { knownStats } from '../book/known-stats';
 import { WriterIdeationPanel } from '../knowledge/WriterIdeationPanel';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
-import { useApp } from '../state/app-store';
+import { toast, useApp } from '../state/app-store';
+import type { WizardSeed } from '../state/app-store-tabs';
 import { ellipsizePath } from '../state/host-state';
 import { Button } from '../widgets/Button';
 import { IconCheck, IconRefresh } from '../widgets/icons';
@@ -16,20 +17,33 @@ import { AiAuditDrawer } from './AiAuditDrawer';
 import { CanonGauge } from './CanonGauge';
 import { ExportBookDrawer } from './ExportBookDrawer';
 import { BookPlanningDrawer, HookLedgerPanel, NovelPlanWizard } from './joined';
-import { type PipelineFacts, planSteps, plantedOf, STEPS, type StepKey, statusOf } from './pipeline-steps';
+import {
+  hasBegun,
+  type PipelineFacts,
+  planSteps,
+  plantedOf,
+  STEPS,
+  type StepKey,
+  statusOf,
+} from './pipeline-steps';
 import { StoryStatus } from './StoryStatus';
 import { usePipeline } from './use-pipeline';
 import styles from './WritePipeline.module.css';
 
 type DrawerKey = 'wizard' | 'planning' | 'ideation' | 'ledger' | 'export' | 'audit';
 
-/** The work on the current book, step by step. It only shows the way: every step is done elsewhere. */
-export function WritePipeline() {
-  const { workspaceId } = useWriteWorkspace();
-  return workspaceId && <Pipeline workspaceId={workspaceId} />;
+interface WritePipelineProps {
+  /** A topic has come that is none for this book: it has begun. */
+  onNewBook: (topic: WizardSeed) => void;
 }
 
-function Pipeline({ workspaceId }: { workspaceId: string }) {
+/** The work on the current book, step by step. It only shows the way: every step is done elsewhere. */
+export function WritePipeline(props: WritePipelineProps) {
+  const { workspaceId } = useWriteWorkspace();
+  return workspaceId && <Pipeline workspaceId={workspaceId} {...props} />;
+}
+
+function Pipeline({ workspaceId, onNewBook }: WritePipelineProps & { workspaceId: string }) {
   const { workspace } = useWriteWorkspace();
   const [profile] = useBookProfile(workspaceId);
   const model = useBookModel(workspaceId, profile);
@@ -38,9 +52,19 @@ function Pipeline({ workspaceId }: { workspaceId: string }) {
   const { entries, reload, ...records } = usePipeline(workspaceId, stats?.loadedAt);
   const [drawer, setDrawer] = useDrawerAskedFor();
   const facts = { ...records, model };
+  const isBegun = hasBegun(facts);
   const { canon, loading } = records;
   const title = bookTitleOf(profile, workspace?.name ?? '', stats?.planTitle);
   const { go } = useBookNav();
+  const topic = useApp((app) => app.wizardSeed);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a topic is led on once, when it comes.
+  useEffect(() => {
+    if (!topic || isBegun === null) return;
+    if (!isBegun) return setDrawer('wizard');
+    useApp.getState().setWizardSeed(null);
+    toast('hint', `《${title}》已经动笔，选题留给新书：建好后会带进它的规划`);
+    onNewBook(topic);
+  }, [topic, isBegun]);
 
   const close = () => setDrawer(null);
   const changed = () => invalidateBookStats(workspaceId);
@@ -162,19 +186,15 @@ function Pipeline({ workspaceId }: { workspaceId: string }) {
   );
 }
 
-/** The open drawer; other pages ask for the plan and the ledger, and a topic to plan opens the plan too. */
+/** The open drawer; other pages ask for the plan and the ledger. */
 function useDrawerAskedFor() {
   const [drawer, setDrawer] = useState<DrawerKey | null>(null);
   const mode = useApp(({ routeHint }) => (routeHint?.route === 'write' ? routeHint.mode : null));
-  const seed = useApp((app) => app.wizardSeed);
   useEffect(() => {
     if (mode !== 'plan' && mode !== 'hooks') return;
     setDrawer(mode === 'plan' ? 'wizard' : 'ledger');
     useApp.getState().takeRouteHint('write');
   }, [mode]);
-  useEffect(() => {
-    if (seed) setDrawer('wizard');
-  }, [seed]);
   return [drawer, setDrawer] as const;
 }
 

@@ -85,6 +85,13 @@ export const planSteps = (
   total: plan?.total ?? PLAN_STEPS,
 });
 
+/** Whether the book holds work that a plan for another novel would spoil; null while that is being read. */
+export function hasBegun({ plan, model, loading }: PipelineFacts): boolean | null {
+  if (model.chapters.length > 0 || planSteps(plan).done > 0) return true;
+  if (loading || model.loading) return null;
+  return plan === undefined || model.error !== null;
+}
+
 export const plantedOf = (hooks: PipelineFacts['hooks'] = []): number =>
   hooks.filter(({ status }) => status === 'planted').length;
 

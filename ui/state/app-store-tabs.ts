@@ -24,7 +24,7 @@ interface KnowledgeTarget {
 }
 
 /** A topic for the novel plan wizard: a title of at most 40 characters and a hint of at most 600. */
-interface WizardSeed {
+export interface WizardSeed {
   readonly title: string;
   readonly hint: string;
 }
