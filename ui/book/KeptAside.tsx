@@ -6,10 +6,12 @@ import type { KeptText } from './kept-text';
 interface KeptAsideProps {
   kept: Pick<KeptText, 'aside' | 'takeAside' | 'dropAside'>;
   disabled?: boolean;
+  /** What became of the text that it was typed to. */
+  reason?: string;
 }
 
 /** What its author typed to an earlier version of a text, beside the field that shows the new one. */
-export function KeptAside({ kept, disabled }: KeptAsideProps) {
+export function KeptAside({ kept, disabled, reason = '原文在别处改过，上面是最新内容。' }: KeptAsideProps) {
   if (!kept.aside) return null;
   return (
     <>
@@ -25,7 +27,7 @@ export function KeptAside({ kept, disabled }: KeptAsideProps) {
           </>
         }
       >
-        原文在别处改过，上面是最新内容。你没保存的文字还在这里：
+        {reason}你没保存的文字还在这里：
       </Note>
       <TextArea aria-label="没保存的文字" rows={4} readOnly value={kept.aside} onChange={() => {}} />
     </>

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { NovelPlanStep } from '../../common/records/plan';
 import { StageModelPicker } from '../assistant/StageModelPicker';
 import { useBookProfile } from '../book/book-state';
+import { KeptAside } from '../book/KeptAside';
 import { GenreRulesToggle, PlanStepSkills, PromptVariantRow } from '../library/Pickers';
 import { patchPromptVariants } from '../library/PromptVariantRow';
 import { allPlanPresets, extrasFor, usePlanPresets } from '../library/plan-presets';
@@ -76,6 +77,11 @@ export function PlanStepForm(props: PlanStepFormProps) {
         readOnly={busy}
         value={product}
         onChange={session.setProduct}
+      />
+      <KeptAside
+        kept={{ ...state, ...session }}
+        disabled={busy}
+        reason="规划在别处推进过，已不在你写时的那一步。"
       />
     </section>
   );

@@ -229,6 +229,37 @@ test('a topic begins a plan of its own and keeps its title', async () => {
   });
 });
 
+test('words from before the work was handed over stay; an earlier result gives way to the next', async () => {
+  const session = await opened();
+  session.setProduct('我自己写的');
+  await session.promptAction('agent');
+  files[FIRST] = '都市逆袭';
+  await session.probeWait('poll');
+  expect(state(session).product).toBe('我自己写的');
+  answers = [true];
+  await session.readResult();
+  await session.promptAction('agent');
+  files[FIRST] = '都市逆袭，第二版';
+  await session.probeWait('poll');
+  expect(state(session).product).toBe('都市逆袭，第二版');
+});
+
+test('a plan that went on elsewhere leaves the product beside the box when the wizard is opened again', async () => {
+  const session = await opened();
+  session.setProduct('我自己写的');
+  before = (channel) => {
+    if (channel !== 'knowledge:plan-advance') return;
+    plans = [planAt(1, { products: { position: '手机上写的' } })];
+    throw new Error('规划已在其他设备推进');
+  };
+  await session.save();
+  await vi.waitFor(async () => expect(await session.mayClose()).toBe(true));
+  const next = await opened();
+  expect(state(next)).toMatchObject({ plan: { step: 1 }, product: '', aside: '我自己写的' });
+  next.takeAside();
+  expect(state(await opened())).toMatchObject({ product: '我自己写的', aside: '' });
+});
+
 test('skipping, going back and closing ask before a product is lost', async () => {
   const session = await opened();
   session.setProduct('我自己写的');

@@ -9,8 +9,10 @@ import {
   isBoxUntouched,
   lookForResult,
   makePlanWaitStore,
+  type PlanWaitRecord,
   type ProbeMode,
   recordHandOver,
+  textFingerprint,
 } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import {
@@ -30,9 +32,10 @@ import {
 } from '../library/plan-step-prompt';
 import type { AppState } from '../state/app-store';
 import { copyText } from '../state/copy-text';
+import { BACKGROUND } from '../state/request';
 import { placeOf } from '../state/unsaved';
 import { anchorCardTask } from './anchor-card-task';
-import { readInputDraft, saveInputDraft } from './input-draft';
+import { type PlanInputDraft, readInputDraft, saveInputDraft } from './input-draft';
 import { contextChanges, contextOf, emptyShelf } from './plan-context';
 import { OPENING } from './plan-states';
 import { pathOfStep } from './planning-rules';
@@ -66,6 +69,7 @@ export function createWizardSession(deps: WizardDeps) {
     hint: '',
     choice: emptyChoice(),
     product: '',
+    aside: '',
     wait: null,
     title: loadBookProfile(workspaceId).title ?? '',
     ...HIDDEN,
@@ -79,6 +83,8 @@ export function createWizardSession(deps: WizardDeps) {
   let isOpen = false;
   let loads = 0;
   let copyTimer: ReturnType<typeof setTimeout> | undefined;
+  /** The plan has gone on elsewhere: what is typed here waits for the wizard to be opened again. */
+  let isBehind = false;
   /** A topic that was sent here; it is used up by the first plan. */
   let seed: AppState['wizardSeed'] = null;
 
@@ -90,9 +96,17 @@ export function createWizardSession(deps: WizardDeps) {
       await step();
     } catch (error) {
       if (isOpen || !quiet) app().handleError(error);
+      void lookWhetherBehind();
     } finally {
       set({ busy: false });
     }
+  }
+
+  async function lookWhetherBehind(): Promise<void> {
+    const { plan } = state();
+    const latest =
+      plan && (await invoke('knowledge:plan-get', { id: plan.id }, BACKGROUND).catch(() => null));
+    if (latest && plan === state().plan) isBehind = latest.step !== plan.step;
   }
 
   // The plan.
@@ -131,20 +145,37 @@ export function createWizardSession(deps: WizardDeps) {
     const wait = step && stored?.path === pathOfStep(step) ? stored : null;
     if (!wait) waits.clear(workspaceId, plan.id);
     set({ wait, ...HIDDEN });
-    const draft = readInputDraft(workspaceId, plan.id);
+    const draft = openDraft(plan);
     if (seed) {
       // The topic brings a title and wishes of its own; a product that is not saved yet stays.
-      const product = draft?.step === plan.step ? draft.product : undefined;
       const { title, hint } = state();
-      const typed = { title, hint, ...(product !== undefined && { product }) };
+      const typed = { title, hint, ...(draft?.product !== undefined && { product: draft.product }) };
       saveInputDraft(workspaceId, plan.id, { step: plan.step, ...typed });
       set(typed);
       seed = null;
       return;
     }
-    if (draft?.step !== plan.step) return;
+    if (!draft) return;
     const { step: _, ...typed } = draft;
     set(typed);
+  }
+
+  const productPlace = (planId: string) => placeOf(workspaceId, `plan-product/${planId}`);
+
+  /** What was typed for the plan's present step; a product for another one stands beside the box. */
+  function openDraft({ id, step }: NovelPlan): PlanInputDraft | null {
+    const draft = readInputDraft(workspaceId, id);
+    const { aside } = openText(productPlace(id));
+    set({ aside });
+    if (!draft || draft.step === step) return draft;
+    if (draft.product?.trim()) setAside(id, [aside, draft.product].filter(Boolean).join('\n\n'));
+    saveInputDraft(workspaceId, id, null);
+    return null;
+  }
+
+  function setAside(planId: string, aside: string): void {
+    keepAside(productPlace(planId), aside);
+    set({ aside });
   }
 
   async function loadPlan(id: string, keepTitle = false): Promise<void> {
@@ -157,6 +188,7 @@ export function createWizardSession(deps: WizardDeps) {
 
   async function open(): Promise<void> {
     isOpen = true;
+    isBehind = false;
     loads += 1;
     const own = loads;
     takeSeed();
@@ -228,6 +260,7 @@ export function createWizardSession(deps: WizardDeps) {
       const { dto, prompt } = await composeStepPrompt(input);
       if (!isOpen) return;
       if (dto.step !== plan.step) {
+        isBehind = true;
         toast('hint', '规划已在其他设备推进，请重开向导核对；本次未递交，输入已保留。');
         return;
       }
@@ -277,6 +310,13 @@ export function createWizardSession(deps: WizardDeps) {
     if (plan) waits.clear(workspaceId, plan.id);
   }
 
+  /** The author's own words stay, also those from before the work was handed over. */
+  function isBoxFree(wait: PlanWaitRecord): boolean {
+    const { product } = state();
+    const isOldResult = textFingerprint(product.trim()) === wait.baseHash;
+    return isBoxUntouched(wait, product) && (isOldResult || !isProductUnsaved(state()));
+  }
+
   async function probeWait(mode: ProbeMode): Promise<void> {
     const { wait } = state();
     if (!wait || state().busy) return;
@@ -287,7 +327,7 @@ export function createWizardSession(deps: WizardDeps) {
     stopWait();
     if (found.kind === 'failed') toast('err', `云端助手 没有写完本步产物：${found.reason}`);
     if (found.kind !== 'written') return;
-    if (isBoxUntouched(wait, state().product)) {
+    if (isBoxFree(wait)) {
       setProduct(found.text);
       toast('ok', filledText(wait.path));
     } else toast('hint', NOT_FILLED);
@@ -409,6 +449,7 @@ export function createWizardSession(deps: WizardDeps) {
 
   /** Answers whether nothing that was typed would be lost, or its author agrees. */
   async function mayClose(): Promise<boolean> {
+    if (isBehind) return true;
     const { plan } = state();
     const hasProduct = isProductUnsaved(state());
     const { decisionsDirty } = contextChanges(plan, state());
@@ -442,6 +483,13 @@ export function createWizardSession(deps: WizardDeps) {
       keepInput({ hint: before ? head(`${before}；${text}`, HINT_CHARS) : text });
     },
     setProduct,
+    takeAside() {
+      const { plan, product, aside } = state();
+      if (!plan) return;
+      setAside(plan.id, isProductUnsaved(state()) ? product : '');
+      setProduct(aside);
+    },
+    dropAside: () => setAside(state().plan!.id, ''),
     setChoice,
     /** The choice as it is stored, or what suits the genre. */
     readChoice(genre: string | undefined) {

@@ -20,6 +20,8 @@ export interface WizardState extends PlanContext, PlanShelf {
   readonly hint: string;
   readonly choice: PlanPresetChoice;
   readonly product: string;
+  /** What was typed for a step that the plan has left since. */
+  readonly aside: string;
   readonly promptPreview: string | null;
   readonly copied: boolean;
   readonly wait: PlanWaitRecord | null;
