@@ -4,6 +4,7 @@ import { messageOf } from '../../common/errors';
 import { extractAgentJson, isPending } from '../book/agent-json';
 import { applySettle, type SettleContext, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
+import { forgetText } from '../book/kept-text';
 import {
   chapterSummaryPath,
   isOutdatedPending,
@@ -20,6 +21,7 @@ import {
   type SettleResult,
   type SettleSelection,
 } from '../book/settlement';
+import { settledAt } from '../settle/settle-apply';
 import { settleHandoff, settlePromptFromSources } from '../settle/settle-prompt';
 import { settleProblems } from '../settle/settle-result';
 import { loadSettleSources } from '../settle/settle-sources';
@@ -37,6 +39,7 @@ export async function runSettle(
   const path = settlePendingPath(chapter);
   const sources = await loadSettleSources(deps.invoke, workspaceId, chapter, deps.storage);
   const prompt = settleHandoff(settlePromptFromSources(sources), path);
+  forgetText(settledAt(workspaceId, chapter));
   const round = await agentRound(workspaceId, job, prompt, path, { stage: 'settle' });
   if (round.stop) return 'stop';
   let result: SettleResult;

@@ -1,6 +1,7 @@
 /** Prompts about chapters: their scenes, their settlement, the next stretch of the plan, and the author's taste. */
 
 import { keepCopy } from '../book/keep-copy';
+import { forgetText } from '../book/kept-text';
 import {
   assistantDraftPath,
   chapterPlanningPath,
@@ -29,6 +30,7 @@ import {
 import { buildChapterPlanningPrompt } from '../chapter/prompts';
 import { readChapterField, writeChapterField } from '../chapter/stage-inputs';
 import { chapterMaterials } from '../settle/chapter-materials';
+import { settledAt } from '../settle/settle-apply';
 import { settleHandoff, settlePromptFromSources } from '../settle/settle-prompt';
 import { loadSettleSources } from '../settle/settle-sources';
 import type { Invoke } from '../state/request';
@@ -48,6 +50,7 @@ export async function composeSettle(
 ): Promise<ComposedPrompt> {
   const sources = await loadSettleSources(invoke, workspaceId, chapter);
   const resultPath = settlePendingPath(chapter);
+  forgetText(settledAt(workspaceId, chapter));
   return { prompt: settleHandoff(settlePromptFromSources(sources), resultPath), resultPath };
 }
 

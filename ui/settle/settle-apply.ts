@@ -35,6 +35,10 @@ interface ApplyScreen {
 export const pastedAt = (workspaceId: string, chapter: number) =>
   placeOf(workspaceId, `settle-result/${chapter}`);
 
+/** Where it is kept, until a result is applied, which text of the chapter this page asked it for. */
+export const settledAt = (workspaceId: string, chapter: number) =>
+  placeOf(workspaceId, `settle-about/${chapter}`);
+
 export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
   const { invoke, workspaceId, storage, app, ask } = deps;
   const { state, set } = screen;
@@ -42,6 +46,13 @@ export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
   async function isUnchanged({ path }: PickedChapter): Promise<boolean> {
     const text = await readWritingFile(invoke, workspaceId, path);
     return text !== null && textFingerprint(text) === textFingerprint(state().fullBody);
+  }
+
+  /** Whoever confirms a result takes its file away: it may have been done on another device. */
+  async function isPending({ ch }: PickedChapter): Promise<boolean> {
+    const { pending } = state();
+    if (pending === null || screen.hasNewer()) return true;
+    return (await readWritingFile(invoke, workspaceId, settlePendingPath(ch)))?.trim() === pending;
   }
 
   /** What keeps the result from being applied before anything is written; null for nothing. */
@@ -117,8 +128,12 @@ export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
 
     // What the author's edits say of their taste is worth a try, never a failure.
     if (summaryWritten) await logEdits(invoke, workspaceId, chapterNo, fullBody).catch(() => {});
-    if (failed === 0) forgetText(pastedAt(workspaceId, chapterNo));
+    if (failed === 0) {
+      forgetText(pastedAt(workspaceId, chapterNo));
+      set({ pending: null });
+    }
     if (failed === 0 && !screen.hasNewer()) {
+      forgetText(settledAt(workspaceId, chapterNo));
       const path = settlePendingPath(chapterNo);
       await invoke('node:delete', { workspaceId, path }, { background: true }).catch(() => {});
     }
@@ -151,8 +166,10 @@ export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
     if (problem) return showToast('err', problem);
     set({ busy: true });
     try {
-      if (await isUnchanged(picked)) await write(review, picked);
-      else showToast('err', '本章正文已修改，请重新选择本章并重新生成结算结果。');
+      if (!(await isUnchanged(picked))) {
+        showToast('err', '本章正文已修改，请重新选择本章并重新生成结算结果。');
+      } else if (await isPending(picked)) await write(review, picked);
+      else showToast('err', '这份结算结果已在别处确认，或换成了新的：请到「粘贴结果」重新读取');
     } catch (error) {
       handleError(error);
     } finally {

@@ -106,6 +106,36 @@ test('a result about another text than the chapter now has is not waited for', a
   expect([state().wait, state().review, stored.size]).toEqual([null, null, 0]);
 });
 
+test('a result that came after the chapter was changed is not read as one of the present text', async () => {
+  const { session, state, files, said } = await open();
+  await session.pick(ONE);
+  await session.handToAssistant();
+  files.set(PENDING, resultOf('雨下了一夜'));
+  await session.checkWait('poll');
+  expect(state().stage).toBe('review');
+  files.set(ONE.path, '雨停了，又下了起来。');
+  await session.takeTarget({ path: ONE.path, chapter: 1, readPending: true } as never);
+  expect([state().rawJson, said.at(-1)]).toEqual(['', expect.stringContaining('请重新结算')]);
+  await session.handToAssistant();
+  files.set(PENDING, resultOf('雨停了，又下了'));
+  await session.readPending();
+  session.parse();
+  await session.apply();
+  expect(files.get('章节结算/第001章-摘要.md')).toContain('雨停了，又下了');
+});
+
+test('a result that the phone has confirmed meanwhile is not written a second time', async () => {
+  const hookOps = { newHookCandidates: [{ title: '残卷' }] };
+  const { session, state, files, hooks, said } = await open({ [PENDING]: resultOf('雨停了', { hookOps }) });
+  await session.pick(ONE);
+  await session.pasteResult();
+  session.parse();
+  files.delete(PENDING);
+  await session.apply();
+  expect([hooks, state().review?.applied]).toEqual([[], null]);
+  expect(said.at(-1)).toMatch(/^这份结算结果已在别处确认/);
+});
+
 test('only the chapter picked last is shown, whichever answer comes first', async () => {
   const { session, state } = await open();
   const first = session.pick(ONE);

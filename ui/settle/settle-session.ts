@@ -3,6 +3,7 @@
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
+import { fieldsOf } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
 import { keepText, openText } from '../book/kept-text';
 import { isOutdatedPending, OUTDATED_PENDING_MESSAGE, settlePendingPath } from '../book/layout';
@@ -26,7 +27,8 @@ import { probeFile, readWritingFile } from '../book/writing-file';
 import { genreRulesFor } from '../library/genres';
 import type { SettleTarget } from '../state/app-store-tabs';
 import { copyText } from '../state/copy-text';
-import { createSettleApply, pastedAt } from './settle-apply';
+import { keepUnsaved, readUnsaved } from '../state/unsaved';
+import { createSettleApply, pastedAt, settledAt } from './settle-apply';
 import { settleHandoff, settlePromptFromSources } from './settle-prompt';
 import { type ParsedSettle, parseSettleRaw, settleUnusable, settleWaitId } from './settle-result';
 import { reviewOf } from './settle-review';
@@ -224,6 +226,7 @@ export function createSettleSession(deps: SettleDeps) {
     }
     if (!isPresent(own)) return;
     waits.save(workspaceId, settleWaitId(picked.ch), record);
+    keepUnsaved(settledAt(workspaceId, picked.ch), { about: record.about, before: record.baseHash });
     set({ wait: record });
     app().handToAgentWindow(settleHandoff(prompt, path), { workspaceId, stage: 'settle' });
   }
@@ -248,12 +251,19 @@ export function createSettleSession(deps: SettleDeps) {
     if (isOurs) app().showToast('hint', `第 ${chapter} 章交给助手之后改过，不再等那次的结果：请重新结算`);
   }
 
+  /** Whether the result of the last hand-over is about another text than the chapter has now. */
+  function isOutgrown(chapter: number, text: string): boolean {
+    const { about, before } = fieldsOf(readUnsaved(settledAt(workspaceId, chapter)));
+    const isOfHandOver = before !== undefined && before !== textFingerprint(text);
+    return isOfHandOver && about !== textFingerprint(state().fullBody);
+  }
+
   /** Takes up what the assistant has written; one that cannot be read leaves the wait to go on. */
   function fill(found: Extract<ResultLook, { readonly text: string }>): void {
     const { wait, picked, growthLadder } = state();
     const { showToast } = app();
     const parsed = parseSettleRaw(found.text, growthLadder);
-    set({ rawJson: found.text });
+    set({ rawJson: found.text, pending: found.text });
     if (found.kind === 'written' && parsed.ok) {
       stopWait();
       review(parsed);
@@ -328,8 +338,12 @@ export function createSettleSession(deps: SettleDeps) {
       if (!silent) showToast('hint', `还没找到 ${path}。让 云端助手 把 JSON 写进这个文件，或直接粘贴。`);
       return false;
     }
+    if (isOutgrown(picked.ch, text)) {
+      showToast('err', `第 ${picked.ch} 章交给助手之后改过，这份结果说的不是现在的正文：请重新结算`);
+      return false;
+    }
     hasNewerResult = false;
-    set({ rawJson: text, parseErr: '' });
+    set({ rawJson: text, pending: text, parseErr: '' });
     if (state().wait?.path === path) stopWait();
     if (!silent) showToast('ok', `已读取 ${path}`);
     return true;
@@ -390,7 +404,7 @@ export function createSettleSession(deps: SettleDeps) {
     /** The author's own text; one that the assistant has written lies in its file. */
     typeResult(rawJson: string) {
       const { picked } = state();
-      set({ rawJson });
+      set({ rawJson, pending: null });
       if (picked) keepText(pastedAt(workspaceId, picked.ch), rawJson);
     },
     leaveReview(stage: 'paste' | 'pick') {

@@ -44,6 +44,8 @@ export interface SettleState
   readonly prompt: string;
   /** The paste box. */
   readonly rawJson: string;
+  /** The result in the box, as its file held it; null for the author's own text. */
+  readonly pending: string | null;
   readonly parseErr: string;
   readonly wait: PlanWaitRecord | null;
   readonly review: SettleReview | null;
@@ -57,6 +59,7 @@ export const blankPick = {
   fullBody: '',
   prompt: '',
   rawJson: '',
+  pending: null,
   parseErr: '',
   review: null,
   wait: null,
