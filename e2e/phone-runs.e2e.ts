@@ -89,8 +89,10 @@ test('a character and a style are studied, each under its own name', async () =>
   const saved = '已保存：《江上》文风基因';
   expect(await change({ action: 'style-save', annotationId: style, ...saving })).toBe(saved);
   expect(await change({ action: 'style-save', annotationId: style, ...saving })).toBe(saved);
-  const text = JSON.stringify(seen().styleResult.result);
+  const text = JSON.stringify(seen().styleResult.result, null, 2);
   await change({ action: 'style-review-text', id, ...input, text });
+  // Pasted again from a phone that ends its lines in another way.
+  await change({ action: 'style-review-text', id, ...input, text: text.replaceAll('\n', '\r\n') });
   const pasted = { baseId, resultHash: seen().styleResult.resultHash };
   expect(await change({ action: 'style-save-text', ...pasted })).toBe(`${saved} v2`);
   expect((await ask(book.page, 'knowledge:entries', { baseId })).items).toHaveLength(3);

@@ -2,6 +2,7 @@
 
 import type { JobContext, WritingJob, WritingJobKind } from '../../common/records/writing-job';
 import { type Fields, isRecord } from '../../common/values';
+import { textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import type { Arg, Invoke } from '../state/request';
@@ -54,6 +55,17 @@ export function ensureSeen(stored: unknown, shown: unknown, sent: unknown): void
 /** Writes a file that the phone reads. */
 export const writeJson = (invoke: Invoke, workspaceId: string, path: string, value: object): Promise<void> =>
   replaceFile(invoke, workspaceId, path, JSON.stringify(value, null, 2));
+
+/** Keeps a pasted result; answers its fingerprint as the file holds it, which may have line ends of its own. */
+export async function keepPasted(
+  invoke: Invoke,
+  workspaceId: string,
+  path: string,
+  text: string,
+): Promise<number> {
+  await replaceFile(invoke, workspaceId, path, text);
+  return textFingerprint((await readWritingFile(invoke, workspaceId, path)) ?? text);
+}
 
 /** A file that the desktop keeps of a conversation with the phone; null when there is none yet. */
 export async function readJson<State extends object>(

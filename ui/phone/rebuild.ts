@@ -41,6 +41,7 @@ import {
   closed,
   commandOf,
   type Job,
+  keepPasted,
   type PhoneAnswer,
   type Replies,
   readJson,
@@ -240,14 +241,15 @@ async function review(book: Book, snapshot: RebuildSnapshot, command: Fields): P
   const { hooks } = await loadSettleBookSources(book.invoke, book.workspaceId);
   const rows = buildReview(batch, parsed, hooks, await ladderOf(book));
   if (rows.length === 0) throw new Error('结果里没有本批章节，请核对任务结果。');
-  if (command.action === 'review-pasted') {
-    await replaceFile(book.invoke, book.workspaceId, source.resultFile, text);
-  }
+  const resultHash =
+    command.action === 'review-pasted'
+      ? await keepPasted(book.invoke, book.workspaceId, source.resultFile, text)
+      : textFingerprint(text);
   return {
     ...snapshot,
     ...source,
     phase: 'review',
-    resultHash: textFingerprint(text),
+    resultHash,
     missing: parsed.missing,
     extra: parsed.extra,
     review: serializeReview(snapshot.reviewWithoutDefaults ? rows.map(untick) : rows, hooks),

@@ -24,7 +24,7 @@ import {
   saveReviewedPhoneStyle,
 } from '../studies/phone-style';
 import { LEAST_SAMPLES, MOST_SAMPLES } from '../studies/style';
-import { need } from './phone-job';
+import { keepPasted, need } from './phone-job';
 import { clearStudies, type Desk } from './shelf-state';
 
 const NAME_MAX = 80;
@@ -144,8 +144,8 @@ async function reviewStyleText(desk: Desk, command: Fields): Promise<void> {
   const text = need(textIn(command.text), refusal);
   if (text.trim() === '') throw new Error(refusal);
   const path = phoneStyleManualPath(annotationId);
-  state.styleResult = await reviewPhoneStyleText(invoke, workspaceId, input, text);
-  await replaceFile(invoke, workspaceId, path, text);
+  const result = await reviewPhoneStyleText(invoke, workspaceId, input, text);
+  state.styleResult = { ...result, resultHash: await keepPasted(invoke, workspaceId, path, text) };
   state.styleManual = { ...input, path };
   state.styleAnnotationId = 'manual';
   delete state.styleSavedAs;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { loadBookProfile } from '../book/book-profile';
+import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan } from '../book/scene-plan';
 import { MemoryStorage } from '../oneclick/testing';
 import { memoryBook } from '../settle/testing';
@@ -7,6 +8,7 @@ import type { Invoke } from '../state/request';
 import { carryOut as changeChapter } from './chapter-commands';
 import { readPhoneChapterExclusions } from './exclusions';
 import { runPhoneHookPlanReview } from './hook-plan-review';
+import { keepPasted } from './phone-job';
 import { runPhoneReferenceShelf } from './reference-shelf';
 import { parseSelection, runPhoneSettleReview } from './settle-review';
 import { runPhoneSync } from './sync-management';
@@ -148,6 +150,12 @@ test('what the author wrote of a chapter at the computer is not lost to the phon
 });
 
 // A settlement.
+
+test('a pasted result is known again by what its file holds', async () => {
+  const path = '导入重建/手机手动.json';
+  const { invoke, files } = memoryBook({ [path]: '甲\r\n乙' });
+  expect(await keepPasted(invoke, WS, path, '甲\n乙')).toBe(textFingerprint(files.get(path)!));
+});
 
 test('a settlement is ticked by places that it has', () => {
   const result = {
