@@ -1,7 +1,7 @@
 /** Writes what the author chose of a settlement into the hook ledger, the canon and the chapter's summary. */
 
 import { splitLines } from '../../common/text';
-import { WHATEVER_IS_THERE } from '../../common/write-base';
+import { madeTo } from '../../common/write-base';
 import type { Invoke } from '../state/request';
 import { advancedIn, plantedAsPlanned, plantedIn } from './hook-notes';
 import { chapterSummaryPath, head, settlementReviewPath } from './layout';
@@ -19,7 +19,7 @@ import {
   type SettleSelection,
 } from './settlement';
 import { fileLine, oneLine, renderSummaryFile, type SettleHook, type SummaryContext } from './summary-file';
-import { readWritingFile } from './writing-file';
+import { readStoredText, readWritingFile } from './writing-file';
 
 export type { SettleHook } from './summary-file';
 
@@ -359,11 +359,10 @@ async function saveSummary(
   const path = summaryRelPath(chapterNo);
   const marker = settlementReviewPath(chapterNo);
   try {
-    // The core saves over the text that was read last: without this, one that changed since would be in the way for good.
-    await readWritingFile(invoke, workspaceId, path);
+    const summary = await readStoredText(invoke, workspaceId, path);
     const marked = (await readWritingFile(invoke, workspaceId, marker)) !== null;
     const text = renderSummaryFile(context, result, selection);
-    await invoke('file:write', { workspaceId, path, text, ...WHATEVER_IS_THERE });
+    await invoke('file:write', { workspaceId, path, text, ...madeTo(summary?.sha256 ?? null) });
     if (marked) await invoke('node:delete', { workspaceId, path: marker });
     return true;
   } catch {

@@ -3,14 +3,14 @@
 import { messageOf } from '../../common/errors';
 import type { HookDraft, HookDto } from '../../common/records/hooks';
 import { toLf } from '../../common/text';
-import { WHATEVER_IS_THERE } from '../../common/write-base';
+import { madeTo, WHATEVER_IS_THERE } from '../../common/write-base';
 import { type DueSuggestion, hookFromDto, hookToBody, writablePlan } from './hook-plan';
 import { type PlanDeps, readText } from './hook-plan-materials';
 import { PENDING_STUB, type PlanDraftRead, parseDraftText } from './hook-plan-results';
 import { HOOK_PLAN_DRAFT_PATH, THRILL_PLAN_PATH } from './layout';
 import type { HookPlan, PlanHook, PlanThrill } from './plan-rows';
 import { placeThrills, readThrillPlan, thrillsToMarkdown } from './thrill-plan';
-import { readWritingFile } from './writing-file';
+import { readStoredText, readWritingFile } from './writing-file';
 
 export async function writeStub(d: PlanDeps, workspaceId: string, path: string): Promise<void> {
   // An earlier result is replaced on purpose; unread, it would count as somebody else's change.
@@ -52,6 +52,18 @@ async function plannedHooks({ invoke }: PlanDeps, workspaceId: string): Promise<
 
 const readThrillFile = ({ invoke }: PlanDeps, workspaceId: string) =>
   readWritingFile(invoke, workspaceId, THRILL_PLAN_PATH);
+
+/** Changes the file of planned thrills, which its author also writes by hand; null leaves it as it is. */
+export async function changeThrillFile(
+  { invoke }: PlanDeps,
+  workspaceId: string,
+  change: (text: string | null) => string | null,
+): Promise<void> {
+  const path = THRILL_PLAN_PATH;
+  const file = await readStoredText(invoke, workspaceId, path);
+  const text = change(file?.text ?? null);
+  if (text !== null) await invoke('file:write', { workspaceId, path, text, ...madeTo(file?.sha256 ?? null) });
+}
 
 /** Fails when the ledger or the file cannot be read: an empty plan would later be saved over the author's. */
 export async function loadSavedPlan(d: PlanDeps, workspaceId: string): Promise<SavedPlan> {
@@ -202,28 +214,21 @@ function plannedLedger(d: PlanDeps, workspaceId: string) {
   };
 }
 
-async function writeThrills(
+const writeThrills = (
   d: PlanDeps,
   workspaceId: string,
   thrills: readonly PlanThrill[],
   thrillText: string | null,
-) {
-  const text = await readThrillFile(d, workspaceId);
-  if (text !== thrillText) {
-    throw new Error('文件刚刚在别处改过，这次没有覆盖，请核对后再保存');
-  }
-  const { longNotes } = readThrillPlan(text);
-  const whole = thrills.map((thrill) => ({ ...thrill, note: longNotes.get(thrill.note) ?? thrill.note }));
-  const next = text === null ? thrillsToMarkdown(whole) : placeThrills(text, whole);
-  // Saving a hook is no reason to touch the file.
-  if (text !== null && next === toLf(text)) return;
-  await d.invoke('file:write', {
-    workspaceId,
-    path: THRILL_PLAN_PATH,
-    text: next,
-    ...WHATEVER_IS_THERE,
+): Promise<void> =>
+  changeThrillFile(d, workspaceId, (text) => {
+    if (text !== thrillText) throw new Error('文件刚刚在别处改过，这次没有覆盖，请核对后再保存');
+    const { longNotes } = readThrillPlan(text);
+    const whole = thrills.map((thrill) => ({ ...thrill, note: longNotes.get(thrill.note) ?? thrill.note }));
+    if (text === null) return thrillsToMarkdown(whole);
+    const next = placeThrills(text, whole);
+    // Saving a hook is no reason to touch the file.
+    return next === toLf(text) ? null : next;
   });
-}
 
 export interface DueTally {
   readonly updated: number;

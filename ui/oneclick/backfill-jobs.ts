@@ -1,12 +1,11 @@
 /** The jobs that take in a book whose manuscript exists: its anchor card and the growth of its latest chapters. */
 
-import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { parseAnchorCard } from '../book/anchor-card';
 import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, parseGrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import { renderGrowthSection } from '../book/summary';
-import { readWritingFile } from '../book/writing-file';
+import { readStoredText } from '../book/writing-file';
 import { BACKFILL_RESULT_PATH, collectBackfillRows, parseGrowthBackfill } from '../settle/backfill';
 import { buildAnchorBackfillPrompt, buildGrowthBackfillPrompt } from '../settle/backfill-prompts';
 import { DEFAULT_BATCH_BUDGET, takeNextBatch } from '../settle/rebuild-batch';
@@ -152,13 +151,13 @@ export async function runGrowthApply(
 
   async function write({ summaryPath: path }: BackfillTarget, section: string): Promise<WriteEnd> {
     try {
-      const text = await readWritingFile(deps.invoke, workspaceId, path);
-      if (text === null) return 'missing';
+      const summary = await readStoredText(deps.invoke, workspaceId, path);
+      if (summary === null) return 'missing';
       await deps.invoke('file:write', {
         workspaceId,
         path,
-        text: upsertSummarySection(text, '成长', section),
-        ...WHATEVER_IS_THERE,
+        text: upsertSummarySection(summary.text, '成长', section),
+        baseSha: summary.sha256,
       });
       return 'written';
     } catch {

@@ -1,12 +1,12 @@
 /** The jobs that plan a new book: the author's synopsis, the anchor card and the steps of the plan record. */
 
 import { messageOf } from '../../common/errors';
-import { WHATEVER_IS_THERE } from '../../common/write-base';
+import { madeTo } from '../../common/write-base';
 import { parseAnchorCard } from '../book/anchor-card';
 import { invalidateBookStats } from '../book/book-stats';
 import { previousPath } from '../book/keep-copy';
 import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from '../book/layout';
-import { isSameFile } from '../book/writing-file';
+import { isSameFile, readStoredText } from '../book/writing-file';
 import { genreBlock, genreRulesFor } from '../library/genres';
 import {
   buildPlanHandoff,
@@ -50,7 +50,7 @@ export async function runSynopsis(
   workspaceId: string,
   job: OneClickJob,
 ): Promise<JobOutcome> {
-  const { deps, get, read, finish, pauseWith, today } = context;
+  const { deps, get, finish, pauseWith, today } = context;
   const run = get(workspaceId);
   if (!run) return 'stop';
   if (modeOf(run) === 'backfill') {
@@ -62,11 +62,11 @@ export async function runSynopsis(
   const path = AUTHOR_SYNOPSIS_PATH;
   const text = authorSynopsisFile({ title: titleOf(context, run), today: today(), synopsis: run.synopsis });
   try {
-    const before = await read(workspaceId, path);
-    if (before && !isSameFile(before, text)) {
-      await keepText(context, workspaceId, job, previousPath(path), before);
+    const before = await readStoredText(deps.invoke, workspaceId, path);
+    if (before && !isSameFile(before.text, text)) {
+      await keepText(context, workspaceId, job, previousPath(path), before.text);
     }
-    await deps.invoke('file:write', { workspaceId, path, text, ...WHATEVER_IS_THERE });
+    await deps.invoke('file:write', { workspaceId, path, text, ...madeTo(before?.sha256 ?? null) });
   } catch (error) {
     pauseWith(workspaceId, 'error', `没能把你的简介记到 ${path}：${messageOf(error)}`);
     return 'stop';

@@ -1,9 +1,9 @@
 /** The job that revises a chapter by what its audit and the checks on this computer have found. */
 
-import { WHATEVER_IS_THERE } from '../../common/write-base';
+import { madeTo } from '../../common/write-base';
 import { stampOf } from '../book/keep-copy';
 import { chapterAuditPath, previousDraftPath } from '../book/layout';
-import { isSameFile } from '../book/writing-file';
+import { isSameFile, readStoredText } from '../book/writing-file';
 import { auditIn, backUpDraft } from '../chapter/chapter-files';
 import { chapterRevisePrompt, revisePicks } from '../chapter/stage-inputs';
 import { countWords } from '../chapter/text-units';
@@ -26,7 +26,8 @@ async function textToRevise(
   path: string,
 ): Promise<{ readonly text: string | null; readonly kept?: string }> {
   const { attempts, backupHash } = job;
-  const current = await read(workspaceId, path);
+  const stored = await readStoredText(deps.invoke, workspaceId, path);
+  const current = stored?.text ?? null;
   if (attempts === 0 || !backupHash || (current?.trim() && isEditedSince(job, current))) {
     return { text: current };
   }
@@ -40,7 +41,7 @@ async function textToRevise(
   if (kept && current) {
     await deps.invoke('file:write', { workspaceId, path: kept, text: current, createOnly: true });
   }
-  await deps.invoke('file:write', { workspaceId, path, text: copy, ...WHATEVER_IS_THERE });
+  await deps.invoke('file:write', { workspaceId, path, text: copy, ...madeTo(stored?.sha256 ?? null) });
   return { text: copy, kept };
 }
 

@@ -1,20 +1,19 @@
 /** The author looks through a generated plan on the phone, and takes what is wanted into the book. */
 
 import { messageOf } from '../../common/errors';
-import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { invalidateBookStats } from '../book/book-stats';
 import { mergeGenerated, normalizeDueSuggestions, titleKey } from '../book/hook-plan';
 import {
   applyDueSuggestions,
+  changeThrillFile,
   loadInferMaterials,
   loadSavedPlan,
   parseDraftText,
   savePlan,
 } from '../book/hook-plan-prompts';
-import { THRILL_PLAN_PATH } from '../book/layout';
 import { phoneHookPlanPath } from '../book/phone-files';
 import { MAX_PLAN_HOOKS, MAX_PLAN_THRILLS, type PlanThrill } from '../book/plan-rows';
-import { THRILL_HEADER, thrillsToMarkdown } from '../book/thrill-plan';
+import { readThrillPlan, THRILL_HEADER, thrillsToMarkdown } from '../book/thrill-plan';
 import { readWritingFile } from '../book/writing-file';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../state/request';
@@ -142,30 +141,30 @@ async function addThrills(
   rows: readonly (readonly [index: number, thrill: PlanThrill])[],
   failed: string[],
 ): Promise<number[]> {
-  const { plan, thrillText } = await loadSavedPlan({ invoke }, workspaceId);
-  const all = [...plan.thrills];
   const handled: number[] = [];
-  for (const [index, thrill] of rows) {
-    const { chapter, kind, note } = thrill;
-    // Without a chapter only the very same words tell that a row was written before.
-    const isThere = (other: PlanThrill) =>
-      other.chapter === chapter && other.kind === kind && (chapter !== null || other.note === note);
-    if (!all.some(isThere)) {
-      if (all.length >= MAX_PLAN_THRILLS) {
-        failed.push(`爽点「${thrill.note}」：计划最多 80 条`);
-        continue;
+  await changeThrillFile({ invoke }, workspaceId, (text) => {
+    const planned = readThrillPlan(text).thrills;
+    const all = [...planned];
+    for (const [index, thrill] of rows) {
+      const { chapter, kind, note } = thrill;
+      // Without a chapter only the very same words tell that a row was written before.
+      const isThere = (other: PlanThrill) =>
+        other.chapter === chapter && other.kind === kind && (chapter !== null || other.note === note);
+      if (!all.some(isThere)) {
+        if (all.length >= MAX_PLAN_THRILLS) {
+          failed.push(`爽点「${thrill.note}」：计划最多 80 条`);
+          continue;
+        }
+        all.push(thrill);
       }
-      all.push(thrill);
+      handled.push(index);
     }
-    handled.push(index);
-  }
-  const added = all.slice(plan.thrills.length);
-  if (added.length > 0) {
+    const added = all.slice(planned.length);
+    if (added.length === 0) return null;
     const whole = thrillsToMarkdown(added);
     const lines = whole.split('\n').slice(THRILL_HEADER.length).join('\n');
-    const text = thrillText === null ? whole : `${thrillText.trimEnd()}\n${lines}`;
-    await invoke('file:write', { workspaceId, path: THRILL_PLAN_PATH, text, ...WHATEVER_IS_THERE });
-  }
+    return text === null ? whole : `${text.trimEnd()}\n${lines}`;
+  });
   return handled;
 }
 
