@@ -3,8 +3,10 @@
 import { toLf } from '../../common/text';
 import { keepCopy, previousPath } from '../book/keep-copy';
 import { isSameFile } from '../book/writing-file';
+import { replaceFile } from '../chapter/chapter-files';
 import { isEditedSince } from '../oneclick/job-run';
 import { keepEdited, keepText } from '../oneclick/keep-edited';
+import type { JobOutcome } from '../oneclick/run-driver';
 import { parseShortAudit, parseShortRevision, topIssues } from './documents';
 import { type ShortPaths, shortPaths } from './folder';
 import {
@@ -29,6 +31,25 @@ import { taxonomyOf } from './taxonomy';
 /** The part of the wanted length from which on a section that ends with a sentence is taken to be finished. */
 const WHOLE = 0.8;
 const SENTENCE_END = /[。！？…—.!?][”’」』）)]*\s*$/;
+
+/** A section that came out empty or far too short. The one that it was to replace comes back until there is a better. */
+async function refuseSection(
+  context: ShortEngineContext,
+  workspaceId: string,
+  job: ShortJob,
+  path: string,
+  error: string,
+  message: string,
+): Promise<JobOutcome> {
+  const jobNow = () => context.get(workspaceId)?.jobs.find(({ id }) => id === job.id);
+  const { kept } = jobNow() ?? {};
+  const told = kept ? `${message}这一节先放回原来的文字。` : message;
+  const outcome = retryOrPause(context, workspaceId, job, error, told);
+  const isGivenUp = outcome === 'stop' && jobNow()?.status === 'pending';
+  const before = isGivenUp && kept ? await context.read(workspaceId, kept) : null;
+  if (before) await replaceFile(context.deps.invoke, workspaceId, path, before);
+  return outcome;
+}
 
 export const runSection: JobRunner = async (context, workspaceId, job) => {
   const { get, read, finish } = context;
@@ -74,11 +95,12 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
   if (length === 0) {
     const error = `这一节写成了空文件（目标是约 ${sectionWords} 字）。`;
     const message = `第 ${n} 节写成了空文件。点「继续」会让助手重写这一节。`;
-    return retryOrPause(context, workspaceId, job, error, message);
+    return refuseSection(context, workspaceId, job, path, error, message);
   }
   if (length < least) {
     const error = `第 ${n} 节只写了 ${length} 字，目标是约 ${sectionWords} 字（至少 ${least} 字）。把这一节完整写出来，不要用概述代替场景。`;
-    return retryOrPause(context, workspaceId, job, error, `${error}点「继续」会让助手补足这一节。`);
+    const message = `${error}点「继续」会让助手补足这一节。`;
+    return refuseSection(context, workspaceId, job, path, error, message);
   }
   if (body !== turn.text.trim()) {
     const failure = `第 ${n} 节写好了，但回写文件失败：`;
