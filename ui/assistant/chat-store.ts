@@ -10,7 +10,7 @@ import type { ModelRef } from '../../common/records/shared';
 import { useApp } from '../state/app-store';
 import { type ChatModel, modelKey } from '../state/chat-models';
 import { isLocallyHosted } from '../state/scope-rows';
-import { readStored, writeStored } from '../state/storage';
+import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { IS_AGENT_CENTER_WINDOW } from '../state/window-kind';
 import type { ConfirmRequest } from '../widgets/confirm';
 import { useAgentLive } from './agent-live';
@@ -73,21 +73,12 @@ export interface ChatState extends Draft {
   readonly focusSignal: number;
 }
 
-const DRAFT_KEY = `nimbra.agentDraft.${IS_AGENT_CENTER_WINDOW ? 'center' : 'main'}`;
+const draftPlace = () => placeOf(null, `chat/${IS_AGENT_CENTER_WINDOW ? 'center' : 'main'}`);
 const NO_DRAFT: Draft = { input: '', attaches: [], handoffSource: null };
 
-function storedDraft(): Draft {
-  try {
-    const { input, attaches, handoffSource } = JSON.parse(readStored(DRAFT_KEY) ?? '{}');
-    return {
-      input: typeof input === 'string' ? input : '',
-      attaches: Array.isArray(attaches) ? attaches : [],
-      handoffSource: handoffSource ?? null,
-    };
-  } catch {
-    return NO_DRAFT;
-  }
-}
+const storedDraft = (): Draft => ({ ...NO_DRAFT, ...(readUnsaved(draftPlace()) as Draft | undefined) });
+
+let place = draftPlace();
 
 /** The assistant chat of this window. It outlives the panel that shows it, and its draft the window. */
 export const useChat = create<ChatState>()(() => ({
@@ -119,7 +110,14 @@ useChat.subscribe(({ input, attaches, handoffSource }, before) => {
   if (input === before.input && attaches === before.attaches && handoffSource === before.handoffSource)
     return;
   const isEmpty = input === '' && attaches.length === 0;
-  writeStored(DRAFT_KEY, isEmpty ? null : JSON.stringify({ input, attaches, handoffSource }));
+  keepUnsaved(place, isEmpty ? undefined : { input, attaches, handoffSource });
+});
+
+// Whoever signs in next finds a message of their own, or none.
+useApp.subscribe(({ profile }, before) => {
+  if (profile === before.profile || draftPlace() === place) return;
+  place = draftPlace();
+  useChat.setState(storedDraft());
 });
 
 export const EMPTY_QUEUE: AgentQueueSnapshot = { items: [], paused: null };

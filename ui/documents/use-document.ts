@@ -60,12 +60,17 @@ export function useDocumentSession(): DocumentSession | null {
 
 export const useDocument = (session: DocumentSession) => useStore(session.state);
 
-/** Tells the window of unsaved text, and listens to the keys that save it. */
+/** Tells the window of unsaved text and how it is given up, and listens to the keys that save it. */
 export function useUnsavedGuard(session: DocumentSession, dirty: boolean): void {
   useEffect(() => {
     useApp.setState({ editorDirty: dirty });
     return () => useApp.setState({ editorDirty: false });
   }, [dirty]);
+
+  useEffect(() => {
+    useApp.setState({ discardChanges: session.discard });
+    return () => useApp.setState({ discardChanges: null });
+  }, [session]);
 
   useEffect(() => {
     const save = () => void session.save();

@@ -8,8 +8,6 @@ export interface PlanInputDraft {
   readonly step: number;
   readonly title: string;
   readonly hint: string;
-  /** The step's text, while the plan has another one. */
-  readonly product?: string;
 }
 
 const inputDraftKey = (workspaceId: string, planId: string): string =>
@@ -19,9 +17,9 @@ export function readInputDraft(workspaceId: string, planId: string): PlanInputDr
   try {
     const draft: unknown = JSON.parse(readStored(inputDraftKey(workspaceId, planId)) ?? 'null');
     if (!isRecord(draft)) return null;
-    const { step, title, hint, product } = draft;
+    const { step, title, hint } = draft;
     const isDraft = typeof step === 'number' && typeof title === 'string' && typeof hint === 'string';
-    return isDraft ? { step, title, hint, ...(typeof product === 'string' && { product }) } : null;
+    return isDraft ? { step, title, hint } : null;
   } catch {
     return null;
   }

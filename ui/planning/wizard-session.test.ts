@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { NovelPlan } from '../../common/records/plan';
+import { forgetText } from '../book/kept-text';
 import { IDLE_ASSISTANT, treeOf } from '../book/testing';
+import { placeOf } from '../state/unsaved';
 import { contextChanges } from './plan-context';
 import { createWizardSession, type WizardSession } from './wizard-session';
 
@@ -128,6 +130,7 @@ beforeEach(() => {
   [toasts, handed, sent, answers, questions] = [[], [], [], [], []];
   wizardSeed = null;
   before = () => {};
+  for (const place of ['plan-product/p', 'plan-product/new']) forgetText(placeOf(WS, place));
 });
 
 test('a step is handed over, and its result fills the box that nobody has touched', async () => {

@@ -2,6 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
+import { fieldsOf } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
 import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
 import { head } from '../book/layout';
@@ -33,9 +34,9 @@ import {
 import type { AppState } from '../state/app-store';
 import { copyText } from '../state/copy-text';
 import { BACKGROUND } from '../state/request';
-import { placeOf } from '../state/unsaved';
+import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { anchorCardTask } from './anchor-card-task';
-import { type PlanInputDraft, readInputDraft, saveInputDraft } from './input-draft';
+import { readInputDraft, saveInputDraft } from './input-draft';
 import { contextChanges, contextOf, emptyShelf } from './plan-context';
 import { OPENING } from './plan-states';
 import { pathOfStep } from './planning-rules';
@@ -145,32 +146,28 @@ export function createWizardSession(deps: WizardDeps) {
     const wait = step && stored?.path === pathOfStep(step) ? stored : null;
     if (!wait) waits.clear(workspaceId, plan.id);
     set({ wait, ...HIDDEN });
-    const draft = openDraft(plan);
+    openProduct(plan);
     if (seed) {
-      // The topic brings a title and wishes of its own; a product that is not saved yet stays.
-      const { title, hint } = state();
-      const typed = { title, hint, ...(draft?.product !== undefined && { product: draft.product }) };
-      saveInputDraft(workspaceId, plan.id, { step: plan.step, ...typed });
-      set(typed);
+      keepInput({});
       seed = null;
       return;
     }
-    if (!draft) return;
-    const { step: _, ...typed } = draft;
-    set(typed);
+    const draft = readInputDraft(workspaceId, plan.id);
+    if (draft?.step === plan.step) set({ title: draft.title, hint: draft.hint });
   }
 
   const productPlace = (planId: string) => placeOf(workspaceId, `plan-product/${planId}`);
 
-  /** What was typed for the plan's present step; a product for another one stands beside the box. */
-  function openDraft({ id, step }: NovelPlan): PlanInputDraft | null {
-    const draft = readInputDraft(workspaceId, id);
-    const { aside } = openText(productPlace(id));
+  /** Takes up a product that was not saved; one of a step that the plan has left stands beside the box. */
+  function openProduct({ id, step }: NovelPlan): void {
+    const place = productPlace(id);
+    const { text, aside } = openText(place);
     set({ aside });
-    if (!draft || draft.step === step) return draft;
-    if (draft.product?.trim()) setAside(id, [aside, draft.product].filter(Boolean).join('\n\n'));
-    saveInputDraft(workspaceId, id, null);
-    return null;
+    if (text && fieldsOf(readUnsaved(place)).step === step) set({ product: text });
+    else if (text) {
+      setAside(id, [aside, text].filter(Boolean).join('\n\n'));
+      forgetText(place);
+    }
   }
 
   function setAside(planId: string, aside: string): void {
@@ -222,20 +219,16 @@ export function createWizardSession(deps: WizardDeps) {
 
   function keepInput(input: Partial<Pick<WizardState, 'title' | 'hint'>>): void {
     set({ ...input, ...HIDDEN });
-    keepDraft();
+    const { plan, title, hint } = state();
+    if (plan) saveInputDraft(workspaceId, plan.id, { step: plan.step, title, hint });
   }
 
   function setProduct(product: string): void {
     set({ product });
-    keepDraft();
-  }
-
-  /** What was typed outlives a power cut; a product only until it is saved or given up. */
-  function keepDraft(isProductKept = isProductUnsaved(state())): void {
-    const { plan, title, hint, product } = state();
+    const { plan } = state();
     if (!plan) return;
-    const typed = { step: plan.step, title, hint, ...(isProductKept && { product }) };
-    saveInputDraft(workspaceId, plan.id, typed);
+    const typed = isProductUnsaved(state()) ? { step: plan.step, text: product } : undefined;
+    keepUnsaved(productPlace(plan.id), typed);
   }
 
   function setChoice(choice: PlanPresetChoice): void {
@@ -388,6 +381,7 @@ export function createWizardSession(deps: WizardDeps) {
       const chapter = { invoke, workspaceId, text: product, baseId: plan.baseId };
       const landing = hasChapter ? await landOpeningChapter(chapter) : null;
       saveInputDraft(workspaceId, plan.id, null);
+      forgetText(productPlace(plan.id));
       showPlan(next);
       set({ product: savedProduct(next), hint: '' });
       report(step, isSkipped, next, landing);
@@ -421,6 +415,7 @@ export function createWizardSession(deps: WizardDeps) {
       if (!plan) return;
       const next = await invoke('knowledge:plan-advance', { id: plan.id, rewindTo: to });
       saveInputDraft(workspaceId, next.id, { step: next.step, title, hint: '' });
+      forgetText(productPlace(next.id));
       showPlan(next);
       set({ product: savedProduct(next), hint: '' });
     });
@@ -441,7 +436,10 @@ export function createWizardSession(deps: WizardDeps) {
       const { id } = await invoke('knowledge:plan-create', { workspaceId, restart: true });
       // What was concluded and not saved yet goes along: nobody would look for it in the old record.
       if (decisionsDirty) keepText(decisionsAt(id), decisions);
-      if (plan) forgetText(decisionsAt(plan.id));
+      if (plan) {
+        forgetText(decisionsAt(plan.id));
+        forgetText(productPlace(plan.id));
+      }
       await loadPlan(id);
       set({ title: state().plan?.title || loadBookProfile(workspaceId).title || '', hint: '' });
     });
@@ -455,7 +453,7 @@ export function createWizardSession(deps: WizardDeps) {
     const { decisionsDirty } = contextChanges(plan, state());
     if (hasProduct && !(await askToLose('关闭', '丢弃并关闭'))) return false;
     if (decisionsDirty && !(await askToLoseDecisions())) return false;
-    if (hasProduct) keepDraft(false);
+    if (plan && hasProduct) forgetText(productPlace(plan.id));
     if (plan && decisionsDirty) forgetText(decisionsAt(plan.id));
     return true;
   }

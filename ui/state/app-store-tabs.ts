@@ -45,6 +45,8 @@ export interface TabSlice extends TabState {
   settleTarget: SettleTarget | null;
   /** The editor holds unsaved changes. */
   editorDirty: boolean;
+  /** Forgets them; null while no file is open in the editor. */
+  discardChanges: (() => Promise<void>) | null;
 
   openTab(route: string, options?: { readonly bookId?: string | null }): void;
   setTabBook(tabKey: string, bookId: string): void;
@@ -79,6 +81,7 @@ export const tabSlice: StateCreator<AppState, [], [], TabSlice> = (set, get) => 
     wizardSeed: null,
     settleTarget: null,
     editorDirty: false,
+    discardChanges: null,
 
     openTab: (route, options) => go(openTab(get(), route, options?.bookId)),
     setTabBook: (tabKey, bookId) => go(setTabBook(get(), tabKey, bookId)),
@@ -117,6 +120,7 @@ export const tabSlice: StateCreator<AppState, [], [], TabSlice> = (set, get) => 
     confirmLeaveEditor() {
       if (!get().editorDirty) return true;
       if (!window.confirm('当前文件有未保存的修改，离开后将丢失。确定离开吗？')) return false;
+      void get().discardChanges?.();
       set({ editorDirty: false });
       return true;
     },

@@ -263,7 +263,8 @@ test('no way leads out of an editor with unsaved text without asking', async () 
   vi.stubGlobal('confirm', ask);
   app.getState().setRoute('write');
   app.getState().setRoute('editor');
-  app.setState({ editorDirty: true });
+  const discardChanges = vi.fn();
+  app.setState({ editorDirty: true, discardChanges });
   const { setRoute, setActiveTab, openTab, closeTab } = app.getState();
   for (const leave of [
     () => setRoute('write'),
@@ -275,9 +276,11 @@ test('no way leads out of an editor with unsaved text without asking', async () 
     expect(app.getState().route).toBe('editor');
   }
   expect(ask).toHaveBeenCalledTimes(4);
+  expect(discardChanges).not.toHaveBeenCalled();
   ask.mockReturnValue(true);
   setRoute('write');
   expect(app.getState()).toMatchObject({ route: 'write', editorDirty: false });
+  expect(discardChanges).toHaveBeenCalledTimes(1);
 });
 
 test('a hint is taken once, by the page and the book that it names', async () => {

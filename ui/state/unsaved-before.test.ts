@@ -15,6 +15,7 @@ test('what older versions kept is taken over, and nothing else is touched', () =
     'nimbra.knowledge.draft': json,
     'nimbra.cw.annotation.w1.n1': '{雨',
     'nimbra.annotation.reply.a1': '好',
+    'nimbra.agentDraft.main': json,
     'nimbra.text-draft.synopsis.w2': '{broken',
     'nimbra.cw.intent.w1.3': '进城',
   };
@@ -28,6 +29,7 @@ test('what older versions kept is taken over, and nothing else is touched', () =
     { book: null, name: 'knowledge-entry', value: kept },
     { book: 'w1', name: 'annotation/n1', value: { text: '{雨' } },
     { book: null, name: 'reply/a1', value: { text: '好' } },
+    { book: null, name: 'chat/main', value: kept },
   ]);
   forgetEarlierTexts();
   expect(Object.keys(localStorage)).toEqual(['nimbra.cw.intent.w1.3']);

@@ -22,6 +22,7 @@ const EARLIER: readonly (readonly [key: RegExp, name: string, read: (stored: str
   [/^nimbra\.cw\.replacement\.(?<book>[^.]+)\.(.+)$/, 'replacement/$2', isText],
   [/^nimbra\.annotation\.reply\.(.+)$/, 'reply/$1', isText],
   [/^nimbra\.annotation\.comment\.(.+)$/, 'comment/$1', isText],
+  [/^nimbra\.agentDraft\.(center|main)$/, 'chat/$1', JSON.parse],
 ];
 
 /** What older versions left in the page's storage. */

@@ -7,12 +7,14 @@ import type { RadarAutoInput } from '../../common/records/library';
 import { fieldsOf } from '../../common/values';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { extractAgentJson } from '../book/agent-json';
+import { forgetText, keepText, openText } from '../book/kept-text';
 import { lookForResult, type ProbeMode, STILL_WRITING, textFingerprint } from '../book/result-wait';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import type { AppState } from '../state/app-store';
 import { copyText } from '../state/copy-text';
 import { BACKGROUND, type Invoke } from '../state/request';
+import { placeOf } from '../state/unsaved';
 import {
   DEFAULT_RADAR_INPUT,
   newestFirst,
@@ -86,6 +88,7 @@ export type RadarSession = ReturnType<typeof createRadarSession>;
 
 export function createRadarSession(deps: RadarDeps) {
   const { invoke, workspaceId, app, storage } = deps;
+  const pastedAt = placeOf(workspaceId, 'radar-result');
 
   function readDraft(): RadarInput | null {
     try {
@@ -146,7 +149,7 @@ export function createRadarSession(deps: RadarDeps) {
 
   function awaitResult(scan: RadarScan): void {
     openings += 1;
-    set({ scan, phase: 'awaiting', note: '', pasted: '' });
+    set({ scan, phase: 'awaiting', note: '', pasted: openText(pastedAt).text });
   }
 
   const hand = ({ prompt }: RadarScan) => app().handToAgentWindow(prompt, { workspaceId, stage: 'radar' });
@@ -197,6 +200,7 @@ export function createRadarSession(deps: RadarDeps) {
       const others = state().history.filter(({ path }) => path !== savePath);
       set({ history: newestFirst([file, ...others]) });
     }
+    if (state().scan) forgetText(pastedAt);
     set({ result: { radar, askedWeb }, phase: 'result', scan: null, note: '' });
     return null;
   }
@@ -307,7 +311,10 @@ export function createRadarSession(deps: RadarDeps) {
     offerInput(input: RadarAutoInput) {
       if (!readDraft()) keepInput(inputFrom(input));
     },
-    setPasted: (pasted: string) => set({ pasted }),
+    setPasted(pasted: string) {
+      set({ pasted });
+      keepText(pastedAt, pasted);
+    },
     handAgain() {
       const { scan } = state();
       if (scan) hand(scan);

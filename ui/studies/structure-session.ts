@@ -4,6 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { fieldsOf, textOf } from '../../common/values';
+import { forgetText, keepText, openText } from '../book/kept-text';
 import { structureResearchResultPath } from '../book/layout';
 import type { WritingForm } from '../book/scene-plan';
 import {
@@ -12,6 +13,7 @@ import {
   type StructureResearch,
 } from '../chapter/structure-research';
 import type { ShelfBook, ShelfSection } from '../knowledge/shelf-book';
+import { placeOf } from '../state/unsaved';
 import { structureEntry } from './structure';
 import { buildStructureResearchPrompt } from './structure-prompt';
 import { createStudy, type StudyDeps } from './study-session';
@@ -74,6 +76,8 @@ export function createStructureSession(deps: StudyDeps) {
     }
   }
 
+  const questionAt = () => placeOf(deps.workspaceId, `structure-question/${title()}`);
+
   /** With the sections at hand, every quote is looked up in them. */
   function read(text: string): StructureResearch {
     const { entry, book } = study.store.getState();
@@ -105,6 +109,8 @@ export function createStructureSession(deps: StudyDeps) {
     onBook({ sections }) {
       const last = sections.length;
       set({ from: 1, to: Math.min(FIRST_RANGE, last), ...recallAsked(last) });
+      const question = openText(questionAt()).text;
+      if (question) set({ question });
       study.resumeWait();
     },
     onResult: () => {},
@@ -124,6 +130,7 @@ export function createStructureSession(deps: StudyDeps) {
     // Whoever has only looked at a field keeps the result.
     if (Object.entries(patch).every(([key, value]) => now[key] === value)) return;
     set(patch);
+    if (patch.question !== undefined) keepText(questionAt(), patch.question);
     study.invalidate();
   }
 
@@ -154,7 +161,9 @@ export function createStructureSession(deps: StudyDeps) {
     } catch (error) {
       return study.setError(messageOf(error));
     }
+    const asked = questionAt();
     if ((await study.save(baseId, () => structureEntry(research))) === null) return;
+    forgetText(asked);
     const { referenceBook } = research;
     const message = `已存为个人参考研究：${referenceBook}；写作时需显式选择，不会成为本书设定`;
     deps.app().showToast('ok', message);

@@ -1,5 +1,7 @@
 import { useState } from 'react';
 import type { ProviderModel } from '../../../common/records/provider';
+import { KeptAside } from '../../book/KeptAside';
+import { type KeptText, useKeptText } from '../../book/kept-text';
 import { Badge } from '../../widgets/Badge';
 import { Button } from '../../widgets/Button';
 import { Chip, ChipGroup } from '../../widgets/Chip';
@@ -25,15 +27,19 @@ export function ModelConfigEditor({ initial, onClose, onSave }: ModelConfigEdito
   const [form, setForm] = useState(() => formOf(initial));
   const [error, setError] = useState<string | null>(null);
   const set = (patch: Partial<ModelForm>) => setForm((now) => ({ ...now, ...patch }));
+  // What is saved here is only taken into the form of the whole assistant: until that is saved, it is kept.
+  const levelMap = useKeptText(null, `level-map/${initial.id}`, formOf(initial).levelMap);
 
   const reset = () => {
     setForm(formOf(initial));
+    levelMap.set(formOf(initial).levelMap);
     setError(null);
   };
   const save = () => {
-    const model = readForm(form, initial);
-    if (typeof model === 'string') setError(model);
-    else onSave(model);
+    const model = readForm({ ...form, levelMap: levelMap.text }, initial);
+    if (typeof model === 'string') return setError(model);
+    levelMap.set(levelMap.text.trim());
+    onSave(model);
   };
 
   return (
@@ -91,7 +97,7 @@ export function ModelConfigEditor({ initial, onClose, onSave }: ModelConfigEdito
           onChange={(typed) => set({ maxOutputTokens: digitsOf(typed) })}
         />
         <Disclosure summary="高级配置" open={!form.smart}>
-          <Advanced form={form} set={set} />
+          <Advanced form={form} set={set} levelMap={levelMap} />
         </Disclosure>
         {error && (
           <p role="alert" className={styles.error}>
@@ -106,9 +112,10 @@ export function ModelConfigEditor({ initial, onClose, onSave }: ModelConfigEdito
 interface AdvancedProps {
   form: ModelForm;
   set: (patch: Partial<ModelForm>) => void;
+  levelMap: KeptText;
 }
 
-function Advanced({ form, set }: AdvancedProps) {
+function Advanced({ form, set, levelMap }: AdvancedProps) {
   const { smart, flags } = form;
   const toggles = (table: typeof INPUTS | typeof CAPABILITIES) =>
     table.map(([flag, label]) => (
@@ -145,14 +152,15 @@ function Advanced({ form, set }: AdvancedProps) {
         placeholder={'{\n  "reasoning_effort": reasoningLevel\n}'}
         spellCheck={false}
         disabled={smart}
-        value={form.levelMap}
-        onChange={(levelMap) => set({ levelMap })}
+        value={levelMap.text}
+        onChange={levelMap.set}
       />
+      <KeptAside kept={levelMap} disabled={smart} />
     </div>
   );
 }
 
-function Levels({ form: { levels, smart }, set }: AdvancedProps) {
+function Levels({ form: { levels, smart }, set }: Omit<AdvancedProps, 'levelMap'>) {
   const [typed, setTyped] = useState('');
   const add = () => {
     set({ levels: withLevel(levels, typed) });
