@@ -1,7 +1,8 @@
 /** The blueprint in the book's folder: what may stand in it, and how it is read and written. */
 
-import { WHATEVER_IS_THERE } from '../../common/write-base';
-import { isMissingFile } from '../book/writing-file';
+import { madeTo, type WriteBase } from '../../common/write-base';
+import { keepCopy } from '../book/keep-copy';
+import { isMissingFile, type StoredText } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import {
   BLUEPRINT_DRAFT_DIR,
@@ -110,24 +111,33 @@ export const toJson = (value: object): string => `${JSON.stringify(value, null, 
 
 export const serializeBlueprint: (blueprint: Blueprint) => string = toJson;
 
-/** The text of a file; null when there is none. Any other failure is one. */
-export async function readOptional(
-  invoke: Invoke,
-  workspaceId: string,
-  path: string,
-): Promise<string | null> {
+async function readFile(invoke: Invoke, workspaceId: string, path: string): Promise<StoredText | null> {
   try {
-    return (await invoke('file:read', { workspaceId, path })).text;
+    return await invoke('file:read', { workspaceId, path });
   } catch (error) {
     if (isMissingFile(error)) return null;
     throw error;
   }
 }
 
+/** The text of a file; null when there is none. Any other failure is one. */
+export const readOptional = async (...file: Parameters<typeof readFile>): Promise<string | null> =>
+  (await readFile(...file))?.text ?? null;
+
 /** Null for a book that has none; one that cannot be read is a failure, and stays as it is. */
 export async function readBlueprint(invoke: Invoke, workspaceId: string): Promise<Blueprint | null> {
   const json = await readOptional(invoke, workspaceId, BLUEPRINT_PATH);
   return json === null ? null : parseBlueprint(json);
+}
+
+/** The blueprint as it stands now, and what a change to it is saved over; `shown`: where its file is gone. */
+export async function latestBlueprint(
+  invoke: Invoke,
+  workspaceId: string,
+  shown: Blueprint,
+): Promise<{ readonly blueprint: Blueprint; readonly base: WriteBase }> {
+  const file = await readFile(invoke, workspaceId, BLUEPRINT_PATH);
+  return { blueprint: file ? parseBlueprint(file.text) : shown, base: madeTo(file?.sha256 ?? null) };
 }
 
 /** A blueprint that cannot be read keeps its text under another name; nothing else could be saved in its place. */
@@ -151,9 +161,10 @@ export async function writeBlueprint(
   invoke: Invoke,
   workspaceId: string,
   blueprint: Blueprint,
+  base: WriteBase,
 ): Promise<void> {
   const file = { workspaceId, path: BLUEPRINT_PATH };
-  await invoke('file:write', { ...file, text: serializeBlueprint(blueprint), ...WHATEVER_IS_THERE });
+  await invoke('file:write', { ...file, text: serializeBlueprint(blueprint), ...base });
 }
 
 /** Whether a blueprint holds work of its author. Of one that cannot be read, nobody knows. */
@@ -174,10 +185,10 @@ export async function replaceBlueprint(
   workspaceId: string,
   blueprint: Blueprint,
 ): Promise<void> {
-  const last = await readOptional(invoke, workspaceId, BLUEPRINT_PATH);
-  if (last !== null && isWorkOfAuthor(last)) {
+  const last = await readFile(invoke, workspaceId, BLUEPRINT_PATH);
+  if (last && isWorkOfAuthor(last.text)) {
     const path = `${BLUEPRINT_DRAFT_DIR}/上一份蓝图-${blueprint.updatedAt.replace(/\D/g, '')}.json`;
-    await invoke('file:write', { workspaceId, path, text: last, ...WHATEVER_IS_THERE });
+    await keepCopy(invoke, workspaceId, path, last.text);
   }
-  await writeBlueprint(invoke, workspaceId, blueprint);
+  await writeBlueprint(invoke, workspaceId, blueprint, madeTo(last?.sha256 ?? null));
 }

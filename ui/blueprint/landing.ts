@@ -9,7 +9,7 @@ import { authorSynopsisFile } from '../library/synopsis-prompts';
 import { type PlanStep, stepsOf } from '../oneclick/run-jobs';
 import type { Invoke } from '../state/request';
 import { type Blueprint, CHAPTER_CHARS, chosenTitle } from './blueprint';
-import { readBlueprint, readOptional, writeBlueprint } from './blueprint-file';
+import { latestBlueprint, readBlueprint, readOptional, writeBlueprint } from './blueprint-file';
 import { anchorCardText, packBanned, stepProducts } from './landing-texts';
 
 export { readOptional } from './blueprint-file';
@@ -179,7 +179,9 @@ export async function landBlueprint(
     if (!isDone) await invoke('knowledge:plan-advance', { id: planId, step: key, product: text, title });
   }
   fillProfile(deps, workspaceId, blueprint);
-  await writeBlueprint(invoke, workspaceId, { ...blueprint, confirmedAt: now, updatedAt: now });
+  // A field may have been changed while the files were written.
+  const { blueprint: latest, base } = await latestBlueprint(invoke, workspaceId, blueprint);
+  await writeBlueprint(invoke, workspaceId, { ...latest, confirmedAt: now, updatedAt: now }, base);
   invalidateBookStats(workspaceId);
   return { planId, written, same, bannedOverflow: packBanned(blueprint.fields.banned.value).overflow };
 }

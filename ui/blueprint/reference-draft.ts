@@ -1,7 +1,9 @@
 /** The borrow plan while its author works on it: a file of its own until a blueprint is made of it. */
 
-import { WHATEVER_IS_THERE } from '../../common/write-base';
+import { madeTo } from '../../common/write-base';
+import { keepCopy, previousPath } from '../book/keep-copy';
 import { REF_PLAN_PATH } from '../book/layout';
+import { readStoredText } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import { BOOK_CHANNELS, type BookChannel } from './blueprint';
 import { toJson } from './blueprint-file';
@@ -155,12 +157,28 @@ export function parseReferenceDraft(json: string): ReferenceDraft {
   };
 }
 
+/** Whatever way it was written in. */
+function sameInAnyForm(json: string): string {
+  try {
+    return toJson(parseReferenceDraft(json));
+  } catch {
+    return json;
+  }
+}
+
+/** Saves what was made of `earlier`. Another plan that stands there by now is kept: the answer says where. */
 export async function writeReferenceDraft(
   invoke: Invoke,
   workspaceId: string,
   draft: ReferenceDraft,
-): Promise<void> {
-  await invoke('file:write', { workspaceId, path: REF_PLAN_PATH, text: toJson(draft), ...WHATEVER_IS_THERE });
+  earlier: ReferenceDraft | null,
+): Promise<string | null> {
+  const path = REF_PLAN_PATH;
+  const file = await readStoredText(invoke, workspaceId, path);
+  const isKnown = earlier && file && sameInAnyForm(file.text) === sameInAnyForm(toJson(earlier));
+  const kept = file && !isKnown ? await keepCopy(invoke, workspaceId, previousPath(path), file.text) : null;
+  await invoke('file:write', { workspaceId, path, text: toJson(draft), ...madeTo(file?.sha256 ?? null) });
+  return kept;
 }
 
 export const isUsed = ({ use }: ReferenceItem): boolean => use !== 'skip';

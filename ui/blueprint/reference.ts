@@ -123,7 +123,7 @@ export async function analyzeReference(deps: RoundDeps, ws: string, input: Analy
   // The shelf allows longer titles than the plan does.
   const plan = { book: clip(refTitle, 60), range, chars: charsOf(sections), level, items };
   const draft = { plan, summary, warning, overall: OVERALL_DEFAULT, genre, channel };
-  const save = () => writeReferenceDraft(deps.invoke, ws, draft);
+  const save = async () => void (await writeReferenceDraft(deps.invoke, ws, draft, null));
   const failed = await saveResult(deps, ws, { task, message: SAVING_REFERENCE, save });
   return failed ?? { ok: true, plan, summary, warning };
 }

@@ -12,7 +12,7 @@ import {
   type FieldKey,
   ORIGIN_LABEL,
 } from './blueprint';
-import { readBlueprint, replaceBlueprint, writeBlueprint } from './blueprint-file';
+import { latestBlueprint, replaceBlueprint, writeBlueprint } from './blueprint-file';
 import {
   blocks,
   FIELD_RULES,
@@ -111,10 +111,11 @@ async function rewrite(
     message: SAVING_BLUEPRINT,
     async save() {
       // The author may have settled a field meanwhile, on the phone for one: it stays.
-      const latest = (await readBlueprint(invoke, ws)) ?? blueprint;
+      const { blueprint: latest, base } = await latestBlueprint(invoke, ws, blueprint);
       const isAuthors = scope !== 'all' && latest.fields[scope].origin === 'confirmed';
-      const write = isAuthors ? replaceBlueprint : writeBlueprint;
-      await write(invoke, ws, applyGenerated(latest, result.value, scope, timeOf(deps)));
+      const next = applyGenerated(latest, result.value, scope, timeOf(deps));
+      if (isAuthors) await replaceBlueprint(invoke, ws, next);
+      else await writeBlueprint(invoke, ws, next, base);
     },
   });
   return failed ?? { ok: true, text: result.text };

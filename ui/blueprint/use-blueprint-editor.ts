@@ -1,11 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
+import type { WriteBase } from '../../common/write-base';
 import { forgetText, keepText, openText } from '../book/kept-text';
 import { invoke } from '../state/request';
 import { placeOf } from '../state/unsaved';
 import { useUnsaved } from '../state/use-unsaved';
 import { aiKeys, type Blueprint, type BlueprintFields, editField, type FieldKey } from './blueprint';
-import { readBlueprint, validateField, writeBlueprint } from './blueprint-file';
+import { latestBlueprint, readBlueprint, validateField, writeBlueprint } from './blueprint-file';
 import { normalizeLines } from './field-texts';
 import { type RedoSession, redoSessions } from './redo-sessions';
 import { redoField, regenerateBlueprint } from './regenerate';
@@ -57,8 +58,8 @@ function useBlueprintFile(ws: string) {
   }, [ws]);
 
   const write = useCallback(
-    async (next: Blueprint) => {
-      await writeBlueprint(invoke, ws, next);
+    async (next: Blueprint, base: WriteBase) => {
+      await writeBlueprint(invoke, ws, next, base);
       // A read that is under way may still bring the text before.
       asked.current += 1;
       setBlueprint(next);
@@ -125,7 +126,7 @@ export function useBlueprintEditor(ws: string) {
     const typed = shownField.current;
     try {
       // Other fields may have been settled elsewhere since they were shown.
-      const current = (await readBlueprint(invoke, ws)) ?? blueprint;
+      const { blueprint: current, base } = await latestBlueprint(invoke, ws, blueprint);
       const isTyped = typed?.key === key;
       const shown = isTyped ? typed.begunWith : JSON.stringify(blueprint.fields[key].value);
       const stored = JSON.stringify(current.fields[key].value);
@@ -136,7 +137,7 @@ export function useBlueprintEditor(ws: string) {
         const choice = isTyped ? '你写的还在这里，再点一次「保存」就换成你写的。' : '请看过后再选。';
         return setCardError({ key, message: found + choice });
       }
-      await write(editField(current, key, checked, new Date().toISOString()));
+      await write(editField(current, key, checked, new Date().toISOString()), base);
       // What was typed meanwhile is still to be saved.
       if (shownField.current === typed) setEdited(null);
       else if (isTyped) beginWith(JSON.stringify(checked));

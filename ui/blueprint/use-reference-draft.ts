@@ -32,8 +32,12 @@ export function useReferenceDraft(ws: string, onError: (message: string) => void
     tell.current = onError;
   });
 
+  /** The plan as its file has it, as far as this screen knows. */
+  const filed = useRef<ReferenceDraft | null>(null);
+
   const show = useCallback((next: ReferenceDraft | null) => {
     changes.current += 1;
+    filed.current = next;
     setDraft(next);
   }, []);
 
@@ -45,6 +49,7 @@ export function useReferenceDraft(ws: string, onError: (message: string) => void
     if (!json?.trim() || turn !== changes.current) return null;
     try {
       const found = parseReferenceDraft(json);
+      filed.current = found;
       setDraft(found);
       return found;
     } catch (error) {
@@ -60,11 +65,16 @@ export function useReferenceDraft(ws: string, onError: (message: string) => void
   );
 
   function update(next: ReferenceDraft): void {
-    show(next);
+    changes.current += 1;
+    setDraft(next);
     if (!isValidDraft(next)) return;
     setSaving((count) => count + 1);
     queue.current = queue.current
-      .then(() => writeReferenceDraft(invoke, ws, next))
+      .then(async () => {
+        const kept = await writeReferenceDraft(invoke, ws, next, filed.current);
+        filed.current = next;
+        if (kept) tell.current(`参考处置刚在别处改过：那一份存为 ${kept}，这里按你选的保存了`);
+      })
       .catch((error) => tell.current(`没能保存参考处置：${messageOf(error)}`))
       .then(() => setSaving((count) => count - 1));
   }

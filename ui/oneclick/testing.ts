@@ -68,7 +68,7 @@ export function makeCore(answers: Answers = {}, options: Partial<OneClickDeps> =
     'file:read': ({ path }: { path: string }) => {
       const text = files.get(path);
       if (text === undefined) throw new CodedError('NOT_FOUND', '没有这个文件');
-      return { text };
+      return { text, sha256: `#${text}` };
     },
     'file:write': ({ path, text }: { path: string; text: string }) => {
       files.set(path, text);

@@ -11,7 +11,7 @@ import {
   type FieldKey,
   MAX_WAN_CHARS,
 } from '../blueprint/blueprint';
-import { validateField, writeBlueprint } from '../blueprint/blueprint-file';
+import { latestBlueprint, validateField, writeBlueprint } from '../blueprint/blueprint-file';
 import { isWhole, lengthOf } from '../blueprint/checks';
 import {
   drawCards,
@@ -110,13 +110,14 @@ async function notes({ deps, workspaceId, bookTitle }: BlueprintDesk, command: F
 // Field by field.
 
 async function edit(desk: BlueprintDesk, command: Fields): Promise<string> {
-  const blueprint = openBlueprint(desk);
+  const shown = openBlueprint(desk);
   const key = need(keyOf(command.key), '蓝图字段无效。');
   const value = validateField(key, command.value);
   const { deps, workspaceId, state } = desk;
+  const { blueprint, base } = await latestBlueprint(deps.invoke, workspaceId, shown);
   const own = blueprint.fields[key];
   if (own.origin === 'confirmed') ensureSeen(own.value, state.blueprint?.fields[key].value, value);
-  await writeBlueprint(deps.invoke, workspaceId, editField(blueprint, key, value, timeOf(deps)));
+  await writeBlueprint(deps.invoke, workspaceId, editField(blueprint, key, value, timeOf(deps)), base);
   return `「${FIELD_LABEL[key]}」已保存。`;
 }
 
@@ -168,7 +169,7 @@ async function changeLevel({ deps, workspaceId }: BlueprintDesk, command: Fields
   const level = levelOf(command.level);
   const draft = await readReferenceDraft(deps, workspaceId);
   if (!draft || !level) throw new Error('请先整理参考书并选择改编程度。');
-  await writeReferenceDraft(deps.invoke, workspaceId, withLevel(draft, level));
+  await writeReferenceDraft(deps.invoke, workspaceId, withLevel(draft, level), draft);
   return '改编程度已更新，使用方式已按新的程度重置。';
 }
 
@@ -193,7 +194,7 @@ async function saveReference({ deps, workspaceId }: BlueprintDesk, command: Fiel
   const items = draft.plan.items.map((item) => itemOf(item, rows));
   const overall = typeof command.overall === 'string' ? command.overall : draft.overall;
   const next = { ...draft, plan: { ...draft.plan, items }, overall: overall.trim(), genre, channel };
-  await writeReferenceDraft(deps.invoke, workspaceId, next);
+  await writeReferenceDraft(deps.invoke, workspaceId, next, draft);
   return next;
 }
 
