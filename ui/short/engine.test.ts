@@ -159,6 +159,23 @@ test('a revision that empties a section is done again over the text that it lost
   expect(story.files.get(path)).toBe(text);
 });
 
+test('a revision that ended while the application was closed is measured by the sections before it', async () => {
+  const story = makeStory();
+  const engine = story.open(beforeRevision(story));
+  const path = `${ROOT}/节/02.md`;
+  const text = story.files.get(path)!;
+  engine.resume(WS);
+  await story.asked();
+  engine.dispose();
+  story.files.set(path, '只剩一句。');
+  story.files.set(`${ROOT}/修订.json`, '{"fixed":[{"issueId":"I1","section":2,"change":"改"}],"skipped":[]}');
+  story.endTurn();
+
+  story.open().resume(WS);
+  await expect.poll(() => story.files.get(path)).toBe(text);
+  expect(story.run().jobs.find(({ id }) => id === 'revise')?.retryNote).toContain('少了一半以上');
+});
+
 test('a claim of changes that the files do not show is not believed', async () => {
   const story = makeStory();
   const engine = story.open(beforeRevision(story));

@@ -34,6 +34,8 @@ export function shortPaths(folder: string) {
     section: (n: number) => `${root}/节/${pad2(n)}.md`,
     auditJson: `${root}/自检.json`,
     revisionJson: `${root}/修订.json`,
+    /** The sections as the latest revision found them. */
+    beforeRevision: `${root}/修订前.json`,
     manuscript: `${root}/成稿.md`,
     /** What the author had made of the manuscript before it was put together again. */
     previousManuscript: `${root}/成稿-上一版.md`,

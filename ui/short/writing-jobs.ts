@@ -1,13 +1,14 @@
 /** The jobs that make the story itself: its sections, the audit, the revision and the manuscript. */
 
 import { toLf } from '../../common/text';
+import { fieldsOf, listOf, textOf } from '../../common/values';
 import { keepCopy, previousPath } from '../book/keep-copy';
 import { isSameFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
-import { isEditedSince } from '../oneclick/job-run';
+import { isEditedSince, wasInFlight } from '../oneclick/job-run';
 import { keepEdited, keepText } from '../oneclick/keep-edited';
-import type { JobOutcome } from '../oneclick/run-driver';
-import { parseShortAudit, parseShortRevision, topIssues } from './documents';
+import type { JobOutcome, Stopped } from '../oneclick/run-driver';
+import { parseShortAudit, parseShortRevision, type ShortCard, topIssues } from './documents';
 import { type ShortPaths, shortPaths } from './folder';
 import {
   blankOnes,
@@ -191,6 +192,41 @@ function damageOf(before: readonly SectionFile[], after: readonly SectionFile[])
   };
 }
 
+/**
+ * The sections as they were when the revision began. Its turn may have ended while the run was paused or the
+ * application closed: then the files hold its changes already.
+ */
+async function sectionsToRevise(
+  context: ShortEngineContext,
+  workspaceId: string,
+  run: ShortRun,
+  job: ShortJob,
+  card: ShortCard,
+): Promise<readonly SectionFile[] | Stopped> {
+  const path = shortPaths(run.folder).beforeRevision;
+  const sections = await readSections(context, workspaceId, run, card);
+  if (!wasInFlight(job)) {
+    const raws = sections.map(({ n, raw }) => ({ n, raw }));
+    const failure = '修订前的各节没能另存：';
+    const text = JSON.stringify({ sections: raws }, null, 2);
+    return (await writeOrPause(context, workspaceId, path, text, failure)) ?? sections;
+  }
+  const kept = parseKept((await context.read(workspaceId, path)) ?? '');
+  return sections.map((section) => {
+    const raw = kept.get(section.n);
+    return raw === undefined ? section : { ...section, raw, text: stripLeadingHeading(raw) };
+  });
+}
+
+function parseKept(json: string): ReadonlyMap<unknown, string> {
+  try {
+    const rows = listOf(fieldsOf(JSON.parse(json)).sections).map(fieldsOf);
+    return new Map(rows.map(({ n, raw }) => [n, textOf(raw)]));
+  } catch {
+    return new Map();
+  }
+}
+
 /** A revision that loses text is done again, and cannot be without the text that it lost. */
 async function restore(
   context: ShortEngineContext,
@@ -199,11 +235,13 @@ async function restore(
   lost: readonly SectionFile[],
   before: readonly SectionFile[],
 ) {
-  for (const { n } of lost) {
+  for (const { n, raw } of lost) {
     const section = before.find((one) => one.n === n);
     if (!section?.text) continue;
     const failure = `修订弄丢了第 ${n} 节的文字，恢复时写不进文件：`;
     const path = shortPaths(folder).section(n);
+    // It may have been the author who made it short.
+    await keepCopy(context.deps.invoke, workspaceId, previousPath(path), raw, new Date(context.now()));
     const failed = await writeOrPause(context, workspaceId, path, section.raw, failure);
     if (failed) return failed;
   }
@@ -226,7 +264,8 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
     return 'next';
   }
 
-  const before = await readSections(context, workspaceId, run, card);
+  const before = await sectionsToRevise(context, workspaceId, run, job, card);
+  if ('stop' in before) return stopped(before);
   const prompt = buildRevisePrompt({
     card,
     wishes: run,
