@@ -115,7 +115,7 @@ beforeAll(async () => {
       on: await hearPushes(),
       openSettle: () => {},
       showToast: (_, text) => said.push(text),
-      hand: (prompt, { workspaceId }) => void send(prompt, workspaceId).catch(() => {}),
+      hand: (prompt) => void send(prompt, book.id).catch(() => {}),
       ask: async ({ title }) => questions.push(String(title)) > 0,
     },
     input,

@@ -94,7 +94,7 @@ export interface LocalAgentRequests {
   };
   'local-agent:queue': { arg: OfChat; result: AgentQueueSnapshot };
   'local-agent:queue-add': {
-    arg: OfChat & WithModel & { readonly text: string };
+    arg: OfChat & WithModel & { readonly text: string; readonly fresh?: boolean };
     result: AgentQueueSnapshot & { readonly sentNow: boolean };
   };
   'local-agent:queue-remove': { arg: OfChat & { readonly id: number }; result: Ok };

@@ -22,6 +22,7 @@ export interface ShellRequests {
           readonly stage?: string | null;
           readonly chatId?: string | null;
           readonly autoSend?: boolean;
+          readonly isMaterial?: boolean;
         }
       | undefined;
     result: Ok;

@@ -5,6 +5,8 @@ export interface AgentHandoff {
   readonly stage: string | null;
   readonly chatId: string | null;
   readonly autoSend: boolean;
+  /** It brings material for the talk that is open, and is no task of its own. */
+  readonly isMaterial: boolean;
   readonly id: number;
 }
 

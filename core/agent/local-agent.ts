@@ -71,7 +71,7 @@ export class LocalAgent {
       pushes,
       {
         isRunning: (chatId) => this.localChats.isRunning(chatId),
-        send: (chatId, text, model) => this.localChats.send(chatId, text, model),
+        send: (chatId, text, model, fresh) => this.localChats.send(chatId, text, model, { fresh }),
         cancel: (chatId) => this.localChats.cancel(chatId),
       },
       () => this.stopped,
@@ -194,8 +194,8 @@ export class LocalAgent {
     return this.sendQueue.snapshot(chatId);
   }
 
-  queueAdd(chatId: string, text: string, model?: ModelRef | null) {
-    return this.sendQueue.add(chatId, text, model);
+  queueAdd(chatId: string, text: string, model?: ModelRef | null, fresh?: boolean) {
+    return this.sendQueue.add(chatId, text, model, fresh);
   }
 
   queueRemove(chatId: string, itemId: number): void {

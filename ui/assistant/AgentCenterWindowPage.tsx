@@ -17,8 +17,8 @@ export default function AgentCenterWindowPage() {
     const adopt = (handoff: AgentHandoff | null) => {
       if (!handoff || handoff.id === adopted) return;
       adopted = handoff.id;
-      const { draft, workspaceId, stage, chatId, autoSend } = handoff;
-      useApp.getState().handToLocalAgent(draft, { workspaceId, stage, chatId, autoSend });
+      const { draft, workspaceId, stage, chatId, autoSend, isMaterial } = handoff;
+      useApp.getState().handToLocalAgent(draft, { workspaceId, stage, chatId, autoSend, isMaterial });
     };
     const take = () =>
       invoke('agent-center:take-handoff', undefined, { background: true }).then(

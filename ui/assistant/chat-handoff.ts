@@ -25,6 +25,7 @@ interface Handoff extends HandoffSource {
   readonly draft: string;
   readonly chatId: string | null;
   readonly autoSend: boolean;
+  readonly isMaterial: boolean;
 }
 
 /** The names of the books on the shelf, by id. */
@@ -55,7 +56,7 @@ async function takeDraft(books: () => BookNames): Promise<void> {
   const app = useApp.getState();
   const { agentLocalDraft: draft, agentLocalWorkspaceId: workspaceId, agentLocalStage: stage } = app;
   if (!draft) return;
-  const { agentLocalChatId: chatId, agentLocalAutoSend: autoSend } = app;
+  const { agentLocalChatId: chatId, agentLocalAutoSend: autoSend, agentLocalIsMaterial: isMaterial } = app;
   app.takeAgentLocalDraft();
   await waitForServerRecommended();
 
@@ -73,10 +74,11 @@ async function takeDraft(books: () => BookNames): Promise<void> {
     });
     if (!replace) return toast('hint', '已保留原来的未发送提示词');
   }
-  adoptHandoff({ draft, workspaceId, stage, chatId, autoSend });
+  adoptHandoff({ draft, workspaceId, stage, chatId, autoSend, isMaterial });
 }
 
-function adoptHandoff({ draft, workspaceId, stage, chatId, autoSend }: Handoff): void {
+function adoptHandoff(handoff: Handoff): void {
+  const { draft, workspaceId, stage, chatId, autoSend, isMaterial } = handoff;
   const hosted = (id: string | null) => hostedSpaces().some((space) => space.id === id);
   const { wsId } = get();
   const isElsewhere = workspaceId !== null && workspaceId !== wsId && !hosted(workspaceId);
@@ -96,7 +98,7 @@ function adoptHandoff({ draft, workspaceId, stage, chatId, autoSend }: Handoff):
   const routes = bookId ? loadBookProfile(bookId).modelRoutes : null;
   const route = stage ? resolveRoute(stage as RouteStage, routes, loadGlobalRoutes()) : null;
   editDraft(draft, {
-    handoffSource: { workspaceId, stage },
+    handoffSource: { workspaceId, stage, goesOn: isMaterial || chatId !== null },
     manualModel: null,
     routed: null,
     routeMiss: null,

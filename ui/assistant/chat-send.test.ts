@@ -70,6 +70,26 @@ test('a message pressed twice goes out once, and what is typed meanwhile stays',
   expect(useChat.getState().input).toBe('写一章，再短一点');
 });
 
+const SOURCE = { workspaceId: 'w', stage: 'write' };
+
+test.each([
+  ['the first prompt of a chat', '好', SOURCE, false],
+  ['a prompt after another one', '写'.repeat(1001), SOURCE, true],
+  ['a prompt that names its chat', '写'.repeat(1001), { ...SOURCE, goesOn: true }, false],
+  ['what the author says', '写'.repeat(1001), null, false],
+])('%s is sent with what was said before, or without', async (_, before, handoffSource, fresh) => {
+  core['local-agent:chat-messages'] = [
+    { id: 1, chat_id: 'a', role: 'user', content: before, meta_json: null },
+  ];
+  core['local-agent:queue-add'] = { items: [], paused: null, sentNow: false };
+  editDraft('写第三章', { handoffSource });
+  await enqueue();
+  editDraft('写第三章', { handoffSource });
+  await send();
+  const orders = asked.filter(([channel]) => /:(?:queue-add|chat-send)$/.test(channel));
+  expect(orders.map(([, arg]) => arg.fresh)).toEqual([fresh, fresh]);
+});
+
 test('a message for a chat that was made elsewhere goes there, and to no new one', async () => {
   core['local-agent:chats'] = [chat('b'), chat('a')];
   useChat.setState({ activeId: 'b' });

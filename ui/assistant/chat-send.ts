@@ -11,6 +11,7 @@ import {
   EMPTY_QUEUE,
   editDraft,
   focusField,
+  type HandoffSource,
   handoffMatchesWorkspace,
   isRunning,
   useChat,
@@ -43,6 +44,24 @@ async function targetChat({ wsId, activeId, chats }: ChatState, model: ModelRef)
   return chat.id;
 }
 
+/** From this length on a message is a prompt that some page has handed over. */
+const HANDED_OVER = 1000;
+
+/**
+ * Whether a message begins a new session: a prompt holds all that its task needs, and the ones before it would be sent
+ * along with each of its steps.
+ */
+async function startsAnew(chatId: string, source: HandoffSource | null): Promise<boolean> {
+  if (!source || source.goesOn) return false;
+  const said = await invoke('local-agent:chat-messages', { chatId }, { background: true });
+  const waiting = get().queues[chatId]?.items ?? [];
+  const texts = [
+    ...said.filter(({ role }) => role === 'user').map(({ content }) => content),
+    ...waiting.map(({ text }) => text),
+  ];
+  return texts.some((text) => text.length > HANDED_OVER);
+}
+
 interface Message {
   readonly text: string;
   readonly model: ModelRef;
@@ -50,16 +69,22 @@ interface Message {
   readonly retry?: true;
 }
 
-async function deliver(findChat: () => Promise<string>, message: Message, onSent?: () => void) {
+async function deliver(
+  findChat: () => Promise<string>,
+  message: Message,
+  source: HandoffSource | null,
+  onSent?: () => void,
+) {
   const live = useAgentLive.getState();
   useChat.setState({ sending: true });
   let chatId: string | null = null;
   let placed = false;
   try {
     chatId = await findChat();
+    const fresh = await startsAnew(chatId, source);
     // The turn shows as running at once; the core reports it a moment later.
     placed = live.placeholder(chatId);
-    await invoke('local-agent:chat-send', { chatId, ...message });
+    await invoke('local-agent:chat-send', { chatId, ...message, fresh });
     onSent?.();
   } catch (error) {
     if (chatId && placed) live.drop(chatId);
@@ -86,6 +111,7 @@ export async function send(onSent?: () => void): Promise<SendOutcome> {
   const sent = await deliver(
     () => targetChat(asked, model),
     { text, model, attachments: attaches.map(({ path }) => path) },
+    handoffSource,
     () => {
       onSent?.();
       if (get().draftRevision !== draftRevision) return;
@@ -130,7 +156,7 @@ export async function retryLast(): Promise<void> {
     return toast('hint', '这条提示词太长，对话里只留了开头：请在原来的批注或手机上重新派发。');
   }
   const { text, attachments } = last;
-  await deliver(async () => activeId, { text, model, attachments, retry: true });
+  await deliver(async () => activeId, { text, model, attachments, retry: true }, null);
 }
 
 /** What Enter and the send button do with the draft. */
@@ -168,7 +194,8 @@ export async function enqueue(): Promise<void> {
   }
   handingOver = true;
   try {
-    await invoke('local-agent:queue-add', { chatId: activeId, text, model });
+    const fresh = await startsAnew(activeId, handoffSource);
+    await invoke('local-agent:queue-add', { chatId: activeId, text, model, fresh });
     clearDraft(draftRevision);
   } catch (error) {
     toastError(error);

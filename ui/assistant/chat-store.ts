@@ -26,6 +26,8 @@ import {
 export interface HandoffSource {
   readonly workspaceId: string | null;
   readonly stage: string | null;
+  /** It goes on with what was said in its chat; any other prompt says all that its task needs. */
+  readonly goesOn?: boolean;
 }
 
 /** What waits to be sent. */

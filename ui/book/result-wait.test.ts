@@ -4,6 +4,7 @@ import {
   jsonResultUsable,
   lookForResult,
   makePlanWaitStore,
+  orderRewrite,
   type PlanWaitRecord,
   parseAgentResultJson,
   recordHandOver,
@@ -91,6 +92,19 @@ test.each<Case>([
   const look = { workspaceId: 'w', record, mode: 'done', now } as const;
   const check = isProse ? {} : { check: jsonResultUsable };
   expect(await lookForResult(invoke, { ...look, ...check })).toMatchObject(found);
+});
+
+test('a result is asked for once more in the chat that it was asked for in', async () => {
+  const said = { other: '说说结局', asked: '结算第三章，写入 `r.json`' };
+  const invoke = (async (channel: string, { chatId }: { chatId: keyof typeof said }) =>
+    channel === 'local-agent:chats'
+      ? Object.keys(said).map((id) => ({ id, updated_at: 5 }))
+      : [{ role: 'user', content: said[chatId], created_at: 5 }]) as unknown as Invoke;
+  const rewrite = { workspaceId: 'w', stage: 'settle', record, error: '少一个括号' };
+  await orderRewrite(invoke, rewrite, (prompt, { chatId }) => {
+    expect([prompt, chatId]).toEqual([expect.stringContaining('少一个括号'), 'asked']);
+  });
+  expect.assertions(1);
 });
 
 test.each([

@@ -3,6 +3,7 @@
 import { useEffect, useRef } from 'react';
 import { type AgentChatMessage, readMessageMeta } from '../../common/agent/chats';
 import { failureText } from '../state/agent-notices';
+import type { HandOff } from '../state/app-store-agent';
 import { BACKGROUND, type Invoke, type On, on } from '../state/request';
 import { extractAgentJson, isPending } from './agent-json';
 import { readWritingFile } from './writing-file';
@@ -140,12 +141,12 @@ function failureIn(messages: readonly AgentChatMessage[]): string | null {
   return cancelled ? '你停止了这一轮' : failureText(failure, last.content);
 }
 
-/** What ended the turn that this result was asked for in; null when it went well, or was never sent here. */
-async function failureOf(
+/** The chat in which a result was asked for, with what was said there; null when it was never asked for here. */
+async function askedIn(
   invoke: Invoke,
   workspaceId: string,
-  { path, at }: LookFor['record'],
-): Promise<string | null> {
+  { path, at }: Pick<PlanWaitRecord, 'path' | 'at'>,
+): Promise<{ readonly chatId: string; readonly messages: readonly AgentChatMessage[] } | null> {
   const chats = await invoke('local-agent:chats', { workspaceId }, BACKGROUND);
   for (const { id: chatId, updated_at: updatedAt } of chats) {
     if (updatedAt < at) continue;
@@ -154,9 +155,19 @@ async function failureOf(
     const isAsked = messages.some(
       ({ role, created_at: sentAt, content }) => role === 'user' && sentAt >= at && content.includes(path),
     );
-    if (isAsked) return failureIn(messages);
+    if (isAsked) return { chatId, messages };
   }
   return null;
+}
+
+/** What ended the turn that this result was asked for in; null when it went well. */
+async function failureOf(
+  invoke: Invoke,
+  workspaceId: string,
+  record: LookFor['record'],
+): Promise<string | null> {
+  const asked = await askedIn(invoke, workspaceId, record);
+  return asked && failureIn(asked.messages);
 }
 
 /**
@@ -194,9 +205,25 @@ export const waitForNext = (
 
 export const STILL_WRITING = '助手还在这本书里工作，写完会自动读回';
 
-/** Asks the assistant to mend a result file that cannot be read. */
-export const rewriteRequest = (path: string, error: string): string =>
+const rewriteRequest = (path: string, error: string): string =>
   `你写进 \`${path}\` 的结果读不出来：${error}。\n请先读取这个文件，保留其中的内容，按原来那次任务要求的格式改正，再把完整结果写回同一个文件；不要改动别的文件。`;
+
+interface Rewrite {
+  readonly workspaceId: string;
+  readonly stage: string;
+  readonly record: Pick<PlanWaitRecord, 'path' | 'at'>;
+  readonly error: string;
+}
+
+/** Asks the assistant to mend a result file that cannot be read, in the chat that knows what it was to hold. */
+export async function orderRewrite(
+  invoke: Invoke,
+  { workspaceId, stage, record, error }: Rewrite,
+  hand: (prompt: string, to: HandOff) => void,
+): Promise<void> {
+  const asked = await askedIn(invoke, workspaceId, record).catch(() => null);
+  hand(rewriteRequest(record.path, error), { workspaceId, stage, chatId: asked?.chatId });
+}
 
 /** Probes for a result at once, every few seconds, and whenever a turn may have ended. */
 export function followResult(listen: On, probe: (mode: ProbeMode) => void): () => void {

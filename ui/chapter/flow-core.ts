@@ -1,3 +1,4 @@
+import type { HandOff } from '../state/app-store-agent';
 import type { Invoke, On } from '../state/request';
 import type { Ask } from '../widgets/confirm';
 import type { AwaitedStage, ChapterFlowInput, FlowState } from './flow-state';
@@ -9,7 +10,7 @@ export interface FlowDeps {
   readonly on: On;
   showToast(kind: 'ok' | 'err' | 'hint', text: string): void;
   /** Puts a prompt into the assistant's composer, where the author sends it. */
-  hand(prompt: string, to: { readonly workspaceId: string; readonly stage: ChapterStage }): void;
+  hand(prompt: string, to: HandOff): void;
   readonly ask: Ask;
   openSettle(target: { readonly workspaceId: string; readonly path: string; readonly chapter: number }): void;
   readonly now?: () => number;

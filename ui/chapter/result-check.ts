@@ -7,8 +7,8 @@ import { clearAuditReview } from '../book/manuscript';
 import { invalidateBookResources } from '../book/resources';
 import {
   lookForResult,
+  orderRewrite,
   type ProbeMode,
-  rewriteRequest,
   STILL_WRITING,
   textFingerprint,
 } from '../book/result-wait';
@@ -205,11 +205,11 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     return checking;
   }
 
-  function askToRewrite(): void {
+  async function askToRewrite(): Promise<void> {
     const { unreadable } = flow.state();
     if (!wait || !unreadable) return;
     const { workspaceId, stage, record } = wait;
-    flow.deps.hand(rewriteRequest(record.path, unreadable), { workspaceId, stage });
+    await orderRewrite(invoke, { workspaceId, stage, record, error: unreadable }, flow.deps.hand);
   }
 
   async function cancelWait(): Promise<void> {

@@ -70,7 +70,7 @@ export function OcrRow(props: OcrRowProps) {
       showToast('hint', '这条文本是空的');
       return;
     }
-    handToAgentWindow(prompt, workspaceId ? { workspaceId } : {});
+    handToAgentWindow(prompt, { workspaceId, isMaterial: true });
     showToast('ok', '识别文本已填进「云端协助」窗口，发送由你按');
     recordUse('（交给云端助手）');
   }

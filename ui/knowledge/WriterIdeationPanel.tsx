@@ -61,7 +61,10 @@ export function WriterIdeationPanel({ workspaceId, onClose }: WriterIdeationPane
           <Button
             icon={<IconSparkles />}
             disabled={!text}
-            onClick={() => useApp.getState().handToAgentWindow(text, { workspaceId, stage: 'plan' })}
+            onClick={() => {
+              const about = { workspaceId, stage: 'plan', isMaterial: true };
+              useApp.getState().handToAgentWindow(text, about);
+            }}
           >
             交给云端助手
           </Button>

@@ -35,8 +35,8 @@ import {
 import { emptyPlan, type HookPlan, type PlanHook } from '../book/plan-rows';
 import {
   lookForResult,
+  orderRewrite,
   type ProbeMode,
-  rewriteRequest,
   STILL_WRITING,
   textFingerprint,
 } from '../book/result-wait';
@@ -294,12 +294,13 @@ export function createHookPlanSession(deps: HookPlanDeps) {
     if (mode === 'manual') toast('err', `${what}${message}`);
   }
 
-  function askToRewrite(): void {
+  async function askToRewrite(): Promise<void> {
     const { job, unreadable } = state();
     if (!job || unreadable === null) return;
     set({ note: null, unreadable: null });
     const stage = job.kind === 'generate' ? 'plan' : 'audit';
-    app().handToAgentWindow(rewriteRequest(job.path, unreadable), { workspaceId, stage });
+    const rewrite = { workspaceId, stage, record: job, error: unreadable };
+    await orderRewrite(invoke, rewrite, app().handToAgentWindow);
   }
 
   function showNothing({ kind, path }: HookPlanJob, isWorking: boolean, mode: ProbeMode): void {

@@ -12,11 +12,11 @@ import {
   isBoxUntouched,
   lookForResult,
   makePlanWaitStore,
+  orderRewrite,
   type PlanWaitRecord,
   type ProbeMode,
   type ResultLook,
   recordHandOver,
-  rewriteRequest,
   STILL_WRITING,
   textFingerprint,
   waitForNext,
@@ -277,10 +277,11 @@ export function createSettleSession(deps: SettleDeps) {
     }
   }
 
-  function askToRewrite(): void {
-    const { path, unreadable } = state().wait ?? {};
-    if (!path || !unreadable) return;
-    app().handToAgentWindow(rewriteRequest(path, unreadable), { workspaceId, stage: 'settle' });
+  async function askToRewrite(): Promise<void> {
+    const { wait } = state();
+    if (!wait?.unreadable) return;
+    const rewrite = { workspaceId, stage: 'settle', record: wait, error: wait.unreadable };
+    await orderRewrite(invoke, rewrite, app().handToAgentWindow);
   }
 
   async function checkWait(mode: ProbeMode): Promise<void> {

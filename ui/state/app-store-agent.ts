@@ -23,6 +23,8 @@ export interface HandOff {
   /** The chat to go on with. */
   readonly chatId?: string | null;
   readonly autoSend?: boolean;
+  /** The prompt brings material for the talk that is open, and is no task of its own. */
+  readonly isMaterial?: boolean;
 }
 
 export interface AgentSlice {
@@ -35,6 +37,7 @@ export interface AgentSlice {
   agentLocalStage: string | null;
   agentLocalChatId: string | null;
   agentLocalAutoSend: boolean;
+  agentLocalIsMaterial: boolean;
   cloudWriterDraft: CloudWriterDraft | null;
   agentFocus: AgentFocus | null;
 
@@ -59,6 +62,7 @@ const NO_HAND_OFF = {
   agentLocalStage: null,
   agentLocalChatId: null,
   agentLocalAutoSend: false,
+  agentLocalIsMaterial: false,
 };
 
 export const agentSlice: StateCreator<AppState, [], [], AgentSlice> = (set, get) => {
@@ -109,6 +113,7 @@ export const agentSlice: StateCreator<AppState, [], [], AgentSlice> = (set, get)
         agentLocalStage: options.stage ?? null,
         agentLocalChatId: options.chatId ?? null,
         agentLocalAutoSend: options.autoSend ?? false,
+        agentLocalIsMaterial: options.isMaterial ?? false,
       });
       get().setRoute('agent');
     },
@@ -121,6 +126,7 @@ export const agentSlice: StateCreator<AppState, [], [], AgentSlice> = (set, get)
         stage: options.stage ?? null,
         chatId: options.chatId ?? null,
         autoSend: options.autoSend ?? false,
+        isMaterial: options.isMaterial ?? false,
       }).catch(get().handleError);
     },
 

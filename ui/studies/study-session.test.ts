@@ -146,7 +146,7 @@ test('text that is no result waits for the end of the turn, then stands in the b
   await session.study.probe('done');
   expect(state(session)).toMatchObject({ pasted: '{"研究对象":', result: null });
   expect(state(session).error).not.toBe('');
-  session.study.askToRewrite();
+  await session.study.askToRewrite();
   expect(handed.at(-1)).toContain(`\`${PATH}\` 的结果读不出来`);
   desk.files[PATH] = RESULT;
   await session.study.probe('done');

@@ -8,10 +8,10 @@ import {
   isBoxUntouched,
   lookForResult,
   makePlanWaitStore,
+  orderRewrite,
   type PlanWaitRecord,
   type ProbeMode,
   recordHandOver,
-  rewriteRequest,
   STILL_WRITING,
   waitForNext,
 } from '../book/result-wait';
@@ -187,10 +187,11 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
     }
   }
 
-  function askToRewrite(): void {
-    const { path, unreadable } = state().wait ?? {};
-    if (!path || !unreadable) return;
-    app().handToAgentWindow(rewriteRequest(path, unreadable), { workspaceId, stage: kind.stage });
+  async function askToRewrite(): Promise<void> {
+    const { wait } = state();
+    if (!workspaceId || !wait?.unreadable) return;
+    const rewrite = { workspaceId, stage: kind.stage, record: wait, error: wait.unreadable };
+    await orderRewrite(invoke, rewrite, app().handToAgentWindow);
   }
 
   async function probe(mode: ProbeMode): Promise<void> {

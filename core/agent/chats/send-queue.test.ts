@@ -39,9 +39,9 @@ beforeEach(async () => {
     {
       isRunning: () => running,
       cancel: () => void sent.push('停'),
-      send: async (_, text, model) => {
+      send: async (_, text, model, fresh) => {
         if (refusal) throw refusal;
-        sent.push(model ? `${text}@${model.modelId}` : text);
+        sent.push(`${text}${model ? `@${model.modelId}` : ''}${fresh ? ' 从头' : ''}`);
         running = true;
       },
     },
@@ -61,6 +61,15 @@ const ends = async (outcome: 'ok' | 'stopped' | 'error') => {
 };
 const waiting = () => queue.snapshot(CHAT).items.map(({ text }) => text);
 const idOf = (wanted: string) => queue.snapshot(CHAT).items.find(({ text }) => text === wanted)!.id;
+
+test('a message that is to begin anew still does so after it has waited', async () => {
+  await queue.add(CHAT, '一', null, true);
+  await queue.add(CHAT, '二', null, true);
+  await queue.add(CHAT, '三');
+  await ends('ok');
+  await ends('ok');
+  expect(sent).toEqual(['一 从头', '二 从头', '三']);
+});
 
 test('messages follow one another while turns end well, and wait for the writer when one does not', async () => {
   expect(await queue.add(CHAT, ' 一 ')).toEqual({ sentNow: true, items: [], paused: null });

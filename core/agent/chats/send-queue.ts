@@ -17,7 +17,7 @@ export type QueueOutcome = 'ok' | 'stopped' | 'error';
 export interface QueuedChats {
   isRunning(chatId: string): boolean;
   /** Resolves when the turn has started. */
-  send(chatId: string, text: string, model: ModelRef | null): Promise<unknown>;
+  send(chatId: string, text: string, model: ModelRef | null, fresh: boolean): Promise<unknown>;
   cancel(chatId: string): void;
 }
 
@@ -31,6 +31,8 @@ export class SendQueue {
   /** How many times in a row the head found its workspace busy. */
   private readonly busyCounts = new Map<string, number>();
   private readonly timers = new Map<string, NodeJS.Timeout>();
+  /** The messages of each chat that begin a new session; after a restart they go on with the old one. */
+  private readonly fresh = new Map<string, Set<number>>();
 
   constructor(
     private readonly deps: Pick<LocalAgentDeps, 'store' | 'broadcast' | 'log'>,
@@ -50,20 +52,21 @@ export class SendQueue {
     return { items, paused: this.paused.get(chatId) ?? null };
   }
 
-  async add(chatId: string, given: string, model: ModelRef | null = null) {
+  async add(chatId: string, given: string, model: ModelRef | null = null, fresh = false) {
     const { store } = this.deps;
     if (!store.getAgentChat(chatId)) throw NO_CHAT();
     const text = given.trim();
     if (text === '') throw new CodedError('INVALID_ARGUMENT', '消息不能为空');
     const waiting = store.agentQueue(chatId).length;
     if (waiting === 0 && !this.paused.has(chatId) && !this.chats.isRunning(chatId)) {
-      await this.chats.send(chatId, text, model);
+      await this.chats.send(chatId, text, model, fresh);
       return { sentNow: true, ...this.snapshot(chatId) };
     }
     if (waiting >= QUEUE_MAX) {
       throw new CodedError('QUEUE_FULL', `待发送队列最多 ${QUEUE_MAX} 条，先等前面的发出去或清掉一些`);
     }
-    store.agentQueueAdd(chatId, text, model?.providerId ?? null, model?.modelId ?? null);
+    const id = store.agentQueueAdd(chatId, text, model?.providerId ?? null, model?.modelId ?? null);
+    if (fresh) this.fresh.set(chatId, (this.fresh.get(chatId) ?? new Set()).add(id));
     this.emit(chatId);
     return { sentNow: false, ...this.snapshot(chatId) };
   }
@@ -71,12 +74,14 @@ export class SendQueue {
   remove(chatId: string, itemId: number): void {
     const { store } = this.deps;
     store.agentQueueRemove(chatId, itemId);
+    this.fresh.get(chatId)?.delete(itemId);
     if (store.agentQueue(chatId).length === 0) this.paused.delete(chatId);
     this.emit(chatId);
   }
 
   clear(chatId: string): void {
     this.deps.store.agentQueueClear(chatId);
+    this.fresh.delete(chatId);
     this.paused.delete(chatId);
     this.emit(chatId);
   }
@@ -142,6 +147,7 @@ export class SendQueue {
     this.paused.delete(chatId);
     this.runNow.delete(chatId);
     this.busyCounts.delete(chatId);
+    this.fresh.delete(chatId);
     clearTimeout(this.timers.get(chatId));
     this.timers.delete(chatId);
   }
@@ -180,12 +186,13 @@ export class SendQueue {
       return;
     }
     try {
-      await this.chats.send(chatId, head.text, modelOf(head));
+      await this.chats.send(chatId, head.text, modelOf(head), Boolean(this.fresh.get(chatId)?.has(head.id)));
     } catch (error) {
       this.refused(chatId, error);
       return;
     }
     store.agentQueueRemove(chatId, head.id);
+    this.fresh.get(chatId)?.delete(head.id);
     this.busyCounts.delete(chatId);
     this.emit(chatId);
   }

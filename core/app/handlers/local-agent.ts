@@ -96,7 +96,7 @@ export function localAgentHandlers(
 
     'local-agent:queue': (arg) => ctx.localAgent.queue(str(arg.chatId)),
     'local-agent:queue-add': (arg) =>
-      ctx.localAgent.queueAdd(str(arg.chatId), str(arg.text), modelRef(arg.model)),
+      ctx.localAgent.queueAdd(str(arg.chatId), str(arg.text), modelRef(arg.model), arg.fresh === true),
     'local-agent:queue-remove': (arg) => {
       ctx.localAgent.queueRemove(str(arg.chatId), num(arg.id));
       return ok;

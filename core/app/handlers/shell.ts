@@ -73,6 +73,7 @@ export function shellHandlers(
               stage: str(arg.stage) || null,
               chatId: str(arg.chatId) || null,
               autoSend: arg.autoSend === true,
+              isMaterial: arg.isMaterial === true,
             },
       );
       return { ok: true };
