@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AnnotationCreateResult } from '../../common/records/annotation';
-import { composeTarget, createdText, draftOf } from './compose';
+import { annotatedText, composeTarget, createdText, draftOf } from './compose';
 import { hashParams } from './hash-params';
 import { type PickedLines, pickLine, referenceQuote, withQuote } from './reference-quote';
 
@@ -10,6 +10,19 @@ test('the address says what is annotated', () => {
   expect(at('start=0&end=x').lines).toEqual({ start: 1, end: 1 });
   expect(at('start=4&end=9&whole=1')).toMatchObject({ name: '第 1 章.md', lines: null });
   expect(composeTarget({})).toMatchObject({ fileId: '', name: '未命名文件' });
+});
+
+test('of a file on another computer only the annotated lines are fetched', async () => {
+  const lines = ['一', '二', '三', '四'].map((text, at) => ({ n: at + 1, text }));
+  const sent: string[] = [];
+  const invoke = async (_: string, { fromLine, toLine }: { fromLine: number; toLine: number }) => {
+    const page = lines.slice(fromLine - 1, toLine);
+    sent.push(...page.map(({ text }) => text));
+    return { lines: page };
+  };
+  const target = composeTarget({ nodeId: 'n', start: '2', end: '3' });
+  expect(await annotatedText(invoke as never, target)).toBe('二\n三');
+  expect(sent).toEqual(['二', '三']);
 });
 
 test('an annotation takes model and skills along only with the assistant', () => {

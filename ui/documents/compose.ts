@@ -30,15 +30,11 @@ export function composeTarget(parameters: Readonly<Record<string, string>>): Com
 
 /** The text that a comment is about, as the file holds it now; null when it cannot be told. */
 export async function annotatedText(invoke: Invoke, target: ComposeTarget): Promise<string | null> {
-  const { workspaceId, path, fileId: nodeId, lines } = target;
+  const { fileId: nodeId, lines } = target;
   if (!lines) return null;
-  const file = { workspaceId, path, nodeId, readOnly: true };
-  const { text } = await invoke('file:read', file, { background: true }).catch(() => ({ text: null }));
-  if (typeof text !== 'string') return null;
-  return text
-    .split(/\r\n?|\n/)
-    .slice(lines.start - 1, lines.end)
-    .join('\n');
+  const wanted = { nodeId, fromLine: lines.start, toLine: lines.end };
+  const page = await invoke('node:text', wanted, { background: true }).catch(() => null);
+  return page?.lines.map(({ text }) => text).join('\n') ?? null;
 }
 
 export interface ComposeForm {
