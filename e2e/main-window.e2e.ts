@@ -75,7 +75,7 @@ test('a start without the service does not pass for an empty account, and finds 
   await world.service.close();
   await world.restart();
   page = await world.app.window('main');
-  const trouble = page.getByText(/^没能读到空间列表/);
+  const trouble = page.getByText(/^没能读全空间列表/);
   await trouble.waitFor();
   await picture(page, 'offline-start');
 

@@ -155,9 +155,13 @@ describe('replies', () => {
       answer = () => ok(whole);
       await expect(api.workspaces()).resolves.toEqual([one]);
     }
-    for (const reply of [LOGIN_PAGE, { status: 200 }, ok(null), ok({}), ok({ items: [one], total: 9 })]) {
+    for (const reply of [LOGIN_PAGE, { status: 200 }, ok(null), ok({})]) {
       answer = () => reply;
       await expect(api.workspaces()).rejects.toMatchObject({ code: 'NETWORK' });
+    }
+    for (const more of [{ total: 9 }, { hasMore: true }]) {
+      answer = () => ok({ items: [one], ...more });
+      await expect(api.workspaces()).rejects.toMatchObject({ code: 'LIST_INCOMPLETE', detail: [one] });
     }
   });
 });

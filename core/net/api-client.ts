@@ -129,10 +129,10 @@ import type {
   WorkspacePatch,
   WorkspaceStats,
 } from '../../common/records/workspace';
-import { at, joinPages, ofThisPlatform, toEntry, wholeList, withPrefix } from './api-replies';
-import { ApiSession, noAnswer, type Query } from './api-session';
+import { at, joinPages, listOf, ofThisPlatform, toEntry, withPrefix } from './api-replies';
+import { ApiError, ApiSession, noAnswer, type Query } from './api-session';
 
-export { ApiError } from './api-session';
+export { ApiError };
 
 /** Work on this computer goes on behind these calls; one that is never answered must end all the same. */
 const HOSTING_MS = 30_000;
@@ -173,12 +173,16 @@ export class ApiClient extends ApiSession {
 
   // Workspaces
 
-  /** Fails unless the service sent its whole list: a workspace that is missing from it counts as deleted. */
+  /**
+   * Fails unless the service sent its whole list: a workspace that is missing from it counts as deleted. What came of
+   * it is the failure's detail.
+   */
   async workspaces(): Promise<readonly WorkspaceDto[]> {
     const path = '/api/v1/workspaces';
-    const list = wholeList<WorkspaceDto>(await this.get(path, undefined, HOSTING_MS));
-    if (!list) throw noAnswer('the list of workspaces is not whole', path, this.apiBase);
-    return list;
+    const list = listOf<WorkspaceDto>(await this.get(path, undefined, HOSTING_MS));
+    if (!list) throw noAnswer('reply without a list of workspaces', path, this.apiBase);
+    if (!list.isWhole) throw new ApiError('LIST_INCOMPLETE', '空间列表没有读全', 200, list.items);
+    return list.items;
   }
 
   createWorkspace(

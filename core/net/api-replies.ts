@@ -41,12 +41,14 @@ export function joinPages(pages: readonly TextPage[]): string {
   return applyLineEnding(textOfLines(lines), pages[0]?.lineEnding ?? 'lf');
 }
 
-/** The items of a reply that holds them all, else null. */
-export function wholeList<T>(reply: unknown): readonly T[] | null {
-  if (Array.isArray(reply)) return reply;
+/** The items of a reply, and whether it holds them all; null for a reply without any list. */
+export function listOf<T>(
+  reply: unknown,
+): { readonly items: readonly T[]; readonly isWhole: boolean } | null {
+  if (Array.isArray(reply)) return { items: reply, isWhole: true };
   const { items, total, hasMore } = (reply ?? {}) as Readonly<Record<string, unknown>>;
-  if (!Array.isArray(items) || hasMore === true) return null;
-  return typeof total === 'number' && total > items.length ? null : items;
+  if (!Array.isArray(items)) return null;
+  return { items, isWhole: hasMore !== true && !(typeof total === 'number' && total > items.length) };
 }
 
 /** Some records carry the token's first characters as `prefix`. */

@@ -1,11 +1,12 @@
 import type { StateCreator } from 'zustand';
+import { codeOf } from '../../common/errors';
 import type { Annotation } from '../../common/records/annotation';
 import type { NodeEntry, TreeNode } from '../../common/records/node';
 import type { HubState } from '../../common/records/server-event';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { AppState } from './app-store';
 import { sessionNumber } from './app-store-session';
-import { PATIENCE_MS, recall, remember } from './offline-memory';
+import { patienceMs, recall, remember } from './offline-memory';
 import { fetchPages, invoke, type RequestOptions } from './request';
 import { byCreatedDesc } from './sorting';
 import type { SyncReport } from './sync-state';
@@ -150,9 +151,12 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       const goOnWithout = () => {
         if (asked === sessionNumber() && listedFor !== asked) showOwnBooks();
       };
-      const late = setTimeout(goOnWithout, PATIENCE_MS);
-      const workspaces = await invoke('workspace:list')
-        .catch((error) => {
+      const late = setTimeout(goOnWithout, patienceMs());
+      let isWhole = true;
+      const came = await invoke('workspace:list')
+        .catch((error): readonly WorkspaceListItem[] => {
+          isWhole = codeOf(error) !== 'LIST_INCOMPLETE';
+          if (!isWhole) return error.detail;
           goOnWithout();
           throw error;
         })
@@ -160,7 +164,11 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       if (asked !== sessionNumber() || turn < listShown) return;
       listShown = turn;
       listedFor = asked;
-      set({ workspaces, workspacesMissing: false });
+      // Only a whole list says that a space is gone.
+      if (!isWhole) showOwnBooks();
+      const known = isWhole ? [] : get().workspaces.filter(({ id }) => !came.some((each) => each.id === id));
+      const workspaces = [...came, ...known];
+      set({ workspaces, workspacesMissing: !isWhole });
       remember(
         'workspaces',
         workspaces.filter(({ hostIsMe, localPath }) => hostIsMe && localPath),

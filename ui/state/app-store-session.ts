@@ -4,7 +4,7 @@ import type { KeychainBackend, SignInProfile } from '../../common/records/accoun
 import type { ClientSettings } from '../../common/records/settings';
 import type { AppState } from './app-store';
 import { clearServerRecommended, refreshServerRecommended, waitForServerRecommended } from './model-routes';
-import { forgetRemembered, PATIENCE_MS } from './offline-memory';
+import { forgetRemembered, patienceMs } from './offline-memory';
 import { invoke } from './request';
 import { writeStored } from './storage';
 import { homeTabs } from './tabs';
@@ -57,7 +57,7 @@ let resuming = false;
 
 /** Ends with the step or with the patience; what the step brings later still counts. */
 const patiently = (step: Promise<unknown>) =>
-  Promise.race([step, new Promise((over) => setTimeout(over, PATIENCE_MS))]);
+  Promise.race([step, new Promise((over) => setTimeout(over, patienceMs()))]);
 
 export const sessionSlice: StateCreator<AppState, [], [], SessionSlice> = (set, get) => {
   /** Answers false when the sign-in ended again before it was taken up. */

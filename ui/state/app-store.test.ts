@@ -156,6 +156,17 @@ test('a workspace that leaves the list gives way to the first one', async () => 
   expect(app.getState()).toMatchObject({ currentWorkspaceId: null, nodes: [], wsHome: false });
 });
 
+test('a list that comes in parts is shown, and takes no workspace away', async () => {
+  const app = await openWindow();
+  await app.getState().boot();
+  app.getState().openWorkspace('B');
+  answers['workspace:list'] = () =>
+    Promise.reject({ code: 'LIST_INCOMPLETE', message: '', detail: [{ id: 'C' }, { id: 'A' }] });
+  await app.getState().refreshWorkspaces();
+  expect(app.getState()).toMatchObject({ currentWorkspaceId: 'B', workspacesMissing: true });
+  expect(app.getState().workspaces.map(({ id }) => id)).toEqual(['C', 'A', 'B']);
+});
+
 test('a list that was asked for before a book was made does not take it away again', async () => {
   const app = await openWindow();
   await app.getState().boot();

@@ -2,9 +2,6 @@
 
 import { readStored, storedKeys, writeStored } from './storage';
 
-/** How long a start waits for the service before it goes on with what is known here. */
-export const PATIENCE_MS = 5_000;
-
 const PREFIX = 'nimbra.offline.v1.';
 
 export const remember = (name: string, value: unknown): void =>
@@ -18,6 +15,9 @@ export function recall<Value>(name: string): Value | null {
     return null;
   }
 }
+
+/** How long each step of a start waits for the service before it goes on with what is known here. */
+export const patienceMs = (): number => (recall<readonly unknown[]>('workspaces')?.length ? 1_500 : 5_000);
 
 export function forgetRemembered(): void {
   for (const key of storedKeys(PREFIX)) writeStored(key, null);

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { app, type BrowserWindow, dialog } from 'electron';
 import { safeFolderName } from '../../../common/book-files';
 import type { BindingRequests, WorkspaceRequests } from '../../../common/channels/workspace';
-import { CodedError } from '../../../common/errors';
+import { CodedError, codeOf, messageOf } from '../../../common/errors';
 import type { ScanCounts, WorkspaceDto, WorkspaceListItem } from '../../../common/records/workspace';
 import { WorkspaceEngine } from '../../sync/engine';
 import { type Handlers, str } from '../channels';
@@ -61,7 +61,15 @@ export function workspaceHandlers(
   };
 
   return {
-    'workspace:list': async () => (await ctx.api.workspaces()).map(listItem),
+    'workspace:list': async () => {
+      try {
+        return (await ctx.api.workspaces()).map(listItem);
+      } catch (error) {
+        if (codeOf(error) !== 'LIST_INCOMPLETE') throw error;
+        const came = (error as { detail: readonly WorkspaceDto[] }).detail;
+        throw new CodedError('LIST_INCOMPLETE', messageOf(error), undefined, came.map(listItem));
+      }
+    },
     'workspace:create': (arg) => {
       const cloud = arg.storageMode === 'cloud';
       return ctx.api.createWorkspace(
