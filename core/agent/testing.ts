@@ -35,6 +35,8 @@ export class Workroom {
   /** Answers the marks that a run's changes led to. */
   afterRun: (changedFiles: readonly string[]) => readonly SystemChange[] = () => [];
   isHosted = true;
+  /** Whether the folder is hosted here can be told once this ends. */
+  placing = Promise.resolve();
   space = '';
   desk!: TestDevice;
   store!: LocalStore;
@@ -90,6 +92,7 @@ export class Workroom {
       api: () => api,
       store: this.store,
       hosted: (workspaceId) => (this.isHosted ? { workspaceId, root: this.book } : null),
+      whenPlaced: () => this.placing,
       dataDir: (workspaceId) => join(this.dir, 'ws', workspaceId),
       commonWorkspaceDir: () => {
         const folder = join(this.dir, 'common');

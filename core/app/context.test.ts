@@ -186,10 +186,16 @@ it('opens its folder while the service is silent, and gives it up when another c
     .poll(() => desk.told('sync:status-changed').at(-1), PATIENT)
     .toMatchObject({ phase: 'blocked', message: expect.stringContaining('只保存在本机的：一.md') });
   expect(desk.ctx.engineIds()).toEqual([]);
+  // A window that opens only now asks for it.
+  expect(desk.ctx.statusOf(id)).toMatchObject({ phase: 'blocked' });
   await expect.poll(() => catalogue(id), PATIENT).toEqual([]);
   // From now on the old folder says nothing about the book, with the service or without it.
   await expect(files['file:read']({ workspaceId: id, path: '一.md' })).rejects.toMatchObject({
     code: 'FILE_NOT_AVAILABLE',
+  });
+  await expect(files['file:abs-path']({ workspaceId: id, path: '一.md' })).rejects.toMatchObject({
+    code: 'HOSTED_ELSEWHERE',
+    message: expect.stringContaining(desk.book),
   });
   laptop.write('二.md');
   await expect.poll(() => catalogue(id), PATIENT).toEqual(['二.md']);

@@ -248,6 +248,7 @@ export class AppContext {
         const engine = this.engines.get(id);
         return engine ? { workspaceId: id, root: engine.localRoot } : null;
       },
+      whenPlaced: (id) => this.whenPlaced(id),
       dataDir: (id) => join(area, 'ws', id.replace(/[^0-9A-Za-z-]/g, '')),
       commonWorkspaceDir: () => {
         const dir = join(area, 'common-ws');
@@ -495,6 +496,9 @@ export class AppContext {
 
   tellStartFailed(workspaceId: string, error: unknown): void {
     if (codeOf(error) === STOPPED) return;
+    // Each window asks for a start: the takeover that was told stays the last word.
+    const isToldAsReplaced = this.statusOf(workspaceId)?.phase === 'blocked';
+    if (codeOf(error) === 'HOST_ALREADY_BOUND' && isToldAsReplaced) return;
     const message = messageOf(error);
     const code = codeOf(error) ?? undefined;
     this.broadcast('sync:status-changed', { workspaceId, phase: 'error', message, code });
@@ -798,8 +802,11 @@ export class AppContext {
     const more = saved.length > NAMED_FILES ? ` 等 ${saved.length} 个文件` : '';
     const names =
       saved.length > 0 ? `。本次启动后只保存在本机的：${saved.slice(0, NAMED_FILES).join('、')}${more}` : '';
-    const message = REPLACED_MESSAGE + names;
-    this.broadcast('sync:status-changed', { workspaceId, phase: 'blocked', message });
+    const stopped = { phase: 'blocked', message: REPLACED_MESSAGE + names } as const;
+    // At a start this is known before there is a window that could hear it.
+    const last = this.lastStatus.get(workspaceId);
+    if (last) this.lastStatus.set(workspaceId, { ...last, ...stopped });
+    this.broadcast('sync:status-changed', { workspaceId, ...stopped });
   }
 
   // ── which devices may approve ─────────────────────────────────────────────────────────────────

@@ -479,5 +479,10 @@ test('a message that cannot be sent leaves nothing behind', async () => {
   ]);
   room.isHosted = false;
   expect(await refusal('')).toMatch(/^NOT_HOSTED/);
+  // Right after a start the folder is not open yet: nobody is refused for that.
+  room.placing = Promise.resolve().then(() => {
+    room.isHosted = true;
+  });
+  expect(await refusal('')).toBe('INVALID_ARGUMENT 消息不能为空');
   expect([agent.messages(id), agent.status()]).toEqual([[], []]);
 });

@@ -25,6 +25,7 @@ import {
 import type { OrvikRuntime } from '../driver/runtime';
 import { withGatewaySession } from '../driver/runtime-launch';
 import { forgetSession } from '../driver/sessions';
+import type { HostedRoot } from '../turn/agent-deps';
 import { remoteRights } from '../turn/remote-rights';
 import type { RunSlot } from '../turn/run-slots';
 import { checkAttachments, titleOf, transcript, turnTitleOf, withTranscript } from './chat-text';
@@ -73,7 +74,7 @@ export class LocalChats {
 
   async create(workspaceId: string, model: ModelRef | null = null): Promise<AgentChat> {
     const { deps } = this.services;
-    if (workspaceId !== COMMON_WS_ID && !deps.hosted(workspaceId)) {
+    if (workspaceId !== COMMON_WS_ID && !(await this.hosted(workspaceId))) {
       throw new CodedError(
         'NOT_HOSTED',
         '本机助手只能在本机托管的空间里对话（请先在本机绑定该空间的文件夹）',
@@ -117,7 +118,7 @@ export class LocalChats {
     const { slots, queue } = this.services;
     const chat = this.store.getAgentChat(chatId);
     if (!chat) throw NO_CHAT();
-    const root = this.rootOf(chat.workspace_id);
+    const root = await this.rootOf(chat.workspace_id);
     const runtime = this.runtime();
     const busy = slots.in(chat.workspace_id);
     if (busy) {
@@ -259,7 +260,7 @@ export class LocalChats {
 
   async rewindPreview(chatId: string, rewindId: string): Promise<RewindPreview | null> {
     const { dir, chat } = this.rewindDir(chatId, rewindId);
-    return previewRewind(dir, this.rootOf(chat.workspace_id));
+    return previewRewind(dir, await this.rootOf(chat.workspace_id));
   }
 
   async rewindApply(chatId: string, rewindId: string, direction: RewindDirection): Promise<RewindResult> {
@@ -272,7 +273,7 @@ export class LocalChats {
     const slot = slots.take(chat.workspace_id, 'chat', chatId);
     try {
       const record = await readRewind(dir);
-      const root = this.rootOf(chat.workspace_id);
+      const root = await this.rootOf(chat.workspace_id);
       const result = await applyRewind(dir, root, direction);
       if (!result.ok) return result;
       this.markRewound(chatId, rewindId, result.state);
@@ -328,10 +329,15 @@ export class LocalChats {
     return slots.find(({ kind, id }) => kind === 'chat' && id === chatId) ?? null;
   }
 
-  private rootOf(workspaceId: string): string {
+  private async hosted(workspaceId: string): Promise<HostedRoot | null> {
     const { deps } = this.services;
-    if (workspaceId === COMMON_WS_ID) return deps.commonWorkspaceDir();
-    const hosted = deps.hosted(workspaceId);
+    await deps.whenPlaced(workspaceId);
+    return deps.hosted(workspaceId);
+  }
+
+  private async rootOf(workspaceId: string): Promise<string> {
+    if (workspaceId === COMMON_WS_ID) return this.services.deps.commonWorkspaceDir();
+    const hosted = await this.hosted(workspaceId);
     if (hosted) return hosted.root;
     throw new CodedError('NOT_HOSTED', '该空间当前不由本机托管，本机助手无法操作它的文件夹');
   }

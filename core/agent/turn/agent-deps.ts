@@ -7,7 +7,7 @@ import type { OrvikRuntime } from '../driver/runtime';
 import type { AgentProviders } from '../models/providers';
 
 /** The bound folder of a workspace whose sync engine runs on this computer. */
-interface HostedRoot {
+export interface HostedRoot {
   readonly workspaceId: string;
   readonly root: string;
 }
@@ -19,6 +19,8 @@ export interface LocalAgentDeps {
   api(): ApiClient;
   readonly store: LocalStore;
   hosted(workspaceId: string): HostedRoot | null;
+  /** Resolves when `hosted` can tell: right after the start it cannot yet. */
+  whenPlaced(workspaceId: string): Promise<void>;
   /** Where the runtime keeps the sessions of a workspace. */
   dataDir(workspaceId: string): string;
   /** The folder in which the general chat works, made on demand. */

@@ -54,8 +54,16 @@ export function fileHandlers(
   const isHidden = (path: string) => !ctx.settings.showDotFiles && hasHiddenSegment(path);
 
   const locationOf = async (arg: RawArg): Promise<FileLocation> => {
-    const binding = ctx.store.getBinding(str(arg.workspaceId));
-    return binding ? locate(binding.localPath, str(arg.path)) : { bound: false, abs: null };
+    const workspaceId = str(arg.workspaceId);
+    const binding = ctx.store.getBinding(workspaceId);
+    if (!binding) return { bound: false, abs: null };
+    await ctx.whenPlaced(workspaceId);
+    const host = ctx.roleOf(workspaceId);
+    if (host?.role === 'remote') {
+      const name = host.info?.hostDeviceName || '另一台电脑';
+      throw new CodedError('HOSTED_ELSEWHERE', `文件在「${name}」上，本机的 ${binding.localPath} 是旧文件夹`);
+    }
+    return locate(binding.localPath, str(arg.path));
   };
 
   const readHere = async (workspaceId: string, path: string, readOnly: boolean): Promise<FileText | null> => {
