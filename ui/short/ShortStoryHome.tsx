@@ -40,7 +40,7 @@ type Open =
 export default function ShortStoryHome({ onSwitchLong }: { onSwitchLong: () => void }) {
   const books = useStoryList();
   const workspaces = useApp((app) => app.workspaces);
-  const booted = useApp((app) => app.booted);
+  const isListWhole = useApp((app) => app.booted && !app.workspacesMissing);
   const runs = useShortStory((stories) => stories.runs);
   const [open, setOpen] = useState<Open | null>(null);
   useEffect(() => void ensureShortEngine(), []);
@@ -115,7 +115,7 @@ export default function ShortStoryHome({ onSwitchLong }: { onSwitchLong: () => v
               book={book}
               run={runs[book.workspaceId]}
               workspace={workspaceOf(book.workspaceId)}
-              missing={booted && !workspaceOf(book.workspaceId)}
+              missing={isListWhole && !workspaceOf(book.workspaceId)}
               onOpen={() => openStory(book)}
               onRemove={() => remove(book)}
             />
@@ -141,7 +141,6 @@ export default function ShortStoryHome({ onSwitchLong }: { onSwitchLong: () => v
         <StartDrawer
           book={open.book}
           isCloud={workspaceOf(open.book.workspaceId)?.storageMode === 'cloud'}
-          host={otherHostOf(workspaceOf(open.book.workspaceId))}
           onStart={(writer) => start(open.book, writer)}
           onClose={close}
         />
@@ -165,15 +164,21 @@ interface StoryRowProps {
 
 function StoryRow({ book, run, workspace, missing, onOpen, onRemove }: StoryRowProps) {
   const { title, channelName, genreName, tagNames, targetWords, folder, updatedAt, createdAt } = book;
-  const place = workspace?.storageMode === 'cloud' ? '云空间' : workspace?.localPath ? '本机文件夹' : folder;
+  const host = otherHostOf(workspace);
+  const here = workspace?.localPath ? '本机文件夹' : folder;
+  const place = workspace?.storageMode === 'cloud' ? '云空间' : host === null ? here : `在「${host}」上`;
   const { done, total } = run ? progressOf(run) : { done: 0, total: 0 };
+  // Its run is known only there: it may long be finished.
+  const isWrittenElsewhere = !run && host !== null;
   const waits = run?.state === 'review' || run?.state === 'paused';
   return (
     <li className={styles.row}>
       <div className={styles.facts}>
         <p className={styles.name}>
           <b>《{title}》</b>
-          <Badge tone={run && STATE_TONE[run.state]}>{run ? STATE_LABEL[run.state] : '未开始'}</Badge>
+          {!isWrittenElsewhere && (
+            <Badge tone={run && STATE_TONE[run.state]}>{run ? STATE_LABEL[run.state] : '未开始'}</Badge>
+          )}
           {missing && <Badge tone="danger">空间不存在</Badge>}
         </p>
         <p className={styles.meta}>
@@ -190,7 +195,12 @@ function StoryRow({ book, run, workspace, missing, onOpen, onRemove }: StoryRowP
           {done}/{total} 步
         </div>
       )}
-      <Button variant={waits ? 'primary' : 'secondary'} disabled={missing} onClick={onOpen}>
+      <Button
+        variant={waits ? 'primary' : 'secondary'}
+        disabled={missing || isWrittenElsewhere}
+        title={isWrittenElsewhere ? `这篇短篇的文件在「${host}」上，请在那台电脑上开始写` : undefined}
+        onClick={onOpen}
+      >
         {actionOf(run)}
       </Button>
       <IconButton label={`移除《${title}》`} tip="从短篇列表移除（不删文件）" onClick={onRemove}>

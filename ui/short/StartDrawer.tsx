@@ -17,14 +17,12 @@ export interface ChosenWriter {
 interface StartDrawerProps {
   book: ShortBook;
   isCloud: boolean;
-  /** The computer that has the story's files, when it is another one. */
-  host: string | null;
   onStart: (writer: ChosenWriter) => void;
   onClose: () => void;
 }
 
 /** Asks who writes a story that has no run yet. */
-export function StartDrawer({ book, isCloud, host, onStart, onClose }: StartDrawerProps) {
+export function StartDrawer({ book, isCloud, onStart, onClose }: StartDrawerProps) {
   const [meta] = useState(() => parseShortMeta(loadBookProfile(book.workspaceId).short));
   const [writeModel, setWriteModel] = useState(meta?.writeModel ?? '');
   const [wanted, setWanted] = useState(meta?.cloudModel ?? '');
@@ -37,8 +35,7 @@ export function StartDrawer({ book, isCloud, host, onStart, onClose }: StartDraw
       <Button onClick={onClose}>取消</Button>
       <Button
         variant="primary"
-        disabled={loading || host !== null || (isCloud && !cloudModel)}
-        title={host === null ? undefined : `这篇短篇的文件在「${host}」上，请在那台电脑上开始写`}
+        disabled={loading || (isCloud && !cloudModel)}
         onClick={() => onStart({ writeModel, ...(isCloud && { cloudModel }) })}
       >
         开始写

@@ -30,7 +30,9 @@ export function BindRequestModal() {
 
 function BindDialog({ request }: { request: { readonly path: string } }) {
   const { path } = request;
-  const workspaces = useApp((app) => app.workspaces);
+  const listed = useApp((app) => app.workspaces);
+  // A cloud space has no folder.
+  const workspaces = listed.filter(({ storageMode }) => storageMode !== 'cloud');
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [scan, setScan] = useState<FolderPrescan | null>(null);
   const [wantsNew, setWantsNew] = useState(false);
@@ -127,7 +129,9 @@ function BindDialog({ request }: { request: { readonly path: string } }) {
         <Found scan={chosen.scan} />
       ) : (
         <>
-          {workspaces.length === 0 && <p>还没有空间，下面新建一个：</p>}
+          {workspaces.length === 0 && (
+            <p>{listed.length === 0 ? '还没有空间' : '云空间不用绑定文件夹'}，下面新建一个：</p>
+          )}
           <ul className={styles.spaces}>
             {workspaces.map((workspace) => (
               <SpaceRow
