@@ -73,6 +73,20 @@ test('without the service a book is as it was last seen, until its writer signs 
   expect(model).toMatchObject({ error: '断网', chapters: [] });
 });
 
+test('a service that does not answer keeps no chapter from its writer', async () => {
+  await show('A');
+  await settle(() => asked[0]!.answer(tree('正文/第1章.md')));
+  vi.useFakeTimers();
+  await show('B');
+  await show('A');
+  await act(() => vi.advanceTimersByTimeAsync(5_000));
+  vi.useRealTimers();
+  expect(model).toMatchObject({ loading: false, offline: true, currentChapter: 1 });
+  await settle(() => asked[2]!.answer(tree('正文/第1章.md', '正文/第2章.md')));
+  expect(model).toMatchObject({ currentChapter: 2 });
+  expect(model.offline).toBeUndefined();
+});
+
 test('what is written without the service belongs to the book at once', async () => {
   await show('A');
   await settle(() => asked[0]!.answer(tree('正文/第1章.md', '章节结算/第001章-摘要.md')));

@@ -66,6 +66,9 @@ async function readFolder(
   };
 }
 
+/** A service that takes longer has its last word shown meanwhile. */
+const PATIENCE_MS = 3_000;
+
 const memoryOf = (workspaceId: string) => `book.${workspaceId}`;
 
 function rememberFolder(workspaceId: string, folder: BookFolder): void {
@@ -126,6 +129,13 @@ export function useBookModel(
       }));
     if (!workspaceId) return change((folder) => ({ ...folder, loading: false }));
     change((folder) => ({ ...folder, loading: true }));
+    /** Whether there was anything to show. */
+    const goOnWithout = () => {
+      const known = own === latestLoad.current ? recallFolder(workspaceId) : null;
+      if (known) change(() => ({ ...known, offline: true }));
+      return known !== null;
+    };
+    const late = setTimeout(goOnWithout, PATIENCE_MS);
     try {
       const tree = await readTree(invoke, workspaceId);
       const folder = await readFolder(workspaceId, tree, manuscriptDir);
@@ -133,10 +143,11 @@ export function useBookModel(
       change(() => folder);
       rememberFolder(workspaceId, folder);
     } catch (failure) {
-      const known = isOutOfReach(failure) ? recallFolder(workspaceId) : null;
-      if (known && own === latestLoad.current) return change(() => ({ ...known, offline: true }));
+      if (isOutOfReach(failure) && goOnWithout()) return;
       const error = reasonOf(failure, '读取文件树失败');
       if (own === latestLoad.current) change((folder) => ({ ...folder, loading: false, error }));
+    } finally {
+      clearTimeout(late);
     }
   }, [workspaceId, manuscriptDir]);
 

@@ -99,14 +99,15 @@ export default function Dashboard() {
 
 function Today({ now }: { now: number }) {
   const workspaces = useApp((app) => app.workspaces);
+  // Only the service knows how many there are, and which computers it can reach.
+  const isKnown = useApp((app) => !app.workspacesMissing && app.workspaces.length > 0);
   const hosted = workspaces.filter(({ hostDeviceId }) => hostDeviceId);
   const online = hosted.filter(({ hostOnline }) => hostOnline);
   const day = new Date(now).toLocaleDateString('zh-CN', { month: 'long', day: 'numeric', weekday: 'long' });
   return (
     <>
       {day}
-      {workspaces.length > 0 &&
-        ` · ${workspaces.length} 个空间 · 主设备 ${online.length}/${hosted.length} 在线`}
+      {isKnown && ` · ${workspaces.length} 个空间 · 主设备 ${online.length}/${hosted.length} 在线`}
     </>
   );
 }

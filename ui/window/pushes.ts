@@ -106,12 +106,21 @@ export function listenToCore(): () => void {
   const ends = Object.entries(HANDLERS).map(([push, handler]) =>
     on(push as keyof Pushes, handler as (payload: unknown) => void),
   );
+  void hearOfFolders();
   return () => {
     for (const end of ends) end();
     callOffRequest();
     for (const timer of changedBooks.values()) clearTimeout(timer);
     changedBooks.clear();
   };
+}
+
+/** The folders of this computer are open before there is a window. */
+async function hearOfFolders(): Promise<void> {
+  const reports = await invoke('sync:status', undefined, { background: true }).catch(() => []);
+  const { statusByWs } = app();
+  const missed = reports.map((report) => [report.workspaceId, report] as const);
+  useApp.setState({ statusByWs: { ...Object.fromEntries(missed), ...statusByWs } });
 }
 
 /** Many files of a book change at once, as when a manuscript is brought in. */
