@@ -2,7 +2,7 @@
 
 import { messageOf } from '../../common/errors';
 import { toLf } from '../../common/text';
-import { WHATEVER_IS_THERE } from '../../common/write-base';
+import { madeTo } from '../../common/write-base';
 import { isPending } from '../book/agent-json';
 import { keepCopy } from '../book/keep-copy';
 import {
@@ -16,7 +16,7 @@ import {
   settlementReviewPath,
 } from '../book/layout';
 import type { PlanTexts } from '../book/scene-plan';
-import { isSameFile, readChapterFile, readWritingFile } from '../book/writing-file';
+import { isSameFile, readStoredText, readWritingFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import { type ChapterAuditResult, parseAuditResult } from './audit-prompts';
 
@@ -24,15 +24,16 @@ export { isPending } from '../book/agent-json';
 
 const lines = (text: string | null): string | null => text && toLf(text);
 
-/** Replaces a side file on purpose. Unread, what it holds would count as somebody else's change. */
+/** Replaces a side file on purpose, as it is now. */
 export async function replaceFile(
   invoke: Invoke,
   workspaceId: string,
   path: string,
   text: string,
 ): Promise<void> {
-  if (isSameFile(await readChapterFile(invoke, workspaceId, path), text)) return;
-  await invoke('file:write', { workspaceId, path, text, ...WHATEVER_IS_THERE });
+  const stored = await readStoredText(invoke, workspaceId, path);
+  if (isSameFile(lines(stored?.text ?? null), text)) return;
+  await invoke('file:write', { workspaceId, path, text, ...madeTo(stored?.sha256 ?? null) });
 }
 
 export const pendingAudit = (chapter: number): string => JSON.stringify({ chapter, pending: true }, null, 2);
