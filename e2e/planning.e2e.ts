@@ -66,10 +66,26 @@ test('a novel is planned from its positioning to its first chapter', async () =>
   await product.fill('少年捡到半张残卷。');
   await button('关闭').click();
   await button('继续编辑').click();
-  const titles = ['世界观', '人物', '势力与关系', '主线大纲', '分卷分章', '简介与包装', '开篇第一章'];
+  // Meanwhile the phone goes on with the plan.
+  const { items: plans } = await ask(page, 'knowledge:plan-list', { workspaceId: book.id });
+  const onPhone = { id: plans[0]!.id, step: 'idea', product: '手机上定的创意。' };
+  await ask(page, 'knowledge:plan-advance', onPhone);
+  await button('保存并进入下一步').click();
+  await shows('规划已在其他设备推进，请重新打开后核对');
+  await pictures('planning-wizard-behind');
+  await button('关闭').click();
+  await button('开始规划').click();
+  await wizard.getByRole('heading', { name: '第 3 步 · 世界观' }).waitFor();
+  const typed = page.getByLabel('没保存的文字');
+  expect(await typed.inputValue()).toBe('少年捡到半张残卷。');
+  await typed.scrollIntoViewIfNeeded();
+  await pictures('planning-wizard-aside');
+  await button('不要了').click();
+  await product.fill('世界观：残卷的另一半在渡口。');
+  const titles = ['人物', '势力与关系', '主线大纲', '分卷分章', '简介与包装', '开篇第一章'];
   for (const [at, title] of titles.entries()) {
     await button('保存并进入下一步').click();
-    await wizard.getByRole('heading', { name: `第 ${at + 3} 步 · ${title}` }).waitFor();
+    await wizard.getByRole('heading', { name: `第 ${at + 4} 步 · ${title}` }).waitFor();
     await product.fill(`${title}：残卷的另一半在渡口。`);
   }
   await button('保存并进入下一步').click();
