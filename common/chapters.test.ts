@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { chapterOfPath, pickManuscriptDir, scanChapterCands } from './chapters';
+import { chapterOfPath, manuscriptOf, markReferences, scanChapterCands } from './chapters';
 import type { TreeNode } from './records/node';
 
 const file = (path: string, id = path): TreeNode => ({
@@ -83,6 +83,10 @@ it('tells a title with the word of a note from a note by what lies beside it', (
 
 /** The first and the last chapter in each folder. */
 type Folders = Readonly<Record<string, readonly [from: number, to: number]>>;
+const filesIn = (folders: Folders) =>
+  Object.entries(folders).flatMap(([dir, [from, to]]) =>
+    Array.from({ length: to - from + 1 }, (_, at) => file(`${dir && `${dir}/`}第${from + at}章.md`)),
+  );
 
 it.each<[string, Folders]>([
   ['', {}],
@@ -96,8 +100,20 @@ it.each<[string, Folders]>([
   ['正文/少年', { '正文/少年': [1, 20], '正文/旧稿': [3, 4] }],
   ['', { 卷一: [1, 20], 卷二: [21, 22] }],
 ])('finds the manuscript in "%s"', (expected, folders) => {
-  const files = Object.entries(folders).flatMap(([dir, [from, to]]) =>
-    Array.from({ length: to - from + 1 }, (_, at) => file(`${dir && `${dir}/`}第${from + at}章.md`)),
-  );
-  expect(pickManuscriptDir(scanChapterCands(files))).toBe(expected);
+  expect(manuscriptOf(scanChapterCands(filesIn(folders))).root).toBe(expected);
 });
+
+it.each<[shelf: string, folders: Folders, named: string | undefined, counted: string[]]>([
+  ['参考', { 书稿: [1, 3], 参考: [1, 9] }, undefined, ['书稿']],
+  ['参考', { 书稿: [1, 3], 参考: [1, 9] }, '', ['书稿']],
+  ['参考', { 书稿: [1, 3], 参考: [1, 9] }, '参考', ['参考']],
+  // Writers study their own chapters like another's.
+  ['正文', { 正文: [1, 9], 草稿: [90, 90] }, undefined, ['正文']],
+  ['书稿', { 书稿: [1, 9] }, undefined, ['书稿']],
+])(
+  'with %s on the reference shelf, the manuscript of %j with %j named is %j',
+  (shelf, folders, named, counted) => {
+    const cands = scanChapterCands(markReferences(filesIn(folders), [shelf]));
+    expect([...new Set(manuscriptOf(cands, named).chapters.map(({ dir }) => dir))]).toEqual(counted);
+  },
+);

@@ -11,6 +11,8 @@ export interface ChapterCand {
   readonly size: number | null;
   /** The folder, empty at the top of the book folder. */
   readonly dir: string;
+  /** Part of a book on the reference shelf. */
+  readonly isReference?: true;
 }
 
 export const MANUSCRIPT_EXT = /\.(md|markdown|txt)$/i;
@@ -102,14 +104,15 @@ export function scanChapterCands(tree: readonly TreeNode[] | undefined): Chapter
     .sort((a, b) => a.ch - b.ch);
 }
 
-function candsOf(nodes: readonly TreeNode[] | undefined): ChapterCand[] {
+function candsOf(nodes: readonly TreeNode[] | undefined, inReference?: true): ChapterCand[] {
   if (!Array.isArray(nodes)) return [];
   return (nodes as readonly TreeNode[]).flatMap((node): ChapterCand[] => {
-    if (node.type === 'dir') return candsOf(node.children);
+    const isReference = inReference ?? node.isReference;
+    if (node.type === 'dir') return candsOf(node.children, isReference);
     const { id, path, name, size = null } = node;
     const dir = parentOf(path);
     const ch = MANUSCRIPT_EXT.test(name) && !NOTES.test(dir) ? chapterOfPath(path) : null;
-    return ch ? [{ id, path, name, ch, size, dir }] : [];
+    return ch ? [{ id, path, name, ch, size, dir, ...(isReference && { isReference }) }] : [];
   });
 }
 
@@ -145,7 +148,7 @@ function isOneVolume(folder: string, cands: readonly ChapterCand[]): boolean {
  * The folder that holds the manuscript: the deepest one with at least 80 % as many chapters as the fullest, or the one
  * above where it is one volume of several.
  */
-export function pickManuscriptDir(cands: readonly ChapterCand[]): string {
+function pickManuscriptDir(cands: readonly ChapterCand[]): string {
   const counts = new Map<string, number>();
   for (const { dir } of cands) {
     const segments = dir === '' ? [] : dir.split('/');
@@ -163,6 +166,42 @@ export function pickManuscriptDir(cands: readonly ChapterCand[]): string {
   return root;
 }
 
+/** Marks the books of the reference shelf, which lie at these paths. */
+export const markReferences = (tree: readonly TreeNode[], shelf: readonly string[]): readonly TreeNode[] =>
+  shelf.length === 0
+    ? tree
+    : tree.map((node) => {
+        if (shelf.some((path) => isWithin(node.path, path))) return { ...node, isReference: true };
+        return node.children ? { ...node, children: markReferences(node.children, shelf) } : node;
+      });
+
+/** Writers study their own book, too: it stays theirs where its folder says so, or when there is no other. */
+function withoutReferences(cands: readonly ChapterCand[]): readonly ChapterCand[] {
+  const own = cands.filter(({ isReference, dir }) => !isReference || isWithin(dir, DEFAULT_DIR));
+  return own.length > 0 ? own : cands;
+}
+
+export interface ManuscriptFiles {
+  /** The manuscript's folder; empty: the whole book folder. */
+  readonly root: string;
+  readonly chapters: readonly ChapterCand[];
+  /** Chapters of the book that don't count, because they lie in other folders than the one that was found. */
+  readonly elsewhere: readonly ChapterCand[];
+}
+
+/** The manuscript among the chapter files of a book: in the folder that the author named, else where most of them lie. */
+export function manuscriptOf(cands: readonly ChapterCand[], manuscriptDir?: string): ManuscriptFiles {
+  const own = manuscriptDir ? cands : withoutReferences(cands);
+  const root = manuscriptDir ?? pickManuscriptDir(own);
+  const chapters = own.filter(({ path }) => isInManuscript(path, root));
+  const isPicked = manuscriptDir === undefined;
+  return {
+    root,
+    chapters,
+    elsewhere: isPicked ? own.filter(({ path }) => !isInManuscript(path, root)) : [],
+  };
+}
+
 /** Whether a file lies in the manuscript folder; the empty folder is the whole book. */
-export const isInManuscript = (path: string, manuscriptDir: string): boolean =>
+const isInManuscript = (path: string, manuscriptDir: string): boolean =>
   manuscriptDir === '' || path.startsWith(`${manuscriptDir}/`);

@@ -53,6 +53,8 @@ export interface TreeNode {
   readonly reviewStatus?: ReviewStatus | null;
   readonly openAnnotationCount?: number | null;
   readonly updatedAt?: string | null;
+  /** A book of the reference shelf; so is all that it holds. */
+  readonly isReference?: true;
   readonly children?: readonly TreeNode[];
 }
 

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { app, powerMonitor, powerSaveBlocker, safeStorage } from 'electron';
 import type { Pushes } from '../../common/channels';
+import { markReferences } from '../../common/chapters';
 import { CodedError, codeOf, isOutOfReach, messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { DeviceInfo } from '../../common/records/account';
@@ -31,6 +32,7 @@ import { LocalStore } from '../store/local-store';
 import { type EngineBinding, WorkspaceEngine } from '../sync/engine';
 import { applyPhoneAssistantSettings } from './assistant-settings';
 import { installContextMenu, uninstallContextMenu } from './context-menu';
+import { ReferenceShelf } from './reference-shelf';
 import { moveToTrash } from './trash';
 
 export type PushFn = <C extends keyof Pushes>(channel: C, payload: Pushes[C]) => void;
@@ -106,6 +108,7 @@ export class AppContext {
   readonly lastStatus = new Map<string, SyncStatusSnapshot>();
   pendingBindPath: string | null = null;
   readonly userDataDir = app.getPath('userData');
+  readonly shelf = new ReferenceShelf(join(this.userDataDir, 'reference-shelf.json'));
   /** Begun at once: the shell takes longer to get ready than the store to open. */
   private readonly opening = LocalStore.open(this.userDataDir);
   private push: PushFn | null = null;
@@ -214,7 +217,7 @@ export class AppContext {
       path,
       name: nameOf(path),
     }));
-    return { tree, manuscriptDir: dir };
+    return { tree: markReferences(tree, this.shelf.pathsIn(workspaceId)), manuscriptDir: dir };
   }
 
   private initAgent(): void {

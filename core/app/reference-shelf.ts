@@ -75,6 +75,13 @@ export class ReferenceShelf {
     return this.entries.toSorted((a, b) => b.addedAt - a.addedAt).map(viewOf);
   }
 
+  /** Where the books lie that are kept in this workspace. */
+  pathsIn(workspaceId: string): string[] {
+    return this.entries.flatMap((entry) =>
+      entry.kind !== 'local-file' && entry.workspaceId === workspaceId ? [entry.path] : [],
+    );
+  }
+
   addWorkspace({ kind, workspaceId, path, nodeId, title, size }: WorkspaceBook): ShelfEntry {
     if (!workspaceId || !path) throw new CodedError('INVALID_ARGUMENT', '缺少空间或路径');
     const known = this.entries.find(

@@ -9,13 +9,7 @@ import {
   settlementReviewPath,
   settlePendingPath,
 } from '../../common/chapter-review';
-import {
-  type ChapterCand,
-  chapterOfPath,
-  isInManuscript,
-  pickManuscriptDir,
-  scanChapterCands,
-} from '../../common/chapters';
+import { type ChapterCand, chapterOfPath, manuscriptOf, scanChapterCands } from '../../common/chapters';
 import { HostError } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
@@ -82,8 +76,8 @@ export async function prepareChapterReview(
   const known = scanChapterCands(tree);
   // A new file may be a chapter only among those beside it.
   const cands = known.some(isOwn) ? known : scanChapterCands([...tree, file]);
-  const own = cands.find(isOwn);
-  if (!own || !isInManuscript(path, manuscriptDir ?? pickManuscriptDir(cands))) return null;
+  const own = manuscriptOf(cands, manuscriptDir).chapters.find(isOwn);
+  if (!own) return null;
 
   const chapter = own.ch;
   const files = await Promise.all(

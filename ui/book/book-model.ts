@@ -23,6 +23,8 @@ export interface BookModel {
   readonly error: string | null;
   readonly chapters: readonly ChapterCand[];
   readonly manuscriptRoot: string;
+  /** Chapter files in other folders, which don't count. */
+  readonly elsewhere: readonly ChapterCand[];
   readonly latest: ChapterCand | null;
   readonly currentChapter: number;
   readonly settled: ReadonlySet<number>;
@@ -40,6 +42,7 @@ const LOADING: BookFolder = {
   error: null,
   chapters: [],
   manuscriptRoot: '',
+  elsewhere: [],
   latest: null,
   currentChapter: 0,
   settled: new Set(),
@@ -52,14 +55,12 @@ async function readFolder(
   tree: readonly TreeNode[],
   manuscriptDir?: string,
 ): Promise<BookFolder> {
-  const { chapters, root, latest, currentChapter } = deriveManuscript(tree, manuscriptDir);
+  const { root: manuscriptRoot, ...manuscript } = deriveManuscript(tree, manuscriptDir);
   return {
     loading: false,
     error: null,
-    chapters,
-    manuscriptRoot: root,
-    latest,
-    currentChapter,
+    ...manuscript,
+    manuscriptRoot,
     settled: settledChapters(tree),
     tasked: taskedChapters(tree),
     audited: await auditedChapters(tree, (path) => readWritingFile(invoke, workspaceId, path)),
@@ -88,7 +89,13 @@ function recallFolder(workspaceId: string): BookFolder | null {
   const known = recall<RememberedFolder>(memoryOf(workspaceId));
   if (!known) return null;
   const { settled, tasked, audited } = known;
-  return { ...known, settled: new Set(settled), tasked: new Set(tasked), audited: new Set(audited) };
+  return {
+    ...LOADING,
+    ...known,
+    settled: new Set(settled),
+    tasked: new Set(tasked),
+    audited: new Set(audited),
+  };
 }
 
 /** Chapters that are saved without the service are in no catalogue yet, and still belong to the book. */
@@ -99,7 +106,7 @@ export function rememberSaved(workspaceId: string, path: string, text: string): 
   const size = new TextEncoder().encode(text).length;
   const saved = { id: listed?.id ?? '', path, name: nameOf(path), size };
   const files = [...known.chapters.filter((chapter) => chapter !== listed), saved];
-  const { root: _, ...manuscript } = deriveManuscript(
+  const { chapters, latest, currentChapter } = deriveManuscript(
     files.map((file) => ({ ...file, type: 'file' })),
     known.manuscriptRoot,
   );
@@ -107,7 +114,7 @@ export function rememberSaved(workspaceId: string, path: string, text: string): 
   const others = (chapters: ReadonlySet<number>) => new Set([...chapters].filter((ch) => ch !== chapter));
   // Its summary and its audit are about the text before.
   const stale = { settled: others(known.settled), audited: others(known.audited) };
-  rememberFolder(workspaceId, { ...known, ...manuscript, ...stale });
+  rememberFolder(workspaceId, { ...known, chapters, latest, currentChapter, ...stale });
 }
 
 /** The book model of a screen, read anew when the folder changes; it keeps what it shows meanwhile. */

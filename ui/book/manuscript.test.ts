@@ -25,7 +25,7 @@ test('the manuscript is the folder that the tree shows, or the one that the auth
   const tree = [...chapters(10), file('第11章.md'), file('第12章.md')];
   expect(deriveManuscript(tree)).toMatchObject({ root: '正文', currentChapter: 10 });
   expect(deriveManuscript(tree, '')).toMatchObject({ root: '', currentChapter: 12, latest: { dir: '' } });
-  expect(deriveManuscript(null)).toEqual({ chapters: [], root: '', latest: null, currentChapter: 0 });
+  expect(deriveManuscript(null)).toMatchObject({ chapters: [], root: '', latest: null, currentChapter: 0 });
 });
 
 test('an audit or a settlement whose chapter has changed does not count', async () => {

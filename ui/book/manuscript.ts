@@ -3,8 +3,8 @@
 import {
   type ChapterCand,
   chapterOfPath,
-  isInManuscript,
-  pickManuscriptDir,
+  type ManuscriptFiles,
+  manuscriptOf,
   scanChapterCands,
 } from '../../common/chapters';
 import type { TreeNode } from '../../common/records/node';
@@ -17,11 +17,7 @@ export { type ChapterCand, chapterHeadName, chapterOfPath, scanChapterCands } fr
 
 type Tree = readonly TreeNode[] | null | undefined;
 
-export interface Manuscript {
-  /** By chapter number. */
-  readonly chapters: readonly ChapterCand[];
-  /** The manuscript's folder; empty: the whole book folder. */
-  readonly root: string;
+export interface Manuscript extends ManuscriptFiles {
   readonly latest: ChapterCand | null;
   /** The highest chapter number, 0 without chapters. */
   readonly currentChapter: number;
@@ -30,10 +26,9 @@ export interface Manuscript {
 /** The manuscript in a tree; without a folder given the tree says which one it is. */
 export function deriveManuscript(tree: Tree, manuscriptDir?: string): Manuscript {
   const cands = scanChapterCands(tree ?? []);
-  const root = manuscriptDir ?? pickManuscriptDir(cands);
-  const chapters = cands.filter(({ path }) => isInManuscript(path, root));
+  const { chapters, root, elsewhere } = manuscriptOf(cands, manuscriptDir);
   const latest = chapters.at(-1) ?? null;
-  return { chapters, root, latest, currentChapter: latest?.ch ?? 0 };
+  return { chapters, root, elsewhere, latest, currentChapter: latest?.ch ?? 0 };
 }
 
 /** Words as a file's size tells them: a Chinese character takes three bytes. */

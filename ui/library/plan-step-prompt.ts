@@ -1,12 +1,12 @@
 /** The full prompt of a plan step, its way into the plan's own chat, and the first chapter's way into the book. */
 
-import { scanChapterCands } from '../../common/chapters';
 import { codeOf, messageOf } from '../../common/errors';
 import type { NovelPlan } from '../../common/records/plan';
 import { anchorSection, parseAnchorCard } from '../book/anchor-card';
 import { type BookProfile, loadBookProfile } from '../book/book-profile';
 import { ladderSection, parseGrowthLadder } from '../book/growth';
 import { ANCHOR_PATH, chapterDraftPath, LADDER_PATH } from '../book/layout';
+import { deriveManuscript } from '../book/manuscript';
 import { halfPlanHint } from '../book/segment-plans';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
@@ -185,13 +185,14 @@ const chapterIn = (product: string): string =>
 /** Puts the first chapter into the manuscript; a chapter that is there already stays as it is. */
 export async function landOpeningChapter(chapter: OpeningChapter): Promise<Landing> {
   const { invoke, workspaceId, baseId } = chapter;
-  const path = openingPath(loadBookProfile(workspaceId));
+  const profile = loadBookProfile(workspaceId);
+  const path = openingPath(profile);
   const body = chapterIn(chapter.text);
   const text = /^#{1,6}\s/.test(body) ? body : `# 第1章 开篇\n\n${body}`;
   try {
     const tree = await readTree(invoke, workspaceId, BACKGROUND);
     // A manuscript that was brought in names its chapters its own way.
-    const first = scanChapterCands(tree).find(({ ch }) => ch === 1);
+    const first = deriveManuscript(tree, profile.manuscriptDir).chapters.find(({ ch }) => ch === 1);
     if (first) return { ok: false, reason: 'exists', path: first.path, message: '' };
     await invoke('file:write', { workspaceId, path, text, createOnly: true });
   } catch (error) {

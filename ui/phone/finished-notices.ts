@@ -2,8 +2,9 @@
 
 import { JOB_LABEL } from '../../common/jobs/marker';
 import type { WritingJob, WritingJobMessage } from '../../common/records/writing-job';
+import { loadBookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
-import { scanChapterCands } from '../book/manuscript';
+import { deriveManuscript } from '../book/manuscript';
 import { readTree } from '../book/tree';
 import type { PhoneDeps } from './phone-deps';
 
@@ -78,7 +79,8 @@ function noticeOf(deps: PhoneDeps, workspaceId: string, job: WritingJob): Told |
 
 async function openPending({ invoke, openSettle }: PhoneDeps, workspaceId: string, chapter: number) {
   const tree = await readTree(invoke, workspaceId).catch(() => []);
-  const file = scanChapterCands(tree).find(({ ch }) => ch === chapter);
+  const { manuscriptDir } = loadBookProfile(workspaceId);
+  const file = deriveManuscript(tree, manuscriptDir).chapters.find(({ ch }) => ch === chapter);
   if (file) openSettle({ workspaceId, path: file.path, chapter, readPending: true });
 }
 

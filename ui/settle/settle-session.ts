@@ -95,11 +95,11 @@ export function createSettleSession(deps: SettleDeps) {
   /** The chapters as the folder has them; the chosen one may have got another name. */
   function listChapters(tree: readonly TreeNode[]): void {
     const allCands = scanChapterCands(tree);
-    const chapterDir = deriveManuscript(tree, loadBookProfile(workspaceId).manuscriptDir).root;
+    const { chapters, root } = deriveManuscript(tree, loadBookProfile(workspaceId).manuscriptDir);
     const { picked, showAll } = state();
-    set({ allCands, chapterDir });
+    set({ allCands, chapters, chapterDir: root });
     if (!picked || allCands.some(({ path }) => path === picked.path)) return;
-    const renamed = shownChapters({ allCands, chapterDir, showAll }).find(({ ch }) => ch === picked.ch);
+    const renamed = shownChapters({ allCands, chapters, showAll }).find(({ ch }) => ch === picked.ch);
     if (renamed) set({ picked: renamed });
   }
 

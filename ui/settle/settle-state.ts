@@ -1,6 +1,5 @@
 /** What the settle page knows of its book and of the chapter that is settled. */
 
-import { isInManuscript } from '../../common/chapters';
 import type { HookDto } from '../../common/records/hooks';
 import type { ChapterCand } from '../book/manuscript';
 import type { PlanWaitRecord } from '../book/result-wait';
@@ -31,7 +30,8 @@ export interface SettleState
   readonly sourceError: string;
   /** Every chapter file of the book's folder. */
   readonly allCands: readonly ChapterCand[];
-  /** The manuscript folder. */
+  /** The manuscript's own, and its folder. */
+  readonly chapters: readonly ChapterCand[];
   readonly chapterDir: string;
   /** Lists the files outside the manuscript folder too. */
   readonly showAll: boolean;
@@ -75,6 +75,7 @@ export const initialSettle = (): SettleState => ({
   sourceError: '',
   saveSummary: true,
   allCands: [],
+  chapters: [],
   chapterDir: '',
   showAll: false,
   hooks: [],
@@ -86,10 +87,10 @@ export const initialSettle = (): SettleState => ({
 /** The chapters to choose from. */
 export const shownChapters = ({
   allCands,
-  chapterDir,
+  chapters,
   showAll,
-}: Pick<SettleState, 'allCands' | 'chapterDir' | 'showAll'>): readonly ChapterCand[] =>
-  showAll ? allCands : allCands.filter(({ path }) => isInManuscript(path, chapterDir));
+}: Pick<SettleState, 'allCands' | 'chapters' | 'showAll'>): readonly ChapterCand[] =>
+  showAll ? allCands : chapters;
 
 export const latestChapter = (chapters: readonly ChapterCand[]): number => chapters.at(-1)?.ch ?? 0;
 

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { halfWidth } from '../../common/text';
 import { CHAPTER_STATE_LABEL, type ChapterState, chapterTag } from '../chapter/prompts';
 import { Badge } from '../widgets/Badge';
@@ -36,10 +36,12 @@ interface ChapterBoardProps {
   /** Chapters with text that is not saved. */
   pending?: ReadonlySet<number>;
   onSelect: (chapter: number) => void;
+  /** What there is to say of the list. */
+  children?: ReactNode;
 }
 
 /** The chapters of a book, the newest first. The arrow keys move along the list. */
-export function ChapterBoard({ chapters, selected, next, onSelect, ...about }: ChapterBoardProps) {
+export function ChapterBoard({ chapters, selected, next, onSelect, children, ...about }: ChapterBoardProps) {
   const newest = chapters.toSorted((one, other) => other - one).slice(0, MOST_ROWS);
   const rows = chapters.includes(next) ? newest : [next, ...newest];
   const newLabel = `新建下一章（第 ${next} 章）`;
@@ -67,6 +69,7 @@ export function ChapterBoard({ chapters, selected, next, onSelect, ...about }: C
         ))}
       </ul>
       {chapters.length === 0 && <p className={styles.empty}>还没有任何正文。从第 {next} 章开始写。</p>}
+      <div className={styles.note}>{children}</div>
       <Jump onJump={onSelect} />
     </nav>
   );

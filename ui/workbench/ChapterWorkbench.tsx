@@ -11,6 +11,7 @@ import { IconChat, IconPen, IconScan } from '../widgets/icons';
 import { AssistantMenu } from './AssistantMenu';
 import { ChapterBoard } from './ChapterBoard';
 import styles from './ChapterWorkbench.module.css';
+import { ElsewhereNote } from './ElsewhereNote';
 import { Loop } from './Loop';
 import { SidePanel } from './SidePanel';
 import { sectionAt, showPart } from './sections';
@@ -163,6 +164,7 @@ function BookWorkbench() {
 function Board({ bench }: { bench: Workbench }) {
   const { flow, model, chapters, editorSaving, selectChapter } = bench;
   if (chapters.length === 0 && (model.loading || model.error)) return null;
+  const { profile, saveProfile } = bench;
   return (
     <ChapterBoard
       chapters={chapters}
@@ -176,7 +178,13 @@ function Board({ bench }: { bench: Workbench }) {
       onSelect={(next) => {
         if (!editorSaving) selectChapter(next);
       }}
-    />
+    >
+      <ElsewhereNote
+        model={model}
+        manuscriptDir={profile.manuscriptDir}
+        onChange={(manuscriptDir) => saveProfile({ manuscriptDir })}
+      />
+    </ChapterBoard>
   );
 }
 

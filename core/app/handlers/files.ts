@@ -3,6 +3,7 @@ import { copyFile, readFile, writeFile } from 'node:fs/promises';
 import { type BrowserWindow, dialog, shell } from 'electron';
 import type { Requests } from '../../../common/channels';
 import type { FileRequests, NodeRequests } from '../../../common/channels/file';
+import { markReferences } from '../../../common/chapters';
 import { CodedError, codeOf } from '../../../common/errors';
 import { parentOf } from '../../../common/paths';
 import type {
@@ -217,8 +218,10 @@ export function fileHandlers(
     },
     'node:get': (arg) => ctx.api.nodeEntry(str(arg.id)),
     'node:tree': async (arg) => {
-      const tree = await ctx.api.tree(str(arg.workspaceId), num(arg.depth, 3));
-      return ctx.settings.showDotFiles ? tree : pruneHiddenTree(tree);
+      const workspaceId = str(arg.workspaceId);
+      const tree = await ctx.api.tree(workspaceId, num(arg.depth, 3));
+      const shown = ctx.settings.showDotFiles ? tree : pruneHiddenTree(tree);
+      return markReferences(shown, ctx.shelf.pathsIn(workspaceId));
     },
     'node:mkdir': async (arg) => {
       const workspaceId = str(arg.workspaceId);

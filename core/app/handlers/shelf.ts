@@ -8,7 +8,6 @@ import type { AppContext } from '../context';
 import { hostedHere } from '../hosted-files';
 import { readImportFiles } from '../manuscript-intake';
 import { isMobileBook, joinMobileParts } from '../mobile-book';
-import { ReferenceShelf } from '../reference-shelf';
 import { bringBack } from '../windows';
 
 const TEXT_FILES: OpenDialogOptions = {
@@ -20,7 +19,7 @@ export function shelfHandlers(
   ctx: AppContext,
   getMainWindow: () => BrowserWindow | null,
 ): Handlers<keyof ShelfRequests> {
-  const shelf = new ReferenceShelf(join(ctx.userDataDir, 'reference-shelf.json'));
+  const { shelf } = ctx;
 
   /** A dialog that the phone asked for must not open behind a hidden window. */
   const bringWindow = () => {
