@@ -28,6 +28,9 @@ const NOTES = new RegExp(WORDS, 'i');
 /** 雨夜-细纲 is an outline, 觉醒技能 is a title. */
 const NOTES_ALONE = new RegExp(String.raw`(?:^|[\s_\-—·.、:：（(【\[])(?:${WORDS})+[）)】\]]?$`, 'i');
 
+/** Whether chapters in a folder of this name count for none. */
+export const isNotesFolder = (dir: string): boolean => NOTES.test(dir);
+
 /** The name that the application itself gives a chapter: its title may hold any word. */
 const OWN_CHAPTER_NAME = /^第\d{3,5}章_.*\.md$/;
 
@@ -49,7 +52,7 @@ const NUMERAL = String.raw`(\d{1,5}|[${CN_NUM}０-９]{1,8})`;
 const CHAPTER = new RegExp(String.raw`第\s*${NUMERAL}\s*章`);
 /** Old novels count in 回; 第三回合 counts rounds of a fight. */
 const EPISODE = new RegExp(String.raw`第\s*${NUMERAL}\s*(?:回(?!合)|[话話])`);
-const LABEL_AT_START = new RegExp(String.raw`^第\s*${NUMERAL}\s*[章回话話]${MARK}*`);
+const LABEL_AT_START = new RegExp(String.raw`^第\s*${NUMERAL}\s*[章回节话話]${MARK}*`);
 /** "3-07 title" is the seventh chapter of the third volume. */
 const NUMBER_AT_START = /^(?:\d{1,2}-(?=\d{2,4}\s*(?:[-_.、 ]|$)))?(\d{1,5})\s*(?:[-_.、 ]\s*|$)/;
 
@@ -111,7 +114,7 @@ function candsOf(nodes: readonly TreeNode[] | undefined, inReference?: true): Ch
     if (node.type === 'dir') return candsOf(node.children, isReference);
     const { id, path, name, size = null } = node;
     const dir = parentOf(path);
-    const ch = MANUSCRIPT_EXT.test(name) && !NOTES.test(dir) ? chapterOfPath(path) : null;
+    const ch = MANUSCRIPT_EXT.test(name) && !isNotesFolder(dir) ? chapterOfPath(path) : null;
     return ch ? [{ id, path, name, ch, size, dir, ...(isReference && { isReference }) }] : [];
   });
 }

@@ -56,5 +56,5 @@ test('no more than 500 files come in at once', async () => {
   const one = put('一.txt', '一');
   const { files, skipped } = await readImportFiles([...Array(500).fill(one), join(dir, '图.png')]);
   expect(files).toHaveLength(500);
-  expect(skipped).toEqual([{ name: '图.png', reason: '一次最多导入 500 个文件' }]);
+  expect(skipped).toEqual([{ name: '图.png', reason: '一次最多导入 500 个文件，再选一次剩下的' }]);
 });

@@ -20,7 +20,7 @@ export async function readImportFiles(
   for (const path of paths) {
     const outcome =
       files.length >= IMPORT_MAX_FILES
-        ? `一次最多导入 ${IMPORT_MAX_FILES} 个文件`
+        ? `一次最多导入 ${IMPORT_MAX_FILES} 个文件，再选一次剩下的`
         : await readOne(path, IMPORT_MAX_TOTAL_BYTES - total).catch(reasonOf);
     if (typeof outcome === 'string') {
       skipped.push({ name: basename(path), reason: outcome });

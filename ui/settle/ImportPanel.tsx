@@ -72,7 +72,7 @@ export function ImportPanel(input: ImportInput) {
 }
 
 function Preview({ state }: { state: ReturnType<typeof useImport> }) {
-  const { preview, plan, picked, dir, startNo, folder, busy, progress } = state;
+  const { preview, plan, picked, dir, startNo, folder, isNotes, busy, progress } = state;
   if (!preview) return null;
   const { items, mode, warnings } = preview;
   return (
@@ -95,6 +95,11 @@ function Preview({ state }: { state: ReturnType<typeof useImport> }) {
           />
         )}
       </div>
+      {isNotes && (
+        <Note>
+          「{dir.trim()}」这样的文件夹放的是资料，里面的章节不算正文：章节会写进 {folder}。
+        </Note>
+      )}
       <ul className={styles.items}>
         {items.map((item) => (
           <ItemRow
@@ -147,7 +152,7 @@ const ItemRow = memo(({ item, checked, disabled, onToggle }: ItemRowProps) => {
         </span>
       </Checkbox>
       {flags.map((flag) => (
-        <Badge key={flag} tone={flag === 'short' || flag === 'long' ? 'warn' : undefined}>
+        <Badge key={flag} tone={flag === 'empty' || flag === 'exists' ? undefined : 'warn'}>
           {FLAG_LABEL[flag]}
         </Badge>
       ))}

@@ -1,18 +1,17 @@
 import { expect, test } from 'vitest';
 import {
   buildImportItems,
-  chapterNumOfFileName,
   defaultPicked,
   type ImportPreview,
-  natural,
   numberChapters,
   planImportWrites,
   textFiles,
-  titleOfFileName,
 } from './import-items';
+import { chapterNumOfFileName, natural, titleOfFileName } from './manuscript-files';
 import { splitManuscript } from './manuscript-split';
 
 const BLANK = '\u3000';
+const split = (text: string) => splitManuscript([{ name: '全本.txt', text }])[0]!;
 
 test.each<[line: string, num: number | null, title: string]>([
   ['第一章 出山', 1, '出山'],
@@ -33,10 +32,11 @@ test.each<[line: string, num: number | null, title: string]>([
   ['第一章写得很好', 1, '写得很好'],
   ['第1十章 x', null, 'x'],
   ['第百章 百年', 0, '百年'],
+  ['第廿一回 兩相逢', 21, '兩相逢'],
+  ['第7章 007 密令', 7, '密令'],
+  ['第7章 1984', 7, '1984'],
 ])('%s is the heading of a chapter', (line, num, title) => {
-  expect(splitManuscript(`\uFEFF${line}\r\n正文`).chapters).toEqual([
-    { num, title, volume: '', text: '正文' },
-  ]);
+  expect(split(`\uFEFF${line}\r\n正文`).chapters).toMatchObject([{ num, title, volume: '', text: '正文' }]);
 });
 
 test.each([
@@ -50,9 +50,7 @@ test.each([
   '第一章 他推开门，看见屋里坐着一个人。',
   '第三回合他赢了。',
 ])('%s is text', (line) => {
-  expect(splitManuscript(`第1章\n前文\n${line}\n后文`).chapters).toMatchObject([
-    { text: `前文\n${line}\n后文` },
-  ]);
+  expect(split(`第1章\n前文\n${line}\n后文`).chapters).toMatchObject([{ text: `前文\n${line}\n后文` }]);
 });
 
 test('volumes name the chapters that follow, and no sentence of the text is lost to them', () => {
@@ -67,7 +65,7 @@ test('volumes name the chapters that follow, and no sentence of the text is lost
     '第二章 入海',
     '海上无风。',
   ].join('\n');
-  expect(splitManuscript(text)).toEqual({
+  expect(split(text)).toMatchObject({
     preface: '',
     chapters: [
       { num: 1, title: '出山', volume: '第一卷 潜龙在渊', text: '大军压境。\n第二集团军奉命开拔\n天亮了。' },
@@ -76,12 +74,92 @@ test('volumes name the chapters that follow, and no sentence of the text is lost
   });
 });
 
+const told = (text: string) => split(text).chapters.map(({ num, title, text: body }) => [num, title, body]);
+
+test.each<[what: string, text: string, chapters: [num: number | null, title: string, text: string][]]>([
+  [
+    'a table of contents, with the publisher’s word behind it',
+    '目录\n第一章 甲\n第二章 乙\n第三章 丙\n本书由……\n第一章 甲\n一\n第二章 乙\n二\n第三章 丙\n三',
+    [
+      [1, '甲', '一'],
+      [2, '乙', '二'],
+      [3, '丙', '三'],
+    ],
+  ],
+  [
+    'headings written twice',
+    '第1章\n\n第1章 甲\n一\n第2章 乙\n第2章 乙\n二',
+    [
+      [1, '甲', '一'],
+      [2, '乙', '二'],
+    ],
+  ],
+  [
+    'a text that speaks of its own chapter, of an earlier one and of a later one',
+    '第1章 甲\n一\n第2章 乙\n第2章里写到\n二\n第9章 谣传\n又二\n第3章 丙\n三\n第1章 回想',
+    [
+      [1, '甲', '一'],
+      [2, '乙', '第2章里写到\n二\n第9章 谣传\n又二'],
+      [3, '丙', '三\n第1章 回想'],
+    ],
+  ],
+  [
+    'a gap, and a volume that counts from 1 again without a name',
+    '第1章 甲\n一\n第3章 丙\n三\n第1章 子\n又一\n第2章 丑\n又二',
+    [
+      [1, '甲', '一'],
+      [3, '丙', '三'],
+      [1, '子', '又一'],
+      [2, '丑', '又二'],
+    ],
+  ],
+  [
+    'volumes of one chapter',
+    '第一卷 春\n第一章 甲\n一\n第二卷 夏\n第一章 乙\n二',
+    [
+      [1, '甲', '一'],
+      [1, '乙', '二'],
+    ],
+  ],
+  [
+    'a volume and its first chapter on one line, and a part without a number',
+    '第一卷 潜龙 第一章 出山\n一\n番外一 雪夜\n雪\n第二章 入海\n二',
+    [
+      [1, '出山', '一'],
+      [null, '番外一 雪夜', '雪'],
+      [2, '入海', '二'],
+    ],
+  ],
+])('%s', (_, text, chapters) => {
+  expect(told(text)).toEqual(chapters);
+});
+
+test.each([
+  '正文 第$章 甲',
+  '卷一 第$章 甲',
+  '【第$章】甲',
+  '（第$章）甲',
+  '**第$章 甲**',
+  '第$話 甲',
+  '第　$　章 甲',
+])('three headings like %s in a row are headings', (heading) => {
+  const lines = ['一', '二', '三'].map((numeral) => `${heading.replace('$', numeral)}\n　　${numeral}。`);
+  expect(told(lines.join('\n'))).toEqual([
+    [1, '甲', '　　一。'],
+    [2, '甲', '　　二。'],
+    [3, '甲', '　　三。'],
+  ]);
+  expect(told(lines.slice(1).join('\n'))).toEqual([]);
+});
+
 test.each<[name: string, num: number | null, title: string]>([
   ['第12章 出山.txt', 12, '出山'],
   ['012-出山.md', 12, '出山'],
   ['出山.txt', null, '出山'],
   ['第一章.txt', 1, ''],
   ['003-人物设定.md', null, '人物设定'],
+  ['001 王教头.txt', 1, '王教头'],
+  ['第三节.txt', 3, ''],
 ])('%s names chapter %s', (name, num, title) => {
   expect([chapterNumOfFileName(name), titleOfFileName(name)]).toEqual([num, title]);
 });
@@ -89,6 +167,11 @@ test.each<[name: string, num: number | null, title: string]>([
 test('files stand in the order of their numbers', () => {
   const names = ['第十章.txt', '第2章.txt', '第一章.txt', '第12章.txt'];
   expect(names.sort(natural)).toEqual(['第一章.txt', '第2章.txt', '第十章.txt', '第12章.txt']);
+  expect(['夜雨（下）.txt', '夜雨（中）.txt', '夜雨（上）.txt'].sort(natural)).toEqual([
+    '夜雨（上）.txt',
+    '夜雨（中）.txt',
+    '夜雨（下）.txt',
+  ]);
 });
 
 test.each<[nums: (number | null)[], numbered: number[], warning: string | RegExp | null]>([
@@ -129,11 +212,58 @@ test('a preview says what would be written and what would not', () => {
   expect(writes[0]!.text).toBe(`# 第1章 甲\n\n${'字'.repeat(299)}\n`);
 });
 
-test('a text that one heading cuts in two says that its beginning stays behind', () => {
-  const text = `${'前'.repeat(250)}\n第三回合他赢了\n后半`;
-  expect(buildImportItems([{ name: '第九章.txt', text }]).warnings).toEqual([
-    '原文从第 3 章开始：按原章号导入。',
-    expect.stringContaining('约 250 字'),
+test('a chapter with a file of its own is cut by no line that speaks of another', () => {
+  const text = '前半\n第三回合他赢了\n后半';
+  const { items } = buildImportItems([{ name: '第九章.txt', text }]);
+  expect(items).toMatchObject([{ ch: 9, text }]);
+});
+
+test('what stands above the heading of a single chapter is named when it stays behind', () => {
+  const files = [1, 2].map((ch) => ({ name: `${ch}.txt`, text: `题记\n第${ch}章 雨\n${'字'.repeat(9)}` }));
+  expect(buildImportItems(files).warnings).toEqual([expect.stringContaining('约 4 字')]);
+});
+
+test('files whose numbers go on stand in their order, and those without one wait to be chosen', () => {
+  const part = (from: number) => `第${from}章\n甲\n第${from + 1}章\n乙`;
+  const preview = buildImportItems([
+    { name: '大纲.txt', text: '开端' },
+    { name: '前传.txt', text: part(3) },
+    { name: '后传.txt', text: part(1) },
+  ]);
+  expect(preview.items.map(({ ch, from }) => [ch, from])).toEqual([
+    [1, '后传.txt'],
+    [2, '后传.txt'],
+    [3, '前传.txt'],
+    [4, '前传.txt'],
+    [5, '大纲.txt'],
+  ]);
+  expect(preview.warnings).toEqual(['「大纲」没有章号，没有勾选：勾上会接在最后，从第 5 章起。']);
+  expect(defaultPicked(preview.items).size).toBe(4);
+});
+
+test('a whole novel without headings is no chapter', () => {
+  const text = `1、雨夜\n${'雨下了一夜，'.repeat(6000)}。\n2、渡口\n无人。`;
+  const { items, warnings } = buildImportItems([{ name: '夜雨.txt', text }]);
+  expect(warnings).toEqual([
+    expect.stringMatching(/^没有找到章标题：「夜雨.txt」.*：「1、雨夜」「2、渡口」。$/),
+  ]);
+  expect(defaultPicked(items).size).toBe(0);
+});
+
+test('an import that was cut short goes on where it ended', () => {
+  const text = ['甲', '乙', '甲', '乙']
+    .map((title, at) => `第${(at % 2) + 1}章 ${title}\n${title}${at}`)
+    .join('\n');
+  const files = [{ name: '全本.txt', text }];
+  const written = new Map([
+    ['甲0', 1],
+    ['乙1', 2],
+  ]);
+  const { items } = buildImportItems(files, { start: 3, existing: new Set([1, 2]), written });
+  const writes = planImportWrites(items, '正文', defaultPicked(items));
+  expect(writes.map(({ ch, text: chapter }) => [ch, chapter])).toEqual([
+    [3, '# 第3章 甲\n\n甲2\n'],
+    [4, '# 第4章 乙\n\n乙3\n'],
   ]);
 });
 

@@ -1,20 +1,15 @@
 /** Turns manuscript files into numbered chapters to choose from, and the chosen ones into chapter files. */
 
-import { CN_NUM, cnToInt } from '../../common/numerals';
+import { CN_NUM } from '../../common/numerals';
 import type { TreeNode } from '../../common/records/node';
-import { toLf } from '../../common/text';
+import { head } from '../../common/text';
 import { chapterDraftPath } from '../book/layout';
-import { chapterOfPath } from '../book/manuscript';
 import { countWords } from '../chapter/text-units';
 import { grouped } from '../state/amounts';
-import { NUM_CLASS, splitManuscript } from './manuscript-split';
+import { chapterNumOfFileName, type ManuscriptFile, titleOfFileName } from './manuscript-files';
+import { type SplitChapter, type SplitFile, splitManuscript } from './manuscript-split';
 
-export interface ManuscriptFile {
-  readonly name: string;
-  readonly text: string;
-}
-
-export type ImportFlag = 'empty' | 'short' | 'long' | 'exists';
+export type ImportFlag = 'empty' | 'short' | 'long' | 'exists' | 'unnumbered';
 
 export interface ImportItem {
   /** Unique within a preview. */
@@ -54,33 +49,8 @@ export const FLAG_LABEL: Readonly<Record<ImportFlag, string>> = {
   short: '偏短',
   long: '偏长',
   exists: '章号已存在 · 跳过',
+  unnumbered: '没有章号',
 };
-
-const digits = new RegExp(`[${CN_NUM}]+`, 'g');
-
-/** A file name whose numerals sort by what they mean. */
-const sortKey = (name: string): string =>
-  name.replace(digits, (numeral) => String(cnToInt(numeral) ?? numeral));
-
-const collator = new Intl.Collator('zh', { numeric: true });
-export const natural = (one: string, other: string): number => collator.compare(sortKey(one), sortKey(other));
-
-const baseName = (name: string): string => name.replace(/\.(?:txt|md|markdown)$/i, '');
-
-const LABEL = `第[ \\t]*(${NUM_CLASS})[ \\t]*[章回节话]`;
-const LABEL_ANYWHERE = new RegExp(LABEL);
-const LABEL_AT_START = new RegExp(`^${LABEL}[ \\t]*[-_·、:：]*[ \\t]*`);
-
-export function chapterNumOfFileName(name: string): number | null {
-  const numeral = LABEL_ANYWHERE.exec(name)?.[1];
-  return (numeral === undefined ? null : cnToInt(numeral)) ?? chapterOfPath(name);
-}
-
-export const titleOfFileName = (name: string): string =>
-  baseName(name)
-    .replace(LABEL_AT_START, '')
-    .replace(/^[0-9]{1,5}[ \t]*[-_.、][ \t]*/, '')
-    .trim();
 
 export interface ChapterNumbering {
   readonly nums: readonly number[];
@@ -112,8 +82,15 @@ function labelWarnings(nums: readonly number[]): string[] {
   ];
 }
 
-/** Keeps the chapters' own numbers where they rise; else numbers them in their order. */
-export function numberChapters(nums: readonly (number | null)[], start = 1): ChapterNumbering {
+/**
+ * Keeps the chapters' own numbers where they rise; else numbers them in their order. A chapter whose text the book has
+ * already, as told by `written`, keeps the number that it has there.
+ */
+export function numberChapters(
+  nums: readonly (number | null)[],
+  start = 1,
+  written: readonly (number | undefined)[] = [],
+): ChapterNumbering {
   if (nums.length === 0) return { nums: [], mode: 'sequence', warnings: [] };
   const known = nums.filter((num): num is number => num !== null && num >= 1);
   const isWhole = known.length === nums.length;
@@ -126,64 +103,101 @@ export function numberChapters(nums: readonly (number | null)[], start = 1): Cha
     : repeats
       ? '章号有重复（多卷书每卷重新数章号？）'
       : '章号不是递增的';
+  let count = 0;
+  const numbered = nums.map((_, at) => written[at] ?? start + count++);
   return {
-    nums: nums.map((_, at) => start + at),
+    nums: numbered,
     mode: 'sequence',
-    warnings: [`${why}：已按出现顺序从第 ${start} 章起重新连续编号（共 ${nums.length} 章）。`],
+    warnings: [`${why}：已按出现顺序从第 ${start} 章起重新连续编号（共 ${count} 章）。`],
   };
 }
 
-interface RawChapter {
-  readonly words: number;
-  readonly num: number | null;
-  readonly title: string;
-  readonly volume: string;
-  readonly text: string;
+interface RawChapter extends SplitChapter {
   readonly from: string;
+  readonly words: number;
+  /** It takes its place among the chapters; the others are imported when the author wants them. */
+  readonly isCounted: boolean;
 }
 
-interface RawFile {
+interface RawManuscript {
   readonly chapters: readonly RawChapter[];
   readonly preface: string;
+  readonly warnings: readonly string[];
 }
 
 /** A preview is built anew with every change of the book; its files stay the same. */
-const known = new WeakMap<ManuscriptFile, RawFile>();
+const known = new WeakMap<readonly ManuscriptFile[], RawManuscript>();
 
-function chaptersOf(file: ManuscriptFile): RawFile {
-  const found = known.get(file);
+function readManuscript(files: readonly ManuscriptFile[]): RawManuscript {
+  const found = known.get(files);
   if (found) return found;
-  const { chapters, preface } = readChapters(file);
-  const raw = { preface, chapters: chapters.map((each) => ({ ...each, words: countWords(each.text) })) };
-  known.set(file, raw);
-  return raw;
-}
-
-function readChapters({ name, text }: ManuscriptFile): {
-  readonly chapters: readonly Omit<RawChapter, 'words'>[];
-  readonly preface: string;
-} {
-  const { chapters, preface } = splitManuscript(text);
-  const [only] = chapters;
-  if (!only) {
-    const whole = { num: chapterNumOfFileName(name), title: titleOfFileName(name), volume: '', from: name };
-    return { chapters: [{ ...whole, text: toLf(text).trim() }], preface: '' };
-  }
-  if (chapters.length > 1) return { chapters: chapters.map((each) => ({ ...each, from: name })), preface };
-  const chapter = {
-    text: only.text,
-    volume: '',
-    from: name,
-    num: only.num ?? chapterNumOfFileName(name),
-    title: only.title || titleOfFileName(name),
+  const splits = splitManuscript(files);
+  const parts = splits.flatMap(chaptersOf);
+  const isNumbered = parts.filter(({ num }) => num !== null).length * 2 > parts.length;
+  const unsplit = splits.filter(isUnsplit);
+  const isCounted = ({ isExtra, from }: Omit<RawChapter, 'isCounted'>) =>
+    !(isExtra && isNumbered) && !unsplit.some(({ name }) => name === from);
+  const manuscript = {
+    chapters: parts.map((part) => ({ ...part, isCounted: isCounted(part) })),
+    preface: splits.flatMap(prefaceOf).join('\n\n'),
+    warnings: [...unsplit.map(unsplitWarning), ...strayWarnings(splits.flatMap(({ strays }) => strays))],
   };
-  return { chapters: [chapter], preface };
+  known.set(files, manuscript);
+  return manuscript;
 }
 
-const flagsOf = (words: number, exists: boolean): ImportFlag[] => [
+/** The chapters of a file; its name says what the text doesn't. */
+function chaptersOf(split: SplitFile): Omit<RawChapter, 'isCounted'>[] {
+  const { name, chapters, preface } = split;
+  const named = { num: chapterNumOfFileName(name), title: titleOfFileName(name), volume: '' };
+  const isOnly = chapters.filter(({ isExtra }) => !isExtra).length === 1;
+  const parts = chapters.map((chapter) =>
+    isOnly && !chapter.isExtra
+      ? { ...chapter, num: chapter.num ?? named.num, title: chapter.title || named.title, volume: '' }
+      : chapter,
+  );
+  const whole = { ...named, text: preface, isExtra: named.num === null && !isUnsplit(split) };
+  return (parts.length > 0 ? parts : [whole]).map((part) => ({
+    ...part,
+    from: name,
+    words: countWords(part.text),
+  }));
+}
+
+/** A few lines above a whole book are its title page; above a single chapter they belong to it. */
+const prefaceOf = ({ chapters, preface }: SplitFile): string[] =>
+  chapters.length > 0 && countWords(preface) >= (chapters.length > 1 ? PREFACE_WORDS : 1) ? [preface] : [];
+
+const isUnsplit = ({ chapters, preface }: SplitFile) =>
+  chapters.length === 0 && countWords(preface) > LONG_WORDS;
+
+const LINES_NAMED = 3;
+const quoted = (lines: readonly string[]) =>
+  lines
+    .slice(0, LINES_NAMED)
+    .map((line) => `「${head(line, 20)}」`)
+    .join('') + (lines.length > LINES_NAMED ? ' 等' : '');
+
+/** A short line with a number near its start that ends like no sentence. */
+const LIKE_HEADING = new RegExp(`^.{0,6}[0-9０-９${CN_NUM}].{0,20}(?<![。，！？；：…”」])$`);
+
+function unsplitWarning({ name, preface }: SplitFile): string {
+  const lines = preface.split('\n').map((line) => line.trim());
+  const like = lines.filter((line) => LIKE_HEADING.test(line)).slice(0, LINES_NAMED);
+  const seen = like.length > 0 ? `像标题的行：${quoted(like)}。` : '';
+  return `没有找到章标题：「${name}」整份 ${grouped(countWords(preface))} 字会成为一章，所以没有勾选。${seen}`;
+}
+
+const strayWarnings = (lines: readonly string[]): string[] =>
+  lines.length === 0
+    ? []
+    : [`有 ${lines.length} 行像章标题，但章号和前后接不上，当作正文留在了原处：${quoted(lines)}。`];
+
+const flagsOf = (words: number, exists: boolean, isCounted: boolean): ImportFlag[] => [
   ...(words === 0 ? (['empty'] as const) : words < SHORT_WORDS ? (['short'] as const) : []),
   ...(words > LONG_WORDS ? (['long'] as const) : []),
   ...(exists ? (['exists'] as const) : []),
+  ...(isCounted ? [] : (['unnumbered'] as const)),
 ];
 
 interface ImportOptions {
@@ -191,40 +205,44 @@ interface ImportOptions {
   readonly start?: number;
   /** The chapters that the book has. */
   readonly existing?: ReadonlySet<number>;
+  /** The texts of those chapters, without their headings, with their numbers. */
+  readonly written?: ReadonlyMap<string, number>;
 }
 
 export function buildImportItems(
   files: readonly ManuscriptFile[],
-  { start = 1, existing = new Set() }: ImportOptions = {},
+  { start = 1, existing = new Set(), written = new Map() }: ImportOptions = {},
 ): ImportPreview {
-  const splits = files.toSorted((one, other) => natural(one.name, other.name)).map(chaptersOf);
-  const chapters = splits.flatMap((split) => split.chapters);
-  const prefaces = splits.map(({ preface }) => preface).filter((text) => countWords(text) >= PREFACE_WORDS);
-  const { nums, mode, warnings } = numberChapters(
-    chapters.map(({ num }) => num),
+  const { chapters, preface, warnings } = readManuscript(files);
+  const counted = chapters.filter(({ isCounted }) => isCounted);
+  const others = chapters.filter(({ isCounted }) => !isCounted);
+  const has = ({ text }: RawChapter) => written.get(text);
+  const { nums, mode, ...numbering } = numberChapters(
+    counted.map(({ num }) => num),
     start,
+    counted.map(has),
   );
-  const items = chapters.map(({ title, volume, text, words, from }, at): ImportItem => {
-    const ch = nums[at]!;
-    return {
-      key: `${at}:${ch}`,
-      ch,
-      title,
-      volume,
-      text,
-      words,
-      from,
-      flags: flagsOf(words, existing.has(ch)),
-    };
+  let free = Math.max(start - 1, ...nums, ...existing);
+  const firstFree = free + 1;
+  const all = [...nums, ...others.map((other) => has(other) ?? ++free)];
+  const items = [...counted, ...others].map((chapter, at): ImportItem => {
+    const { title, volume, text, words, from, isCounted } = chapter;
+    const ch = all[at]!;
+    const flags = flagsOf(words, existing.has(ch), isCounted);
+    return { key: `${at}:${ch}`, ch, title, volume, text, words, from, flags };
   });
   const present = items.filter(({ flags }) => flags.includes('exists')).length;
-  const preface = prefaces.join('\n\n');
+  const extras = others.filter(({ isExtra }) => isExtra).map(({ title, from }) => title || from);
   return {
     items,
     mode,
     preface,
     warnings: [
+      ...numbering.warnings,
       ...warnings,
+      ...(extras.length > 0
+        ? [`${quoted(extras)}没有章号，没有勾选：勾上会接在最后，从第 ${firstFree} 章起。`]
+        : []),
       ...(present > 0
         ? [`有 ${present} 章的章号在工作区里已经存在：会跳过，绝不覆盖（要换掉旧稿请先自己删掉那一章）。`]
         : []),
@@ -242,10 +260,12 @@ export const isImportable = ({ flags }: Pick<ImportItem, 'flags'>): boolean =>
   !flags.includes('exists') && !flags.includes('empty');
 
 export const defaultPicked = (items: readonly ImportItem[]): Set<string> =>
-  new Set(items.filter(isImportable).map(({ key }) => key));
+  new Set(
+    items.filter((item) => isImportable(item) && !item.flags.includes('unnumbered')).map(({ key }) => key),
+  );
 
 const chapterFileText = (ch: number, title: string, text: string): string =>
-  `# 第${ch}章${title && ` ${title}`}\n\n${text.trim()}\n`;
+  `# 第${ch}章${title && ` ${title}`}\n\n${text}\n`;
 
 export const planImportWrites = (
   items: readonly ImportItem[],

@@ -2,79 +2,278 @@
 
 import { CN_NUM, cnToInt } from '../../common/numerals';
 import { head, toLf } from '../../common/text';
+import { chapterNumOfFileName, type ManuscriptFile, NUM_CLASS, natural } from './manuscript-files';
 
-/** The number of a heading. */
-export const NUM_CLASS = `[${CN_NUM}0-9０-９]{1,8}`;
-const SEP = String.raw`[ \t\u3000]*[:：、.．\-—–_·]*[ \t\u3000]*`;
-const MARK = String.raw`^[ \t\u3000]*(?:#{1,4}[ \t]*)?`;
-const headingOf = (kinds: string) =>
-  new RegExp(`${MARK}第[ \\t]*(${NUM_CLASS})[ \\t]*[${kinds}](${SEP})(.*)$`, 's');
-const CH_RE = headingOf('章回节话');
-const VOL_RE = headingOf('卷部集篇');
+const BLANK = String.raw`[ \t\u3000]`;
+const SEP = String.raw`${BLANK}*[:：、.．\-—–_·]*${BLANK}*`;
+const MARK = String.raw`^${BLANK}*(?:#{1,4}[ \t]*)?`;
+const labelOf = (kinds: string) => String.raw`第[ \t]*(${NUM_CLASS})[ \t]*[${kinds}]`;
+const CH_RE = new RegExp(`${MARK}${labelOf('章回节话')}(${SEP})(.*)$`);
+const VOL_RE = new RegExp(`${MARK}${labelOf('卷部集篇')}(${SEP})(.*)$`);
+/** The first chapter of a volume may stand on its line. */
+const CHAPTER_INSIDE = new RegExp(`(?:^|${BLANK})(${labelOf('章回节话')}.*)$`);
+/** Parts that no number counts. */
+const EXTRA_RE = new RegExp(
+  `${MARK}(?:番外(?=[篇第之${CN_NUM}0-9])|(?:番外|楔子|引子|序章|序幕)(?=$|${BLANK}|[:：]))`,
+);
 
 /** Whether what follows a number can be a title and not a sentence of the text. */
 const plausibleTitle = (title: string): boolean =>
   title.length <= 40 && !title.includes('。') && !(title.includes('，') && title.length > 24);
 
 interface Heading {
+  readonly kind: 'chapter' | 'volume' | 'extra';
+  /** The line that it stands in. */
+  readonly at: number;
   readonly num: number | null;
   readonly title: string;
+  /** Of a volume: its name. */
+  readonly volume: string;
   /** Something stands between the number and the title, or there is no title. */
   readonly isClear: boolean;
+  /** Nothing stands between it and the next heading. */
+  readonly isBare: boolean;
 }
 
-function readHeading(line: string, pattern: RegExp): Heading | null {
+const isChapter = ({ kind }: Heading) => kind === 'chapter';
+
+type FoundHeading = Omit<Heading, 'at' | 'isBare'>;
+
+/** A title without the number that its file or its list gave it. */
+const bareTitle = (title: string, num: number | null): string => {
+  const numbered = /^(\d{1,5})(?:[ \t\u3000]*[-_.、][ \t\u3000]*|[ \t\u3000]+)(?=\S)/.exec(title);
+  return numbered && Number(numbered[1]) === num ? title.slice(numbered[0].length) : title;
+};
+
+function numbered(line: string, pattern: RegExp, kind: 'chapter' | 'volume'): FoundHeading | null {
   const [, numeral, separator, rest] = pattern.exec(line) ?? [];
   if (numeral === undefined || rest === undefined) return null;
   const title = rest.trim();
   if (!plausibleTitle(title)) return null;
-  return { num: cnToInt(numeral), title, isClear: separator !== '' || title === '' };
+  const num = cnToInt(numeral);
+  const isClear = separator !== '' || title === '';
+  return { kind, num, title: bareTitle(title, num), volume: '', isClear };
 }
 
-interface SplitChapter {
+const withoutMark = (line: string) => line.replace(new RegExp(MARK), '').trim();
+
+/** What a line is the heading of; a volume and its first chapter may share one. */
+function headingsOf(line: string): FoundHeading[] {
+  const volume = numbered(line, VOL_RE, 'volume');
+  if (volume) {
+    const inside = CHAPTER_INSIDE.exec(volume.title);
+    const chapter = inside && numbered(inside[1]!, CH_RE, 'chapter');
+    const label = withoutMark(chapter ? line.slice(0, line.lastIndexOf(inside[1]!)) : line);
+    return [{ ...volume, volume: head(label, 40) }, ...(chapter ? [chapter] : [])];
+  }
+  const chapter = numbered(line, CH_RE, 'chapter');
+  if (chapter) return [chapter];
+  const title = withoutMark(line);
+  return EXTRA_RE.test(line) && plausibleTitle(title)
+    ? [{ kind: 'extra', num: null, title, volume: '', isClear: true }]
+    : [];
+}
+
+const WIDE_LABEL = new RegExp(`第${BLANK}*(${NUM_CLASS})${BLANK}*([章回节话話])`);
+const BRACKETS = new RegExp(`^(${BLANK}*)[【（([《「](第[^】）)\\]》」]*)[】）)\\]》」]`);
+const BEFORE_LABEL = new RegExp(`^${BLANK}*(?:正文|卷[ \\t]*${NUM_CLASS}[^第]{0,12}?)${BLANK}+(?=第)`);
+
+/** Less usual headings as usual ones: in brackets or stars, behind 正文 or a volume, with wide blanks inside. */
+const plainHeading = (line: string): string =>
+  line
+    .replaceAll('**', '')
+    .replace(WIDE_LABEL, (_, numeral, kind) => `第${numeral}${kind === '話' ? '话' : kind}`)
+    .replace(BRACKETS, '$1$2 ')
+    .replace(BEFORE_LABEL, '');
+
+/** So many headings in a row are no accident. */
+const ROW = 3;
+
+function weakHeadings(lines: readonly string[]): Heading[] {
+  const found = lines.flatMap((line, at): Heading[] => {
+    if (!line.includes('第')) return [];
+    const heading = numbered(plainHeading(line), CH_RE, 'chapter');
+    return heading ? [{ ...heading, at, isBare: false }] : [];
+  });
+  const isNext = (at: number) => found[at]!.num === (found[at - 1]?.num ?? Number.NaN) + 1;
+  const isRow = found.some((_, at) => at > 1 && isNext(at) && isNext(at - 1));
+  return isRow ? found : [];
+}
+
+interface ScannedFile {
+  readonly name: string;
+  readonly lines: readonly string[];
+  readonly headings: readonly Heading[];
+}
+
+const isBlank = (line: string | undefined) => line === undefined || line.trim() === '';
+
+function scan({ name, text }: ManuscriptFile): ScannedFile {
+  const lines = toLf(text.replace(/^\uFEFF/, '')).split('\n');
+  const strong = lines.flatMap((line, at) =>
+    headingsOf(line).map((heading): Heading => ({ ...heading, at, isBare: false })),
+  );
+  const weak = strong.filter(isChapter).length < ROW ? weakHeadings(lines) : [];
+  const others = strong.filter((heading) => !isChapter(heading));
+  const found = weak.length > 0 ? [...others, ...weak].sort((one, other) => one.at - other.at) : strong;
+  const headings = found.map((heading, index) => {
+    const end = found[index + 1]?.at ?? lines.length;
+    return { ...heading, isBare: lines.slice(heading.at + 1, end).every(isBlank) };
+  });
+  return { name, lines, headings: isQuoted(name, lines, headings) ? [] : headings };
+}
+
+/** Whether a file that is a chapter by its name only speaks of one: at its end, or behind some text, in words like 第三回写到的事. */
+function isQuoted(name: string, lines: readonly string[], headings: readonly Heading[]): boolean {
+  const [only, second] = headings.filter(isChapter);
+  if (!only || second || chapterNumOfFileName(name) === null) return false;
+  const lengthOf = (part: readonly string[]) => part.join('').trim().length;
+  const before = lengthOf(lines.slice(0, only.at));
+  return before > (only.isClear ? lengthOf(lines.slice(only.at)) : 0);
+}
+
+/** A heading among those of all files. */
+interface Placed extends Heading {
+  readonly file: number;
+  /** What became of it: a table of contents goes, a second one is skipped, and some lines are text. */
+  readonly use: 'opens' | 'contents' | 'skipped' | 'text';
+}
+
+/** Where a table of contents stands among the headings: its chapters come again, with their text. */
+function contentsIn(headings: readonly Placed[]): readonly [from: number, end: number] | null {
+  const chapters = headings.flatMap((heading, index) =>
+    isChapter(heading) && heading.use === 'opens' ? [{ ...heading, index }] : [],
+  );
+  for (let from = 0; from < chapters.length; from += 1) {
+    const first = chapters[from]!;
+    let end = from;
+    while (chapters[end]?.isBare) end += 1;
+    if (end - from < 2) continue;
+    const last = chapters[end];
+    // What follows the table seems to belong to its last entry.
+    const isEntry = ({ num, title }: Heading) => num === last?.num && title === last.title;
+    if (last?.num !== first.num && chapters.slice(end + 1).some(isEntry)) end += 1;
+    if (chapters[end]?.num === first.num) return [first.index, chapters[end - 1]!.index + 1];
+    from = end;
+  }
+  return null;
+}
+
+/** Decides which lines begin a chapter, by their numbers. */
+function judge(headings: Placed[]): void {
+  for (let table = contentsIn(headings); table; table = contentsIn(headings)) {
+    for (let at = table[0]; at < table[1]; at += 1) headings[at] = { ...headings[at]!, use: 'contents' };
+  }
+  let open: Placed | null = null;
+  let volume = '';
+  for (const [at, heading] of headings.entries()) {
+    if (heading.use !== 'opens') continue;
+    if (heading.kind === 'volume') {
+      if (heading.isClear && heading.volume !== volume) open = null;
+      volume = heading.volume;
+    }
+    if (!isChapter(heading)) continue;
+    if (open?.file === heading.file && isStray(heading, open, headings.slice(at + 1).find(isChapter))) {
+      const isTwice = headings[at - 1] === open && open.isBare && isSame(heading, open);
+      headings[at] = { ...heading, use: isTwice ? 'skipped' : 'text' };
+      if (isTwice) headings[at - 1] = { ...open, title: open.title || heading.title };
+    } else open = heading;
+  }
+}
+
+/** Some write the title only into the second of two headings. */
+const isSame = (one: Heading, other: Heading): boolean =>
+  one.num === other.num && (one.title === other.title || one.title === '' || other.title === '');
+
+/** The text may speak of a chapter: its own, or one that stands elsewhere while the next one follows. */
+function isStray({ num }: Heading, open: Heading, after: Heading | undefined): boolean {
+  if (num === null || open.num === null) return false;
+  if (num === open.num) return true;
+  const next = open.num + 1;
+  return num !== next && (after ? after.num === next : num < next);
+}
+
+export interface SplitChapter {
   readonly num: number | null;
   readonly title: string;
   /** The volume that it stands in, as its heading says; empty for none. */
   readonly volume: string;
   /** Without the heading. */
   readonly text: string;
+  /** A part that no number counts. */
+  readonly isExtra: boolean;
 }
 
-export interface ManuscriptSplit {
+export interface SplitFile {
+  readonly name: string;
   readonly chapters: readonly SplitChapter[];
-  /** What stands before the first chapter. */
+  /** What stands before the first chapter, or behind a table of contents. */
   readonly preface: string;
+  /** Lines that look like headings and were left in the text. */
+  readonly strays: readonly string[];
 }
 
-const volumeLabel = (line: string) => head(line.replace(new RegExp(MARK), '').trim(), 40);
-const bodyOf = (lines: readonly string[]) => lines.join('\n').trim();
+/** Without the blank lines around it; the first paragraph keeps its indent, like the others. */
+export const withoutBlankEnds = (text: string): string =>
+  text.replace(/^(?:[^\S\n]*\n)+/, '').replace(/\s+$/, '');
 
-export function splitManuscript(text: string): ManuscriptSplit {
-  const chapters: SplitChapter[] = [];
+function cut({ name, lines }: ScannedFile, headings: readonly Placed[]): SplitFile {
   const preface: string[] = [];
+  const chapters: (Omit<SplitChapter, 'text'> & { readonly pieces: string[] })[] = [];
+  let pieces = preface;
   let volume = '';
-  let open: (Omit<SplitChapter, 'text'> & { readonly lines: string[] }) | null = null;
-  const close = () => {
-    if (open)
-      chapters.push({ num: open.num, title: open.title, volume: open.volume, text: bodyOf(open.lines) });
+  let from = 0;
+  const takeUntil = (end: number) => {
+    if (end > from) pieces.push(lines.slice(from, end).join('\n'));
+    from = end;
   };
-
-  for (const line of toLf(text.replace(/^\uFEFF/, '')).split('\n')) {
-    const volumeHeading = readHeading(line, VOL_RE);
-    if (volumeHeading) {
-      volume = volumeLabel(line);
-      // 第二集团军奉命开拔 is a sentence: where that may be so, the text keeps it.
-      if (!volumeHeading.isClear) open?.lines.push(line);
-      continue;
-    }
-    const heading = readHeading(line, CH_RE);
-    if (heading) {
-      close();
-      open = { num: heading.num, title: heading.title, volume, lines: [] };
-    } else {
-      (open?.lines ?? preface).push(line);
+  for (const { kind, use, at, num, title, isClear, isBare, ...heading } of headings) {
+    if (use === 'text') continue;
+    takeUntil(at);
+    // 第二集团军奉命开拔 is a sentence: where that may be so, the text keeps it.
+    if (kind !== 'volume' || isClear) from = at + 1;
+    if (use === 'contents') pieces = preface;
+    else if (kind === 'volume') volume = heading.volume;
+    else if (use === 'opens' && !(kind === 'extra' && isBare)) {
+      pieces = [];
+      chapters.push({ num, title, volume, isExtra: kind === 'extra', pieces });
     }
   }
-  close();
-  return { chapters, preface: bodyOf(preface) };
+  takeUntil(lines.length);
+  const textOf = (parts: readonly string[]) => withoutBlankEnds(parts.join('\n'));
+  return {
+    name,
+    chapters: chapters.map(({ pieces: own, ...chapter }) => ({ ...chapter, text: textOf(own) })),
+    preface: textOf(preface),
+    strays: headings.flatMap(({ use, at }) => (use === 'text' ? [lines[at]!.trim()] : [])),
+  };
+}
+
+/** Files in the order of their chapters; where volumes count from 1 again, or none is numbered, of their names. */
+function inOrder(files: readonly ScannedFile[]): ScannedFile[] {
+  const firstOf = ({ name, headings }: ScannedFile) =>
+    headings.find(isChapter)?.num ?? chapterNumOfFileName(name);
+  const numbered = files
+    .toSorted((one, other) => natural(one.name, other.name))
+    .map((file) => ({ file, first: firstOf(file) }));
+  const firsts = numbered.flatMap(({ first }) => first ?? []);
+  const isTold = firsts.length * 2 > files.length && new Set(firsts).size === firsts.length;
+  const place = (first: number | null) => first ?? Number.MAX_SAFE_INTEGER;
+  if (isTold) numbered.sort((one, other) => place(one.first) - place(other.first));
+  return numbered.map(({ file }) => file);
+}
+
+/** Cuts the files of a manuscript into chapters. */
+export function splitManuscript(files: readonly ManuscriptFile[]): SplitFile[] {
+  const scanned = inOrder(files.map(scan));
+  const headings = scanned.flatMap((each, file) =>
+    each.headings.map((heading): Placed => ({ ...heading, file, use: 'opens' })),
+  );
+  judge(headings);
+  return scanned.map((each, file) =>
+    cut(
+      each,
+      headings.filter((heading) => heading.file === file),
+    ),
+  );
 }

@@ -25,6 +25,7 @@ test('what could not be written is written by the next attempt, under its own nu
     on: () => () => {},
     async invoke(channel: string, { path = '', text = '' } = {}) {
       if (channel === 'import:pick-files') return { files: picked, skipped: [] };
+      if (channel === 'file:read') return { text: files[path] };
       if (path in files) throw new CodedError('FILE_EXISTS', '已有');
       if (isFull && text.includes('乙')) throw new CodedError('ENOSPC', '磁盘已满');
       files[path] = text;
@@ -50,5 +51,9 @@ test('what could not be written is written by the next attempt, under its own nu
   const chapters = Object.keys(files).map((path) => path.slice(3, 7));
   expect(chapters.sort()).toEqual(['第001', '第002', '第003', '第004']);
   expect([state.preview, state.startNo]).toEqual([null, 5]);
+
+  // Brought once more, the same chapters are known by their texts.
+  await act(async () => state.pickLocal());
+  expect([state.preview?.items.map(({ ch }) => ch), state.plan]).toEqual([[2, 3, 4], []]);
   act(() => root.unmount());
 });

@@ -1,21 +1,26 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { isNotesFolder } from '../../common/chapters';
 import { codeOf, messageOf } from '../../common/errors';
 import type { SkippedLocalFile } from '../../common/records/shelf';
+import { toLf } from '../../common/text';
 import type { BookModel } from '../book/book-model';
 import type { BookProfile } from '../book/book-profile';
 import { resolveWriteDir } from '../book/layout';
+import type { ChapterCand } from '../book/manuscript';
 import { readTree } from '../book/tree';
+import { splitChapterText } from '../chapter/chapter-text';
 import { toast, useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import {
   buildImportItems,
   defaultPicked,
   type ImportWrite,
-  type ManuscriptFile,
   planImportWrites,
   textFiles,
   type WorkspaceTextFile,
 } from './import-items';
+import type { ManuscriptFile } from './manuscript-files';
+import { withoutBlankEnds } from './manuscript-split';
 
 export interface ImportInput {
   readonly workspaceId: string;
@@ -32,6 +37,23 @@ export interface ImportDone {
 
 const DEFAULT_DIR = '正文';
 const NONE: ReadonlySet<string> = new Set();
+
+/** The texts that the book has, without their headings: an import that was cut short brings them once more. */
+async function readWritten(workspaceId: string, chapters: readonly ChapterCand[]) {
+  const written = new Map<string, number>();
+  for (const { path, id, ch } of chapters) {
+    const node = id ? { nodeId: id } : {};
+    const { text } = await invoke('file:read', { workspaceId, path, readOnly: true, ...node });
+    written.set(withoutBlankEnds(splitChapterText(toLf(text)).body), ch);
+  }
+  return written;
+}
+
+/** Closed now, the window would leave half a book behind. */
+function stay(event: BeforeUnloadEvent): void {
+  event.preventDefault();
+  if (event.isTrusted) toast('hint', '章节还在写入，请等它写完再离开');
+}
 
 /** Creates the chapter files one after another; one that exists is never replaced. */
 async function createChapters(
@@ -65,7 +87,8 @@ const resultText = ({ wrote, skipped, failed }: ImportDone) =>
 export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInput) {
   const [files, setFiles] = useState<readonly ManuscriptFile[] | null>(null);
   const [skipped, setSkipped] = useState<readonly SkippedLocalFile[]>([]);
-  const [excluded, setExcluded] = useState(NONE);
+  const [written, setWritten] = useState<ReadonlyMap<string, number>>(new Map());
+  const [toggled, setToggled] = useState(NONE);
   const [dir, setDir] = useState('');
   const [startNo, setStartNo] = useState(1);
   const [busy, setBusy] = useState(false);
@@ -87,18 +110,22 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
     setStartNo(currentChapter + 1);
   }, [loading, isRetry, home, currentChapter]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: other chapters, other ticks.
-  useEffect(() => setExcluded(NONE), [files, startNo]);
+  useEffect(() => setToggled(NONE), [files, startNo]);
 
   const existing = useMemo(() => new Set(chapters.map(({ ch }) => ch)), [chapters]);
   const preview = useMemo(
-    () => files && buildImportItems(files, { start: startNo, existing }),
-    [files, startNo, existing],
+    () => files && buildImportItems(files, { start: startNo, existing, written }),
+    [files, startNo, existing, written],
   );
-  const picked = useMemo(
-    () => new Set([...defaultPicked(preview?.items ?? [])].filter((key) => !excluded.has(key))),
-    [preview, excluded],
-  );
-  const folder = dir.trim() || DEFAULT_DIR;
+  const picked = useMemo(() => {
+    const keys = defaultPicked(preview?.items ?? []);
+    for (const key of toggled) if (!keys.delete(key)) keys.add(key);
+    return keys;
+  }, [preview, toggled]);
+  const typed = dir.trim() || DEFAULT_DIR;
+  // Chapters among notes would be written and never shown.
+  const isNotes = isNotesFolder(typed);
+  const folder = isNotes ? (isNotesFolder(home) ? DEFAULT_DIR : home) : typed;
   const plan = useMemo(
     () => planImportWrites(preview?.items ?? [], folder, picked),
     [preview, folder, picked],
@@ -116,6 +143,13 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
     }
   };
 
+  /** Only chapters that are numbered anew can come a second time under other numbers. */
+  const take = async (found: readonly ManuscriptFile[]) => {
+    const isRenumbered = buildImportItems(found).mode === 'sequence';
+    setWritten(isRenumbered ? await readWritten(workspaceId, chapters) : new Map());
+    setFiles(found);
+  };
+
   const pickLocal = () =>
     run(async () => {
       setDone(null);
@@ -123,7 +157,8 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
       if (answer.canceled) return;
       setSkipped(answer.skipped);
       if (answer.files.length === 0) toast('err', '没有读到可导入的文本文件');
-      setFiles(answer.files.length > 0 ? answer.files.map(({ name, text }) => ({ name, text })) : null);
+      if (answer.files.length > 0) await take(answer.files);
+      else setFiles(null);
     });
 
   const loadWsCands = async () => {
@@ -144,7 +179,7 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
       setSkipped([]);
       const { path, id, name } = file;
       const { text } = await invoke('file:read', { workspaceId, path, ...(id ? { nodeId: id } : {}) });
-      setFiles([{ name, text: text ?? '' }]);
+      await take([{ name, text: text ?? '' }]);
     });
   };
 
@@ -159,7 +194,10 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
       // The plan shrinks while its chapters appear in the book.
       const count = (written: number) => setProgress(`正在写入 ${written} / ${plan.length}`);
       count(0);
-      const result = await createChapters(workspaceId, plan, count);
+      window.addEventListener('beforeunload', stay);
+      const result = await createChapters(workspaceId, plan, count).finally(() =>
+        window.removeEventListener('beforeunload', stay),
+      );
       setProgress(null);
       setDone(result);
       showToast(result.failed.length > 0 ? 'err' : 'ok', resultText(result));
@@ -170,7 +208,7 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
   };
 
   const toggle = useCallback((key: string) => {
-    setExcluded((before) => {
+    setToggled((before) => {
       const next = new Set(before);
       if (!next.delete(key)) next.add(key);
       return next;
@@ -187,6 +225,7 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
     picked,
     plan,
     folder,
+    isNotes,
     dir,
     startNo,
     skipped,
