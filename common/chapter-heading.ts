@@ -5,7 +5,7 @@ import { toLf } from './text';
 
 /** The label "第N章", what follows it on the line, and the blank lines after. */
 export const CHAPTER_HEADING = new RegExp(
-  String.raw`^(\uFEFF?#{1,6}[ \t]*第[0-9０-９${CN_NUM}]+章)([^\r\n]*)(?:\r?\n(?:[ \t]*\r?\n)*|$)`,
+  String.raw`^(\uFEFF?#{1,6}[ \t]*第[0-9０-９${CN_NUM}]+[章回话話])([^\r\n]*)(?:\r?\n(?:[ \t]*\r?\n)*|$)`,
 );
 
 const bodyOf = (text: string) => toLf(text).replace(CHAPTER_HEADING, '');

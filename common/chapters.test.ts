@@ -1,5 +1,12 @@
 import { expect, it } from 'vitest';
-import { chapterOfPath, manuscriptOf, markReferences, scanChapterCands } from './chapters';
+import {
+  chapterOfPath,
+  inReadingOrder,
+  manuscriptOf,
+  markReferences,
+  scanChapterCands,
+  unnumberedParts,
+} from './chapters';
 import type { TreeNode } from './records/node';
 
 const file = (path: string, id = path): TreeNode => ({
@@ -117,3 +124,22 @@ it.each<[shelf: string, folders: Folders, named: string | undefined, counted: st
     expect([...new Set(manuscriptOf(cands, named).chapters.map(({ dir }) => dir))]).toEqual(counted);
   },
 );
+
+it('reads volumes that count from 1 again one after the other', () => {
+  const paths = ['第十卷/第1章.md', '第二卷/第1章.md', '第二卷/第2章.md'];
+  const inOrder = (names: readonly string[]) =>
+    inReadingOrder(scanChapterCands(names.map((name) => file(name)))).map(({ path }) => path);
+  expect(inOrder(paths)).toEqual(['第二卷/第1章.md', '第二卷/第2章.md', '第十卷/第1章.md']);
+  expect(inOrder(['1-01 a.md', '2-01 b.md', '1-02 c.md'])).toEqual(['1-01 a.md', '1-02 c.md', '2-01 b.md']);
+  expect(inOrder(['乙/第1章.md', '甲/第2章.md'])).toEqual(['乙/第1章.md', '甲/第2章.md']);
+});
+
+it('names the parts of a manuscript that no number counts', () => {
+  const names = ['正文/楔子.md', '正文/番外一 雪.txt', '正文/第1章.md', '正文/大纲.md', '尾声.md'];
+  expect(
+    unnumberedParts(
+      names.map((name) => file(name)),
+      '正文',
+    ),
+  ).toEqual(['楔子', '番外一 雪']);
+});

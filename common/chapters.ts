@@ -1,4 +1,4 @@
-import { CN_NUM, cnToInt } from './numerals';
+import { CN_NUM, cnToInt, natural } from './numerals';
 import { isWithin, nameOf, parentOf } from './paths';
 import type { TreeNode } from './records/node';
 
@@ -118,6 +118,30 @@ function candsOf(nodes: readonly TreeNode[] | undefined, inReference?: true): Ch
     return ch ? [{ id, path, name, ch, size, dir, ...(isReference && { isReference }) }] : [];
   });
 }
+
+/** What stands in a name before the chapter's number; it may be the volume. */
+const beforeNumber = (name: string): string =>
+  /^(.*?)第/.exec(CHAPTER.test(name) || EPISODE.test(name) ? name : '')?.[1] ??
+  /^\d{1,2}(?=-\d{2,4}\s*[-_.、 ])/.exec(name)?.[0] ??
+  '';
+
+/** Chapters as they are read: by number, or volume by volume where the volumes count from 1 again. */
+export function inReadingOrder(chapters: readonly ChapterCand[]): readonly ChapterCand[] {
+  if (new Set(chapters.map(({ ch }) => ch)).size === chapters.length) return chapters;
+  const volumeOf = ({ dir, name }: ChapterCand) => `${dir}/${beforeNumber(name)}`;
+  return chapters.toSorted((one, other) => natural(volumeOf(one), volumeOf(other)) || one.ch - other.ch);
+}
+
+/** Parts of a novel that no number counts. */
+const UNNUMBERED = /^(?:楔子|引子|序章|序幕|尾声|终章|后记|番外)/;
+
+/** The names of such parts in the manuscript's folder. */
+export const unnumberedParts = (tree: readonly TreeNode[] | undefined, root: string): string[] =>
+  (Array.isArray(tree) ? (tree as readonly TreeNode[]) : []).flatMap(({ type, path, name, children }) => {
+    if (type === 'dir') return isNotesFolder(path) ? [] : unnumberedParts(children, root);
+    const isPart = UNNUMBERED.test(name) && MANUSCRIPT_EXT.test(name) && chapterOfPath(name) === null;
+    return isPart && isInManuscript(path, root) ? [numberedTitle(name)] : [];
+  });
 
 /** What folders of volumes are called. */
 const VOLUME = new RegExp(

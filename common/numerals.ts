@@ -48,3 +48,18 @@ export function cnToInt(text: string): number | null {
   }
   return total + digit;
 }
+
+const NUMERALS = new RegExp(`[${CN_NUM}]+`, 'g');
+/** The parts of a book in three files or two. */
+const PART = /(?<![\p{L}])[上中下](?=[卷部集篇册]?(?![\p{L}]))/gu;
+const PARTS = '上中下';
+
+/** A name whose numerals sort by what they mean. */
+const sortKey = (name: string): string =>
+  name
+    .replace(NUMERALS, (numeral) => String(cnToInt(numeral) ?? numeral))
+    .replace(PART, (part) => String(PARTS.indexOf(part)));
+
+const collator = new Intl.Collator('zh', { numeric: true });
+/** Compares names as people count: 第二卷 stands before 第十卷. */
+export const natural = (one: string, other: string): number => collator.compare(sortKey(one), sortKey(other));

@@ -25,6 +25,8 @@ export interface BookModel {
   readonly manuscriptRoot: string;
   /** Chapter files in other folders, which don't count. */
   readonly elsewhere: readonly ChapterCand[];
+  /** Parts of the manuscript that no number counts, like 楔子. */
+  readonly unnumbered: readonly string[];
   readonly latest: ChapterCand | null;
   readonly currentChapter: number;
   readonly settled: ReadonlySet<number>;
@@ -43,6 +45,7 @@ const LOADING: BookFolder = {
   chapters: [],
   manuscriptRoot: '',
   elsewhere: [],
+  unnumbered: [],
   latest: null,
   currentChapter: 0,
   settled: new Set(),

@@ -8,7 +8,7 @@ const CHAPTERS = [
     text: '\uFEFF# 第3章 雨夜\r\n\r\n他说：**走**。\r\n\r\n***\r\n\r\n> 信上写着\r\n## 尾声\r\n完\r\n',
   },
   { ch: 4, fileName: '第004章-归途.md', text: '\n　　清晨。\n　　上路。\n' },
-  { ch: 5, fileName: '005 大雪.txt', text: '```\n\n```' },
+  { ch: 5, fileName: '005 大雪.md', text: '```\n\n```' },
 ];
 
 test('as Markdown every chapter begins with a heading of the second level', () => {
@@ -43,13 +43,17 @@ test('as plain text', () => {
 
 test.each([
   ['第4章 归途\r\n\r\n　　清晨。', '第4章 归途', ['清晨。']],
+  ['第四回  归途　夜宴\n清晨。', '第四回  归途　夜宴', ['清晨。']],
+  ['第四回合他输了\n清晨。', null, ['第四回合他输了', '清晨。']],
+  ['第4章\n> 3*4*5\n```\n# 他说', '第4章', ['> 3*4*5', '```', '# 他说']],
   ['　　第四章归途\n清晨。', '第四章归途', ['清晨。']],
   ['第4章\n清晨。', '第4章', ['清晨。']],
   ['第四章他写了三天，没有写完。\n清晨。', null, ['第四章他写了三天，没有写完。', '清晨。']],
 ])('a chapter of a plain text names itself once: %j', (text, head, lines) => {
-  const chapter = chapterLines(text);
+  const fileName = '第4章 归途.txt';
+  const chapter = chapterLines({ text, fileName });
   expect([chapter.head, chapter.lines.map((line) => line.text)]).toEqual([head, lines]);
-  const exported = buildExport([{ ch: 4, fileName: '第4章 归途.txt', text }], {
+  const exported = buildExport([{ ch: 4, fileName, text }], {
     title: '残卷',
     format: 'md',
   });
@@ -58,7 +62,8 @@ test.each([
 });
 
 test('fenced lines stay as they are', () => {
-  expect(chapterLines('正文\n~~~\n  **碑文**  \n# 不是标题\n~~~\n# 是标题').lines).toEqual([
+  const text = '正文<!-- 待改\n还没想好 -->\n~~~\n  **碑文**  \n# 不是标题\n~~~\n# 是标题';
+  expect(chapterLines({ text, fileName: '1.md' }).lines).toEqual([
     { text: '正文', indent: true },
     { text: '  **碑文**', indent: true },
     { text: '# 不是标题', indent: true },
@@ -67,8 +72,10 @@ test('fenced lines stay as they are', () => {
 });
 
 test.each([
-  ['**重**、__粗__、*斜*、~~删~~、`码`', '重、粗、斜、删、码'],
-  ['见[旧信](a.md)![图](b.png)<!-- 待改 -->', '见旧信'],
+  ['**重**、__粗__、*斜*、~~删~~', '重、粗、斜、删'],
+  ['见[旧信](a.md)![图](b.png)、[网](https://a.b/c)', '见旧信、网'],
+  ['[火球术](Lv.3)对![冰墙](Lv.2)', '[火球术](Lv.3)对![冰墙](Lv.2)'],
+  ['3*4*5，T__T 呜 T__T，s*it 和 f*ck，`密`', '3*4*5，T__T 呜 T__T，s*it 和 f*ck，`密`'],
   ['\\*不是斜体\\* 第1\\.', '*不是斜体* 第1.'],
   ['三 * 四 * 五', '三 * 四 * 五'],
 ])('%s', (line, plain) => {

@@ -1,5 +1,6 @@
 /** Chapters joined into one finished text. */
 
+import { CN_NUM } from '../../common/numerals';
 import { splitLines, toLf } from '../../common/text';
 import { chapterHeadName } from './manuscript';
 
@@ -28,8 +29,10 @@ const HAS_HEADING = /^\s*#{1,6}\s/;
 const exportExt = (format: string): 'md' | 'txt' => (format === 'txt' ? 'txt' : 'md');
 
 /** The start of a chapter's name that stands in a plain text without the marks of a heading. */
-const BARE_HEADING =
-  /^[ \t\u3000]*(?=第[ \t]*[0-9０-９零〇一二两三四五六七八九十百千]+[ \t]*章(?:[ \t\u3000:：·、_—-][^\n。]{0,40}|[^\n，。！？…“”]{0,20})(?:\n|$))/;
+const BARE_HEADING = new RegExp(
+  String.raw`^[ \t\u3000]*(?=第[ \t]*[0-9０-９${CN_NUM}]+[ \t]*(?:[章话話]|回(?!合))` +
+    String.raw`(?:[ \t\u3000:：·、_—-][^\n。]{0,40}|[^\n，。！？…“”]{0,20})(?:\n|$))`,
+);
 
 /** Without the blank lines around it; the first paragraph keeps its indent, like the others. */
 const cleanText = (text: string | null | undefined): string =>
@@ -50,16 +53,19 @@ function buildMarkdown(title: string, chapters: readonly ExportChapter[]): strin
   return [`# ${title}`, ...texts].map((text) => `${text}\n`).join('\n');
 }
 
-/** A line without inline Markdown. */
+/** A web address, a place in this text or a file; the (Lv.3) behind a spell is none. */
+const ADDRESS = String.raw`\((?:(?:[a-z][a-z\d+.-]*://|mailto:|[/#]|\.\.?/)[^)]*|[^()\s]*\.(?:md|markdown|txt|html?|png|jpe?g|gif|webp|svg))\)`;
+const IMAGE = new RegExp(String.raw`!\[[^\]]*\]${ADDRESS}`, 'gi');
+const LINK = new RegExp(String.raw`\[([^\]]*)\]${ADDRESS}`, 'gi');
+
+/** A line without inline Markdown. What stands among letters and digits is no mark: 3*4*5, T__T. */
 export const stripInline = (line: string): string =>
   line
-    .replace(/<!--.*?-->/g, '')
-    .replace(/!\[[^\]]*\]\([^)]*\)/g, '')
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/`([^`]+)`/g, '$1')
-    .replace(/(\*\*|__)(?=\S)(.+?)(?<=\S)\1/g, '$2')
-    .replace(/~~(?=\S)(.+?)(?<=\S)~~/g, '$1')
-    .replace(/(?<![*\\])\*(?![*\s])([^*]+)(?<![\s\\])\*(?!\*)/g, '$1')
+    .replace(IMAGE, '')
+    .replace(LINK, '$1')
+    .replace(/(?<![a-z\d])(\*\*|__)(?=\S)(.+?)(?<=\S)\1(?![a-z\d])/gi, '$2')
+    .replace(/(?<![a-z\d])~~(?=\S)(.+?)(?<=\S)~~(?![a-z\d])/gi, '$1')
+    .replace(/(?<![*\\a-z\d])\*(?![*\s])([^*]+)(?<![\s\\])\*(?![*a-z\d])/gi, '$1')
     .replace(/\\([\\`*_{}[\]()#+\-.!~>|])/g, '$1')
     .trimEnd();
 
@@ -75,21 +81,28 @@ export interface PlainChapter {
 }
 
 const HEADING = /^#{1,6}\s+(.+)$/;
+const COMMENT = /<!--[\s\S]*?-->/g;
 const RULE = /^([-*_])(?:\s*\1){2,}$/;
 
-export function chapterLines(text: string | null | undefined): PlainChapter {
+export function chapterLines({ text, fileName }: Pick<ExportChapter, 'text' | 'fileName'>): PlainChapter {
+  // Only the heading of a plain text means more than its characters.
+  const isPlain = /\.txt$/i.test(fileName);
   const lines: PlainLine[] = [];
   let head: string | null = null;
   let isFenced = false;
   const keep = (line: string, indent: boolean) => {
     if (line !== '') lines.push({ text: line, indent });
   };
-  for (const raw of splitLines(cleanText(text))) {
+  for (const raw of splitLines(cleanText(isPlain ? text : text?.replace(COMMENT, '')))) {
     const line = raw.trim();
     const heading = HEADING.exec(line)?.[1];
-    if (/^(?:```|~~~)/.test(line)) isFenced = !isFenced;
+    const isFirst = head === null && lines.length === 0;
+    if (isPlain) {
+      if (heading && isFirst) head = heading.trim();
+      else keep(line, true);
+    } else if (/^(?:```|~~~)/.test(line)) isFenced = !isFenced;
     else if (isFenced) keep(raw.trimEnd(), true);
-    else if (heading && head === null && lines.length === 0) head = stripInline(heading).trim();
+    else if (heading && isFirst) head = stripInline(heading).trim();
     else if (heading) keep(stripInline(heading).trim(), false);
     else if (RULE.test(line)) keep(SCENE_BREAK, false);
     else keep(stripInline(line.replace(/^>\s?/, '')).trim(), true);
@@ -104,7 +117,7 @@ function buildPlainText(
 ): string {
   const gap = blankBetween ? '\n\n' : '\n';
   const blocks = chapters.map((chapter) => {
-    const { head, lines } = chapterLines(chapter.text);
+    const { head, lines } = chapterLines(chapter);
     const body = lines.map((line) => `${indent && line.indent ? INDENT : ''}${line.text}`);
     return [head || headingOf(chapter), ...body].join(gap);
   });

@@ -6,6 +6,7 @@ import {
   type ManuscriptFiles,
   manuscriptOf,
   scanChapterCands,
+  unnumberedParts,
 } from '../../common/chapters';
 import type { TreeNode } from '../../common/records/node';
 import type { Invoke } from '../state/request';
@@ -19,6 +20,8 @@ type Tree = readonly TreeNode[] | null | undefined;
 
 export interface Manuscript extends ManuscriptFiles {
   readonly latest: ChapterCand | null;
+  /** Parts in the manuscript's folder that no number counts, like 楔子. */
+  readonly unnumbered: readonly string[];
   /** The highest chapter number, 0 without chapters. */
   readonly currentChapter: number;
 }
@@ -28,7 +31,8 @@ export function deriveManuscript(tree: Tree, manuscriptDir?: string): Manuscript
   const cands = scanChapterCands(tree ?? []);
   const { chapters, root, elsewhere } = manuscriptOf(cands, manuscriptDir);
   const latest = chapters.at(-1) ?? null;
-  return { chapters, root, elsewhere, latest, currentChapter: latest?.ch ?? 0 };
+  const unnumbered = unnumberedParts(tree ?? [], root);
+  return { chapters, root, elsewhere, unnumbered, latest, currentChapter: latest?.ch ?? 0 };
 }
 
 /** Words as a file's size tells them: a Chinese character takes three bytes. */

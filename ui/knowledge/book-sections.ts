@@ -18,11 +18,18 @@ interface Heading {
 }
 
 function headingsOf(text: string): Heading[] {
-  const heading = new RegExp(`\\n[ \\t]*第[${CN_DIGIT}]{1,7}[ \\t]*([章回节卷部])[^\\n]*`, 'g');
+  const heading = new RegExp(
+    `\\n[ \\t]*(?:#{1,6}[ \\t]*)?第[${CN_DIGIT}]{1,7}[ \\t]*([章回节卷部])[^\\n]*`,
+    'g',
+  );
   return [...text.matchAll(heading)].map(({ 0: line, 1: kind, index }) => ({
     at: index,
     kind: kind === '卷' || kind === '部' ? 'volume' : 'chapter',
-    title: line.trim().replace(/\s+/g, ' ').slice(0, TITLE_CHARS),
+    title: line
+      .trim()
+      .replace(/^#+\s*/, '')
+      .replace(/\s+/g, ' ')
+      .slice(0, TITLE_CHARS),
   }));
 }
 
@@ -38,7 +45,8 @@ function splitWholeBook(text: string): ShelfSection[] {
     return {
       idx: index + 1,
       title: volume ? `${volume.title.slice(0, VOLUME_CHARS)} / ${title}` : title,
-      text: text.slice(at, used[index + 1]?.at),
+      // What stands before the first heading is read with it.
+      text: text.slice(index === 0 ? 0 : at, used[index + 1]?.at),
     };
   });
 }

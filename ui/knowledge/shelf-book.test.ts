@@ -11,7 +11,12 @@ test.each([
     '第一章 出山\n甲\n第二章 遇雨\n乙\n第三章  下山\n丙',
     ['第一章 出山', '第二章 遇雨', '第三章 下山'],
   ],
-  ['a preface belongs to no chapter', '序\n第1章 a\n第2回 b\n第3节 c', ['第1章 a', '第2回 b', '第3节 c']],
+  ['a preface is no chapter', '序\n第1章 a\n第2回 b\n第3节 c', ['第1章 a', '第2回 b', '第3节 c']],
+  [
+    'headings of Markdown',
+    '# 书\n\n## 第1章 a\n\n## 第2章 b\n\n# 第3章 c',
+    ['第1章 a', '第2章 b', '第3章 c'],
+  ],
   [
     'volumes name their chapters',
     '第一卷 少年\n第一章 出山\n第二章 遇雨\n第二卷 青年时代在江湖上的故事\n第三章 下山',
@@ -34,7 +39,7 @@ test.each([
 });
 
 test('no character of a chapter is lost between its heading and the next one', () => {
-  const text = lines('第一章 a', '甲', '', '第二卷 b', '第二章 c', '乙', '第三章 d', '丙', '');
+  const text = lines('序', '第一章 a', '甲', '', '第二卷 b', '第二章 c', '乙', '第三章 d', '丙', '');
   expect(
     sectionsOf(text)
       .map((section) => section.text)

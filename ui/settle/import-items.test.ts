@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { natural } from '../../common/numerals';
 import {
   buildImportItems,
   defaultPicked,
@@ -7,7 +8,7 @@ import {
   planImportWrites,
   textFiles,
 } from './import-items';
-import { chapterNumOfFileName, natural, titleOfFileName } from './manuscript-files';
+import { chapterNumOfFileName, titleOfFileName } from './manuscript-files';
 import { splitManuscript } from './manuscript-split';
 
 const BLANK = '\u3000';

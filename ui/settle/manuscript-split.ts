@@ -1,8 +1,8 @@
 /** Finds the chapters in a manuscript by the headings that Chinese web fiction uses. */
 
-import { CN_NUM, cnToInt } from '../../common/numerals';
+import { CN_NUM, cnToInt, natural } from '../../common/numerals';
 import { head, toLf } from '../../common/text';
-import { chapterNumOfFileName, type ManuscriptFile, NUM_CLASS, natural } from './manuscript-files';
+import { chapterNumOfFileName, type ManuscriptFile, NUM_CLASS } from './manuscript-files';
 
 const BLANK = String.raw`[ \t\u3000]`;
 const SEP = String.raw`${BLANK}*[:：、.．\-—–_·]*${BLANK}*`;

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { inReadingOrder } from '../../common/chapters';
 import type { BookModel } from '../book/book-model';
 import { replaceKept } from '../book/keep-copy';
 import { exportPath } from '../book/layout';
@@ -44,14 +45,14 @@ export function ExportBookDrawer({ workspaceId, model, bookTitle, onClose }: Exp
 
   const picked = chaptersIn(chapters, range.range).filter(({ ch }) => !onlySettled || settled.has(ch));
   const [first, last] = [picked[0], picked.at(-1)];
-  const gaps = first ? gapsOf(picked, range.range) : [];
+  const missing = first ? gapsText(gapsOf(picked, range.range), model.unnumbered) : '';
 
   const run = async () => {
     if (!first || !last) return;
     setBusy(true);
     const { showToast, handleError } = useApp.getState();
     try {
-      const read = await readChapters(workspaceId, picked);
+      const read = await readChapters(workspaceId, inReadingOrder(picked));
       const text = buildExport(read, { title, format, indent, blankBetween });
       const path = exportPath(title, first.ch, last.ch, format);
       const kept = await replaceKept(invoke, workspaceId, path, text);
@@ -106,10 +107,10 @@ export function ExportBookDrawer({ workspaceId, model, bookTitle, onClose }: Exp
         <p>
           将合并 <b>{picked.length}</b> 章（第 {first?.ch ?? '—'}–{last?.ch ?? '—'} 章）。
         </p>
-        {gaps.length > 0 && (
+        {missing && (
           <p className={styles.warn}>
             <IconAlert size={15} />
-            {gapsText(gaps)}
+            {missing}
           </p>
         )}
         {result && (

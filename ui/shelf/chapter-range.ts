@@ -45,8 +45,16 @@ export function gapsOf(picked: readonly ChapterCand[], { from, to }: ChapterRang
   return gaps;
 }
 
-export const gapsText = (gaps: readonly number[]): string =>
-  `范围内缺第 ${gaps.join('、')}${gaps.length === NAMED_GAPS ? ' 等' : ''} 章，成稿里不会有它们。`;
+/** Names what a finished manuscript leaves out; empty when it is whole. */
+export function gapsText(gaps: readonly number[], unnumbered: readonly string[]): string {
+  const missing = [
+    ...(gaps.length > 0
+      ? [`范围内缺第 ${gaps.join('、')}${gaps.length === NAMED_GAPS ? ' 等' : ''} 章`]
+      : []),
+    ...(unnumbered.length > 0 ? [`${unnumbered.join('、')}没有章号`] : []),
+  ];
+  return missing.length > 0 ? `${missing.join('；')}，成稿里不会有它们。` : '';
+}
 
 export interface ReadChapter {
   readonly ch: number;
