@@ -190,7 +190,7 @@ test('a manuscript in GB18030 is split into chapters, and its ledgers are rebuil
   await pictures('import-preview');
   await button('写入 3 章').click();
   await shows('已导入 3 章');
-  expect(textOf('正文/第003章_残卷.md')).toMatch(/^# 第3章 残卷\n\n这是《残卷》的正文。/);
+  expect(textOf('正文/第003章_残卷.md')).toMatch(/^# 第3章 残卷\n\n　　这是《残卷》的正文。/);
   expect(textOf(CHAPTER_1)).toContain('林风站在渡口');
 
   await shows(/正文共 5 章（范围内）· 已有摘要 2 · 待重建 3 · 预计 1 批/);
