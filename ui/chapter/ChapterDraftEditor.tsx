@@ -20,7 +20,7 @@ import { type DraftReports, type DraftSource, isEmptyNew, isSaveBlocked, partsOf
 import { annotationOf, type BodyRange, editorStatus, lineAround } from './draft-view';
 import { hasText } from './flow-state';
 import { countWords } from './text-units';
-import { useDraft } from './use-draft';
+import { useDraft, useKeptCursor } from './use-draft';
 
 export interface ChapterDraftEditorHandle {
   /** Puts a text in the place of `expected`; false when that no longer stands there. */
@@ -67,6 +67,7 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
   const { workspaceId, chapter, awaiting, autoSave, draft, ready, error, opening } = props;
   const { session, state, dirty, confirmBar } = useDraft({ workspaceId, chapter }, props, props);
   const body = useRef<HTMLTextAreaElement>(null);
+  useKeptCursor(session, body);
   const [menu, setMenu] = useState<(BodyRange & { readonly x: number; readonly y: number }) | null>(null);
   /** As it is typed: the heading drops the blanks at its ends. */
   const [typedTitle, setTypedTitle] = useState<string | null>(null);

@@ -152,6 +152,17 @@ test('a chapter that somebody else changed is not written over, and both texts s
   expect([partsOf(state()).body, pendingDraftChapters(`book-${book}`)]).toEqual(['别人的', []]);
 });
 
+test('a word that is begun and dropped while the file changes leaves nothing to decide', () => {
+  session.setComposing(true);
+  session.editBody('林风上了船。y');
+  files.set(PATH, '别人的');
+  reread();
+  expect(status()).toBe('有冲突，已暂停自动保存');
+  session.editBody('林风上了船。\n');
+  session.setComposing(false);
+  expect([state().conflict, partsOf(state()).body, isDirty]).toEqual([null, '别人的', false]);
+});
+
 test('a chapter that is opened again still counts as unsaved, and a save from before takes nothing away', async () => {
   session.editBody('一');
   let written = () => {};

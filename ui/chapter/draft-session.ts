@@ -235,6 +235,19 @@ export function createDraftSession(
     typedAt = Date.now();
     set({ buffer: changed, headLength, autoFailed: null, stored: keep(changed, headLength) });
     report();
+    endConflict();
+  }
+
+  /** Whoever has taken back his own words has nothing to decide any more. */
+  function endConflict(): void {
+    const { conflict, composing } = state();
+    if (conflict && !composing && !isUnsaved(state())) takeLatest(conflict);
+  }
+
+  function takeLatest({ latest }: NonNullable<DraftState['conflict']>): void {
+    load(source.path, latest);
+    report();
+    deps.onReload();
   }
 
   /** The first word of a new chapter brings its heading along; until then its name is the flow's alone. */
@@ -344,9 +357,7 @@ export function createDraftSession(
     });
     if (!yes || !isOpen || state().conflict !== conflict) return;
     letGo();
-    load(source.path, conflict.latest);
-    report();
-    deps.onReload();
+    takeLatest(conflict);
   }
 
   function start(): () => void {
@@ -378,6 +389,9 @@ export function createDraftSession(
     keepEncoding: () => set({ askUtf8: null }),
     loadLatest,
     setTitleFocused: (titleFocused: boolean) => set({ titleFocused }),
-    setComposing: (composing: boolean) => set({ composing }),
+    setComposing(composing: boolean) {
+      set({ composing });
+      endConflict();
+    },
   };
 }

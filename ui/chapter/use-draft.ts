@@ -1,11 +1,19 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { invalidateBookStats } from '../book/book-stats';
 import { invalidateBookResources } from '../book/resources';
+import { placesIn } from '../documents/text-changes';
 import { toast } from '../state/app-store';
 import { invoke } from '../state/request';
 import { useInlineConfirm } from '../widgets/InlineConfirm';
-import { createDraftSession, type DraftReports, type DraftSource, isUnsaved } from './draft-session';
+import {
+  createDraftSession,
+  type DraftReports,
+  type DraftSession,
+  type DraftSource,
+  isUnsaved,
+  partsOf,
+} from './draft-session';
 
 interface DraftOf {
   readonly workspaceId: string;
@@ -45,4 +53,24 @@ export function useDraft({ workspaceId, chapter }: DraftOf, source: DraftSource,
   const state = useStore(session.store);
   const dirty = isUnsaved(state);
   return { session, state, dirty, confirmBar: confirm.bar as ReactNode };
+}
+
+/**
+ * A text from outside leaves the cursor where its author wrote. It is put into the field here: given to it with the next
+ * render, it would take the cursor to its end.
+ */
+export function useKeptCursor(session: DraftSession, body: RefObject<HTMLTextAreaElement | null>): void {
+  useLayoutEffect(
+    () =>
+      session.store.subscribe((state) => {
+        const field = body.current;
+        const next = partsOf(state).body;
+        if (!field || !state.buffer || field.value === next) return;
+        const { value, selectionStart, selectionEnd, selectionDirection } = field;
+        const [start, end] = placesIn(next, value, [selectionStart, selectionEnd]);
+        field.value = next;
+        field.setSelectionRange(start!, end!, selectionDirection);
+      }),
+    [session, body],
+  );
 }
