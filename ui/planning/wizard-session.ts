@@ -475,7 +475,8 @@ export function createWizardSession(deps: WizardDeps) {
       clearTimeout(copyTimer);
     },
     setTitle: (title: string) => keepInput({ title }),
-    setHint: (hint: string) => keepInput({ hint: head(hint, HINT_CHARS) }),
+    // The field holds the limit: a cut from here would end the word that an input method is at.
+    setHint: (hint: string) => keepInput({ hint }),
     addHint(text: string) {
       const before = state().hint.trim();
       keepInput({ hint: before ? head(`${before}；${text}`, HINT_CHARS) : text });

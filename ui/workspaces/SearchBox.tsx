@@ -8,6 +8,7 @@ import { EmptyState } from '../widgets/EmptyState';
 import { moveFocus } from '../widgets/focus';
 import { IconButton } from '../widgets/IconButton';
 import { IconClose, IconSearch } from '../widgets/icons';
+import { isEscape } from '../widgets/keys';
 import { Seg } from '../widgets/Seg';
 import { Spinner } from '../widgets/Spinner';
 import { TextField } from '../widgets/TextField';
@@ -41,7 +42,7 @@ export function SearchBox({ text, onText, placeholder, isWide, onWide, search }:
       onKeyDown={(event) => {
         const isStop = (event.target as HTMLElement).matches(STOPS);
         if (isStop && (event.key === 'ArrowDown' || event.key === 'ArrowUp')) moveFocus(event, STOPS);
-        if (event.key !== 'Escape' || event.nativeEvent.isComposing || !text) return;
+        if (!isEscape(event) || !text) return;
         event.preventDefault();
         event.currentTarget.querySelector('input')?.focus();
         onText('');
@@ -54,6 +55,8 @@ export function SearchBox({ text, onText, placeholder, isWide, onWide, search }:
         placeholder={placeholder}
         value={text}
         onChange={onText}
+        onCompositionStart={() => search.setComposing(true)}
+        onCompositionEnd={() => search.setComposing(false)}
         trailing={
           text && (
             <IconButton label="清除搜索" size="sm" onClick={() => onText('')}>

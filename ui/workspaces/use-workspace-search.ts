@@ -13,6 +13,8 @@ export function useWorkspaceSearch(workspaceId: string | null, text: string, isO
   const [results, setResults] = useState<readonly WorkspaceSearchItem[] | null>([]);
   const [searching, setSearching] = useState(false);
   const [attempt, setAttempt] = useState(0);
+  /** An input method is still at a word: its letters are nothing to search for. */
+  const [composing, setComposing] = useState(false);
   const q = text.trim();
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks the same again.
@@ -24,6 +26,7 @@ export function useWorkspaceSearch(workspaceId: string | null, text: string, isO
     }
     let isLatest = true;
     setSearching(true);
+    if (composing) return;
     const timer = setTimeout(async () => {
       let items: readonly WorkspaceSearchItem[] | null = null;
       try {
@@ -39,7 +42,7 @@ export function useWorkspaceSearch(workspaceId: string | null, text: string, isO
       isLatest = false;
       clearTimeout(timer);
     };
-  }, [isOn, workspaceId, q, kind, attempt]);
+  }, [isOn, workspaceId, q, kind, attempt, composing]);
 
-  return { kind, setKind, results, searching, retry: () => setAttempt(attempt + 1) };
+  return { kind, setKind, results, searching, setComposing, retry: () => setAttempt(attempt + 1) };
 }
