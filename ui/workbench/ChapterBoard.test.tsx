@@ -58,7 +58,7 @@ test('any chapter is reached by its number', async () => {
     act(async () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
   await enter();
   await type('第０12章');
-  expect(field.value).toBe('12');
+  expect(field.value).toBe('０12');
   await enter();
   expect([onSelect.mock.calls, field.value]).toEqual([[[12]], '']);
 });
