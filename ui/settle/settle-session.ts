@@ -5,7 +5,7 @@ import { messageOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import { fieldsOf } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
-import { keepText, openText } from '../book/kept-text';
+import { forgetText, keepText, openText } from '../book/kept-text';
 import { isOutdatedPending, OUTDATED_PENDING_MESSAGE, settlePendingPath } from '../book/layout';
 import { deriveManuscript, scanChapterCands } from '../book/manuscript';
 import {
@@ -206,9 +206,11 @@ export function createSettleSession(deps: SettleDeps) {
   }
 
   async function copyPrompt(): Promise<void> {
-    const isCopied = await copyText(state().prompt);
-    if (isCopied) app().showToast('ok', '提示词已复制');
-    else app().showToast('err', '复制失败，请手动全选复制');
+    const { prompt, picked } = state();
+    if (!(await copyText(prompt))) return app().showToast('err', '复制失败，请手动全选复制');
+    // Whoever answers it answers for the text of now.
+    if (picked) forgetText(settledAt(workspaceId, picked.ch));
+    app().showToast('ok', '提示词已复制');
   }
 
   async function handToAssistant(): Promise<void> {
