@@ -72,6 +72,8 @@ export interface ChapterFiles {
   readonly auditReviewNeeded: boolean;
   /** Null also while the audit is outdated. */
   readonly audit: ChapterAuditResult | null;
+  /** The outdated one: what it asks for may not be done yet. */
+  readonly lastAudit: ChapterAuditResult | null;
 }
 
 /** Fails when a file is there and cannot be read. */
@@ -82,12 +84,14 @@ export async function readChapterFiles(
   draftPath: string,
 ): Promise<ChapterFiles> {
   const read = (path: string) => readWritingFile(invoke, workspaceId, path);
-  const [draft, summary, auditReview, settlementReview] = await Promise.all([
+  const [draft, summary, auditReview, settlementReview, auditText] = await Promise.all([
     read(draftPath),
     read(chapterSummaryPath(chapter)),
     read(auditReviewPath(chapter)),
     read(settlementReviewPath(chapter)),
+    read(chapterAuditPath(chapter)).catch(() => null),
   ]);
+  const audit = auditIn(auditText);
   const auditReviewNeeded = auditReview !== null;
   const summaryOk = Boolean(summary?.trim());
   return {
@@ -95,7 +99,8 @@ export async function readChapterFiles(
     summaryOk,
     editedSettled: isOutdatedSummary(summary) || (summaryOk && settlementReview !== null),
     auditReviewNeeded,
-    audit: auditReviewNeeded ? null : auditIn(await read(chapterAuditPath(chapter)).catch(() => null)),
+    audit: auditReviewNeeded ? null : audit,
+    lastAudit: auditReviewNeeded ? audit : null,
   };
 }
 

@@ -1,16 +1,46 @@
 import { expect, test } from 'vitest';
+import { CodedError } from '../../common/errors';
+import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../book/layout';
 import { createChapterReads } from './chapter-reads';
 import type { FlowDeps } from './flow-core';
 import { type ChapterFlowInput, type FlowState, initialFlow } from './flow-state';
 
+const DRAFT = '正文/第001章.md';
+
+let state: FlowState;
+const put = (patch: Partial<FlowState>) => {
+  state = { ...state, ...patch };
+};
+
+function open(invoke: unknown, isAlive: boolean) {
+  state = { ...initialFlow(), chapter: 1, draftText: '渡口没有人。' };
+  const input = { profile: {}, workspaceId: 'w' } as ChapterFlowInput;
+  const around = { deps: { invoke } as FlowDeps, input: () => input, state: () => state, set: put, put };
+  return createChapterReads({ ...around, draftPath: () => DRAFT, isAlive: () => isAlive });
+}
+
+test('the remarks of an audit can still be read when the text has changed since', async () => {
+  const observations = [{ severity: 'warn', title: '船家没有回应', evidence: '渡口没有人' }];
+  const files = new Map([
+    [DRAFT, '渡口没有人。'],
+    [chapterAuditPath(1), JSON.stringify({ verdict: 'revise', observations })],
+  ]);
+  const reads = open(async (_: string, { path }: { path: string }) => {
+    const text = files.get(path);
+    if (text === undefined) throw new CodedError('NOT_FOUND', '没有');
+    return { text };
+  }, true);
+  const shown = ({ agentAudit, lastAudit }: FlowState) =>
+    [agentAudit, lastAudit].map((audit) => audit?.observations.map(({ title }) => title));
+  await reads.probe();
+  expect(shown(state)).toEqual([['船家没有回应'], undefined]);
+  files.set(auditReviewPath(1), AUDIT_REVIEW_NOTICE);
+  await reads.probe();
+  expect(shown(state)).toEqual([undefined, ['船家没有回应']]);
+});
+
 test('what the author has picked for revision stays picked when the chapter is checked again', () => {
-  let state: FlowState = { ...initialFlow(), chapter: 1, draftText: '渡口没有人。' };
-  const put = (patch: Partial<FlowState>) => {
-    state = { ...state, ...patch };
-  };
-  const input = { profile: {} } as ChapterFlowInput;
-  const around = { deps: {} as FlowDeps, input: () => input, state: () => state, set: put, put };
-  const reads = createChapterReads({ ...around, draftPath: () => '', isAlive: () => false });
+  const reads = open(null, false);
   const picked = () => [...state.pickedLocal].sort();
   reads.follow();
   expect(state.findings.map(({ id, severity }) => `${id} ${severity}`)).toEqual([

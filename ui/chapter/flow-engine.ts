@@ -243,7 +243,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     const place = placeOf(core);
     if (!place) return;
     const { workspaceId, chapter } = place;
-    const { writtenPaths, invalidAudits } = state();
+    const { writtenPaths, invalidAudits, agentAudit, lastAudit } = state();
     const isListed = chapterFile(input, chapter)?.path === path;
     const draftIdentity = identityOf(workspaceId, chapter, path);
     reads.known(draftIdentity);
@@ -256,6 +256,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       auditReviewNeeded: auditNeedsReview,
       ...(auditNeedsReview && {
         agentAudit: null,
+        lastAudit: agentAudit ?? lastAudit,
         pickedAgent: new Set<number>(),
         invalidAudits: new Set(invalidAudits).add(chapter),
       }),

@@ -58,6 +58,8 @@ export interface OpenChapter {
   readonly summaryOk: boolean;
   readonly editedSettled: boolean;
   readonly auditReviewNeeded: boolean;
+  /** The audit of the text before it changed; null while there is a newer one. */
+  readonly lastAudit: ChapterAuditResult | null;
   readonly probeError: string;
   readonly story: StoryContext | null;
   readonly storyHooks: readonly PackHook[];
@@ -104,6 +106,7 @@ export const blankChapter = (): OpenChapter => ({
   summaryOk: false,
   editedSettled: false,
   auditReviewNeeded: false,
+  lastAudit: null,
   probeError: '',
   story: null,
   storyHooks: [],

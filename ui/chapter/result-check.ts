@@ -117,13 +117,14 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     if (wait !== own) return;
     clearAuditWait(workspaceId, chapter);
     if (isOutdated) {
-      end({ agentAudit: null, pickedAgent: new Set(), auditReviewNeeded: true });
+      end({ agentAudit: null, lastAudit: audit, pickedAgent: new Set(), auditReviewNeeded: true });
       bookChanged(own);
       return showToast('err', '审稿期间正文发生了变化，审稿结果需要重新核对。');
     }
     const invalidAudits = new Set(flow.state().invalidAudits);
     invalidAudits.delete(chapter);
-    end({ agentAudit: audit, pickedAgent: defaultPicks(audit), auditReviewNeeded: false, invalidAudits });
+    const upToDate = { lastAudit: null, auditReviewNeeded: false, invalidAudits };
+    end({ ...upToDate, agentAudit: audit, pickedAgent: defaultPicks(audit) });
     bookChanged(own);
     const { length } = audit.observations;
     showToast('ok', length > 0 ? `审稿完成：${length} 条意见` : '审稿完成：没有发现问题');

@@ -74,6 +74,7 @@ const WaitActions = ({ bench: { flow } }: PartProps) => (
 function AgentAudit({ bench }: PartProps) {
   const { flow, auditBlock } = bench;
   const { chapter, awaiting, unreadable, agentAudit, pickedAgent, setPickedAgent, togglePicked } = flow;
+  const earlier = flow.auditReviewNeeded ? (flow.lastAudit?.observations ?? []) : [];
   return (
     <div className={styles.part}>
       <h3>
@@ -111,6 +112,11 @@ function AgentAudit({ bench }: PartProps) {
           checked={pickedAgent.has(index)}
           onToggle={() => togglePicked(pickedAgent, index, setPickedAgent)}
         />
+      ))}
+      {earlier.length > 0 && <p className={styles.dim}>上次审稿的意见（针对改动前的正文）</p>}
+      {earlier.map((observation, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: an observation is known by its place.
+        <ObservationRow key={index} o={observation} />
       ))}
     </div>
   );

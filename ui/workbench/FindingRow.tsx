@@ -13,7 +13,7 @@ interface Picked {
   onToggle: () => void;
 }
 
-interface RowProps extends Picked {
+interface RowProps extends Partial<Picked> {
   severity: Severity;
   tag?: string;
   title: string;
@@ -21,19 +21,23 @@ interface RowProps extends Picked {
   children: ReactNode;
 }
 
-const Row = ({ severity, tag, title, checked, disabled, onToggle, children }: RowProps) => (
-  <label className={styles.row} data-tone={SEV_TONE[severity]} data-picked={checked || undefined}>
-    <input type="checkbox" checked={checked} disabled={disabled} onChange={onToggle} />
-    <span className={styles.text}>
-      <span className={styles.title}>
-        <Badge tone={SEV_TONE[severity]}>{SEV_LABEL[severity]}</Badge>
-        {tag && <Badge>{tag}</Badge>}
-        <b>{title}</b>
+/** Without a way to pick it, a row is only read. */
+function Row({ severity, tag, title, checked, disabled, onToggle, children }: RowProps) {
+  const Frame = onToggle ? 'label' : 'div';
+  return (
+    <Frame className={styles.row} data-tone={SEV_TONE[severity]} data-picked={checked || undefined}>
+      {onToggle && <input type="checkbox" checked={checked} disabled={disabled} onChange={onToggle} />}
+      <span className={styles.text}>
+        <span className={styles.title}>
+          <Badge tone={SEV_TONE[severity]}>{SEV_LABEL[severity]}</Badge>
+          {tag && <Badge>{tag}</Badge>}
+          <b>{title}</b>
+        </span>
+        {children}
       </span>
-      {children}
-    </span>
-  </label>
-);
+    </Frame>
+  );
+}
 
 /** One finding of the check on this computer. */
 export const FindingRow = ({ f, ...picked }: Picked & { f: LocalFinding }) => (
@@ -50,7 +54,7 @@ export const FindingRow = ({ f, ...picked }: Picked & { f: LocalFinding }) => (
 );
 
 /** One observation of the assistant's audit. Without a quote it is a guess, and cannot be picked. */
-export function ObservationRow({ o, ...picked }: Picked & { o: AuditObservation }) {
+export function ObservationRow({ o, ...picked }: Partial<Picked> & { o: AuditObservation }) {
   const isProven = hasEvidence(o);
   return (
     <Row severity={o.severity} tag={o.dimension} title={o.title} disabled={!isProven} {...picked}>
