@@ -142,21 +142,23 @@ interface AuditProps {
 function Audit({ audit: { verdict, issues, summary }, isRevised }: AuditProps) {
   const heading = [`自检结果：${verdict}`, `${issues.length} 个问题`, summary].filter(Boolean).join(' · ');
   return (
-    <Disclosure summary={heading}>
+    <div>
+      <Disclosure summary={heading}>
+        {issues.map(({ id, severity, section, title, evidence, suggestion }) => (
+          <div key={id} className={styles.issue}>
+            <p>
+              <Badge tone={TONES[severity]}>{severity}</Badge>{' '}
+              <b>
+                {section > 0 ? `第 ${section} 节` : '全篇'} · {title}
+              </b>
+            </p>
+            <p>证据：{evidence}</p>
+            <p>建议：{suggestion}</p>
+          </div>
+        ))}
+      </Disclosure>
       {isRevised && issues.length > 0 && <p className={parts.note}>这是修订前的自检，改了什么见修订记录</p>}
-      {issues.map(({ id, severity, section, title, evidence, suggestion }) => (
-        <div key={id} className={styles.issue}>
-          <p>
-            <Badge tone={TONES[severity]}>{severity}</Badge>{' '}
-            <b>
-              {section > 0 ? `第 ${section} 节` : '全篇'} · {title}
-            </b>
-          </p>
-          <p>证据：{evidence}</p>
-          <p>建议：{suggestion}</p>
-        </div>
-      ))}
-    </Disclosure>
+    </div>
   );
 }
 
