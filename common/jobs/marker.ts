@@ -79,6 +79,10 @@ export const markerText = (name: string, record: object): string =>
 const OPENING = '<!--nimbra-job {';
 const CLOSING = '}-->';
 
+/** A text as people read it: without the records that it carries. */
+export const withoutMarkers = (text: string): string =>
+  text.replace(/<!--nimbra-[a-z-]+ \{.*?\}-->/gs, '').trim();
+
 /** The job that an annotation's text carries; null for an ordinary annotation. Of several markers the last counts. */
 export function parseWritingJob(body: string | null | undefined): WritingJob | null {
   const json = lastMarker(body ?? '');

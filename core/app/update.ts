@@ -1,7 +1,7 @@
 import { app, dialog } from 'electron';
 import { messageOf } from '../../common/errors';
+import { isNewerVersion } from '../../common/newer-version';
 import type { LatestRelease } from '../../common/records/app';
-import { isNewerVersion } from './newer-version';
 import { openInBrowser } from './windows';
 
 export interface Releases {

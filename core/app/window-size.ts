@@ -66,7 +66,7 @@ export function mainSize(saved: Size, area: Size): { readonly size: Size; readon
 }
 
 /** A window of at most this size that leaves the margin free, in the middle of the work area. */
-export function centred(area: Box, most: Size, margin: Size): Box {
+export function centred(area: Box, most: Size, margin: Size = { width: 0, height: 0 }): Box {
   const width = Math.min(most.width, Math.max(1, area.width - margin.width));
   const height = Math.min(most.height, Math.max(1, area.height - margin.height));
   return {

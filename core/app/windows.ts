@@ -303,8 +303,9 @@ export function openAgentLiveWindow(taskId: string, read: () => TaskLiveBuffer |
     sendLiveSnapshot(taskId, read());
     return;
   }
+  const place = centred(currentWorkArea(), { width: 840, height: 720 });
   const window = openAuxiliary(
-    { title: '云端助手实时执行', width: 840, height: 720, minWidth: 560, minHeight: 420 },
+    { title: '云端助手实时执行', ...place, minWidth: 560, minHeight: 420 },
     route('agent-live', { taskId }),
   );
   liveWin = window;
@@ -340,8 +341,14 @@ export function openComposerWindow(target: ComposerTarget): void {
   const { nodeId, workspaceId, path, start, end, whole } = target;
   if (composerWin && !composerWin.isDestroyed()) composerWin.destroy();
   const range = whole ? '整文件批注' : `批注 L${start}-${end}`;
+  const place = centred(currentWorkArea(), { width: 620, height: 840 });
   const window = openAuxiliary(
-    { title: `${range} · ${nameOf(path)}`, width: 620, height: 840, minWidth: 480, minHeight: 640 },
+    {
+      title: `${range} · ${nameOf(path)}`,
+      ...place,
+      minWidth: 480,
+      minHeight: Math.min(640, place.height),
+    },
     route('compose', {
       nodeId,
       workspaceId,

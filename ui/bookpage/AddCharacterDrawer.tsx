@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import { newCharacterContent } from '../book/card-edits';
 import { type CharacterCard, cardFields, TIER_LABEL, TIER_ORDER, type Tier } from '../book/characters';
 import { useApp } from '../state/app-store';
@@ -9,6 +9,7 @@ import { Chip, ChipGroup } from '../widgets/Chip';
 import { useDrawerConfirmState } from '../widgets/confirm';
 import { Dim } from '../widgets/Dim';
 import { Drawer } from '../widgets/Drawer';
+import { isEnterSubmit } from '../widgets/keys';
 import { TextField } from '../widgets/TextField';
 import styles from './CharacterDrawer.module.css';
 
@@ -99,6 +100,10 @@ export function AddCharacterDrawer(props: AddCharacterDrawerProps) {
       setBusy(false);
     }
   };
+  const canAdd = !busy && trimmedName !== '' && error === '' && roleText.length <= ROLE_MAX;
+  const addByKey = (event: KeyboardEvent) => {
+    if (canAdd && isEnterSubmit(event)) void add();
+  };
   return (
     <Drawer
       title="添加人物"
@@ -112,12 +117,7 @@ export function AddCharacterDrawer(props: AddCharacterDrawerProps) {
           <Button disabled={busy} onClick={() => void close()}>
             取消
           </Button>
-          <Button
-            variant="primary"
-            busy={busy}
-            disabled={trimmedName === '' || error !== '' || roleText.length > ROLE_MAX}
-            onClick={() => void add()}
-          >
+          <Button variant="primary" busy={busy} disabled={!canAdd} onClick={() => void add()}>
             添加
           </Button>
         </>
@@ -132,6 +132,7 @@ export function AddCharacterDrawer(props: AddCharacterDrawerProps) {
           error={error}
           value={name}
           onChange={(next) => setFields({ ...fields, name: next })}
+          onKeyDown={addByKey}
         />
         <TextField
           label="定位一句话"
@@ -139,6 +140,7 @@ export function AddCharacterDrawer(props: AddCharacterDrawerProps) {
           maxLength={ROLE_MAX}
           value={role}
           onChange={(next) => setFields({ ...fields, role: next })}
+          onKeyDown={addByKey}
         />
         <div className={styles.group}>
           <span>分级</span>

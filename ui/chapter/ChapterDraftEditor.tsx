@@ -1,16 +1,9 @@
-import {
-  type KeyboardEvent,
-  type ReactNode,
-  type Ref,
-  useEffect,
-  useImperativeHandle,
-  useRef,
-  useState,
-} from 'react';
+import { type ReactNode, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
 import { grouped } from '../state/amounts';
 import { toast } from '../state/app-store';
 import { copyText } from '../state/copy-text';
 import { Button } from '../widgets/Button';
+import { SAVE_KEY } from '../widgets/keys';
 import { Menu } from '../widgets/Menu';
 import { TextArea } from '../widgets/TextArea';
 import { TextField } from '../widgets/TextField';
@@ -19,6 +12,7 @@ import { DraftNotices, ReviewNotices } from './DraftNotices';
 import { type DraftReports, type DraftSource, isEmptyNew, isSaveBlocked, partsOf } from './draft-session';
 import { annotationOf, type BodyRange, editorStatus, lineAround } from './draft-view';
 import { hasText } from './flow-state';
+import { useSteadyLine } from './steady-line';
 import { countWords } from './text-units';
 import { useDraft, useKeptCursor } from './use-draft';
 
@@ -66,6 +60,7 @@ function typeOver(field: HTMLTextAreaElement | null, start: number, end: number,
 export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
   const { workspaceId, chapter, awaiting, autoSave, draft, ready, error, opening } = props;
   const { session, state, dirty, confirmBar } = useDraft({ workspaceId, chapter }, props, props);
+  const section = useRef<HTMLElement>(null);
   const body = useRef<HTMLTextAreaElement>(null);
   useKeptCursor(session, body);
   const [menu, setMenu] = useState<(BodyRange & { readonly x: number; readonly y: number }) | null>(null);
@@ -91,15 +86,22 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
   useEffect(() => {
     if (isNew) body.current?.focus({ preventScroll: true });
   }, [isNew]);
+  useSteadyLine(body, state.buffer !== null);
 
-  const saveByKey = (event: KeyboardEvent) => {
-    if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') return;
-    event.preventDefault();
-    const save = () => void session.save();
-    if (event.nativeEvent.isComposing)
-      window.addEventListener('compositionend', () => setTimeout(save), { once: true });
-    else save();
-  };
+  useEffect(() => {
+    const saveByKey = (event: KeyboardEvent) => {
+      if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') return;
+      // Another page is in front, or something on this one has saved by the same key.
+      if (event.defaultPrevented || !section.current?.checkVisibility()) return;
+      event.preventDefault();
+      const save = () => void session.save();
+      if (event.isComposing)
+        window.addEventListener('compositionend', () => setTimeout(save), { once: true });
+      else save();
+    };
+    window.addEventListener('keydown', saveByKey);
+    return () => window.removeEventListener('keydown', saveByKey);
+  }, [session]);
 
   /** A caret from the menu stands for its line. */
   function annotate(fromMenu?: BodyRange) {
@@ -126,82 +128,84 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
 
   return (
     <section
+      ref={section}
       id="cw-manuscript"
       className={styles.editor}
       aria-label="本章正文"
       onCompositionStart={() => session.setComposing(true)}
       onCompositionEnd={() => session.setComposing(false)}
     >
-      <header className={styles.head}>
-        <span className={styles.chapter}>第 {chapter} 章</span>
-        <TextField
-          className={styles.title}
-          aria-label={`第 ${chapter} 章章名`}
-          placeholder="可留空，写完再起"
-          value={typedTitle ?? (parts.head ? parts.title : props.title)}
-          readOnly={awaiting !== null}
-          onChange={(title) => {
-            setTypedTitle(title);
-            session.editTitle(title);
-          }}
-          onFocus={() => session.setTitleFocused(true)}
-          onBlur={() => {
-            setTypedTitle(null);
-            session.setTitleFocused(false);
-          }}
-          onKeyDown={saveByKey}
-        />
-        <span className={styles.words}>{grouped(countWords(parts.body))} 字</span>
-        <p className={styles.status} data-tone={status?.tone} title={status?.text} role="status">
-          {status?.text}
-        </p>
-      </header>
-      <div className={styles.tools}>
-        <code className={styles.path} title={props.path}>
-          {props.path}
-        </code>
-        {props.headExtra}
-        {isSaved && props.onViewAnnotations && (
+      <div className={styles.top}>
+        <header className={styles.head}>
+          <span className={styles.chapter}>第 {chapter} 章</span>
+          <TextField
+            className={styles.title}
+            aria-label={`第 ${chapter} 章章名`}
+            placeholder="可留空，写完再起"
+            value={typedTitle ?? (parts.head ? parts.title : props.title)}
+            readOnly={awaiting !== null}
+            onChange={(title) => {
+              setTypedTitle(title);
+              session.editTitle(title);
+            }}
+            onFocus={() => session.setTitleFocused(true)}
+            onBlur={() => {
+              setTypedTitle(null);
+              session.setTitleFocused(false);
+            }}
+          />
+          <span className={styles.words}>{grouped(countWords(parts.body))} 字</span>
+          <p className={styles.status} data-tone={status?.tone} title={status?.text} role="status">
+            {status?.text}
+          </p>
+        </header>
+        <div className={styles.tools}>
+          <code className={styles.path} title={props.path}>
+            {props.path}
+          </code>
+          {props.headExtra}
+          {isSaved && props.onViewAnnotations && (
+            <Button
+              size="sm"
+              variant="ghost"
+              title="查看本章批注和助手处理进度"
+              disabled={isClosed}
+              onClick={props.onViewAnnotations}
+            >
+              本章批注
+            </Button>
+          )}
+          {isSaved && props.onAnnotate && (
+            <Button
+              size="sm"
+              variant="ghost"
+              title="先选中正文中的一段，再打开批注抽屉"
+              disabled={isClosed || awaiting !== null}
+              onClick={() => annotate()}
+            >
+              批注选中正文
+            </Button>
+          )}
+          {isSaved && (
+            <Button
+              size="sm"
+              variant="ghost"
+              title="在独立批注窗口打开已保存的正文"
+              disabled={opening}
+              onClick={props.onOpen}
+            >
+              {opening ? '打开中…' : '打开这一章'}
+            </Button>
+          )}
           <Button
             size="sm"
-            variant="ghost"
-            title="查看本章批注和助手处理进度"
-            disabled={isClosed}
-            onClick={props.onViewAnnotations}
+            title={isNew ? '先写正文' : `保存正文（${SAVE_KEY}）`}
+            disabled={isSaveBlocked(state, props)}
+            onClick={() => void session.save()}
           >
-            本章批注
+            {state.saving ? '保存中…' : '保存正文'}
           </Button>
-        )}
-        {isSaved && props.onAnnotate && (
-          <Button
-            size="sm"
-            variant="ghost"
-            title="先选中正文中的一段，再打开批注抽屉"
-            disabled={isClosed || awaiting !== null}
-            onClick={() => annotate()}
-          >
-            批注选中正文
-          </Button>
-        )}
-        {isSaved && (
-          <Button
-            size="sm"
-            variant="ghost"
-            title="在独立批注窗口打开已保存的正文"
-            disabled={opening}
-            onClick={props.onOpen}
-          >
-            {opening ? '打开中…' : '打开这一章'}
-          </Button>
-        )}
-        <Button
-          size="sm"
-          title={isNew ? '先写正文' : '保存正文（⌘S / Ctrl+S）'}
-          disabled={isSaveBlocked(state, props)}
-          onClick={() => void session.save()}
-        >
-          {state.saving ? '保存中…' : '保存正文'}
-        </Button>
+        </div>
       </div>
       <DraftNotices
         {...props}
@@ -219,14 +223,13 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
           placeholder={
             autoSave
               ? `在这里写第 ${chapter} 章正文，停手 3 秒自动保存。`
-              : `在这里写第 ${chapter} 章正文，写完按 ⌘S 保存。`
+              : `在这里写第 ${chapter} 章正文，写完按 ${SAVE_KEY} 保存。`
           }
           rows={14}
           spellCheck={false}
           value={parts.body}
           readOnly={awaiting !== null}
           onChange={session.editBody}
-          onKeyDown={saveByKey}
           onContextMenu={(event) => {
             event.preventDefault();
             const { selectionStart: start, selectionEnd: end } = event.currentTarget;

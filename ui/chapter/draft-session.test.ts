@@ -262,7 +262,7 @@ test('a new chapter waits for its title, and its unsaved text goes with it', asy
   expect(status()).toBe('还没有正文，开始写后保存');
   session.editBody('门响了。');
   await rest();
-  expect([status(), files.size]).toEqual(['● 未保存 · 新章起好章名后自动保存，不起名请按 ⌘S', 1]);
+  expect([status(), files.size]).toEqual(['● 未保存 · 新章起好章名后自动保存，不起名请按 Ctrl+S', 1]);
   files.set('正文/第002章_门.md', '早就有的一章');
   session.editTitle('门');
   reread({ title: '门', path: '正文/第002章_门.md' });

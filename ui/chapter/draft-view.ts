@@ -1,5 +1,6 @@
 /** What the chapter editor says of its text. */
 
+import { SAVE_KEY } from '../widgets/keys';
 import type { ChapterText } from './chapter-text';
 import { isDirty } from './draft-buffer';
 import { AUTOSAVE_MS, type DraftSource, type DraftState, isEmptyNew, waitsForTitle } from './draft-session';
@@ -24,10 +25,10 @@ export function editorStatus(
   if (!isDirty(buffer)) return { text: savedAt ? `已保存 ${savedAt}` : '正文已保存', tone: 'plain' };
   if (!stored) return { text: '未保存 · 本机暂存不可用，请先保存正文', tone: 'dirty' };
   if (!source.autoSave) {
-    return { text: '● 未保存 · 这本书不在本机托管，保存会走中继，请手动保存（⌘S）', tone: 'dirty' };
+    return { text: `● 未保存 · 这本书不在本机托管，保存会走中继，请手动保存（${SAVE_KEY}）`, tone: 'dirty' };
   }
   return waitsForTitle(state, source)
-    ? { text: '● 未保存 · 新章起好章名后自动保存，不起名请按 ⌘S', tone: 'dirty' }
+    ? { text: `● 未保存 · 新章起好章名后自动保存，不起名请按 ${SAVE_KEY}`, tone: 'dirty' }
     : { text: `● 未保存 · 停手 ${SECONDS} 秒自动保存`, tone: 'dirty' };
 }
 

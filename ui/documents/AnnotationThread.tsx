@@ -1,3 +1,4 @@
+import { withoutMarkers } from '../../common/jobs/marker';
 import type { Annotation, AnnotationReplyEntry } from '../../common/records/annotation';
 import { timeOfDay } from '../state/time';
 import { Badge } from '../widgets/Badge';
@@ -52,7 +53,7 @@ function Reply({ reply, clamp }: { reply: AnnotationReplyEntry; clamp: ClampProp
       {byAgent ? (
         <MarkdownView source={body} className={styles.markdown} />
       ) : (
-        <ClampText {...clamp(id)} text={body} maxLines={8} />
+        <ClampText {...clamp(id)} text={withoutMarkers(body)} maxLines={8} />
       )}
     </div>
   );

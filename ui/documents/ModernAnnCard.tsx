@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { withoutMarkers } from '../../common/jobs/marker';
 import type { Annotation } from '../../common/records/annotation';
 import { AgentChoiceModal } from '../assistant/AgentChoiceModal';
 import { AgentLivePanel } from '../assistant/AgentLivePanel';
@@ -90,7 +91,7 @@ export function ModernAnnCard({
     <article className={styles.card} data-orphaned={a.anchorStatus === 'orphaned' || undefined}>
       <AnnotationMeta a={a} />
       {a.quote && <Quote {...clamp('quote')} text={a.quote} maxLines={3} />}
-      <ClampText {...clamp('body')} className={styles.body} text={a.body} maxLines={6} />
+      <ClampText {...clamp('body')} className={styles.body} text={withoutMarkers(a.body)} maxLines={6} />
       {steps && <Stepper steps={steps} />}
       {a.agentTaskStatus === 'queued' && a.agentError && (
         <p className={styles.note}>上次未成功，正在等待自动重试：{assistantDisplayText(a.agentError)}</p>

@@ -1,3 +1,4 @@
+import { withoutMarkers } from '../../common/jobs/marker';
 import type { Annotation } from '../../common/records/annotation';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -62,7 +63,13 @@ export function ReviewCard({ a, withWorkspace, onOpen, onDetail, onDeleted }: Re
       </header>
       {bar}
       {a.quote && <Quote text={a.quote} maxLines={2} expanded={false} onExpand={onDetail} />}
-      <ClampText className={styles.body} text={a.body} maxLines={3} expanded={false} onExpand={onDetail} />
+      <ClampText
+        className={styles.body}
+        text={withoutMarkers(a.body)}
+        maxLines={3}
+        expanded={false}
+        onExpand={onDetail}
+      />
       {a.agentError && open && (
         <p className={styles.failure}>云端助手处理失败，打开文件后可在批注卡片上换个助手重试</p>
       )}

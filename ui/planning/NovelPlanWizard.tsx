@@ -20,7 +20,7 @@ import { TextField } from '../widgets/TextField';
 import { BookPlanningCenter } from './BookPlanningCenter';
 import BookPlanningDrawer from './BookPlanningDrawer';
 import { PlanContextSection } from './PlanContextSection';
-import { PlanStepForm } from './PlanStepForm';
+import { GenerateButton, PlanStepForm } from './PlanStepForm';
 import styles from './PlanWizard.module.css';
 import { contextChanges } from './plan-context';
 import { OPENING } from './plan-states';
@@ -279,21 +279,19 @@ function StepButtons({ state, session }: OfWizard) {
           上一步
         </Button>
       )}
-      <Button
-        variant="primary"
-        icon={<IconPen size={15} />}
-        disabled={busy || contextDirty || isBlank}
-        title={
-          contextDirty
-            ? '先保存本书资源与讨论结论'
-            : isBlank
-              ? '先把本步的产物粘贴或读取到上面的产物框'
-              : undefined
-        }
-        onClick={() => void session.save()}
-      >
-        保存并进入下一步
-      </Button>
+      {isBlank ? (
+        <GenerateButton state={state} session={session} />
+      ) : (
+        <Button
+          variant="primary"
+          icon={<IconPen size={15} />}
+          disabled={busy || contextDirty}
+          title={contextDirty ? '先保存本书资源与讨论结论' : undefined}
+          onClick={() => void session.save()}
+        >
+          保存并进入下一步
+        </Button>
+      )}
     </>
   );
 }

@@ -44,7 +44,7 @@ export function PlanBanners(view: HookPlanView) {
       {job && (
         <Banner
           icon={<IconSparkles />}
-          small="进度在「云端协助 → 本机助手」里看；它把结果写好后这里会自动读回来（你也可以先去做别的）。"
+          small="进度在「云端协助 → 云端助手」里看；它把结果写好后这里会自动读回来（你也可以先去做别的）。"
           actions={
             <>
               <Button size="sm" onClick={() => void session.readNow()}>

@@ -167,6 +167,18 @@ function Requests({ workspaceId, step, state, session }: PlanStepFormProps) {
   );
 }
 
+/** Stands at the drawer's foot until the step has a result to be saved there. */
+export const GenerateButton = ({ state, session }: Pick<PlanStepFormProps, 'state' | 'session'>) => (
+  <Button
+    variant="primary"
+    icon={<IconZap size={15} />}
+    disabled={state.busy || contextChanges(state.plan, state).contextDirty}
+    onClick={() => void session.promptAction('agent')}
+  >
+    生成本步方案
+  </Button>
+);
+
 /** From here on there is enough for an anchor card. */
 const ANCHOR_FROM = 2;
 
@@ -176,14 +188,7 @@ function Actions({ step, state, session, onCover }: PlanStepFormProps) {
   return (
     <div className={styles.actions}>
       <div className={styles.buttons}>
-        <Button
-          variant="primary"
-          icon={<IconZap size={15} />}
-          disabled={isHeld}
-          onClick={() => void session.promptAction('agent')}
-        >
-          生成本步方案
-        </Button>
+        {state.product.trim() && <GenerateButton state={state} session={session} />}
         <Button disabled={isHeld} onClick={() => void session.promptAction('discuss')}>
           先讨论这一步
         </Button>

@@ -1,3 +1,4 @@
+import { isNewerVersion } from '../../common/newer-version';
 import type { AppVersions } from '../../common/records/app';
 import { toast, useApp } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -30,7 +31,7 @@ export function AboutCard({ versions, update, onUpdate }: AboutCardProps) {
       const { app: own } = versions ?? (await invoke('app:versions'));
       const forced = release.forceUpdate ? '，此更新为强制更新' : '';
       onUpdate(
-        release.version && release.version !== own
+        isNewerVersion(release.version, own)
           ? `发现新版本 ${release.version}（当前 ${own}）${forced}`
           : '当前已是最新版本',
       );

@@ -77,7 +77,7 @@ export function AppearanceCard({ draft, edit }: DraftProps) {
       </SettingRow>
       <SettingRow
         title="启动动画与主题效果"
-        hint="四套启动动画皮肤：栖墨深空（默认）、鲸鱼幻想、莫兰迪赭石，以及 KRO 组合（原版鲸鱼启动画面，外加主界面动态背景与可拖动的额度挂件）。选择后立即生效，启动动画可重播预览。"
+        hint="五套启动动画皮肤：栖墨深空（默认）、鲸鱼幻想、组合主题、莫兰迪赭石，以及 KRO 组合（原版鲸鱼启动画面，外加主界面动态背景与可拖动的额度挂件）。选择后立即生效，启动动画可重播预览。"
       >
         <ChipGroup label="启动动画">
           {SKINS.map(([id, label]) => (

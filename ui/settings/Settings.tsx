@@ -94,7 +94,7 @@ export default function Settings() {
   const section = SETTINGS_SECTIONS.find(({ id }) => id === current)!;
   return (
     <div ref={top} className={styles.page}>
-      <PageHead title="偏好设置" note="把栖墨调整成适合你的工作方式">
+      <PageHead className={styles.head} title="偏好设置" note="把栖墨调整成适合你的工作方式">
         <Button variant={isChanged ? 'primary' : 'secondary'} busy={saving} onClick={save}>
           {saving ? '保存中…' : '保存设置'}
         </Button>

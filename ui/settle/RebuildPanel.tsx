@@ -141,7 +141,7 @@ function Awaiting({ workspaceId, flow, cur }: AwaitingProps) {
   return (
     <>
       <Waiting>
-        已递交{spanOf(cur)}（{cur.batch.length} 章）。 在「云端协助 → 本机助手」里检查助手后按发送；云端助手
+        已递交{spanOf(cur)}（{cur.batch.length} 章）。 在「云端协助 → 云端助手」里检查助手后按发送；云端助手
         写完结果文件会自动读回。
         <br />
         结果文件：<code>{cur.resultPath}</code>

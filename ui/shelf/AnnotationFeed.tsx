@@ -1,3 +1,4 @@
+import { withoutMarkers } from '../../common/jobs/marker';
 import type { Annotation } from '../../common/records/annotation';
 import { openAnnotation } from '../documents/open-annotation';
 import { StatusPill } from '../documents/Pill';
@@ -61,7 +62,7 @@ function Item({ annotation, now }: { annotation: Annotation; now: number }) {
         <span className={styles.place}>{line}</span>
         <time dateTime={createdAt}>{timeAgo(createdAt, now)}</time>
       </button>
-      <ClampText className={styles.body} text={body} maxLines={2} />
+      <ClampText className={styles.body} text={withoutMarkers(body)} maxLines={2} />
     </li>
   );
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useBookNav } from '../book/book-nav';
 import { bookTitleOf } from '../book/book-profile';
 import { useBookScope } from '../book/book-scope';
@@ -36,6 +36,8 @@ interface BookBarProps {
   compact?: boolean;
   /** A line on what the page does with the book; in the compact form only. */
   note?: string;
+  /** Somebody writes on a small screen: what was opened here closes. */
+  giveWay?: boolean;
 }
 
 /** Heads the pages that work on one book: which one, how far it is, and the way to another. */
@@ -70,7 +72,7 @@ interface BookProps extends BookBarProps {
   onNew: () => void;
 }
 
-function Book({ route, compact = false, note, books, workspace, onNew }: BookProps) {
+function Book({ route, compact = false, note, giveWay = false, books, workspace, onNew }: BookProps) {
   const { current, onShelf, addToShelf } = books;
   const { id, name } = workspace;
   const profile = current?.profile ?? {};
@@ -82,6 +84,9 @@ function Book({ route, compact = false, note, books, workspace, onNew }: BookPro
   const { go } = useBookNav();
   const title = bookTitleOf(profile, name, stats?.planTitle);
   const isOpen = isExpanded && !compact;
+  useEffect(() => {
+    if (giveWay) setExpanded(false);
+  }, [giveWay]);
 
   const toggle = () => {
     setExpanded(!isExpanded);

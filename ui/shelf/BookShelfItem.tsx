@@ -21,7 +21,9 @@ export function BookShelfItem({ book, stats, current, onSelect }: BookShelfItemP
     <button type="button" className={styles.item} aria-pressed={current} onClick={onSelect}>
       <Cover src={cover} name={book.workspace.name} size="md" />
       <span className={styles.lines}>
-        <b title={book.name}>{book.name}</b>
+        <b className="two-lines" title={book.name}>
+          {book.name}
+        </b>
         <span>{progress}</span>
         {current && <span className={styles.current}>当前</span>}
       </span>

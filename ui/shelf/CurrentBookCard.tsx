@@ -81,7 +81,7 @@ export function CurrentBookCard(props: CurrentBookCardProps) {
         <Cover src={cover} name={workspace.name} size="lg" alt={`${title}的封面`} />
         <div className={styles.about}>
           <div className={styles.title}>
-            <h3 className="book-title" title={title}>
+            <h3 className="book-title two-lines" title={title}>
               《{title}》
             </h3>
             <MiniMenu

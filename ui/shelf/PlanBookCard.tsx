@@ -26,7 +26,7 @@ export function PlanBookCard({ book, stats, selected, onSelect }: PlanBookCardPr
       <span className={styles.head}>
         <Cover name={workspace.name} size="sm" />
         <span className={styles.lines}>
-          <b className="book-title" title={title}>
+          <b className="book-title two-lines" title={title}>
             《{title}》
           </b>
           <span title={workspace.name}>目标空间：{workspace.name}</span>

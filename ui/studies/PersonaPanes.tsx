@@ -143,7 +143,7 @@ export const PersonaPromptPane = ({ session, state }: PersonaPaneProps) => (
   <section className={styles.pane} aria-label="生成提示词">
     <p className={styles.dim}>
       提示词在本机组装；协议是衡镜方法的小说角色版（心智框架三重检验 / 决策启发式 / 表达 DNA / 底线 / 诚实边界
-      / 三问验证）。 点「交给云端助手」会填进「云端协助 → 本机助手」，
+      / 三问验证）。 点「交给云端助手」会填进「云端协助 → 云端助手」，
       <b>发送仍由你按；发送后取证片段会交给所选助手</b>；云端助手把 JSON 写进{' '}
       <code>{session.resultPath()}</code>。 下一步用于查看或粘贴结果，不会自动开始生成。
     </p>

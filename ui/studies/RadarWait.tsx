@@ -22,7 +22,7 @@ export function RadarWait({ session, scan, isHosted }: RadarWaitProps) {
         <Note tone="plain">提示词已复制。请交给助手，完成后将回复的 JSON 粘贴到下方。</Note>
       ) : (
         <Waiting>
-          已递交雷达任务。在「云端协助 → 本机助手」里检查助手后按发送；云端助手写完 <code>{scan.path}</code>{' '}
+          已递交雷达任务。在「云端协助 → 云端助手」里检查助手后按发送；云端助手写完 <code>{scan.path}</code>{' '}
           会自动读回。
         </Waiting>
       )}

@@ -80,7 +80,11 @@ export function CopyPrompt({
     toast(done ? 'ok' : 'err', done ? copied : failed);
   };
   return (
-    <Button icon={isCopied ? <IconCheck /> : <IconCopy />} onClick={() => void copy()}>
+    <Button
+      icon={isCopied ? <IconCheck /> : <IconCopy />}
+      disabled={!text.trim()}
+      onClick={() => void copy()}
+    >
       复制提示词
     </Button>
   );

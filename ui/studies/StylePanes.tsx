@@ -116,7 +116,7 @@ export function ShardPane({ session, state, style }: StylePaneProps) {
 export const StylePromptPane = ({ session, state }: StylePaneProps) => (
   <section className={styles.pane} aria-label="生成提示词">
     <p className={styles.dim}>
-      提示词在本机组装。点「交给云端助手」会把它填进「云端协助 → 本机助手」的输入框，并附上「把 JSON
+      提示词在本机组装。点「交给云端助手」会把它填进「云端协助 → 云端助手」的输入框，并附上「把 JSON
       写回工作区文件」的指示。
       <b>发送仍由你按；发送后所选样本会交给所选助手</b>。下一步用于查看或粘贴结果，不会自动开始生成。
     </p>

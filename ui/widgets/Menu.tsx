@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { moveFocus } from './focus';
 import { isEscape } from './keys';
@@ -47,6 +47,12 @@ export function Menu({ label, head, items, at, align = 'left', minWidth = 160, o
       element.querySelector<HTMLElement>(ITEM) ?? element.querySelector<HTMLElement>('[role="menu"]');
     first?.focus({ preventScroll: true });
   }, [at.x, at.y, align]);
+
+  // Its button or the pointer's place has moved away from under it.
+  useEffect(() => {
+    window.addEventListener('resize', onClose);
+    return () => window.removeEventListener('resize', onClose);
+  }, [onClose]);
 
   const close = () => {
     // At once: what the item opens gives the focus back to whoever has it now.

@@ -1,3 +1,6 @@
+/** How the key that saves is called on this computer. */
+export const SAVE_KEY = globalThis.navigator?.userAgent.includes('Mac') ? '⌘S' : 'Ctrl+S';
+
 interface KeyPress {
   readonly key: string;
   readonly keyCode?: number;

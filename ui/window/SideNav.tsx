@@ -22,6 +22,11 @@ export function SideNav({ collapsed }: { collapsed: boolean }) {
   useEffect(() => {
     nav.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
   }, [shown, more]);
+  const wasMore = useRef(more);
+  useEffect(() => {
+    if (more && !wasMore.current) nav.current?.lastElementChild?.scrollIntoView({ block: 'nearest' });
+    wasMore.current = more;
+  }, [more]);
   const Caret = more ? IconChevronDown : IconChevronRight;
   return (
     <>

@@ -83,7 +83,7 @@ function BookCard({ ref, open, onToggle }: BookCardProps) {
         <IconBook />
       </span>
       <span className={styles.lines}>
-        <b className="book-title">《{name}》</b>
+        <b className="book-title two-lines">《{name}》</b>
         <span className={styles.status} data-warn={warn}>
           {text}
         </span>

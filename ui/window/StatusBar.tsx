@@ -146,13 +146,15 @@ function OneClickRuns() {
         <button
           key={run.workspaceId}
           type="button"
-          className={styles.item}
+          className={`${styles.item} ${styles.task}`}
           title={`打开这本书的${label}`}
           onClick={() => useOneClick.getState().open(run.workspaceId)}
         >
           <IconRobot size={13} />
-          {label}《{run.bookTitle || '未命名'}》：
-          <span data-tone={tone}>{word}</span>
+          <span className={styles.line}>
+            {label}《{run.bookTitle || '未命名'}》：
+            <span data-tone={tone}>{word}</span>
+          </span>
           <span className={styles.dim}>
             {done}/{total}
           </span>

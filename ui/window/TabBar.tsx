@@ -15,24 +15,25 @@ import styles from './TabBar.module.css';
 
 const NAME_LENGTH = 10;
 
-/** A tab's title: the page, and the book that it belongs to. */
-export function tabTitle(route: string, bookName?: string): string {
+/** A tab's title: the page, and so much of the name of the book that it belongs to. */
+export function tabTitle(route: string, bookName?: string, most = NAME_LENGTH): string {
   const base = tabBaseTitle(route);
   if (bookName === undefined) return base;
   const letters = [...bookName];
-  const name = letters.length > NAME_LENGTH ? `${letters.slice(0, NAME_LENGTH).join('')}…` : bookName;
+  const name = letters.length > most ? `${letters.slice(0, most).join('')}…` : bookName;
   return `${base} · 《${name}》`;
 }
 
 /** Titles tabs from what the window knows already; draws again when a book is renamed. */
-function useTabTitles(): (tab: AppTab) => string {
+function useTabTitles(): (tab: AppTab, most?: number) => string {
   const workspaces = useApp((app) => app.workspaces);
   useProfileChanges();
   useStatsChanges();
-  return ({ route, bookId }) => {
+  return ({ route, bookId }, most) => {
     if (!bookId) return tabTitle(route);
     const listed = workspaces.find(({ id }) => id === bookId)?.name ?? '已移除的书';
-    return tabTitle(route, bookTitleOf(loadBookProfile(bookId), listed, peekBookStats(bookId)?.planTitle));
+    const name = bookTitleOf(loadBookProfile(bookId), listed, peekBookStats(bookId)?.planTitle);
+    return tabTitle(route, name, most);
   };
 }
 
@@ -148,7 +149,7 @@ export function TabBar() {
               <button
                 type="button"
                 className={styles.open}
-                title={title}
+                title={titleOf(tab, Infinity)}
                 aria-current={active ? 'page' : undefined}
                 tabIndex={active ? 0 : -1}
                 onClick={() => setActiveTab(tab.key)}
@@ -211,7 +212,7 @@ const CloseButton = ({ title, onClose }: { title: string; onClose: () => void })
   </IconButton>
 );
 
-function AllTabs({ titleOf }: { titleOf: (tab: AppTab) => string }) {
+function AllTabs({ titleOf }: { titleOf: ReturnType<typeof useTabTitles> }) {
   const { toggle, ...popover } = usePopover();
   const tabs = useApp((app) => app.tabs);
   const activeTab = useApp((app) => app.activeTab);
@@ -230,7 +231,7 @@ function AllTabs({ titleOf }: { titleOf: (tab: AppTab) => string }) {
       <AnchoredPopover {...popover} width={280} maxHeight={480} ariaLabel="全部标签">
         <ul className={styles.all} onKeyDown={(event) => moveFocus(event, `.${styles.row}`)}>
           {tabs.map((tab) => {
-            const title = titleOf(tab);
+            const title = titleOf(tab, Infinity);
             const active = tab.key === activeTab;
             return (
               <li key={tab.key} className={styles.entry} data-active={active}>

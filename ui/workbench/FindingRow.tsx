@@ -3,6 +3,7 @@ import type { AuditObservation } from '../chapter/audit-prompts';
 import type { LocalFinding, Severity } from '../chapter/local-audit';
 import { hasEvidence } from '../chapter/stage-inputs';
 import { Badge } from '../widgets/Badge';
+import { ClampText } from '../widgets/ClampText';
 import styles from './FindingRow.module.css';
 
 const SEV_LABEL: Readonly<Record<Severity, string>> = { bad: '严重', warn: '留意', info: '提示' };
@@ -46,7 +47,7 @@ export const FindingRow = ({ f, ...picked }: Picked & { f: LocalFinding }) => (
     {f.evidence && f.evidence.length > 0 && (
       <span className={styles.quotes}>
         {f.evidence.map((snippet) => (
-          <code key={snippet}>{snippet}</code>
+          <ClampText key={snippet} className={styles.quote} text={snippet} maxLines={2} />
         ))}
       </span>
     )}
@@ -61,7 +62,7 @@ export function ObservationRow({ o, ...picked }: Partial<Picked> & { o: AuditObs
       {o.detail && <span>{o.detail}</span>}
       {isProven ? (
         <span className={styles.quotes}>
-          <code>{o.evidence}</code>
+          <ClampText className={styles.quote} text={o.evidence} maxLines={2} />
         </span>
       ) : (
         <span className={styles.unproven}>没有原文证据，不能采用为修订问题；请重新审稿核实。</span>

@@ -9,6 +9,9 @@ import { Note } from '../widgets/Note';
 import type { Workbench } from './use-workbench';
 import styles from './WorkbenchHead.module.css';
 
+/** As in the style sheets: below this height the text needs the room of what stands above it. */
+const LOW = 700;
+
 export type WorkbenchDrawer = 'planning' | 'ideation' | 'routes';
 
 interface WorkbenchHeadProps {
@@ -67,7 +70,7 @@ export function WorkbenchHead({ bench, open, isCalm }: WorkbenchHeadProps) {
         />
       </header>
       <div className={styles.book} hidden={isCalm}>
-        <BookBar route="chapter" />
+        <BookBar route="chapter" giveWay={bench.editorDirty && window.innerHeight < LOW} />
       </div>
       <Notes bench={bench} flow={flow} />
     </>

@@ -57,7 +57,7 @@ export function WriteSection({ bench, showDraft }: LoopProps) {
             </>
           }
         >
-          提示词已填进「云端协助 → 本机助手」。<b>在那边按发送</b>；云端助手 写完后，草稿会在这里自动出现。
+          提示词已填进「云端协助 → 云端助手」。<b>在那边按发送</b>；云端助手 写完后，草稿会在这里自动出现。
         </Waiting>
       ) : (
         <div className={styles.action}>

@@ -256,7 +256,7 @@ export function useWorkbench() {
 }
 
 /** Below this the text would be crowded from both sides. */
-const ROOMY = 1280;
+const ROOMY = 1360;
 
 /** A habit of the author that holds for every book; remembered for the next start. */
 function useHabit(key: string, usual: boolean): readonly [isOn: boolean, set: (isOn: boolean) => void] {

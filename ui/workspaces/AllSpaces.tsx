@@ -75,7 +75,7 @@ function SpaceCard({ ws }: { ws: WorkspaceListItem }) {
     <li className={styles.card} data-syncing={isSyncing(snap)} onClick={open}>
       <div className={styles.title}>
         <SpaceAvatar name={ws.name} />
-        <button type="button" className={styles.name} title={ws.name}>
+        <button type="button" className={`${styles.name} two-lines`} title={ws.name}>
           {ws.name}
         </button>
         <HostStatusPill ws={ws} />

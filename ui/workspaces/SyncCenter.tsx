@@ -147,7 +147,9 @@ function SpaceChooser({ workspaces, currentId, disabled }: SpaceChooserProps) {
             >
               {ws.storageMode === 'cloud' ? <IconCloud /> : <IconHardDrive />}
               <span>
-                <b title={ws.name}>{ws.name}</b>
+                <b className="two-lines" title={ws.name}>
+                  {ws.name}
+                </b>
                 <small>
                   {workspaceHosting(ws)}
                   {ws.hostIsMe && report && ` · ${phaseText(report.phase).text}`}

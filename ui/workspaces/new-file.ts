@@ -6,7 +6,7 @@ export type NewFileExt = 'md' | 'txt';
 /** The path and the first text of a file that is created under a typed name. */
 export function newFile(folder: string, typed: string, ext: NewFileExt): { path: string; text: string } {
   const name = typed.trim();
-  const fileName = name.includes('.') ? name : `${name}.${ext}`;
+  const fileName = /\.[a-z\d]+$/i.test(name) ? name : `${name}.${ext}`;
   const heading = fileName.replace(/\.[^./]+$/, '');
   return { path: joinPath(folder, fileName), text: `# ${heading}\n\n开始撰写你的内容…\n` };
 }
