@@ -257,5 +257,5 @@ test('nothing that was typed is lost: power cut, another hand in the file, no ne
   await chapters().getByRole('button', { name: '第001章' }).click();
   await chapters().getByRole('button', { name: '第003章 船上 草稿已落地' }).waitFor(LATE);
   heal();
-  await page.getByText('没有连上云端：这里是上次读到的章节。').waitFor({ ...LATE, state: 'detached' });
+  await page.getByText('云端还没有回答：这里是上次读到的章节。').waitFor({ ...LATE, state: 'detached' });
 });

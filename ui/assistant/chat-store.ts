@@ -9,7 +9,7 @@ import type { AgentStatusEntry } from '../../common/agent/pushes';
 import type { ModelRef } from '../../common/records/shared';
 import { useApp } from '../state/app-store';
 import { type ChatModel, modelKey } from '../state/chat-models';
-import { isLocallyHosted } from '../state/scope-rows';
+import { isLocallyHosted } from '../state/host-state';
 import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { IS_AGENT_CENTER_WINDOW } from '../state/window-kind';
 import type { ConfirmRequest } from '../widgets/confirm';

@@ -3,8 +3,8 @@ import { useStore } from 'zustand';
 import { targetWordsOf } from '../book/book-profile';
 import { genreRulesFor } from '../library/genres';
 import { toast, useApp } from '../state/app-store';
+import { isLocallyHosted } from '../state/host-state';
 import { invoke, on } from '../state/request';
-import { isLocallyHosted } from '../state/scope-rows';
 import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { createChapterFlow } from './flow-engine';
 import { type ChapterFlowInput, chapterFile, chapterStateOf, draftPathOf, identityOf } from './flow-state';
@@ -63,7 +63,7 @@ export function useChapterFlow(input: ChapterFlowInput) {
     /** The next chapter to write. */
     next: input.model.currentChapter + 1,
     targetWords: targetWordsOf(profile),
-    hostedByMe: isLocallyHosted(workspace ?? {}),
+    hostedByMe: isLocallyHosted(workspace),
     genreRules,
     styleIds: stillThere(profile.styleIds),
     personaIds: stillThere(profile.personaIds),

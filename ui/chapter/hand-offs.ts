@@ -5,7 +5,7 @@ import { targetWordsOf } from '../book/book-profile';
 import { chapterAuditPath, chapterTaskPath, pad3 } from '../book/layout';
 import { readChapterFile } from '../book/writing-file';
 import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding';
-import { isLocallyHosted } from '../state/scope-rows';
+import { isLocallyHosted } from '../state/host-state';
 import type { InlineConfirmOptions } from '../widgets/confirm';
 import {
   type AuditWait,
@@ -44,7 +44,7 @@ export function createHandOffs(
   function writablePlace(): Place | null {
     const place = placeOf(flow);
     if (!place) return null;
-    if (isLocallyHosted(flow.input().workspace ?? {})) return place;
+    if (isLocallyHosted(flow.input().workspace)) return place;
     fail(NOT_HOSTED);
     return null;
   }

@@ -1,6 +1,6 @@
 import { lazy, Suspense, useState } from 'react';
 import { useBookProfile, useBooks } from '../book/book-state';
-import { folderText } from '../state/host-state';
+import { folderText, isLocallyHosted } from '../state/host-state';
 import { useDrawerConfirmState } from '../widgets/confirm';
 import { Drawer } from '../widgets/Drawer';
 import { IconSparkles } from '../widgets/icons';
@@ -31,7 +31,7 @@ export default function OneClickDrawer({ workspaceId, mode: requested, onClose }
 
   const mode = run ? modeOf(run) : isNextBatch ? 'batch' : requested;
   const bookTitle = profile.title?.trim() || workspace?.name || '未命名';
-  const isHosted = Boolean(workspace?.hostIsMe && workspace.localPath);
+  const isHosted = isLocallyHosted(workspace);
   const setup = useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun: run !== undefined });
   const space = workspace && ` · 空间「${workspace.name}」 · ${folderText(workspace)}`;
 

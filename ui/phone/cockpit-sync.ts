@@ -25,6 +25,7 @@ import {
 } from '../book/resources';
 import { probeFile } from '../book/writing-file';
 import { useOneClick } from '../oneclick/one-click-store';
+import { isLocallyHosted } from '../state/host-state';
 import { subscribeGlobalRoutes, subscribeServerRecommended } from '../state/model-routes';
 import { BACKGROUND, type Invoke, type On } from '../state/request';
 import { type CockpitSnapshot, cockpitSnapshot, snapshotWithResourceStatus } from './cockpit';
@@ -58,7 +59,7 @@ export function startCockpitSync(deps: CockpitDeps): { dispose(): void } {
 
   const isPublished = (workspaceId: string): boolean => {
     const workspace = workspaces().find(({ id }) => id === workspaceId);
-    return Boolean(workspace?.hostIsMe && workspace.localPath) && loadProfile(workspaceId).isBook !== false;
+    return isLocallyHosted(workspace) && loadProfile(workspaceId).isBook !== false;
   };
   const books = () =>
     workspaces()

@@ -42,6 +42,7 @@ import {
 } from '../book/result-wait';
 import { boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding';
 import type { AppState } from '../state/app-store';
+import { isLocallyHosted } from '../state/host-state';
 import type { Invoke } from '../state/request';
 import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { type HookPlanJob, RESULT_PATH, readJob, writeJob } from './hook-plan-job';
@@ -386,8 +387,7 @@ export function createHookPlanSession(deps: HookPlanDeps) {
   // Handing work to the assistant.
 
   function isHostedHere(): boolean {
-    const { hostIsMe, localPath } = workspace() ?? {};
-    if (hostIsMe && localPath) return true;
+    if (isLocallyHosted(workspace())) return true;
     toast('err', '云端助手 只能处理本机托管的空间。先在「目录与托管」把这个空间接管到本机');
     return false;
   }

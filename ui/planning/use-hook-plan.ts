@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { checkPlan, hasUnnamedRows, type PlanIssue, planSignature, writablePlan } from '../book/hook-plan';
 import { useAgentResultWait } from '../book/result-wait';
 import { useApp } from '../state/app-store';
+import { isLocallyHosted } from '../state/host-state';
 import { invoke } from '../state/request';
 import { createHookPlanSession, type HookPlanState, isDirty, writtenChapters } from './hook-plan-session';
 
@@ -61,6 +62,6 @@ export function useHookPlan(workspaceId: string) {
   const isReady = !state.loading && state.loadError === null;
   useAgentResultWait(isReady ? state.job : null, (mode) => void session.probe(mode));
   const view = useMemo(() => viewOf(state), [state]);
-  const hostedByMe = Boolean(workspace?.hostIsMe && workspace.localPath);
+  const hostedByMe = isLocallyHosted(workspace);
   return { ...state, ...view, isReady, hostedByMe, session };
 }

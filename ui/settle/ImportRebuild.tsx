@@ -5,6 +5,7 @@ import { useBookProfile, useWriteWorkspace } from '../book/book-state';
 import { invalidateBookStats } from '../book/book-stats';
 import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
+import { isLocallyHosted } from '../state/host-state';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
 import { IconBook, IconRefresh } from '../widgets/icons';
@@ -13,7 +14,6 @@ import { PageHead } from '../widgets/PageHead';
 import styles from './ChapterSettlePage.module.css';
 import { ImportPanel } from './ImportPanel';
 import { RebuildPanel } from './RebuildPanel';
-import { isHostedHere } from './rebuild-flow';
 import type { SettleModeProps } from './SettleModeTabs';
 
 /** Takes in a book that was written elsewhere: its chapters first, then what the ledgers should know of them. */
@@ -58,7 +58,7 @@ export function ImportRebuild({ bookBar, tabs }: SettleModeProps) {
         <>
           {model.error && <Note>{model.error}</Note>}
           <GroupHead title="① 导入章节" note="书稿已经在工作区的正文目录里了？可以跳过这一步" />
-          <ImportPanel {...{ workspaceId, model, profile }} hostedByMe={isHostedHere(workspace)} />
+          <ImportPanel {...{ workspaceId, model, profile }} hostedByMe={isLocallyHosted(workspace)} />
           <GroupHead title="② 批量重建" note="给没结算过的章补上摘要（下一章的前情）、伏笔台账和设定" />
           <RebuildPanel {...{ workspaceId, workspace, model }} />
           <p className={styles.tip}>

@@ -1,6 +1,7 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookModel } from '../book/book-model';
 import { useBookNav } from '../book/book-nav';
+import { isLocallyHosted } from '../state/host-state';
 import { useUnsaved } from '../state/use-unsaved';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
@@ -15,7 +16,7 @@ import page from './ChapterSettlePage.module.css';
 import styles from './RebuildPanel.module.css';
 import { RebuildReview } from './RebuildReview';
 import { BATCH_BUDGETS } from './rebuild-batch';
-import { type CurrentRebuildBatch, isHostedHere, type RebuildFlow, type RebuildState } from './rebuild-flow';
+import type { CurrentRebuildBatch, RebuildFlow, RebuildState } from './rebuild-flow';
 import { type RebuildRange, rangeOf } from './rebuild-range';
 import { pendingCountOf } from './rebuild-review';
 import { tallyText } from './settle-apply';
@@ -52,7 +53,7 @@ export function RebuildPanel({ workspaceId, workspace, model }: RebuildPanelProp
         想先把<b>最近几十章</b>
         接上就够用：台账与前情只影响接下来要写的章；更早的章以后有空再补。批与批严格按顺序做——后一批的提示词里带着前一批写回之后的台账。
       </p>
-      {!isHostedHere(workspace) && (
+      {!isLocallyHosted(workspace) && (
         <Note>
           这个空间不由本机托管：云端助手 改不了它。可以复制提示词到托管电脑上用，或先在「目录与托管」接管。
         </Note>

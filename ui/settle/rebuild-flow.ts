@@ -18,6 +18,7 @@ import { replaceFile } from '../chapter/chapter-files';
 import { gatherRecaps } from '../chapter/pack';
 import type { AppState } from '../state/app-store';
 import { copyText } from '../state/copy-text';
+import { isLocallyHosted } from '../state/host-state';
 import type { Invoke } from '../state/request';
 import type { Ask } from '../widgets/confirm';
 import {
@@ -78,9 +79,6 @@ export interface RebuildDeps {
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   readonly now: () => number;
 }
-
-export const isHostedHere = (workspace: WorkspaceListItem | null): boolean =>
-  Boolean(workspace?.hostIsMe && workspace.localPath);
 
 const printOf = (text: string): number => textFingerprint(cleanChapter(text));
 
@@ -212,7 +210,7 @@ export function createRebuildFlow(deps: RebuildDeps) {
     const { busy, phase } = state();
     if (busy || phase === 'awaiting' || phase === 'review') return;
     const { showToast } = app();
-    if (!isHostedHere(deps.workspace())) {
+    if (!isLocallyHosted(deps.workspace())) {
       showToast('err', '云端助手 只能处理本机托管的空间。先在「目录与托管」把这个空间接管到本机');
       return;
     }

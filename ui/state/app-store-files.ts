@@ -6,6 +6,7 @@ import type { HubState } from '../../common/records/server-event';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { AppState } from './app-store';
 import { sessionNumber } from './app-store-session';
+import { isLocallyHosted } from './host-state';
 import { patienceMs, recall, remember } from './offline-memory';
 import { fetchPages, invoke, type RequestOptions } from './request';
 import { byCreatedDesc } from './sorting';
@@ -169,10 +170,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       const known = isWhole ? [] : get().workspaces.filter(({ id }) => !came.some((each) => each.id === id));
       const workspaces = [...came, ...known];
       set({ workspaces, workspacesMissing: !isWhole });
-      remember(
-        'workspaces',
-        workspaces.filter(({ hostIsMe, localPath }) => hostIsMe && localPath),
-      );
+      remember('workspaces', workspaces.filter(isLocallyHosted));
       const current = get().currentWorkspaceId;
       const listed = workspaces.some(({ id }) => id === current);
       if (HOLDS_ONE_FILE) {

@@ -19,6 +19,10 @@ export function hostStateOf(workspace: Partial<WorkspaceListItem>): HostState {
   return { kind: 'unbound' };
 }
 
+/** Whether the book's folder is on this computer, and this computer is its host. */
+export const isLocallyHosted = (workspace: Partial<WorkspaceListItem> | null | undefined): boolean =>
+  Boolean(workspace?.hostIsMe && workspace.localPath);
+
 /** The name of the other computer that has a book's files; null when they are here, in the cloud or nowhere. */
 export function otherHostOf(workspace: Partial<WorkspaceListItem> | null | undefined): string | null {
   const place = workspace && hostStateOf(workspace);

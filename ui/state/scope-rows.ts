@@ -1,5 +1,5 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
-import { hostStateOf } from './host-state';
+import { hostStateOf, isLocallyHosted } from './host-state';
 
 interface ScopeSpace {
   readonly id: string;
@@ -19,9 +19,6 @@ export interface UnhostedScopeRow extends ScopeSpace {
 }
 
 type Space = Partial<WorkspaceListItem> & Pick<WorkspaceListItem, 'id' | 'name'>;
-
-export const isLocallyHosted = (space: Partial<WorkspaceListItem>): boolean =>
-  space.hostIsMe === true && Boolean(space.localPath);
 
 /** Why the local assistant cannot change the files of a space. */
 function whyNotHosted(space: Partial<WorkspaceListItem>): string {

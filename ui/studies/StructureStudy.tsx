@@ -3,6 +3,7 @@ import { useWriteWorkspace } from '../book/book-state';
 import { RESEARCH_FORM_LABEL, RESEARCH_FORMS } from '../chapter/structure-research';
 import { ReferenceShelf } from '../knowledge/ReferenceShelf';
 import { grouped } from '../state/amounts';
+import { isLocallyHosted } from '../state/host-state';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
 import { EmptyState } from '../widgets/EmptyState';
@@ -28,7 +29,7 @@ interface StructureStudyProps {
 /** Finds out how a reference book is built, and what another book may take from it. */
 export default function StructureStudy({ active }: StructureStudyProps) {
   const { workspaceId, workspace } = useWriteWorkspace();
-  const isHosted = Boolean(workspace?.hostIsMe && workspace.localPath);
+  const isHosted = isLocallyHosted(workspace);
   return <StudyOfStructure key={workspaceId} {...{ workspaceId, isHosted, active }} />;
 }
 

@@ -4,6 +4,7 @@ import { useWriteWorkspace } from '../book/book-state';
 import { useAgentResultWait } from '../book/result-wait';
 import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { useApp } from '../state/app-store';
+import { isLocallyHosted } from '../state/host-state';
 import { invoke, on } from '../state/request';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
@@ -34,7 +35,7 @@ export default function TopicRadar({ active = true }: TopicRadarProps) {
       />
     );
   }
-  const isHosted = Boolean(workspace?.hostIsMe && workspace.localPath);
+  const isHosted = isLocallyHosted(workspace);
   return <RadarOfBook key={workspaceId} {...{ workspaceId, isHosted, active }} />;
 }
 
