@@ -151,7 +151,7 @@ test('a chapter is planned, written, audited, revised and settled, each without 
   await page.getByText('本章摘要').first().waitFor(LATE);
   await idle();
   sent.settle = await sentPerRequest();
-  // With all the prompts before it, the last one would be four times as long as the first.
+  // With all the prompts before it, the last one would be more than three times as long as the first.
   expect(Object.entries(sent).filter(([, size]) => size > 2 * sent.plan!)).toEqual([]);
   await openPage();
   await text(2).waitFor();

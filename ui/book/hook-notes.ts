@@ -5,7 +5,7 @@ export const plantedIn = (chapter: number): string => `第 ${chapter} 章结算�
 export const plantedAsPlanned = (chapter: number): string => `${plantedIn(chapter)}确认埋下`;
 export const advancedIn = (chapter: number): string => `第 ${chapter} 章推进`;
 
-const PLANNED = new RegExp(`^${plantedAsPlanned(0).replace('0', '\\d+')}`, 'm');
+const PLANNED = /^第 \d+ 章结算时确认埋下/m;
 const EVENT = /^第 (\d+) 章(?:推进|结算时确认埋下)：\s*\S/;
 const EVENTS_TOLD = 2;
 

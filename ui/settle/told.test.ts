@@ -12,7 +12,7 @@ const under = (prompt: string, heading: string) =>
 test('what the third chapter is told is true', async () => {
   const { invoke } = await smallBook();
   const { input } = await chapterMaterials(invoke, 'w', 3, { styleIds: ['style'] }, 'write');
-  const prompt = buildChapterTaskPrompt({ ...input });
+  const prompt = buildChapterTaskPrompt(input);
   expect(prompt).toContain('当前主线节点：N2 · 第003-010章 · 找到写信的人');
   expect(under(prompt, '## 人物当前状态')).toEqual([
     '- 船家（第2章）｜位置：西岸｜已知：写信的人还活着；信没有署名（第1章）',
