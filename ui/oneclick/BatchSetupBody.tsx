@@ -6,7 +6,13 @@ import { GenreRulesToggle } from '../library/Pickers';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { Note } from '../widgets/Note';
 import { BatchStageModels } from './BatchStageModels';
-import { type BatchForm, batchPreview, useLatestSettled, useOutdatedSettlements } from './batch-form';
+import {
+  type BatchForm,
+  batchPreview,
+  planEndWithin,
+  useLatestSettled,
+  useOutdatedSettlements,
+} from './batch-form';
 import { ProseSkillNote } from './ProseSkillNote';
 import type { BatchPlan } from './run-jobs';
 import { BATCH_SIZES, lastOf } from './run-model';
@@ -84,6 +90,7 @@ function ThisBatch({ plan, horizon }: { plan: BatchPlan | null; horizon: BookSta
   }
   if ('error' in plan) return <Note tone="danger">{plan.error}</Note>;
   const { from, count, settleFirst } = plan;
+  const planEnd = planEndWithin(horizon, lastOf(plan));
   return (
     <p>
       <b className={styles.batch}>
@@ -94,9 +101,9 @@ function ThisBatch({ plan, horizon }: { plan: BatchPlan | null; horizon: BookSta
           第 {settleFirst} 章写了还没结算：先结算它（下一章的前情、伏笔、人物状态都从结算来）。
         </span>
       )}
-      {horizon.known && horizon.planned > 0 && horizon.planned < lastOf(plan) && (
+      {planEnd && (
         <span className={styles.dim}>
-          规划只到第 {horizon.planned} 章：再往后没有章纲，可以先在「逐章写作」里补下一段规划。
+          规划只到第 {planEnd} 章：再往后没有章纲，可以先在「逐章写作」里补下一段规划。
         </span>
       )}
     </p>

@@ -40,6 +40,12 @@ export function batchPreview(
   return planBatch({ latest: current, current, settledLatest, count, targetChapters });
 }
 
+/** The last planned chapter, when a batch goes on behind it. */
+export const planEndWithin = (
+  { known, planned }: Pick<BookStats['horizon'], 'known' | 'planned'>,
+  lastChapter: number,
+): number | null => (known && planned > 0 && planned < lastChapter ? planned : null);
+
 /** As far back as a chapter's prompt looks. */
 const LOOKBACK = 30;
 

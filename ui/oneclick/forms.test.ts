@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { batchPreview } from './batch-form';
+import { batchPreview, planEndWithin } from './batch-form';
 import { describeGroup, groupByChapter } from './chapter-groups';
 import { appendExtra, draftKey, hasChosenPreset, loadBackfillDraft, loadDraft } from './drafts';
 import { chapterJobs, settleJobs } from './run-jobs';
@@ -43,6 +43,15 @@ test('the file decides whether the latest chapter is settled, and until then the
   expect(first(null)).toEqual({ from: 11, count: 3, settleFirst: 10 });
   expect(first(true)).toEqual({ from: 11, count: 3 });
   expect(batchPreview({ ...stats, chapters: 0 }, {}, 3, null)).toBeNull();
+});
+
+test.each([
+  [true, 30, 31, 30],
+  [true, 30, 30, null],
+  [true, 0, 5, null],
+  [false, 3, 5, null],
+])('plans are known %s up to chapter %i, the batch ends with %i', (known, planned, last, end) => {
+  expect(planEndWithin({ known, planned }, last)).toBe(end);
 });
 
 test('a batch is told chapter by chapter', () => {
