@@ -18,7 +18,14 @@ import {
   type SettleResult,
   type SettleSelection,
 } from './settlement';
-import { fileLine, oneLine, renderSummaryFile, type SettleHook, type SummaryContext } from './summary-file';
+import {
+  chapterPathIn,
+  fileLine,
+  oneLine,
+  renderSummaryFile,
+  type SettleHook,
+  type SummaryContext,
+} from './summary-file';
 import { readStoredText, readWritingFile } from './writing-file';
 
 export type { SettleHook } from './summary-file';
@@ -347,6 +354,21 @@ async function recordFact(context: Applying, update: CanonUpdate): Promise<'cano
   const created = await invoke('knowledge:entry-create', draft);
   if (created?.id) canonEntries.push({ id: created.id, title });
   return 'canon';
+}
+
+/**
+ * The file whose summary a settlement of this chapter would replace, where two chapters have one number; null for none.
+ * A summary that names a file which is gone belongs to this one, under its earlier name.
+ */
+export async function otherSettled(
+  invoke: Invoke,
+  workspaceId: string,
+  { ch, path }: { readonly ch: number; readonly path: string },
+): Promise<string | null> {
+  const summary = await readWritingFile(invoke, workspaceId, summaryRelPath(ch));
+  const settled = chapterPathIn(summary ?? '');
+  if (settled === null || settled === path) return null;
+  return (await readWritingFile(invoke, workspaceId, settled)) === null ? null : settled;
 }
 
 /** Writes the summary and takes away the mark that it is outdated; false when either failed. */

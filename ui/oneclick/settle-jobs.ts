@@ -2,7 +2,7 @@
 
 import { messageOf } from '../../common/errors';
 import { extractAgentJson, isPending } from '../book/agent-json';
-import { applySettle, type SettleContext, type SettleTally } from '../book/apply-settlement';
+import { applySettle, otherSettled, type SettleContext, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
 import { forgetText } from '../book/kept-text';
 import {
@@ -149,7 +149,11 @@ export async function runApply(
   const { chapterPath, body, bodyTruncated, canonBase, canonEntries, growthLadder } = sources;
   const { result, dropped } = filterSettleGrowth(normalizeSettle(extractAgentJson(raw)), growthLadder);
   const hooks = sources.hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status }));
-  const problems = job.applied ? [] : settleProblems(result, chapter, hooks);
+  const other = await otherSettled(invoke, workspaceId, { ch: chapter, path: chapterPath });
+  const problems = [
+    ...(job.applied ? [] : settleProblems(result, chapter, hooks)),
+    ...(other ? [`第 ${chapter} 章有两个文件，现在的摘要是「${other}」的`] : []),
+  ];
   if (problems.length > 0) {
     const message = `第 ${chapter} 章的结算结果对不上：${problems.join('；')}。去「章节结算」核对后应用（结果在待确认文件里，结算页能直接读出来），然后点「继续」；点「跳过」就不写回、接着做下一章（下一章会少这一章的前情）。`;
     pauseWith(workspaceId, 'gate', message, job.id);

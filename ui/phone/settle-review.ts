@@ -1,7 +1,7 @@
 /** The author confirms a chapter's settlement on the phone, item by item, over as many replies as it takes. */
 
 import { fieldsOf } from '../../common/values';
-import { applySettle, type SettleContext, type SettleTally } from '../book/apply-settlement';
+import { applySettle, otherSettled, type SettleContext, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
 import { settlePendingPath } from '../book/layout';
 import { phoneSettleReviewPath } from '../book/phone-files';
@@ -213,6 +213,10 @@ async function apply(asked: Applying): Promise<Applied> {
     throw new Error(`结果标为第 ${result.chapter} 章，请确认章号后再应用`);
   }
   const sources = await currentSources(asked);
+  const other = await otherSettled(invoke, workspaceId, { ch: chapter, path: state.chapterPath });
+  if (other && asked.selection.saveSummary) {
+    throw new Error(`第 ${chapter} 章有两个文件，现在的摘要是「${other}」的：请在电脑上结算这一章`);
+  }
   const known = knownOps(result, sources.hooks);
   const isWritable = (index: number) => known.has(index) || state.done.opIdx.includes(index);
   const selection = { ...asked.selection, opIdx: asked.selection.opIdx.filter(isWritable) };

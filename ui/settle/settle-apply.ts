@@ -1,6 +1,6 @@
 /** Writes what the author confirmed of a settlement into the book's ledgers. */
 
-import { applySettle, type SettleTally } from '../book/apply-settlement';
+import { applySettle, otherSettled, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
 import { forgetText } from '../book/kept-text';
 import { settlePendingPath } from '../book/layout';
@@ -142,6 +142,19 @@ export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
     await screen.reload();
   }
 
+  /** Two chapters may have one number, and one summary. */
+  async function mayReplace(picked: PickedChapter): Promise<boolean> {
+    const other = state().saveSummary ? await otherSettled(invoke, workspaceId, picked) : null;
+    if (!other) return true;
+    return ask({
+      danger: true,
+      title: `有两个第 ${picked.ch} 章`,
+      message: `第 ${picked.ch} 章现在的摘要是「${other}」的。\n应用以后，换成「${picked.path}」的。`,
+      okText: '换成这一章的',
+      cancelText: '先不写',
+    });
+  }
+
   /** Applies what is ticked and not written yet; pressed again, it does only the rest. */
   return async function apply(): Promise<void> {
     const { showToast, handleError } = app();
@@ -158,6 +171,11 @@ export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
         cancelText: '先不写',
       });
       if (!yes) return;
+    }
+    try {
+      if (!(await mayReplace(picked))) return;
+    } catch (error) {
+      return handleError(error);
     }
     // The author may have changed the ticks, or gone to another chapter, while the question stood.
     const { review } = state();

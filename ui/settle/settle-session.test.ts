@@ -196,6 +196,27 @@ test('a result of another chapter is applied only when the author says so', asyn
   expect(files.has('章节结算/第002章-摘要.md')).toBe(true);
 });
 
+test('the summary of another file with the same number is replaced only when the author says so', async () => {
+  const { session, state, files, answers } = await open();
+  const settle = async (path: string, summary: string) => {
+    await session.pick({ ...ONE, path, id: path });
+    session.store.setState({ rawJson: resultOf(summary) });
+    session.parse();
+    await session.apply();
+    return files.get('章节结算/第001章-摘要.md');
+  };
+  await settle(ONE.path, '雨停了');
+  const other = '正文/第二卷/第001章.md';
+  files.set(other, '又下雨了。');
+  expect(await settle(other, '又下雨')).toContain('雨停了');
+  answers.push(true);
+  expect(await settle(other, '又下雨')).toContain(other);
+  // A chapter that was renamed has the summary of its earlier name.
+  files.delete(other);
+  expect(await settle(ONE.path, '雨停了')).toContain('雨停了');
+  expect(state().review?.applied?.failed).toBe(0);
+});
+
 test('a summary is written again only when it says something else', async () => {
   const { session, state, files, asked, down } = await open();
   await session.pick(ONE);
