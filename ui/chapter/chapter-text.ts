@@ -1,6 +1,7 @@
 /** The heading line of a chapter and the text under it. */
 
 import { CHAPTER_HEADING as HEADING } from '../../common/chapter-heading';
+import { CN_NUM, cnToInt } from '../../common/numerals';
 
 const TITLE_EDGE = /^[\s:：·、.．\-—]+|\s+$/g;
 
@@ -23,6 +24,14 @@ export function joinChapterText(head: string, body: string): string {
 
 export const chapterHeading = (chapter: number, title: string): string =>
   `# 第${chapter}章${title ? ` ${title}` : ''}`;
+
+const TYPED_NUMBER = new RegExp(String.raw`^\s*第\s*([0-9０-９${CN_NUM}]{1,8})\s*章[\s:：·、_-]*(\S.*)$`);
+
+/** A title as it was typed, without the chapter's own number: the heading has that already. */
+export function withoutOwnNumber(title: string, chapter: number): string {
+  const [, numeral = '', rest = ''] = TYPED_NUMBER.exec(title) ?? [];
+  return cnToInt(numeral) === chapter ? rest : title;
+}
 
 /** Changes the title alone: label, line breaks and body stay as they are. */
 export function setChapterTitle(text: string, chapter: number, title: string): string {

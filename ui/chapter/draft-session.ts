@@ -12,6 +12,7 @@ import {
   joinChapterText,
   setChapterTitle,
   splitChapterText,
+  withoutOwnNumber,
 } from './chapter-text';
 import {
   type DraftBuffer,
@@ -263,9 +264,10 @@ export function createDraftSession(
     changeText(text, text.length - body.length);
   }
 
-  function editTitle(title: string): void {
+  function editTitle(typed: string): void {
     const { buffer } = state();
     if (!buffer) return;
+    const title = withoutOwnNumber(typed, chapter);
     if (!isEmptyNew(state())) {
       const text = setChapterTitle(buffer.text, chapter, title);
       changeText(text, headLengthOf(text));

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { pickLandingChapter, readLastChapter } from './chapter-memory';
-import { joinChapterText, setChapterTitle, splitChapterText } from './chapter-text';
+import { joinChapterText, setChapterTitle, splitChapterText, withoutOwnNumber } from './chapter-text';
 import { appendEditLog, countEditRecords, editLogLine, editSignals } from './edit-log';
 import { proseFindings } from './findings';
 
@@ -85,6 +85,15 @@ test.each([
   ['', '灯', '# 第12章 灯'],
 ])('the title of %j becomes %j', (text, title, renamed) => {
   expect(setChapterTitle(text, 12, title)).toBe(renamed);
+});
+
+test.each([
+  ['第十二章 船家', '船家'],
+  ['第12章：船家', '船家'],
+  ['第二章 船家', '第二章 船家'],
+  ['第十二章', '第十二章'],
+])('as a title of chapter 12, %s is %s', (typed, title) => {
+  expect(withoutOwnNumber(typed, 12)).toBe(title);
 });
 
 test('the workbench opens the chapter that was left, if it is still there', () => {

@@ -13,7 +13,7 @@ import { pendingDraftChapters } from '../chapter/draft-buffer';
 import { countEditRecords, EDIT_LOG_PATH } from '../chapter/edit-log';
 import { auditVerdict } from '../chapter/local-audit';
 import { buildChapterTaskPrompt, type ChapterState } from '../chapter/prompts';
-import { titleOfPath } from '../chapter/stage-inputs';
+import { readChapterField, titleOfPath } from '../chapter/stage-inputs';
 import { countWords } from '../chapter/text-units';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -246,7 +246,9 @@ export function useWorkbench() {
       return state === 'settled' && stats?.unsettled.includes(of) ? 'drafted' : state;
     },
     titleOf: (of: number) =>
-      (of === chapter && (saved.title || flow.title)) || titleOfPath(fileOf(of)?.path ?? ''),
+      (of === chapter && (saved.title || flow.title)) ||
+      (workspaceId && readChapterField(workspaceId, of, 'title')) ||
+      titleOfPath(fileOf(of)?.path ?? ''),
     wordsOf: (of: number) =>
       of === chapter && draftReady && draftText !== null
         ? exactWords(saved.body)
