@@ -14,10 +14,11 @@ import { growthState } from './growth-state';
 import { computeHookStats, type LedgerHook } from './hook-stats';
 import { ANCHOR_PATH, LADDER_PATH, STEP7_PATH, THRILL_PLAN_PATH } from './layout';
 import { checkThrillPlan, moodStats, progressStats, thrillStats } from './ledger-stats';
-import { deriveManuscript, settledFiles, wordsIn } from './manuscript';
+import { deriveManuscript, settledFiles } from './manuscript';
 import { computeHorizon, staleSegments } from './segment-plans';
 import { failedSources, type StatsSource } from './stats-failures';
 import type { Digests, SummaryDigest } from './storyline';
+import { bytesOfCharacter } from './text-size';
 import { parseThrillPlanMarkdown } from './thrill-plan';
 import { readTree } from './tree';
 
@@ -105,6 +106,7 @@ export async function loadBookStats(
   for (const chapter of outdated) summaries.delete(chapter);
   const pending = await readPending(tree, (chapter) => written.has(chapter) && !summaries.has(chapter), read);
 
+  const bytes = chapters.reduce((sum, { size }) => sum + (size ?? 0), 0);
   const plan = currentPlanOf(plans);
   const canon = canonBaseOf(bases, workspaceId);
   const stats: BookStats = {
@@ -112,7 +114,7 @@ export async function loadBookStats(
     workspaceId,
     chapters: chapters.length,
     currentChapter,
-    words: wordsIn(chapters.reduce((bytes, { size }) => bytes + (size ?? 0), 0)),
+    words: Math.round(bytes / bytesOfCharacter(workspaceId)),
     unsettled: [...written.keys()].filter((chapter) => !summaries.has(chapter)).sort((a, b) => a - b),
     pendingSettle: pending.map((chapter) => ({ chapter, path: written.get(chapter)! })),
     settledCount: summaries.size,

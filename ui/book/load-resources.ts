@@ -17,6 +17,7 @@ import { ladderEdges, mergeEdges, settleEdges } from './relations';
 import type { BookResources, FileFailures } from './resources';
 import { buildMainLine, buildPlaces, buildTracks } from './story-tracks';
 import { buildRows, buildTension, type TensionPoint } from './storyline';
+import { bytesOfCharacter } from './text-size';
 import { parseThrillPlanMarkdown } from './thrill-plan';
 import { readTree } from './tree';
 
@@ -86,7 +87,14 @@ async function readChapters(
   const isOpen = (chapter: number) => written.has(chapter) && !settled.has(chapter);
   const pending = new Set(await readPending(tree, isOpen, read));
   const audited = await auditedChapters(tree, read ?? (async () => null));
-  const rows = buildRows({ chapters, settled, audited, pending, digests });
+  const rows = buildRows({
+    chapters,
+    settled,
+    audited,
+    pending,
+    digests,
+    characterBytes: bytesOfCharacter(workspaceId),
+  });
   const isCapped = read !== null && summaries.size > MAX_SUMMARIES;
   const fromChapter = [...summaries.keys()].sort((a, b) => a - b).at(-MAX_SUMMARIES)!;
   return {

@@ -35,9 +35,6 @@ export function deriveManuscript(tree: Tree, manuscriptDir?: string): Manuscript
   return { chapters, root, elsewhere, unnumbered, latest, currentChapter: latest?.ch ?? 0 };
 }
 
-/** Words as a file's size tells them: a Chinese character takes three bytes. */
-export const wordsIn = (bytes: number): number => Math.round(bytes / 3);
-
 /** Chapters spread over the book, its beginning and its end among them. */
 export function sampleChapters(cands: readonly ChapterCand[], count: number): ChapterCand[] {
   if (cands.length <= count) return [...cands];

@@ -11,7 +11,7 @@ import {
   shortLine,
   type Thrill,
 } from './ledgers';
-import { type ChapterCand, chapterHeadName, wordsIn } from './manuscript';
+import { type ChapterCand, chapterHeadName } from './manuscript';
 import { parseGrowthFacts, parseSummaryFacts, parseThrills } from './summary';
 
 /** The summary of a settled chapter, read once. */
@@ -94,12 +94,15 @@ export function buildRows({
   audited,
   pending,
   digests,
+  characterBytes = 3,
 }: {
   readonly chapters: readonly ChapterCand[];
   readonly settled: Chapters;
   readonly audited: Chapters;
   readonly pending: Chapters;
   readonly digests: Digests;
+  /** Of one character in the chapter files. */
+  readonly characterBytes?: number;
 }): ChapterRow[] {
   return chapters
     .toSorted((a, b) => a.ch - b.ch)
@@ -112,7 +115,7 @@ export function buildRows({
         path,
         nodeId: id,
         title: chapterHeadName(name),
-        words: wordsIn(size ?? 0),
+        words: Math.round((size ?? 0) / characterBytes),
         state: settled.has(ch) ? 'settled' : audited.has(ch) ? 'audited' : 'drafted',
         pending: pending.has(ch) && !settled.has(ch),
         summary: digest?.summary ?? '',

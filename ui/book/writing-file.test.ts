@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
 import type { Invoke } from '../state/request';
+import { bytesOfCharacter } from './text-size';
 import { probeFile, readWritingFile } from './writing-file';
 
 const PATH = '章节结算/第001章-摘要.md';
@@ -27,4 +28,20 @@ test('an optional file may fail to be read, unless its reader is strict', async 
   const reader = (id: string, path: string) => readWritingFile(failing('NETWORK'), id, path);
   expect(await probeFile('w', PATH, false, reader)).toBeNull();
   await expect(probeFile('w', PATH, true, reader)).rejects.toThrow(FAILED);
+});
+
+test('once a chapter was read in an older encoding, a character takes two bytes', async () => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => stored.set(key, text),
+  });
+  const read = (path: string, encoding: string) =>
+    readWritingFile((async () => ({ text: '', encoding })) as never, 'w', path);
+  await read('正文/第1章.txt', 'utf-8');
+  await read('笔记.txt', 'gb18030');
+  expect(bytesOfCharacter('w')).toBe(3);
+  await read('正文/第1章.txt', 'gb18030');
+  expect([bytesOfCharacter('w'), bytesOfCharacter('v')]).toEqual([2, 3]);
+  vi.unstubAllGlobals();
 });

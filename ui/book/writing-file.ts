@@ -3,6 +3,7 @@ import type { FileText } from '../../common/records/node';
 import { isSameText } from '../../common/same-text';
 import { toLf } from '../../common/text';
 import { BACKGROUND, type Invoke, invoke as request } from '../state/request';
+import { learnEncoding } from './text-size';
 
 /** What the place that holds a book's files says of one that is not there. */
 const MISSING: ReadonlySet<string | null> = new Set(['FILE_NOT_AVAILABLE', 'NOT_FOUND', 'ENOENT']);
@@ -19,7 +20,9 @@ export async function readStoredText(
   path: string,
 ): Promise<StoredText | null> {
   try {
-    return await invoke('file:read', { workspaceId, path }, BACKGROUND);
+    const file = await invoke('file:read', { workspaceId, path }, BACKGROUND);
+    learnEncoding(workspaceId, path, file?.encoding);
+    return file;
   } catch (error) {
     if (isMissingFile(error)) return null;
     throw new CodedError('READ_FAILED', `读取「${path}」失败，请检查文件或连接后重试`);

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { ChapterRow } from '../book/storyline';
-import { countWords } from '../chapter/text-units';
+import { chapterWords } from '../chapter/chapter-text';
 import { grouped } from '../state/amounts';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
@@ -91,7 +91,7 @@ export function ChapterPreview({ ctx, row, onClose }: ChapterPreviewProps) {
       </div>
       <Dim>
         {chapterStateText(row)}
-        {preview && !preview.error && ` · ${grouped(countWords(preview.text))} 字`}
+        {preview && !preview.error && ` · ${grouped(chapterWords(preview.text))} 字`}
       </Dim>
       <Text preview={preview} onRetry={readAgain} />
     </aside>

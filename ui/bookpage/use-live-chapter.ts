@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useBookProfile } from '../book/book-state';
 import { deriveManuscript } from '../book/manuscript';
 import { readTree } from '../book/tree';
-import { countWords } from '../chapter/text-units';
+import { chapterWords } from '../chapter/chapter-text';
 import { BACKGROUND, invoke } from '../state/request';
 import type { Sample } from './writing-run';
 
@@ -45,7 +45,7 @@ export function useLiveChapter(workspaceId: string, { chapter, series }: Followe
       if (!file) return null;
       const { text } = await invoke('file:read', { workspaceId, path: file.path }, BACKGROUND);
       const at = Date.now();
-      const words = countWords(text);
+      const words = chapterWords(text);
       samples = [...samples.filter((sample) => at - sample.at <= KEPT_MS), { at, words }];
       return { words, tail: text.slice(-TAIL), samples };
     };

@@ -2,6 +2,7 @@
 
 import { CHAPTER_HEADING as HEADING } from '../../common/chapter-heading';
 import { CN_NUM, cnToInt } from '../../common/numerals';
+import { countWords } from './text-units';
 
 const TITLE_EDGE = /^[\s:：·、.．\-—]+|\s+$/g;
 
@@ -16,6 +17,9 @@ export function splitChapterText(text: string): ChapterText {
   const [head = '', , title = ''] = HEADING.exec(text) ?? [];
   return { head, title: title.replace(TITLE_EDGE, ''), body: text.slice(head.length) };
 }
+
+/** The length of a chapter wherever it is shown: its heading is no part of it. */
+export const chapterWords = (text: string): number => countWords(splitChapterText(text).body);
 
 export function joinChapterText(head: string, body: string): string {
   const needsGap = head !== '' && body !== '' && !head.endsWith('\n');

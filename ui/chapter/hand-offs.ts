@@ -15,20 +15,20 @@ import {
   storeAuditWait,
 } from './audit-wait';
 import { backUpDraft, isPending, pendingAudit, replaceFile } from './chapter-files';
+import { chapterWords } from './chapter-text';
 import { type FlowCore, type Place, placeOf } from './flow-core';
 import { hasText } from './flow-state';
 import type { ChapterPack, ChapterStage } from './pack';
 import { buildChapterPlanningPrompt, buildChapterTaskPrompt, type ChapterPromptInput } from './prompts';
 import { chapterAuditPrompt, chapterPromptInput, chapterRevisePrompt, hasEvidence } from './stage-inputs';
 import { chapterTaskFile } from './task-file';
-import { countWords } from './text-units';
 
 const NOT_HOSTED =
   '云端助手 只能写本机托管的空间。先在「目录与托管」把这个空间接管到本机，或复制提示词到托管电脑上用';
 
 const rewriteQuestion = (chapter: number, draft: string): InlineConfirmOptions => ({
   title: `第 ${chapter} 章已有草稿`,
-  message: `约 ${countWords(draft)} 字，云端助手 会覆盖它。\n覆盖前会先备份到「写作任务/第${pad3(chapter)}章-上一版.md」。`,
+  message: `约 ${chapterWords(draft)} 字，云端助手 会覆盖它。\n覆盖前会先备份到「写作任务/第${pad3(chapter)}章-上一版.md」。`,
   okText: '备份后重写',
   danger: true,
 });

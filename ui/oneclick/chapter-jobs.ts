@@ -7,6 +7,7 @@ import { invalidateBookResources } from '../book/resources';
 import { loadChapterPlan, parsePlanningDocument, saveChapterPlan } from '../book/scene-plan';
 import { parseAuditResult } from '../chapter/audit-prompts';
 import { backUpPlan } from '../chapter/chapter-files';
+import { chapterWords } from '../chapter/chapter-text';
 import { buildChapterPlanningPrompt, buildChapterTaskPrompt } from '../chapter/prompts';
 import { chapterAuditPrompt, hardFindings, severeObservations } from '../chapter/stage-inputs';
 import { countWords } from '../chapter/text-units';
@@ -132,7 +133,7 @@ async function runWrite(
   if (text?.trim() && (job.attempts === 0 || (job.status === 'pending' && isEditedSince(job, text)))) {
     return pause(
       'gate',
-      `第 ${chapter} 章已经有正文了（${path}，约 ${countWords(text)} 字）：连写不会覆盖它。点「跳过」就用这份正文接着审稿和结算；或者把它移走后点「继续」。`,
+      `第 ${chapter} 章已经有正文了（${path}，约 ${chapterWords(text)} 字）：连写不会覆盖它。点「跳过」就用这份正文接着审稿和结算；或者把它移走后点「继续」。`,
     );
   }
   // An earlier attempt left it there, but nobody knows for sure that the author has not worked on it since.

@@ -1,4 +1,5 @@
 import { planningText } from '../book/scene-plan';
+import { chapterWords } from '../chapter/chapter-text';
 import { resolveMethods } from '../library/method-cards';
 import { GenreRulesToggle } from '../library/Pickers';
 import { grouped } from '../state/amounts';
@@ -37,7 +38,7 @@ export function PromptPanel({ session, state, workspaceId }: PromptPanelProps) {
         <p>
           第 <b>{picked.ch}</b> 章 · <code>{picked.path}</code>
           {bodyOf(state).bodyTruncated && `（正文超过 ${SETTLE_BODY_LIMIT} 字，已截断进提示词）`} · 正文{' '}
-          <b>{grouped(fullBody.length)}</b> 字符
+          <b>{grouped(chapterWords(fullBody))}</b> 字
         </p>
       </div>
       <p className={styles.dim}>

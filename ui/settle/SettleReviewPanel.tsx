@@ -3,6 +3,7 @@ import { useBookNav } from '../book/book-nav';
 import { pad3 } from '../book/layout';
 import { THRILL_LEVEL_LABEL } from '../book/ledgers';
 import { resolveOpTarget } from '../book/settlement';
+import { chapterWords } from '../chapter/chapter-text';
 import { grouped } from '../state/amounts';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -26,7 +27,7 @@ import { bodyOf, type PickedChapter, type SettleState } from './settle-state';
 const ChapterText = memo(({ chapter, text, isCut }: { chapter: number; text: string; isCut: boolean }) => (
   <section className={styles.text} aria-label="结算时读取的正文">
     <h2>
-      第 {chapter} 章正文 <small>{grouped(text.length)} 字符</small>
+      第 {chapter} 章正文 <small>{grouped(chapterWords(text))} 字</small>
     </h2>
     <p className={styles.dim}>这是选章时读取的正文；应用结果前会再次核对是否有变化。</p>
     {isCut && <Note>结算提示词只包含前 18,000 个字符，下方显示完整正文。</Note>}

@@ -13,6 +13,8 @@ export function excerptOf(body: string): string {
 
 export const exactWords = (body: string): string => `${grouped(countWords(body))} 字`;
 
-/** A guess from the size of the file: three bytes make a character. Too small a file says nothing. */
-export const wordsOfSize = (bytes: number): string =>
-  bytes / 3 < 100 ? '' : `约 ${grouped(Math.round(bytes / 300) * 100)} 字`;
+/** A guess from the size of the file. Too small a file says nothing. */
+export const wordsOfSize = (bytes: number, characterBytes = 3): string => {
+  const words = bytes / characterBytes;
+  return words < 100 ? '' : `约 ${grouped(Math.round(words / 100) * 100)} 字`;
+};

@@ -4,17 +4,17 @@ import { bookTitleOf, loadBookProfile, saveBookProfile } from '../book/book-prof
 import { useBookScope } from '../book/book-scope';
 import { useBookProfile, useBookStats, useWriteWorkspace } from '../book/book-state';
 import { loadChapterPlan } from '../book/scene-plan';
+import { bytesOfCharacter } from '../book/text-size';
 import { probeFile } from '../book/writing-file';
 import type { ChapterDraftEditorHandle } from '../chapter/ChapterDraftEditor';
 import { useChapterFlow } from '../chapter/chapter-flow';
 import { writeLastChapter } from '../chapter/chapter-memory';
-import { splitChapterText } from '../chapter/chapter-text';
+import { chapterWords, splitChapterText } from '../chapter/chapter-text';
 import { pendingDraftChapters } from '../chapter/draft-buffer';
 import { countEditRecords, EDIT_LOG_PATH } from '../chapter/edit-log';
 import { auditVerdict } from '../chapter/local-audit';
 import { buildChapterTaskPrompt, type ChapterState } from '../chapter/prompts';
 import { readChapterField, titleOfPath } from '../chapter/stage-inputs';
-import { countWords } from '../chapter/text-units';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
@@ -209,7 +209,7 @@ export function useWorkbench() {
     personas: genes.filter(({ category }) => category === 'persona'),
     missingMaterials: [...missing(profile.styleIds), ...missing(profile.personaIds)],
     verdict: flow.audit && auditVerdict(flow.audit),
-    words: countWords(draftText ?? ''),
+    words: chapterWords(draftText ?? ''),
     pendingHooks: pack?.hooks.length ?? 0,
 
     toggleGene(key: 'styleIds' | 'personaIds' | 'skillIds', id: string, most: number) {
@@ -252,7 +252,7 @@ export function useWorkbench() {
     wordsOf: (of: number) =>
       of === chapter && draftReady && draftText !== null
         ? exactWords(saved.body)
-        : wordsOfSize(fileOf(of)?.size ?? 0),
+        : wordsOfSize(fileOf(of)?.size ?? 0, workspaceId ? bytesOfCharacter(workspaceId) : undefined),
     excerpt: excerptOf(saved.body),
   };
 }
