@@ -35,6 +35,10 @@ export function deriveManuscript(tree: Tree, manuscriptDir?: string): Manuscript
   return { chapters, root, elsewhere, unnumbered, latest, currentChapter: latest?.ch ?? 0 };
 }
 
+/** The files whose number an earlier one has already; the pages that go by numbers show that one. */
+export const secondFiles = (chapters: readonly ChapterCand[]): ChapterCand[] =>
+  chapters.filter(({ ch }, at) => ch === chapters[at - 1]?.ch);
+
 /** Chapters spread over the book, its beginning and its end among them. */
 export function sampleChapters(cands: readonly ChapterCand[], count: number): ChapterCand[] {
   if (cands.length <= count) return [...cands];

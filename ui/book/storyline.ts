@@ -11,7 +11,7 @@ import {
   shortLine,
   type Thrill,
 } from './ledgers';
-import { type ChapterCand, chapterHeadName } from './manuscript';
+import { type ChapterCand, chapterHeadName, secondFiles } from './manuscript';
 import { parseGrowthFacts, parseSummaryFacts, parseThrills } from './summary';
 
 /** The summary of a settled chapter, read once. */
@@ -71,6 +71,8 @@ export interface ChapterRow {
   readonly path: string;
   readonly nodeId: string;
   readonly title: string;
+  /** An earlier file has the same number. */
+  readonly isSecond: boolean;
   readonly words: number;
   readonly state: 'settled' | 'audited' | 'drafted';
   /** A settlement waits for the author. */
@@ -104,29 +106,30 @@ export function buildRows({
   /** Of one character in the chapter files. */
   readonly characterBytes?: number;
 }): ChapterRow[] {
-  return chapters
-    .toSorted((a, b) => a.ch - b.ch)
-    .map(({ ch, path, id, name, size }) => {
-      const digest = digests.get(ch);
-      const { mood = null, progress = null } = digest?.facts ?? {};
-      const thrill = digest?.thrill ?? 0;
-      return {
-        ch,
-        path,
-        nodeId: id,
-        title: chapterHeadName(name),
-        words: Math.round((size ?? 0) / characterBytes),
-        state: settled.has(ch) ? 'settled' : audited.has(ch) ? 'audited' : 'drafted',
-        pending: pending.has(ch) && !settled.has(ch),
-        summary: digest?.summary ?? '',
-        settledAt: digest?.settledAt ?? '',
-        mood,
-        thrill,
-        advance: progress?.advance ?? null,
-        node: progress?.node ?? null,
-        tension: tensionScore(mood, thrill),
-      };
-    });
+  const sorted = chapters.toSorted((a, b) => a.ch - b.ch);
+  const seconds = new Set(secondFiles(sorted).map(({ path }) => path));
+  return sorted.map(({ ch, path, id, name, size }) => {
+    const digest = digests.get(ch);
+    const { mood = null, progress = null } = digest?.facts ?? {};
+    const thrill = digest?.thrill ?? 0;
+    return {
+      ch,
+      path,
+      nodeId: id,
+      title: chapterHeadName(name),
+      isSecond: seconds.has(path),
+      words: Math.round((size ?? 0) / characterBytes),
+      state: settled.has(ch) ? 'settled' : audited.has(ch) ? 'audited' : 'drafted',
+      pending: pending.has(ch) && !settled.has(ch),
+      summary: digest?.summary ?? '',
+      settledAt: digest?.settledAt ?? '',
+      mood,
+      thrill,
+      advance: progress?.advance ?? null,
+      node: progress?.node ?? null,
+      tension: tensionScore(mood, thrill),
+    };
+  });
 }
 
 export interface TensionPoint {

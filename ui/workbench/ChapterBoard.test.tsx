@@ -45,6 +45,22 @@ test('a long book shows its newest sixty chapters and the next one', async () =>
   expect(rows()).toEqual(['第002章 已结算', '第001章 已结算']);
 });
 
+test('two files with one number are both there', async () => {
+  const onOpenFile = vi.fn();
+  const second = { id: 'b', path: '卷二/第1章 入城.md', name: '第1章 入城.md', ch: 1, size: 9, dir: '卷二' };
+  await show({ chapters: [1, 2], next: 3, seconds: [second], onOpenFile });
+  expect(rows()).toEqual([
+    '第003章 下一章已结算',
+    '第002章 已结算',
+    '第001章 已结算',
+    '第001章 入城同号卷二',
+  ]);
+  await act(async () =>
+    [...page.querySelectorAll('li button')].at(-1)!.dispatchEvent(new MouseEvent('click', { bubbles: true })),
+  );
+  expect([onOpenFile.mock.calls, onSelect.mock.calls]).toEqual([[[second]], []]);
+});
+
 test('any chapter is reached by its number', async () => {
   await show({});
   expect(page.textContent).toContain('还没有任何正文。从第 1 章开始写。');

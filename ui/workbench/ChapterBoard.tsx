@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { halfWidth } from '../../common/text';
+import { type ChapterCand, chapterHeadName } from '../book/manuscript';
 import { CHAPTER_STATE_LABEL, type ChapterState, chapterTag } from '../chapter/prompts';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -36,12 +37,16 @@ interface ChapterBoardProps {
   /** Chapters with text that is not saved. */
   pending?: ReadonlySet<number>;
   onSelect: (chapter: number) => void;
+  /** Files whose number an earlier one has; each opens in a window of its own. */
+  seconds?: readonly ChapterCand[];
+  onOpenFile?: (file: ChapterCand) => void;
   /** What there is to say of the list. */
   children?: ReactNode;
 }
 
 /** The chapters of a book, the newest first. The arrow keys move along the list. */
-export function ChapterBoard({ chapters, selected, next, onSelect, children, ...about }: ChapterBoardProps) {
+export function ChapterBoard(props: ChapterBoardProps) {
+  const { chapters, selected, next, onSelect, seconds = [], onOpenFile, children, ...about } = props;
   const newest = chapters.toSorted((one, other) => other - one).slice(0, MOST_ROWS);
   const rows = chapters.includes(next) ? newest : [next, ...newest];
   const newLabel = `新建下一章（第 ${next} 章）`;
@@ -54,7 +59,7 @@ export function ChapterBoard({ chapters, selected, next, onSelect, children, ...
         </IconButton>
       </header>
       <ul className={styles.rows} onKeyDown={(event) => moveFocus(event, 'button')}>
-        {rows.map((chapter, at) => (
+        {rows.flatMap((chapter, at) => [
           <li key={chapter}>
             <Row
               {...about}
@@ -65,8 +70,27 @@ export function ChapterBoard({ chapters, selected, next, onSelect, children, ...
               tabIndex={chapter === selected || (at === 0 && !rows.includes(selected)) ? 0 : -1}
               onClick={() => onSelect(chapter)}
             />
-          </li>
-        ))}
+          </li>,
+          ...seconds
+            .filter(({ ch }) => ch === chapter)
+            .map((file) => (
+              <li key={file.path}>
+                <button
+                  type="button"
+                  className={styles.row}
+                  tabIndex={-1}
+                  title={`在单独的窗口打开 ${file.path}`}
+                  onClick={() => onOpenFile?.(file)}
+                >
+                  <span className={styles.name}>
+                    <b>{chapterTag(chapter)}</b> <span>{chapterHeadName(file.name)}</span>
+                    <Badge>同号</Badge>
+                  </span>
+                  <span className={styles.about}>{file.dir}</span>
+                </button>
+              </li>
+            )),
+        ])}
       </ul>
       {chapters.length === 0 && <p className={styles.empty}>还没有任何正文。从第 {next} 章开始写。</p>}
       <div className={styles.note}>{children}</div>

@@ -175,6 +175,8 @@ function Board({ bench }: { bench: Workbench }) {
       wordsOf={bench.wordsOf}
       excerpt={bench.excerpt}
       pending={bench.pending}
+      seconds={bench.seconds}
+      onOpenFile={bench.openFile}
       onSelect={(next) => {
         if (!editorSaving) selectChapter(next);
       }}

@@ -3,6 +3,7 @@ import { useBookModel } from '../book/book-model';
 import { bookTitleOf, loadBookProfile, saveBookProfile } from '../book/book-profile';
 import { useBookScope } from '../book/book-scope';
 import { useBookProfile, useBookStats, useWriteWorkspace } from '../book/book-state';
+import { type ChapterCand, secondFiles } from '../book/manuscript';
 import { loadChapterPlan } from '../book/scene-plan';
 import { bytesOfCharacter } from '../book/text-size';
 import { probeFile } from '../book/writing-file';
@@ -202,6 +203,10 @@ export function useWorkbench() {
     selectChapter,
     pending,
     chapters,
+    seconds: secondFiles(model.chapters),
+    openFile({ id, path }: ChapterCand) {
+      if (workspaceId) invoke('window:open-doc', { nodeId: id, workspaceId, path }).catch(handleError);
+    },
     writeBlock: blocks.write,
     auditBlock: blocks.audit,
     isUnhosted: workspace !== null && !hostedByMe,
