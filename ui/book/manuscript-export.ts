@@ -58,14 +58,28 @@ const ADDRESS = String.raw`\((?:(?:[a-z][a-z\d+.-]*://|mailto:|[/#]|\.\.?/)[^)]*
 const IMAGE = new RegExp(String.raw`!\[[^\]]*\]${ADDRESS}`, 'gi');
 const LINK = new RegExp(String.raw`\[([^\]]*)\]${ADDRESS}`, 'gi');
 
-/** A line without inline Markdown. What stands among letters and digits is no mark: 3*4*5, T__T. */
+const PAIR = /(?<![*_~\\])(\*{1,3}|__|~~)(?=[^\s*_~])(.+?)(?<=[^\s*_~\\])\1(?![*_~])/g;
+const LETTER = /[\p{L}\p{N}]/u;
+const SENTENCE = /[，。；：？！…“”]/;
+
+/** Whether two marks belong together. Writers put the same characters into words, and in the place of some: 3*4*5, 老***。 */
+function isEmphasis(mark: string, inner: string, before: string, after: string): boolean {
+  if (/[a-z\d]/i.test(before + after)) return false;
+  const touching = [before, after].filter((character) => LETTER.test(character)).length;
+  if (touching === 0) return true;
+  const mayTouch = mark === '**' || mark === '~~' ? 2 : mark === '*' ? 1 : 0;
+  return touching <= mayTouch && !SENTENCE.test(inner);
+}
+
+const withoutMarks = (line: string): string =>
+  line.replace(PAIR, (whole: string, mark: string, inner: string, at: number) => {
+    const [before = '', after = ''] = [line[at - 1], line[at + whole.length]];
+    return isEmphasis(mark, inner, before, after) ? withoutMarks(inner) : whole;
+  });
+
+/** A line without inline Markdown. */
 export const stripInline = (line: string): string =>
-  line
-    .replace(IMAGE, '')
-    .replace(LINK, '$1')
-    .replace(/(?<![a-z\d])(\*\*|__)(?=\S)(.+?)(?<=\S)\1(?![a-z\d])/gi, '$2')
-    .replace(/(?<![a-z\d])~~(?=\S)(.+?)(?<=\S)~~(?![a-z\d])/gi, '$1')
-    .replace(/(?<![*\\a-z\d])\*(?![*\s])([^*]+)(?<![\s\\])\*(?![*a-z\d])/gi, '$1')
+  withoutMarks(line.replace(IMAGE, '').replace(LINK, '$1'))
     .replace(/\\([\\`*_{}[\]()#+\-.!~>|])/g, '$1')
     .trimEnd();
 
