@@ -3,7 +3,6 @@ import type { BookStats } from '../book/book-stats';
 import { isUnread } from '../book/known-stats';
 import { SYNOPSIS_MAX_CHARS } from '../library/synopsis-prompts';
 import { BACKFILL_TAIL_OPTIONS } from '../settle/backfill';
-import { Note } from '../widgets/Note';
 import { Seg } from '../widgets/Seg';
 import { TextArea } from '../widgets/TextArea';
 import { DirectionPicker } from './DirectionPicker';
@@ -18,7 +17,6 @@ interface BackfillSetupProps {
   profile: BookProfile;
   workspaceId: string;
   stats: BookStats | null;
-  error: string | null;
   /** A run is being begun. */
   disabled: boolean;
 }
@@ -35,14 +33,7 @@ function materialsText({ chapters, settledCount, canonCount, anchor }: BookStats
 }
 
 /** What the author decides before a growth ladder is derived from what the book already has. */
-export function BackfillSetupBody({
-  form,
-  profile,
-  workspaceId,
-  stats,
-  error,
-  disabled,
-}: BackfillSetupProps) {
+export function BackfillSetupBody({ form, profile, workspaceId, stats, disabled }: BackfillSetupProps) {
   const { draft, set } = form;
   const { genre } = profile;
   const setSynopsis = (synopsis: string) => set({ synopsis });
@@ -111,7 +102,6 @@ export function BackfillSetupBody({
         note="每一轮都用它（这是本书「立项规划」的助手，和「助手分工」是同一份设置）。"
         disabled={disabled}
       />
-      {error && <Note tone="danger">{error}</Note>}
     </div>
   );
 }

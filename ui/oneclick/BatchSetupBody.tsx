@@ -23,13 +23,12 @@ interface BatchSetupProps {
   profile: BookProfile;
   workspaceId: string;
   stats: BookStats | null;
-  error: string | null;
   /** A run is being begun. */
   disabled: boolean;
 }
 
 /** What the author decides before the next chapters are written. */
-export function BatchSetupBody({ form, profile, workspaceId, stats, error, disabled }: BatchSetupProps) {
+export function BatchSetupBody({ form, profile, workspaceId, stats, disabled }: BatchSetupProps) {
   const latestSettled = useLatestSettled(workspaceId, stats?.currentChapter ?? null);
   const plan = batchPreview(stats, profile, form.count, latestSettled);
   const earlier = stats?.unsettled.filter((chapter) => chapter !== stats.currentChapter) ?? [];
@@ -75,7 +74,6 @@ export function BatchSetupBody({ form, profile, workspaceId, stats, error, disab
       <AutoSkillsToggle workspaceId={workspaceId} scope="chapter" disabled={disabled} />
       <ProseSkillNote workspaceId={workspaceId} bookName={profile.title ?? ''} />
       <GenreRulesToggle workspaceId={workspaceId} scope="chapter" disabled={disabled} />
-      {error && <Note tone="danger">{error}</Note>}
     </div>
   );
 }

@@ -13,7 +13,6 @@ import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';
 import { Disclosure } from '../widgets/Disclosure';
 import { useDrawerConfirm } from '../widgets/Drawer';
-import { Note } from '../widgets/Note';
 import { TextArea } from '../widgets/TextArea';
 import { Waiting } from '../widgets/Waiting';
 import { readBookSynopsis } from '../workspaces/book-synopsis';
@@ -40,14 +39,13 @@ interface OneClickSetupProps {
   /** Of the book's nine-step plan. */
   planStep: number;
   planTotal: number;
-  error: string | null;
   /** A run is being begun. */
   disabled: boolean;
 }
 
 /** What the author decides before a whole book is planned from a synopsis. */
 export function OneClickSetupBody(props: OneClickSetupProps) {
-  const { form, profile, workspaceId, bookTitle, error, disabled } = props;
+  const { form, profile, workspaceId, bookTitle, disabled } = props;
   const { draft, set } = form;
   const { genre } = profile;
   const help = useSynopsisAssist({
@@ -90,7 +88,6 @@ export function OneClickSetupBody(props: OneClickSetupProps) {
       />
       <PromptVariants workspaceId={workspaceId} disabled={disabled} />
       <ThisTime {...props} />
-      {error && <Note tone="danger">{error}</Note>}
     </div>
   );
 }

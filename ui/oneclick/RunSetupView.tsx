@@ -11,7 +11,7 @@ import type { RunSetup } from './use-run-setup';
 /** The drawer of a book without a run: what to decide before one begins. */
 export function SetupBody({ setup }: { setup: RunSetup }) {
   const { workspaceId, bookTitle, mode, isHosted, profile, stats, profileState, starting, error } = setup;
-  const form = { workspaceId, profile, error, disabled: starting };
+  const form = { workspaceId, profile, disabled: starting };
   const open = (other: 'backfill' | 'batch') => useOneClick.getState().open(workspaceId, other);
   return (
     <div className={styles.body}>
@@ -42,6 +42,12 @@ export function SetupBody({ setup }: { setup: RunSetup }) {
           planTotal={stats?.planTotal ?? 9}
         />
       )}
+      {error && (
+        // The form is longer than its drawer, and the button that was pressed stands below both.
+        <div key={error} ref={(reason) => reason?.scrollIntoView({ block: 'nearest' })}>
+          <Note tone="danger">{error}</Note>
+        </div>
+      )}
     </div>
   );
 }
@@ -52,7 +58,7 @@ export const SetupActions = ({ setup, onClose }: { setup: RunSetup; onClose: () 
     <Button
       variant="primary"
       disabled={!setup.canStart}
-      title={setup.isHosted ? undefined : '这本书没有绑定本机托管的文件夹，云端助手改不了它'}
+      title={setup.missing}
       onClick={() => void setup.start()}
     >
       {setup.starting ? '正在开始…' : setup.startLabel}

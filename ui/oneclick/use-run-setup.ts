@@ -4,6 +4,7 @@ import { useBookProfile, useBookStats } from '../book/book-state';
 import { knownStats } from '../book/known-stats';
 import { canBackfill } from '../book/next-action';
 import { useCatalogueChanges } from '../book/use-catalogue-changes';
+import { SYNOPSIS_MAX_CHARS, SYNOPSIS_MIN_CHARS } from '../library/synopsis-prompts';
 import { getOneClickEngine } from './background';
 import { batchPreview, useBatchForm, useLatestSettled } from './batch-form';
 import type { RunMode } from './run-model';
@@ -44,6 +45,16 @@ export function useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun }: 
     backfill: stats !== null && canBackfill(stats).ok,
     oneclick: oneclick.valid,
   }[mode];
+  /** Why the run can't begin, beside its grey button. */
+  const missing = !isHosted
+    ? '这本书没有绑定本机托管的文件夹，云端助手改不了它'
+    : isReady
+      ? undefined
+      : {
+          batch: preview && 'error' in preview ? preview.error : '这本书还没有正文，或暂时读不到进度',
+          backfill: stats ? canBackfill(stats).reason : '这本书的材料还没有读出来',
+          oneclick: `简介需要 ${SYNOPSIS_MIN_CHARS}–${SYNOPSIS_MAX_CHARS} 字，现在 ${oneclick.chars} 字`,
+        }[mode];
   const startLabel = {
     batch: `开始连写 ${plan?.count ?? batch.count} 章`,
     backfill: '开始补成长阶梯',
@@ -81,6 +92,7 @@ export function useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun }: 
     starting,
     error,
     startLabel,
+    missing,
     start,
     canStart: isReady && !starting && profileState !== 'syncing' && isHosted,
     clearError: () => setError(null),

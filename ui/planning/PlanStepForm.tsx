@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import type { NovelPlanStep } from '../../common/records/plan';
 import { StageModelPicker } from '../assistant/StageModelPicker';
 import { useBookProfile } from '../book/book-state';
@@ -37,6 +37,14 @@ interface PlanStepFormProps {
 export function PlanStepForm(props: PlanStepFormProps) {
   const { workspaceId, step, state, session, onAddAssistant } = props;
   const { busy, choice, promptPreview, product } = state;
+  const isBlank = !product.trim();
+  const result = useRef<HTMLTextAreaElement>(null);
+  const wasBlank = useRef(isBlank);
+  // What the assistant has written comes below all that it was asked for.
+  useEffect(() => {
+    if (wasBlank.current && !isBlank) result.current?.scrollIntoView({ block: 'nearest' });
+    wasBlank.current = isBlank;
+  }, [isBlank]);
   const isPosition = step.key === 'position';
   return (
     <section className={styles.step} aria-label={`第 ${step.index + 1} 步`}>
@@ -75,6 +83,7 @@ export function PlanStepForm(props: PlanStepFormProps) {
         rows={8}
         spellCheck={false}
         readOnly={busy}
+        ref={result}
         value={product}
         onChange={session.setProduct}
       />

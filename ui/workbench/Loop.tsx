@@ -41,11 +41,16 @@ export function Loop({ active, onActive, scroller, ...props }: LoopColumnProps) 
     const root = scroller.current;
     const sections = STEPS.flatMap((_, step) => sectionAt(root, step) ?? []);
     if (sections.length === 0) return;
+    // Only what has come or gone is reported.
+    const inView = new Set<number>();
     const observer = new IntersectionObserver(
       (reports) => {
-        const inView = reports.filter(({ isIntersecting }) => isIntersecting);
-        const steps = inView.map(({ target }) => sections.indexOf(target as HTMLElement));
-        if (steps.length > 0) onActive(Math.min(...steps));
+        for (const { target, isIntersecting } of reports) {
+          const step = sections.indexOf(target as HTMLElement);
+          if (isIntersecting) inView.add(step);
+          else inView.delete(step);
+        }
+        if (inView.size > 0) onActive(Math.min(...inView));
       },
       { root, rootMargin: BAND },
     );

@@ -28,6 +28,8 @@ export class Screen {
   private readonly decoder: Decoder;
   private stopField = () => {};
   stopHex = () => {};
+  /** A key that goes on with the screen must not press the button that has started it once more. */
+  private readonly focused = document.activeElement;
 
   constructor(private readonly config: RuntimeConfig) {
     this.time = new Timeline(config.speed);
@@ -47,6 +49,7 @@ export class Screen {
     this.wireSkip();
     this.publish();
     lockPage(true);
+    if (this.focused instanceof HTMLElement) this.focused.blur();
     this.setProgress(0.05);
     stage.root.classList.remove('kru-boot');
   }
@@ -107,6 +110,7 @@ export class Screen {
     this.stopField();
     root.classList.add('kru-gone');
     lockPage(false);
+    if (this.focused instanceof HTMLElement) this.focused.focus({ preventScroll: true });
     window.setTimeout(() => {
       root.remove();
       this.audio.close();
@@ -265,9 +269,14 @@ export function startScreen(): void {
   const config = cfg();
   if (window.__KRO_STARTUP_LOADED__ || !config.enabled) return;
   window.__KRO_STARTUP_LOADED__ = true;
-  const screen = new Screen(config);
   // Whatever goes wrong here, the window beneath has to come free.
-  const run = () => void screen.run().catch(() => screen.finish());
-  if (document.readyState !== 'loading') run();
-  else document.addEventListener('DOMContentLoaded', run, { once: true, signal: screen.time.signal });
+  try {
+    const screen = new Screen(config);
+    const run = () => void screen.run().catch(() => screen.finish());
+    if (document.readyState !== 'loading') run();
+    else document.addEventListener('DOMContentLoaded', run, { once: true, signal: screen.time.signal });
+  } catch {
+    document.getElementById(ROOT_ID)?.remove();
+    lockPage(false);
+  }
 }
