@@ -292,6 +292,9 @@ test('lines are annotated, discussed and settled', async () => {
   await main.getByRole('dialog').getByText('是她自己开的。').waitFor();
   await picture(main, 'reviews-detail');
   await main.keyboard.press('Escape');
+  await textOf(page).press('Control+Home');
+  await main.getByRole('button', { name: '定位到文档' }).click();
+  await expect.poll(() => page.locator('.cm-lineNumbers .cm-activeLineGutter').innerText()).toBe('5');
 });
 
 test('a change by the assistant is written once its difference was read', async () => {

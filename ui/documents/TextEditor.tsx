@@ -5,6 +5,7 @@ import { type AnnMark, marksOf, setAnnMarks } from './annotation-marks';
 import type { DocumentSession } from './document-state';
 import styles from './TextEditor.module.css';
 import { editorState, replaceText, selectedLines, setLanguage } from './text-editor';
+import { useWantedLine } from './wanted-line';
 
 interface TextEditorProps {
   session: DocumentSession;
@@ -53,6 +54,7 @@ export function TextEditor({ session, path, viewRef }: TextEditorProps) {
   }, [path, viewRef]);
 
   useMarks(viewRef);
+  useWantedLine(viewRef);
   return <div ref={place} className={styles.editor} />;
 }
 

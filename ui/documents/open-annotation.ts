@@ -1,10 +1,11 @@
 import type { Annotation } from '../../common/records/annotation';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
+import { wantLine } from './wanted-line';
 
-/** Opens the file that an annotation is about; one without a file leads to the page given. */
+/** Opens the file that an annotation is about, at its line; one without a file leads to the page given. */
 export async function openAnnotation(
-  { workspaceId, fileId }: Pick<Annotation, 'workspaceId' | 'fileId'>,
+  { workspaceId, fileId, startLine }: Pick<Annotation, 'workspaceId' | 'fileId' | 'startLine'>,
   otherwise: string,
 ): Promise<void> {
   const { currentWorkspaceId, openWorkspace, openFile, setRoute, handleError } = useApp.getState();
@@ -13,6 +14,7 @@ export async function openAnnotation(
     setRoute(otherwise);
     return;
   }
+  if (startLine) wantLine(fileId, startLine);
   try {
     await openFile(await invoke('node:get', { id: fileId }));
   } catch (error) {

@@ -6,6 +6,7 @@ import { invoke } from '../state/request';
 import styles from './KroComboTheme.module.css';
 import whaleUrl from './whale.svg?inline';
 import {
+  ABOVE_INPUT,
   clampPoint,
   type Dock,
   dockAt,
@@ -58,7 +59,9 @@ interface Drag {
 /** Where the widget is, at rest or in the user's hand. */
 function useDock(onClick: () => void) {
   useSyncExternalStore(onResize, () => `${window.innerWidth}x${window.innerHeight}`);
-  const [dock, setDock] = useState(readDock);
+  const isOverInput = useApp(({ route }) => route === 'agent');
+  const [chosen, setDock] = useState<Dock | null>(null);
+  const dock = chosen ?? readDock(isOverInput ? ABOVE_INPUT : undefined);
   const [dragged, setDragged] = useState<Point | null>(null);
   const drag = useRef<Drag | null>(null);
   const wasDrag = useRef(false);

@@ -22,16 +22,19 @@ export interface Size {
 }
 
 const BOTTOM_RIGHT: Dock = { side: 'right', y: 1 };
+/** Where the assistant's page has its input, with the button that sends. */
+export const ABOVE_INPUT: Dock = { side: 'right', y: 0.6 };
 
 const share = (value: number) => Math.min(1, Math.max(0, value));
 
-export function readDock(): Dock {
+/** Where somebody has put it, else the usual place. */
+export function readDock(usual = BOTTOM_RIGHT): Dock {
   try {
     const { side, y } = JSON.parse(readStored(POSITION_KEY) ?? '');
     const isSound = (side === 'left' || side === 'right') && typeof y === 'number' && y === share(y);
-    return isSound ? { side, y } : BOTTOM_RIGHT;
+    return isSound ? { side, y } : usual;
   } catch {
-    return BOTTOM_RIGHT;
+    return usual;
   }
 }
 

@@ -1,0 +1,44 @@
+import { EditorView } from '@codemirror/view';
+import { type RefObject, useEffect } from 'react';
+import { useApp } from '../state/app-store';
+import { followStored, readStored, writeStored } from '../state/storage';
+
+const KEY = 'nimbra.wantedLine';
+/** The window of a file opens within this time, or not at all. */
+const WAIT_MS = 60_000;
+
+interface WantedLine {
+  readonly nodeId: string;
+  readonly line: number;
+  readonly at: number;
+}
+
+/** Asks the window of a file, which may be open already, to go to a line. */
+export const wantLine = (nodeId: string, line: number): void =>
+  writeStored(KEY, JSON.stringify({ nodeId, line, at: Date.now() } satisfies WantedLine));
+
+function takeLine(nodeId: string | null): number | null {
+  const wanted = JSON.parse(readStored(KEY) ?? 'null') as WantedLine | null;
+  if (!wanted || wanted.nodeId !== nodeId) return null;
+  writeStored(KEY, null);
+  return Date.now() - wanted.at < WAIT_MS ? wanted.line : null;
+}
+
+/** Goes to the line that another window has asked for. */
+export function useWantedLine(viewRef: RefObject<EditorView | null>): void {
+  useEffect(() => {
+    const go = () => {
+      const view = viewRef.current;
+      const line = view && takeLine(useApp.getState().openNodeId);
+      if (!line) return;
+      const { doc } = view.state;
+      const { from } = doc.line(Math.min(Math.max(1, line), doc.lines));
+      view.dispatch({
+        selection: { anchor: from },
+        effects: EditorView.scrollIntoView(from, { y: 'center' }),
+      });
+    };
+    go();
+    return followStored([KEY], go);
+  }, [viewRef]);
+}
