@@ -102,7 +102,7 @@ export async function readCanonEntries(
     const listing = await invoke('knowledge:entries', { baseId: base.id }, BACKGROUND);
     const eligible = sound(asItems(listing), isSummary)
       .filter(({ enabled, category }) => enabled !== false && ENTRY_CATEGORIES.includes(category))
-      .sort(byPlace);
+      .sort((a, b) => Number(isCharacter(b)) - Number(isCharacter(a)) || byPlace(a, b));
     const entries = await mapPool(eligible.slice(0, MAX_ENTRIES), readEntry);
     const omitted = eligible.slice(MAX_ENTRIES);
     const categories = [...new Set(omitted.map(({ category }) => category))].sort();
@@ -115,6 +115,9 @@ export async function readCanonEntries(
     return { entries: [], readFailed: true };
   }
 }
+
+/** Read first: a name can only be added where all others are known. */
+const isCharacter = ({ category }: KnowledgeEntryRow) => category === 'character';
 
 /** As the author arranged them, else as they were made. */
 const byPlace = (a: KnowledgeEntryRow, b: KnowledgeEntryRow) =>

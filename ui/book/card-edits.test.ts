@@ -5,12 +5,13 @@ import { splitCards } from './characters';
 const FIRST = '### 林舟\n- 身份：弟子';
 const SECOND = '### 苏瑶\n师姐';
 const THIRD = '### 陆沉\r\n阁主';
+const entry = (content: string, title = '人物') => ({ title, content });
 const ENTRY = `前言\n\n${FIRST}\n\n\n${SECOND}\n\n  \n${THIRD}\r\n`;
 
 test('one card of several is changed, and nothing else', () => {
-  expect(splitCards(ENTRY).map(({ body }) => body)).toEqual([FIRST, SECOND, THIRD]);
+  expect(splitCards(entry(ENTRY)).map(({ body }) => body)).toEqual([FIRST, SECOND, THIRD]);
   const content = ENTRY.replace('师姐', '同门');
-  expect(replaceCard(ENTRY, 1, SECOND, '### 苏瑶\n同门\n\n')).toEqual({ ok: true, content });
+  expect(replaceCard(entry(ENTRY), 1, SECOND, '### 苏瑶\n同门\n\n')).toEqual({ ok: true, content });
 });
 
 test.each([
@@ -19,13 +20,19 @@ test.each([
   ['the entry became a single card', '## 身份\n弟子', 1, SECOND, 'missing'],
   ['the whole entry was changed', '## 身份\n弟子', 0, '## 身份\n师姐', 'changed'],
 ] as const)('a card is left alone when %s', (_, content, index, before, reason) => {
-  expect(replaceCard(content, index, before, '新的')).toEqual({ ok: false, reason });
+  expect(replaceCard(entry(content), index, before, '新的')).toEqual({ ok: false, reason });
 });
 
 test('a card that is its whole entry is stored as it was typed, but never emptied', () => {
   const text = '## 身份\n师姐\n\n';
-  expect(replaceCard('## 身份\n弟子\n', 0, '## 身份\n弟子', text)).toEqual({ ok: true, content: text });
-  expect(replaceCard('## 身份\n弟子', 0, '## 身份\n弟子', ' \n')).toEqual({ ok: false, reason: 'missing' });
+  expect(replaceCard(entry('## 身份\n弟子\n', '林舟'), 0, '## 身份\n弟子', text)).toEqual({
+    ok: true,
+    content: text,
+  });
+  expect(replaceCard(entry('## 身份\n弟子', '林舟'), 0, '## 身份\n弟子', ' \n')).toEqual({
+    ok: false,
+    reason: 'missing',
+  });
 });
 
 test('the hooks of a character are those linked to it and those that name it', () => {

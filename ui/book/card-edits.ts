@@ -2,7 +2,7 @@
 
 import type { HookDto } from '../../common/records/hooks';
 import { fillCardTemplate, TO_FILL } from './card-sections';
-import { type CharacterCard, splitCards } from './characters';
+import { type CanonEntry, type CharacterCard, splitCards } from './characters';
 
 /** "changed": somebody else edited the card since; "missing": it is gone, or the new text is empty. */
 export type CardReplacement =
@@ -12,10 +12,16 @@ export type CardReplacement =
 const refuse = (reason: 'missing' | 'changed'): CardReplacement => ({ ok: false, reason });
 
 /** Puts a card's new text into its entry, as long as the card is still what the author began to edit. */
-export function replaceCard(content: string, index: number, before: string, after: string): CardReplacement {
+export function replaceCard(
+  entry: Pick<CanonEntry, 'title' | 'content'>,
+  index: number,
+  before: string,
+  after: string,
+): CardReplacement {
+  const { content } = entry;
   const text = after.trimEnd();
   if (text === '') return refuse('missing');
-  const cards = splitCards(content);
+  const cards = splitCards(entry);
   if (cards.length === 0) {
     if (index !== 0) return refuse('missing');
     return content.trimEnd() === before.trimEnd() ? { ok: true, content: after } : refuse('changed');

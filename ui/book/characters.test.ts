@@ -33,11 +33,37 @@ test.each([
 
 test('an entry of several characters is cut where its card headings are', () => {
   const content = '## 主角\n\n### 林舟\n- 身份：弟子\n\n```\n### 不是人物\n```\n\n## 配角\n### 苏瑶\n冷面\n';
-  const cards = splitCards(content);
+  const cards = splitCards(entry('several', content));
   expect(cards.map(({ heading }) => heading)).toEqual(['林舟', '苏瑶']);
   expect(cards[0]!.body).toBe('### 林舟\n- 身份：弟子\n\n```\n### 不是人物\n```');
   expect(content.slice(cards[0]!.end)).toMatch(/^## 配角/);
-  expect(splitCards('## 身份\n弟子\n### 少年时')).toEqual([]);
+  expect(splitCards(entry('own', '## 身份\n弟子\n### 少年时', { title: '林舟' }))).toEqual([]);
+});
+
+test.each([
+  ['### 林舟\n弟子\n## 说话方式\n慢\n### 苏瑶\n师姐', '### 林舟\n弟子\n## 说话方式\n慢'],
+  ['## 林舟\n### 说话方式\n慢\n## 苏瑶\n师姐', '## 林舟\n### 说话方式\n慢'],
+  ['### 林舟\n弟子\n### 苏瑶\n师姐\n\n## 身份\n（待补）', '### 林舟\n弟子'],
+])('a section in an entry of several stays with the card above it: %j', (content, first) => {
+  const cards = splitCards(entry('several', content));
+  expect(cards.map(({ heading }) => heading)).toEqual(['林舟', '苏瑶']);
+  expect(cards[0]!.body).toBe(first);
+});
+
+test.each([
+  ['主角的师父', 'support'],
+  ['女主角的仇人，药商', 'support'],
+  ['药商，男主角', 'lead'],
+  ['女主之一', 'lead'],
+  ['主角｜少年', 'lead'],
+])('%s is %s', (role, tier) => {
+  expect(tierOf(role)).toBe(tier);
+});
+
+test('the tier that the author chose outweighs a word in the role', () => {
+  const tierWith = (tags: readonly string[]) =>
+    parseCharacters([entry('own', '## 身份\n反派的女儿', { title: '苏瑶', tags })], null).characters[0]!.tier;
+  expect([tierWith(['重要配角']), tierWith(['常来'])]).toEqual(['major', 'villain']);
 });
 
 test('a slice says what its lines say, a whole entry what its sections say', () => {

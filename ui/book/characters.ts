@@ -2,7 +2,6 @@
 
 import type { KnowledgeEntry } from '../../common/records/knowledge';
 import { splitLines } from '../../common/text';
-import { textOf } from '../../common/values';
 import { isCardSection } from './card-sections';
 import type { GrowthLadder, LadderRecord } from './growth-ladder';
 import { head } from './layout';
@@ -101,12 +100,17 @@ export function cardName(heading: string): string {
 
 const roleTextOf = (heading: string): string => headingParts(heading).role;
 
-export function tierOf(text: string): Tier {
+/** Who is called the lead, not who is described by him ("主角的师父"). */
+const CALLED_LEAD = /(?:主角|男主|女主|主人公)(?=之一|兼|[\s\p{P}\p{S}]|$)/u;
+
+function namedTier(text: string): Tier | null {
   if (text.includes('群像')) return 'group';
   if (/反派|宿敌|敌人|对手|BOSS/i.test(text)) return 'villain';
   if (text.includes('配角')) return /重要|主要|核心/.test(text) ? 'major' : 'support';
-  return /主角|男主|女主|主人公/.test(text) ? 'lead' : 'support';
+  return CALLED_LEAD.test(text) ? 'lead' : null;
 }
+
+export const tierOf = (text: string): Tier => namedTier(text) ?? 'support';
 
 export interface CardSlice {
   readonly heading: string;
@@ -117,10 +121,12 @@ export interface CardSlice {
 }
 
 /** The cards in an entry that holds several; none when the whole entry is one card. */
-export function splitCards(value: unknown): CardSlice[] {
-  const content = textOf(value);
-  const headings = headingsOf(content);
-  if (headings.some(({ level, text }) => level === 2 && isCardSection(text))) return [];
+export function splitCards({ title, content }: Pick<CanonEntry, 'title' | 'content'>): CardSlice[] {
+  const all = headingsOf(content);
+  const headings = all.filter(({ text }) => !isCardSection(text));
+  const hasSections = all.some(({ level, text }) => level === 2 && isCardSection(text));
+  // Under a title that names no one, a section belongs to the card above it.
+  if (hasSections && cardName(title) !== '') return [];
   const cardLevel = Math.max(0, ...headings.map(({ level }) => level));
   return headings
     .filter(({ level }) => level === cardLevel)
@@ -184,11 +190,12 @@ function entryCards(entry: CanonEntry): CharacterCard[] {
     ...card,
     key: `entry:${id}:${index}`,
     aliases: multi ? [] : (entry.aliases ?? []),
-    tier: tierOf(`${tags} ${card.roleText}`),
+    // The tags of one card are its author's choice; those of several say less than each card's role.
+    tier: (multi ? null : namedTier(tags)) ?? tierOf(`${tags} ${card.roleText}`),
     fields: cardFields(card.body, !multi),
     source: { kind: 'entry' as const, entryId: id, entryTitle: title, index, multi },
   });
-  const slices = splitCards(content);
+  const slices = splitCards(entry);
   const cards =
     slices.length > 0
       ? slices.map(({ heading, body }, index) =>

@@ -169,18 +169,23 @@ test('an entry is fetched once for each version, and afresh when the core still 
   expect(asked.slice(1)).toEqual([{ id: '己' }, { id: '己', fresh: true }]);
 });
 
-test('of a large setting collection the first entries in the author’s order are read', async () => {
+test('of a large setting collection the characters are read, then the rest in the author’s order', async () => {
   const many = Array.from({ length: 85 }, (_, at) =>
     entry(`n${at}`, { sortOrder: 85 - at, category: at < 5 ? 'faction' : 'world' }),
   );
-  const others = [entry('off', { enabled: false }), entry('note', { category: 'note' })];
+  const others = [
+    entry('off', { enabled: false }),
+    entry('note', { category: 'note' }),
+    entry('苏瑶', { category: 'character', sortOrder: 99 }),
+  ];
   const { canon, canonLimited } = await loadBookResources(
     'W',
     {},
     bookWith({}, canonOf([...many, ...others])),
   );
-  expect(canon.world).toHaveLength(80);
-  expect(canonLimited).toEqual({ limit: 80, omitted: 5, categories: ['faction'] });
+  expect(canon.characters).toHaveLength(1);
+  expect(canon.world).toHaveLength(79);
+  expect(canonLimited).toEqual({ limit: 80, omitted: 6, categories: ['faction', 'world'] });
 });
 
 test('plans that are there and cannot be read are named', async () => {

@@ -1,6 +1,13 @@
 import { type KeyboardEvent, useState } from 'react';
 import { newCharacterContent } from '../book/card-edits';
-import { type CharacterCard, cardFields, TIER_LABEL, TIER_ORDER, type Tier } from '../book/characters';
+import {
+  type CharacterCard,
+  cardFields,
+  cardName,
+  TIER_LABEL,
+  TIER_ORDER,
+  type Tier,
+} from '../book/characters';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { useUnsaved } from '../state/use-unsaved';
@@ -35,9 +42,12 @@ interface AddCharacterDrawerProps {
 
 /** What is wrong with the name; an empty one is only not ready. */
 function nameError(name: string, existing: readonly CharacterCard[], canSave: boolean): string {
-  const isTaken = existing.some((card) => [card.name, ...card.aliases].some((each) => each.trim() === name));
-  if (name !== '' && isTaken) return '已经有这个人';
-  if (!canSave) return '人物数据正在刷新或读取不完整，暂时不能确认是否重名。';
+  // The page shows the card under this name: "苏瑶（替身）" would go into the card of 苏瑶.
+  const shown = cardName(name);
+  const isTaken = existing.some((card) => [card.name, ...card.aliases].some((each) => each.trim() === shown));
+  if (shown !== '' && isTaken) return '已经有这个人';
+  if (!canSave) return '人物数据读取不完整，暂时不能确认是否重名。';
+  if (name !== '' && shown === '') return `「${name}」不是人名`;
   return name.length > NAME_MAX ? '名字需要 1–12 字' : '';
 }
 
@@ -86,7 +96,7 @@ export function AddCharacterDrawer(props: AddCharacterDrawerProps) {
       showToast('ok', `已添加「${trimmedName}」`);
       onAdded({
         key: `entry:${entry.id}:0`,
-        name: title,
+        name: cardName(title),
         aliases: [],
         tier,
         roleText,

@@ -35,7 +35,7 @@ interface CardEditDrawerProps {
 }
 
 /** The card's entry as the service has it now. */
-const readEntry = async (id: string) => (await invoke('knowledge:entry-get', { id, fresh: true })).content;
+const readEntry = (id: string) => invoke('knowledge:entry-get', { id, fresh: true }).catch(() => null);
 
 /** Loads the card for editing and saves it, as long as nobody else changed it meanwhile. */
 function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerProps) {
@@ -57,14 +57,14 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
     const own = lastLoad.current;
     setPhase('loading');
     setError('');
-    const content = await readEntry(entryId).catch(() => null);
+    const entry = await readEntry(entryId);
     if (own !== lastLoad.current) return;
-    if (content === null) {
+    if (entry === null) {
       setPhase('error');
       setError('读不到最新内容，现在不能改（避免盖掉别处的修改）');
       return;
     }
-    const found = replaceCard(content, index, body, body);
+    const found = replaceCard(entry, index, body, body);
     if (!found.ok) return refuse(found);
     setPhase('ready');
   }, [entryId, index, body, refuse]);
@@ -80,9 +80,9 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
     setBusy(true);
     setError('');
     try {
-      const content = await readEntry(entryId).catch(() => null);
-      if (content === null) return setError('读不到最新内容，没有保存');
-      const edited = replaceCard(content, index, body, kept.text);
+      const entry = await readEntry(entryId);
+      if (entry === null) return setError('读不到最新内容，没有保存');
+      const edited = replaceCard(entry, index, body, kept.text);
       if (!edited.ok) return refuse(edited);
       await invoke('knowledge:entry-update', { id: entryId, content: edited.content });
       kept.forget();

@@ -35,8 +35,8 @@ export function CharactersTab({ ctx }: TabProps) {
   const [addingTo, setAddingTo] = useState<typeof canonBase>(null);
 
   const cards = res?.canon.characters ?? [];
-  const obstacle = whyNotAdd(res, readFailed, canonBase !== null);
-  const canAdd = res !== null && !loading && Boolean(canonBase) && obstacle === '';
+  const obstacle = whyNotAdd(res, readFailed, canonBase);
+  const canAdd = res !== null && obstacle === '';
   const addButton = {
     disabled: !canAdd,
     title: obstacle || undefined,
@@ -127,12 +127,10 @@ function useCanonBase({ workspaceId, res }: BookTabContext): CanonBase | null | 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it may have been made since the book was last read.
   useEffect(() => {
     let isCurrent = true;
-    const show = (next?: CanonBase | null) => {
-      if (isCurrent) setBase(next);
-    };
     invoke('knowledge:bases', { workspaceId }, { background: true }).then(
-      ({ items }) => show(canonBaseOf(items, workspaceId)),
-      () => show(),
+      ({ items }) => isCurrent && setBase(canonBaseOf(items, workspaceId)),
+      // What was found before still holds.
+      () => {},
     );
     return () => {
       isCurrent = false;

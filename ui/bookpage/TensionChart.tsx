@@ -1,10 +1,9 @@
-import { useMemo } from 'react';
+import { useLayoutEffect, useMemo, useState } from 'react';
 import { TENSION_NOTE, type TensionPoint } from '../book/storyline';
 import { Dim } from '../widgets/Dim';
 import styles from './TensionChart.module.css';
 import { type Band, scoreY, type TensionDot, tensionGeometry, tensionSummary, WINDOW } from './tension';
 
-const WIDTH = 640;
 const PAD = 24;
 /** Without words around it the compact drawing needs less of its margin. */
 const CUT = 14;
@@ -30,11 +29,13 @@ export function TensionChart({
   height = compact ? 120 : 200,
   readFailed,
 }: TensionChartProps) {
-  const { segments, dots, bands, ticks } = useMemo(
-    () => tensionGeometry(points, { w: WIDTH, h: height, pad: PAD }, windowSize),
-    [points, height, windowSize],
-  );
+  const { setFigure, width: outerWidth } = useWidth();
   const cut = compact ? CUT : 0;
+  const width = outerWidth + 2 * cut;
+  const { segments, dots, bands, ticks } = useMemo(
+    () => tensionGeometry(points, { w: width, h: height, pad: PAD }, windowSize),
+    [points, width, height, windowSize],
+  );
   const { latest, avg10 } = useMemo(() => tensionSummary(points), [points]);
 
   if (dots.length < 2) {
@@ -47,12 +48,17 @@ export function TensionChart({
     );
   }
   return (
-    <figure className={styles.chart}>
+    <figure ref={setFigure} className={styles.chart}>
       <p className={styles.head}>
         张力 <b>{latest ? `${latest.score.toFixed(1)}（第 ${latest.ch} 章）` : '—'}</b> · 近 10 章平均{' '}
         <b>{avg10 ?? '—'}</b>
       </p>
-      <svg viewBox={`${cut} ${cut} ${WIDTH - 2 * cut} ${height - 2 * cut}`} role="img" aria-label="张力曲线">
+      <svg
+        viewBox={`${cut} ${cut} ${outerWidth} ${height - 2 * cut}`}
+        height={height - 2 * cut}
+        role="img"
+        aria-label="张力曲线"
+      >
         {bands.map(({ band, y, h }) => (
           <rect
             key={band}
@@ -60,7 +66,7 @@ export function TensionChart({
             data-band={band}
             x={PAD}
             y={y}
-            width={WIDTH - 2 * PAD}
+            width={width - 2 * PAD}
             height={h}
           />
         ))}
@@ -72,7 +78,7 @@ export function TensionChart({
           ))}
         {!compact &&
           bands.map(({ band, y, h }) => (
-            <text key={band} x={WIDTH - PAD + 5} y={y + h / 2 + 3}>
+            <text key={band} x={width - PAD + 5} y={y + h / 2 + 3}>
               {BAND_LABEL[band]}
             </text>
           ))}
@@ -97,6 +103,22 @@ export function TensionChart({
       </figcaption>
     </figure>
   );
+}
+
+/** The figure is drawn as wide as it stands: a drawing that is scaled would scale its letters too. */
+function useWidth() {
+  const [figure, setFigure] = useState<HTMLElement | null>(null);
+  const [width, setWidth] = useState(0);
+  useLayoutEffect(() => {
+    if (!figure) return;
+    // A page in the background has no width.
+    const measure = () => figure.clientWidth > 0 && setWidth(figure.clientWidth);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(figure);
+    return () => observer.disconnect();
+  }, [figure]);
+  return { setFigure, width };
 }
 
 const dotText = ({ ch, tone, level, thrill, score }: TensionDot) =>

@@ -24,7 +24,7 @@ export function bookNotices(
   const files = unreadFiles(fileReadFailed);
   const notices = [
     res && readFailed && '刷新失败，当前显示上次读到的作品资源；请点页头刷新重试。',
-    statsFailed && '部分作品统计暂时读不到，请点页头刷新；已读到的章节和设定仍可查看。',
+    statsFailed && `部分作品统计暂时读不到，请点页头刷新${res ? '；已读到的章节和设定仍可查看' : ''}。`,
     files.length > 0 &&
       `部分本机文件暂时读不到或无法解析：${files.join('、')}。已显示能读取的内容；请点页头刷新。`,
     fileReadFailed.planning?.length &&

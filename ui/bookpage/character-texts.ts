@@ -55,11 +55,12 @@ export function findCharacters(cards: readonly CharacterCard[], search: string):
   );
 }
 
-/** Why no character can be added now; nothing when one can. */
-export function whyNotAdd(res: BookResources | null, readFailed: boolean, hasCanonBase: boolean): string {
+/** Why no character can be added now; nothing when one can. `canonBase`: undefined while it could not be read. */
+export function whyNotAdd(res: BookResources | null, readFailed: boolean, canonBase: unknown): string {
   if (res && isLimited(res, ['character'])) return '人物设定超过读取上限，请在知识库中检查并添加';
   if (readFailed || (res && lacksCharacters(res))) return '人物数据读取不完整，刷新后才能检查是否重名';
-  if (!hasCanonBase) {
+  if (canonBase === undefined) return '暂时读不到这本书的设定集，请点页头刷新';
+  if (canonBase === null) {
     return '这本书还没有设定集：先做九步规划，或在「章节结算」里结算一章（会自动建）';
   }
   return '';

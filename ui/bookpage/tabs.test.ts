@@ -77,15 +77,18 @@ test('the notices name what could not be read', () => {
     '人物出场、关系、地点、推进记录和张力只统计最近 300 个已结算章的摘要（从第 12 章起）。',
   ]);
   expect(bookNotices({ res, readFailed: false }, false)).toEqual([]);
-  expect(bookNotices({ res: null, readFailed: true }, false)).toEqual([]);
+  expect(bookNotices({ res: null, readFailed: true }, true)).toEqual([
+    '部分作品统计暂时读不到，请点页头刷新。',
+  ]);
 });
 
 test('a character is added only where a namesake would be found', () => {
   const limited = { ...res, canonLimited: { limit: 80, omitted: 1, categories: ['character'] } };
-  expect(whyNotAdd(limited, true, false)).toBe('人物设定超过读取上限，请在知识库中检查并添加');
-  expect(whyNotAdd(res, true, true)).toBe('人物数据读取不完整，刷新后才能检查是否重名');
-  expect(whyNotAdd(res, false, false)).toContain('还没有设定集');
-  expect(whyNotAdd(res, false, true)).toBe('');
+  expect(whyNotAdd(limited, true, null)).toBe('人物设定超过读取上限，请在知识库中检查并添加');
+  expect(whyNotAdd(res, true, {})).toBe('人物数据读取不完整，刷新后才能检查是否重名');
+  expect(whyNotAdd(res, false, null)).toContain('还没有设定集');
+  expect(whyNotAdd(res, false, undefined)).toContain('暂时读不到');
+  expect(whyNotAdd(res, false, {})).toBe('');
 });
 
 test('chapters are filtered and ordered', () => {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { KnowledgeEntry } from '../../common/records/knowledge';
-import { fillCardTemplate, GROUP_TAG, missingSections } from '../book/characters';
+import { fillCardTemplate, GROUP_TAG, missingSections, splitCards } from '../book/characters';
 import { localTime } from '../state/time';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -200,7 +200,9 @@ interface EditFieldsProps {
 function EditFields({ page: { center, changes }, category }: EditFieldsProps) {
   const { acting, draft } = useCenter(center, 'acting', 'draft');
   const isGroup = tagsOf(draft.tags).includes(GROUP_TAG);
-  const missing = category === 'character' ? missingSections(draft.body, isGroup).length : 0;
+  const isOneCard =
+    category === 'character' && splitCards({ title: draft.title, content: draft.body }).length <= 1;
+  const missing = isOneCard ? missingSections(draft.body, isGroup).length : 0;
   return (
     <>
       {missing > 0 && (
