@@ -220,7 +220,10 @@ export interface ManuscriptFiles {
 export function manuscriptOf(cands: readonly ChapterCand[], manuscriptDir?: string): ManuscriptFiles {
   const own = manuscriptDir ? cands : withoutReferences(cands);
   const root = manuscriptDir ?? pickManuscriptDir(own);
-  const chapters = own.filter(({ path }) => isInManuscript(path, root));
+  // Of two chapters with one number, that of the earlier volume stands first.
+  const chapters = own
+    .filter(({ path }) => isInManuscript(path, root))
+    .sort((one, other) => one.ch - other.ch || natural(one.dir, other.dir));
   const isPicked = manuscriptDir === undefined;
   return {
     root,
