@@ -80,7 +80,7 @@ const told = (text: string) => split(text).chapters.map(({ num, title, text: bod
 test.each<[what: string, text: string, chapters: [num: number | null, title: string, text: string][]]>([
   [
     'a table of contents, with the publisher’s word behind it',
-    '目录\n第一章 甲\n第二章 乙\n第三章 丙\n本书由……\n第一章 甲\n一\n第二章 乙\n二\n第三章 丙\n三',
+    '目录\n第一章 甲\n第二章 乙\n第三章 丙……99\n本书由……\n第一章 甲\n一\n第二章 乙\n二\n第三章 丙\n三',
     [
       [1, '甲', '一'],
       [2, '乙', '二'],

@@ -150,8 +150,8 @@ function contentsIn(headings: readonly Placed[]): readonly [from: number, end: n
     while (chapters[end]?.isBare) end += 1;
     if (end - from < 2) continue;
     const last = chapters[end];
-    // What follows the table seems to belong to its last entry.
-    const isEntry = ({ num, title }: Heading) => num === last?.num && title === last.title;
+    // What follows the table seems to belong to its last entry, whose title may end in the number of a page.
+    const isEntry = ({ num, title }: Heading) => num === last?.num && last.title.startsWith(title);
     if (last?.num !== first.num && chapters.slice(end + 1).some(isEntry)) end += 1;
     if (chapters[end]?.num === first.num) return [first.index, chapters[end - 1]!.index + 1];
     from = end;
