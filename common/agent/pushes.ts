@@ -16,7 +16,7 @@ interface OfTask {
 }
 
 export interface TaskLiveStart extends OfTask {
-  readonly start: { readonly title: string; readonly note: string };
+  readonly start: { readonly title: string; readonly note: string; readonly isAutomatic: boolean };
 }
 
 export interface TaskLiveChat extends OfTask {

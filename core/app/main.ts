@@ -76,7 +76,8 @@ function run(): void {
       app.quit();
       return;
     }
-    core.pendingBindPath = parseBindArgv(process.argv) || core.pendingBindPath;
+    // A second start may have brought another folder meanwhile.
+    core.pendingBindPath ??= parseBindArgv(process.argv);
     if (process.platform === 'win32' && app.isPackaged && core.settings.explorerContextMenu !== false) {
       installContextMenu(app.getPath('exe')).catch((error) =>
         console.warn('[main] 右键菜单注册失败:', messageOf(error)),

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { OffShelf } from '../book/OffShelf';
 import { modelKey } from '../state/chat-models';
 import { NetChip, OfflineBanner } from '../widgets/AgentNotices';
 import { Badge } from '../widgets/Badge';
@@ -112,10 +113,13 @@ function PendingSource({ books }: { books: BookNames }) {
   const matches = useChat(({ handoffSource, wsId }) => handoffMatchesWorkspace(handoffSource, wsId));
   if (!source) return null;
   return (
-    <p className={styles.source} data-elsewhere={!matches || undefined}>
-      待发送：{describeHandoff(source, books)}
-      {!matches && ' · 当前空间与来源不同，请切回来源书后发送'}
-    </p>
+    <>
+      <p className={styles.source} data-elsewhere={!matches || undefined}>
+        待发送：{describeHandoff(source, books)}
+        {!matches && ' · 当前空间与来源不同，请切回来源书后发送'}
+      </p>
+      {source.workspaceId && <OffShelf workspaceId={source.workspaceId} />}
+    </>
   );
 }
 

@@ -131,7 +131,8 @@ function readyToSend(): boolean {
 
 async function sendByItself() {
   useChat.setState({ autoSendUntil: null });
-  const outcome = await send();
+  // The files in the field were meant for the author's own message.
+  const outcome = await send(undefined, []);
   if (outcome === 'sent') toast('ok', '已发送给 云端助手 执行；结果写好后会自动读回相应页面');
   if (outcome === 'bail') {
     toast('hint', '这条没能自动发送（可能该空间已有助手在跑），已填在输入框里，检查后手动按发送');

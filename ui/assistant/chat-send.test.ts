@@ -98,6 +98,16 @@ test('a message for a chat that was made elsewhere goes there, and to no new one
   expect(sent()).toMatchObject([{ chatId: 'b' }]);
 });
 
+test('a prompt that sends itself leaves the author’s attachments where they are', async () => {
+  const attaches = [{ path: '/附件/草图.png', name: '草图.png' }] as never;
+  useChat.setState({ attaches });
+  editDraft('审第一章');
+  expect(await send(undefined, [])).toBe('sent');
+  expect(sent()).toMatchObject([{ text: '审第一章', attachments: [] }]);
+  expect(useChat.getState().attaches).toEqual(attaches);
+  useChat.setState({ attaches: [] });
+});
+
 test('chats that can’t be read are neither gone nor replaced by a new one', async () => {
   core['local-agent:chats'] = undefined;
   await loadChats();

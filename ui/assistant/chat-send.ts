@@ -97,10 +97,10 @@ async function deliver(
   return true;
 }
 
-/** Sends the draft. What is typed meanwhile stays in the field. */
-export async function send(onSent?: () => void): Promise<SendOutcome> {
+/** Sends the draft. What is typed meanwhile stays in the field, as do attachments that are not the draft's own. */
+export async function send(onSent?: () => void, attaches = get().attaches): Promise<SendOutcome> {
   const asked = get();
-  const { input, wsId, attaches, handoffSource, draftRevision, sending } = asked;
+  const { input, wsId, handoffSource, draftRevision, sending } = asked;
   const text = input.trim();
   if (!handoffMatchesWorkspace(handoffSource, wsId)) {
     toast('err', '提示词来源与当前空间不同，请切回来源书的本机托管空间后发送');

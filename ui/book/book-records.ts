@@ -11,7 +11,6 @@ export const canonBaseOf = <Base extends Pick<KnowledgeBase, 'kind' | 'workspace
   bases.find((base) => workspaceId !== null && base.kind === 'canon' && base.workspaceId === workspaceId) ??
   null;
 
-/** The planning record that the author works on: one that was begun before one that was only opened. */
-export const currentPlanOf = <Plan extends Pick<NovelPlanSummary, 'step'>>(
-  plans: readonly Plan[],
-): Plan | null => plans.find(({ step }) => step > 0) ?? plans[0] ?? null;
+/** The planning record that the author works on: the latest, as soon as it is begun anew. */
+export const currentPlanOf = <Plan extends NovelPlanSummary>(plans: readonly Plan[]): Plan | null =>
+  plans[0] ?? null;

@@ -3,6 +3,7 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { useApp } from '../state/app-store';
+import { setPinnableRoutes, setTabRoutes } from '../state/tabs';
 import { BLANK_STATS } from './blank-stats';
 import { getWriteWorkspaceId, loadBookProfile, saveBookProfile, setWriteWorkspaceId } from './book-profile';
 import { BookScopeContext } from './book-scope';
@@ -137,6 +138,23 @@ test('a book that shows on the shelf stays there, and one taken off gives up bei
   await act(async () => books.now!.removeFromShelf('B'));
   expect(getWriteWorkspaceId()).toBeNull();
   expect(books.now!.books).toEqual([]);
+});
+
+test('a book that is chosen or added comes in front of another one’s page', async () => {
+  setTabRoutes(['dashboard', 'chapter']);
+  setPinnableRoutes(['chapter']);
+  const tabs = [{ key: 'chapter@A', route: 'chapter', bookId: 'A', closable: true }];
+  useApp.setState({ ...useApp.getInitialState(), tabs, activeTab: 'chapter@A', route: 'chapter' });
+  const books: { now?: Books } = {};
+  await draw(<Holder useIt={useBooks} arg={undefined} into={books} />);
+  await act(async () => books.now!.switchTo('B'));
+  expect(useApp.getState().activeTab).toBe('chapter@B');
+  await act(async () => books.now!.addToShelf('C'));
+  expect(useApp.getState().activeTab).toBe('chapter@C');
+  // A page that follows the written book shows it already.
+  await act(async () => useApp.getState().setRoute('dashboard'));
+  await act(async () => books.now!.switchTo('A'));
+  expect(useApp.getState().activeTab).toBe('dashboard');
 });
 
 test('in the tab of a book, choosing another one moves the tab and nothing else', async () => {

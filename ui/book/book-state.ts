@@ -119,6 +119,14 @@ export interface WriteWorkspace {
   bind(workspaceId: string | null): void;
 }
 
+/** Makes a book the one that is written. A page in front that belongs to another one gives way to its own. */
+function writeBook(workspaceId: string | null): void {
+  setWriteWorkspaceId(workspaceId);
+  const { tabs, activeTab, route, openTab } = useApp.getState();
+  const isOfABook = tabs.some(({ key, bookId }) => key === activeTab && bookId);
+  if (workspaceId && isOfABook) openTab(route, { bookId: workspaceId });
+}
+
 /** The book that this part of the window works on. */
 export function useWriteWorkspace(): WriteWorkspace {
   const scope = useBookScope();
@@ -136,7 +144,7 @@ export function useWriteWorkspace(): WriteWorkspace {
   const tabKey = scope?.tabKey;
   const bind = useCallback(
     (id: string | null) => {
-      if (!tabKey) setWriteWorkspaceId(id);
+      if (!tabKey) writeBook(id);
       else if (id) useApp.getState().setTabBook(tabKey, id);
     },
     [tabKey],
@@ -192,7 +200,7 @@ export interface Books {
 
 function addToShelf(workspaceId: string, patch: Partial<BookProfile> = {}, makeCurrent = true) {
   saveBookProfile(workspaceId, { ...patch, isBook: true });
-  if (makeCurrent) setWriteWorkspaceId(workspaceId);
+  if (makeCurrent) writeBook(workspaceId);
 }
 
 function removeFromShelf(workspaceId: string) {

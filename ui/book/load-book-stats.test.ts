@@ -66,8 +66,8 @@ test('a book on this computer', async () => {
     },
     'knowledge:plan-list': {
       items: [
-        { title: '新', step: 0, total: 9 },
         { title: '残卷', step: 4, total: 9 },
+        { title: '旧', step: 9, total: 9 },
       ],
     },
   });

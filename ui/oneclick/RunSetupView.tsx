@@ -1,3 +1,4 @@
+import { OffShelf } from '../book/OffShelf';
 import { Button } from '../widgets/Button';
 import { Note } from '../widgets/Note';
 import { TextLink } from '../widgets/TextLink';
@@ -20,6 +21,7 @@ export function SetupBody({ setup }: { setup: RunSetup }) {
           这本书没有绑定到本机托管的文件夹，云端助手改不了它。先到「目录与托管」里接管这个空间。
         </Note>
       )}
+      <OffShelf workspaceId={workspaceId} />
       {profileState === 'syncing' && <p className={styles.dim}>正在同步这本书的设置…</p>}
       {profileState === 'failed' && (
         <p className={styles.dim}>未能同步最新设置，这次会使用电脑上保存的设置。</p>

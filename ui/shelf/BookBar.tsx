@@ -8,6 +8,7 @@ import { filesElsewhere } from '../book/files-elsewhere';
 import { knownStats, readStatsOf } from '../book/known-stats';
 import { thrillAdvice } from '../book/ledger-stats';
 import { formatWords } from '../book/next-action';
+import { OffShelf } from '../book/OffShelf';
 import { toast, useApp } from '../state/app-store';
 import { ellipsizePath } from '../state/host-state';
 import { readStored, writeStored } from '../state/storage';
@@ -16,7 +17,7 @@ import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { HostPill } from '../widgets/HostPill';
 import { IconButton } from '../widgets/IconButton';
-import { IconAlert, IconBook, IconChevronDown, IconFolder, IconRefresh } from '../widgets/icons';
+import { IconBook, IconChevronDown, IconFolder, IconRefresh } from '../widgets/icons';
 import { usePopover } from '../widgets/use-popover';
 import { NewBookDrawer } from '../workspaces/NewBookDrawer';
 import styles from './BookBar.module.css';
@@ -73,7 +74,7 @@ interface BookProps extends BookBarProps {
 }
 
 function Book({ route, compact = false, note, giveWay = false, books, workspace, onNew }: BookProps) {
-  const { current, onShelf, addToShelf } = books;
+  const { current } = books;
   const { id, name } = workspace;
   const profile = current?.profile ?? {};
   const statusKey = route === 'chapter' ? `${STATUS_KEY}.chapter` : STATUS_KEY;
@@ -141,14 +142,7 @@ function Book({ route, compact = false, note, giveWay = false, books, workspace,
           )}
         </div>
       </div>
-      {!onShelf && (
-        <p className={styles.off}>
-          <IconAlert size={15} />《{name}》还没加入书架。
-          <Button size="sm" variant="primary" onClick={() => addToShelf(id)}>
-            加入书架
-          </Button>
-        </p>
-      )}
+      <OffShelf workspaceId={id} />
       {compact && note && <p className={styles.note}>{note}</p>}
       {isOpen && (
         <div className={styles.chips}>

@@ -63,7 +63,7 @@ test('the end of a run says so; without a run it says nothing', () => {
       { ...TASK, chatId: 'c' },
     ]),
   ).toBeUndefined();
-  const start = { ...TASK, start: { title: '续写', note: '' } };
+  const start = { ...TASK, start: { title: '续写', note: '', isAutomatic: false } };
   const failed = fold([
     start,
     { ...TASK, done: true, ok: false, error: '坏了' },

@@ -88,7 +88,8 @@ export const agentSlice: StateCreator<AppState, [], [], AgentSlice> = (set, get)
       if (!next) return;
       set({
         agentActivities: { ...agentActivities, [push.taskId]: next },
-        ...('start' in push ? { agentRunDrawerTaskId: push.taskId } : {}),
+        // What nobody has asked for covers nothing.
+        ...('start' in push && !push.start.isAutomatic ? { agentRunDrawerTaskId: push.taskId } : {}),
       });
     },
 

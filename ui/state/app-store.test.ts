@@ -308,6 +308,17 @@ test('a hint is taken once, by the page and the book that it names', async () =>
   expect(takeRouteHint('settle', 'B')).toBe('single');
 });
 
+test.each([
+  [false, 't1'],
+  [true, null],
+])('a task opens its drawer unless it came by itself (%s)', async (isAutomatic, drawer) => {
+  const app = await openWindow();
+  const start = { title: '选题雷达', note: '', isAutomatic };
+  app.getState().applyAgentTaskPush({ taskId: 't1', workspaceId: 'A', start });
+  expect(app.getState().agentRunDrawerTaskId).toBe(drawer);
+  expect(Object.keys(app.getState().agentActivities)).toEqual(['t1']);
+});
+
 test('a prompt for a book in cloud storage goes to the cloud writer, without a request', async () => {
   const app = await openWindow();
   app.setState({ workspaces: [{ id: 'C', storageMode: 'cloud' }] as never });

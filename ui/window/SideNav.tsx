@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { writtenBookId } from '../book/book-state';
 import { useApp } from '../state/app-store';
 import { readStored, writeStored } from '../state/storage';
 import { IconChevronDown, IconChevronRight, IconMore } from '../widgets/icons';
@@ -58,10 +59,13 @@ export function SideNav({ collapsed }: { collapsed: boolean }) {
 
 function openPage({ route, mode }: NavEntry) {
   const app = useApp.getState();
+  const open = app.tabs.filter((tab) => tab.route === route);
+  // Tabs that all belong to a book may belong to others than the one above.
+  const bookId = open.every((tab) => tab.bookId) && open.length > 0 ? writtenBookId() : null;
   // All files: the list of all spaces, never the inside of the last one.
   if (route === 'workspaces') app.setWsHome(true);
   if (mode) app.openMode(route, mode);
-  else app.setRoute(route);
+  else app.openTab(route, { bookId });
 }
 
 function NavItems({ entries, collapsed }: { entries: readonly NavEntry[]; collapsed: boolean }) {

@@ -2,7 +2,7 @@ import { PROMPT_CUT } from '../../../common/agent/chats';
 import { IGNORE_OUTSIDE_KIT } from '../../../common/agent/outside-kit';
 import { JOB_LABEL } from '../../../common/jobs/marker';
 import type { DesktopTaskClaim, TaskReply, TaskSkill } from '../../../common/records/task';
-import type { WritingJob } from '../../../common/records/writing-job';
+import type { WritingJob, WritingJobKind } from '../../../common/records/writing-job';
 
 const TASK_PROMPT_KEEP = 60_000;
 const TITLE_MAX = 80;
@@ -105,8 +105,16 @@ export function buildJobTaskPrompt(
 export const clipTaskPrompt = (prompt: string): string =>
   prompt.length > TASK_PROMPT_KEEP ? `${prompt.slice(0, TASK_PROMPT_KEEP)}\n${PROMPT_CUT}` : prompt;
 
-export const taskChatTitle = (jobLabel: string | null, annotationShortId: string): string =>
-  `${jobLabel ? `手机下发 · ${jobLabel}` : '批注任务'} · ${annotationShortId}`.slice(0, TITLE_MAX);
+/** The service sends a scan that is due by itself; nobody waits for it. */
+export const isAutomatic = (kind: WritingJobKind): boolean => kind === 'radar';
+
+/** Where a job comes from. */
+export const jobOrigin = (kind: WritingJobKind): string => (isAutomatic(kind) ? '自动扫描' : '手机下发');
+
+export const taskChatTitle = (kind: WritingJobKind | undefined, annotationShortId: string): string => {
+  const what = kind ? `${jobOrigin(kind)} · ${JOB_LABEL[kind]}` : '批注任务';
+  return `${what} · ${annotationShortId}`.slice(0, TITLE_MAX);
+};
 
 /** A job's name with what tells it from others of its kind. */
 export function jobDisplayTitle(job: WritingJob): string {

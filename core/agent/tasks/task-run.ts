@@ -31,7 +31,14 @@ import { type DelegatedJobs, ensureUi, jobContext } from './delegated-jobs';
 import { endLive, recordLive, startLive } from './live-buffers';
 import { TaskChat } from './task-chat';
 import { changedNote, describeProgress, failTask, keepTaskAlive } from './task-progress';
-import { buildJobTaskPrompt, buildTaskPrompt, jobDisplayTitle, taskChatTitle } from './task-prompts';
+import {
+  buildJobTaskPrompt,
+  buildTaskPrompt,
+  isAutomatic,
+  jobDisplayTitle,
+  jobOrigin,
+  taskChatTitle,
+} from './task-prompts';
 import { failForLimit, finishTask } from './task-result';
 
 const TASK_TIMEOUT_MS = 90 * 60_000;
@@ -181,9 +188,9 @@ class TaskRun {
     const { workspaceId } = task;
     const { shortId } = claim.annotation;
     startLive(task.id, workspaceId);
-    const title = job ? `手机下发 · ${jobDisplayTitle(job)}` : `批注任务 · ${shortId}`;
+    const title = job ? `${jobOrigin(job.kind)} · ${jobDisplayTitle(job)}` : `批注任务 · ${shortId}`;
     const note = [task.filePath || claim.filePath, model.label].filter(Boolean).join(' · ');
-    this.push({ start: { title, note } });
+    this.push({ start: { title, note, isAutomatic: job !== null && isAutomatic(job.kind) } });
 
     const prompt = await this.prepare(model, early);
     if (prompt === null) return;
@@ -191,7 +198,7 @@ class TaskRun {
       workspaceId,
       model,
       prompt,
-      title: taskChatTitle(job && JOB_LABEL[job.kind], shortId),
+      title: taskChatTitle(job?.kind, shortId),
     });
     if (this.chat) this.push({ chatId: this.chat.id });
     const result = await this.runTurn(withGatewaySession(model, claim.sessionId), prompt);

@@ -60,7 +60,9 @@ test('the stored copy of a prompt, and the title of its chat, have their limits'
   const full = '字'.repeat(60_000);
   expect(clipTaskPrompt(full)).toBe(full);
   expect(clipTaskPrompt(`${full}多`)).toBe(`${full}\n…（提示词太长，后面的内容省略）`);
-  expect(taskChatTitle(null, 'A'.repeat(99))).toHaveLength(80);
+  expect(taskChatTitle(undefined, 'A'.repeat(99))).toHaveLength(80);
+  expect(taskChatTitle('radar', 'A-1')).toBe('自动扫描 · 选题雷达 · A-1');
+  expect(taskChatTitle('radar-manual', 'A-1')).toBe('手机下发 · 选题雷达 · A-1');
 });
 
 test('the signature names the model and the price', () => {
