@@ -348,8 +348,7 @@ test('an expired sign-in takes neither the file nor the text away', async () => 
   const page = await openDocument('正文/第4章.md');
   await type(page, '外面还在下雨。');
   const main = await world.app.window('main');
-  await ask(main, 'auth:logout');
-  await main.reload();
+  await main.getByTitle('退出登录').click();
   await signIn(main);
   await main.getByRole('navigation').first().waitFor();
   expect(await textOf(page).innerText()).toContain('外面还在下雨。');

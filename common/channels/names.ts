@@ -223,6 +223,7 @@ export const Ipc = {
   WindowOpenDoc: 'window:open-doc',
   WindowOpenComposer: 'window:open-composer',
   WindowOpenAgentCenter: 'window:open-agent-center',
+  WindowShowMain: 'window:show-main',
   WindowMinimize: 'window:minimize',
   WindowClose: 'window:close',
   // relay traffic
@@ -291,6 +292,7 @@ export const EXTRA_PUSH = [
   'ws:state',
   'ws:event',
   'auth:expired',
+  'auth:signed-out',
   'menu:export-logs',
   'store:saved',
 ] as const;

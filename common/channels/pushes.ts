@@ -20,6 +20,7 @@ export interface Pushes {
   'ws:state': { readonly state: HubState };
   'ws:event': ServerEvent;
   'auth:expired': Nothing;
+  'auth:signed-out': Nothing;
   'menu:export-logs': Nothing;
   /** What was not written to this computer's disk, and why; null once it is. */
   'store:saved': { readonly failure: string | null };

@@ -27,6 +27,7 @@ export interface ShellRequests {
       | undefined;
     result: Ok;
   };
+  'window:show-main': { arg: NoArg; result: Ok };
   'window:minimize': { arg: NoArg; result: Ok };
   'window:close': { arg: NoArg; result: Ok };
 }

@@ -250,7 +250,12 @@ it('unbinds a book only when the service says that it is gone', async () => {
 });
 
 const ENDINGS: Readonly<Record<string, (desk: Computer) => Promise<unknown>>> = {
-  'a sign-out': (desk) => desk.account['auth:logout']({}) as Promise<unknown>,
+  'a sign-out': async (desk) => {
+    const leaving = desk.account['auth:logout']({});
+    await expect.poll(() => desk.told('auth:signed-out')).toEqual([{}]);
+    expect(desk.ctx.keychain.tokens()).toBeNull();
+    await leaving;
+  },
   'a refused request': async (desk) => {
     for (const path of ['/api/v1/me/profile', '/api/v1/auth/refresh']) {
       service.fail({ kind: 'refuse', status: 401, path, times: 1 });

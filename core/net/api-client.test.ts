@@ -199,6 +199,11 @@ describe('tokens', () => {
 
   it.each<[string, Answer, boolean]>([
     ['a refusal', refused(400, 'REFRESH_INVALID'), true],
+    ['a refusal without a reason', { status: 401 }, true],
+    ['a lock on the account', refused(403, 'ACCOUNT_LOCKED'), true],
+    ['a proxy that forbids', { status: 403, body: '<h1>Forbidden</h1>' }, false],
+    ['a proxy that finds nothing', { status: 404 }, false],
+    ['a service that wants fewer questions', refused(429, 'TOO_MANY_REQUESTS'), false],
     ['a server in trouble', { status: 502, body: '<html>' }, false],
     ['a login page', LOGIN_PAGE, false],
     ['a reply without tokens', ok(null), false],
@@ -268,6 +273,30 @@ describe('tokens', () => {
     api.apiBase = 'http://127.0.0.1:1';
     await expect(api.logout()).rejects.toMatchObject({ code: 'NETWORK' });
     expect(tokens).toBeNull();
+  });
+
+  it('are gone before the service hears of the sign-out, which goes out with a copy of them', async () => {
+    answer = ({ url, headers }) => {
+      expect(tokens).toBeNull();
+      if (url.endsWith('/refresh')) return ok({ accessToken: 'a2', refreshToken: 'r2' });
+      return headers.authorization === 'Bearer a2' ? ok(null) : refused(401, 'EXPIRED');
+    };
+    await api.leave();
+    await api.failDesktopTask('t', { errorCode: 'CANCELLED', errorMessage: '', retryable: false });
+    await api.logout();
+    expect(asked.at(-1)).toMatchObject({ url: '/api/v1/auth/logout' });
+    expect(asked.at(-1)!.headers.authorization).toBe('Bearer a2');
+    expect(await api.checkAuthState()).toBe(false);
+    expect([tokens, expired]).toEqual([null, 0]);
+  });
+
+  it('are not missed by an answer that comes after the sign-out', async () => {
+    answer = async ({ url }) => {
+      if (url.endsWith('/profile')) await api.logout();
+      return url.endsWith('/logout') ? ok(null) : refused(401, 'REVOKED');
+    };
+    await expect(api.profile()).rejects.toMatchObject({ code: 'REVOKED' });
+    expect(expired).toBe(0);
   });
 });
 

@@ -71,6 +71,8 @@ export class ApiSession {
   private refreshing: Promise<RefreshOutcome> | null = null;
   /** By how much the service's clock is ahead of this computer's. */
   private clockOffset = 0;
+  /** Speaks for an account that is on its way out. */
+  private leaving: ApiSession | null = null;
 
   constructor(protected readonly deps: SessionDeps) {}
 
@@ -79,6 +81,7 @@ export class ApiSession {
     const { apiBase } = this;
     try {
       const tokens = await this.deps.loadTokens();
+      if (!tokens && this.leaving) return await this.leaving.request(method, path, body, options);
       const url = addressOf(apiBase + path, options.query);
       const reply = await exchange(url, {
         method,
@@ -86,7 +89,9 @@ export class ApiSession {
         body: bodyOf(body, options),
         timeoutMs: options.timeoutMs,
       });
-      if (reply.status === 401 && options.retryAuth !== false && tokens?.refreshToken) {
+      const mayRenew = options.retryAuth !== false && tokens?.refreshToken;
+      // Whoever has signed out meanwhile needs no new tokens, and has not lost any.
+      if (reply.status === 401 && mayRenew && (await this.deps.loadTokens())) {
         const outcome = await this.refreshDetailed();
         if (outcome === 'ok') return await this.request(method, path, body, { ...options, retryAuth: false });
         if (outcome === 'invalid') this.deps.onUnauthorized?.();
@@ -150,13 +155,26 @@ export class ApiSession {
     await this.deps.saveTokens(this.tokensOf(reply));
   }
 
-  /** Forgets the sign-in whether or not the service could be told. */
+  /** Forgets the sign-in at once. Until `logout`, what is still asked goes out with a copy, which is stored nowhere. */
+  async leave(): Promise<void> {
+    let copy = await this.deps.loadTokens();
+    if (!copy) return;
+    this.leaving = new ApiSession({
+      loadTokens: () => copy,
+      saveTokens: (tokens) => {
+        copy = tokens;
+      },
+    });
+    this.leaving.apiBase = this.apiBase;
+    await this.deps.saveTokens(null);
+  }
+
+  /** Forgets the sign-in whether or not the service can be told. */
   async logout(): Promise<void> {
-    try {
-      await this.post('/api/v1/auth/logout');
-    } finally {
-      await this.deps.saveTokens(null);
-    }
+    await this.leave();
+    const { leaving } = this;
+    this.leaving = null;
+    await leaving?.post('/api/v1/auth/logout');
   }
 
   resetPassword(target: string, code: string, newPassword: string): Promise<ServiceReply> {
@@ -234,12 +252,21 @@ export class ApiSession {
       );
       return this.tokensOf(reply);
     } catch (error) {
-      const status = error instanceof ApiError && error.code !== 'TIMEOUT' ? error.status! : 0;
-      if (status >= 400 && status < 500) return null;
+      if (error instanceof ApiError && isRefusal(error)) return null;
       throw error;
     }
   }
 }
+
+/** Whether the service wants to hear no more of a sign-in: it is not busy, nor is it a proxy that answers for it. */
+function isRefusal({ status = 0, code }: ApiError): boolean {
+  if (status === 400 || status === 401) return true;
+  const isBusy = status === 408 || status === 429;
+  return status > 401 && status < 500 && !isBusy && code !== codeOfStatus(status);
+}
+
+/** The code of a failure to which the service gave none. */
+const codeOfStatus = (status: number) => `HTTP_${status}`;
 
 function addressOf(address: string, query: Query = {}): URL {
   const url = new URL(address);
@@ -317,7 +344,7 @@ function dataOf(reply: Reply, asked: { readonly method: Method; readonly path: s
   if (reply.ok && ok !== false) throw notTheService();
   const plain = reply.status >= 500 ? '服务暂时不可用，请稍后重试' : `请求失败（HTTP ${reply.status}）`;
   throw new ApiError(
-    error?.code || `HTTP_${reply.status}`,
+    error?.code || codeOfStatus(reply.status),
     error?.message || plain,
     reply.status,
     error?.detail ?? asked,

@@ -7,9 +7,11 @@ import { TopLoadingBar } from '../widgets/TopLoadingBar';
 import AgentCenter from './AgentCenter';
 import { CloudWriterDrawerHost } from './AgentDrawers';
 import { startAgentLiveSync } from './agent-live';
+import { tellWatchedChat } from './watched-chat';
 
 /** The assistant in a window of its own, beside the main one. */
 export default function AgentCenterWindowPage() {
+  useEffect(tellWatchedChat, []);
   useEffect(() => {
     const sync = startAgentLiveSync({ on, invoke });
     /** The same prompt may come with the answer and as a push. */

@@ -6,7 +6,7 @@
 import type { JobContext } from '../../common/records/writing-job';
 import { fieldsOf, listOf } from '../../common/values';
 import { latestCommand } from '../oneclick/run-commands';
-import { readStored, writeStored } from '../state/storage';
+import { readOwn, writeOwn } from '../state/own-storage';
 import type { PhoneAnswer } from './phone-job';
 
 type Question = Pick<JobContext, 'annotationId' | 'replies'>;
@@ -27,7 +27,7 @@ export const questionName = ({ annotationId, replies }: Question) =>
 
 function load(): readonly Entry[] {
   try {
-    return listOf(JSON.parse(readStored(KEY) ?? '[]')).filter(
+    return listOf(JSON.parse(readOwn(KEY) ?? '[]')).filter(
       (entry): entry is Entry => typeof fieldsOf(entry).question === 'string',
     );
   } catch {
@@ -42,7 +42,7 @@ export const answerTo = (question: Question): PhoneAnswer | null | undefined =>
 export function keepAnswer(question: Question, answer: PhoneAnswer | null): void {
   const name = questionName(question);
   const others = load().filter((entry) => entry.question !== name);
-  writeStored(KEY, JSON.stringify([{ question: name, answer }, ...others].slice(0, MOST)));
+  writeOwn(KEY, JSON.stringify([{ question: name, answer }, ...others].slice(0, MOST)));
 }
 
 /** Questions that are being answered, also by a page that has signed out and in again meanwhile. */

@@ -1,8 +1,8 @@
-/** The short stories that this computer has started, and what each story's profile says of it. */
+/** The short stories that the account has started on this computer, and what each story's profile says of it. */
 
 import { useSyncExternalStore } from 'react';
 import { isRecord, listOf, textOf } from '../../common/values';
-import { readStored, writeStored } from '../state/storage';
+import { readOwn, writeOwn } from '../state/own-storage';
 import { shortFolder, UNTITLED } from './folder';
 import {
   MOST_TAGS,
@@ -99,7 +99,7 @@ let cached: readonly ShortBook[] | null = null;
 
 function readList(): ShortBook[] {
   try {
-    return sanitizeShortBooks(JSON.parse(readStored(SHORT_BOOKS_KEY) ?? 'null'));
+    return sanitizeShortBooks(JSON.parse(readOwn(SHORT_BOOKS_KEY) ?? 'null'));
   } catch {
     return [];
   }
@@ -112,7 +112,7 @@ export function loadShortBooks(): readonly ShortBook[] {
 }
 
 function storeBooks(books: readonly ShortBook[]): void {
-  writeStored(SHORT_BOOKS_KEY, JSON.stringify(books));
+  writeOwn(SHORT_BOOKS_KEY, JSON.stringify(books));
   cached = null;
   for (const listener of [...listeners]) listener();
 }

@@ -1,5 +1,7 @@
 import { useApp } from './app-store';
 import type { Toast } from './app-store-session';
+import { invoke } from './request';
+import { IS_MAIN_WINDOW } from './window-kind';
 
 export interface Notice {
   /** What was announced under this key is not announced again by this window. */
@@ -9,6 +11,8 @@ export interface Notice {
   readonly kind: Toast['kind'];
   /** Where a click on the desktop notification leads. */
   readonly route?: string;
+  /** The author has it before their eyes in another window. */
+  readonly isSeen?: boolean;
   /** Runs on that click in place of the way to the route. */
   readonly onClick?: () => void;
 }
@@ -16,19 +20,21 @@ export interface Notice {
 const MOST_KEYS = 500;
 const notified = new Set<string>();
 
-/** Announces an event once: as a toast, and on the desktop too when nobody looks at the window. */
-export function notifyOnce({ key, title, body, kind, route = 'reviews', onClick }: Notice): void {
+/** Announces an event once: as a toast, and from the main window on the desktop too when nobody looks at it. */
+export function notifyOnce(notice: Notice): void {
+  const { key, title, body, kind, route = 'reviews', isSeen = false, onClick } = notice;
   if (notified.has(key)) return;
   notified.add(key);
   if (notified.size > MOST_KEYS) notified.clear();
 
   const app = useApp.getState();
   app.showToast(kind, `${title}：${body}`);
-  if (!document.hidden && document.hasFocus()) return;
+  if (!IS_MAIN_WINDOW || isSeen || (!document.hidden && document.hasFocus())) return;
   try {
     const notification = new Notification(title, { body, silent: kind === 'ok' });
     notification.onclick = () => {
-      window.focus();
+      // The window may be hidden in the tray.
+      invoke('window:show-main', undefined, { background: true }).catch(() => {});
       if (onClick) onClick();
       else app.setRoute(route);
     };

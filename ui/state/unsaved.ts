@@ -154,11 +154,11 @@ useApp.subscribe(({ profile }) => {
   if (userId && userId !== held.get(ACCOUNT)) put(ACCOUNT, userId);
 });
 
-/** The account whose texts these are; the last one, where the service could not be asked who it is. */
-const account = () => String(held.get(ACCOUNT) ?? '');
+/** The account that is signed in; the last one, where the service could not be asked who it is. */
+export const accountId = () => String(held.get(ACCOUNT) ?? '');
 
 /** `name` tells the places of a book apart; without a book it is one of the account's own. */
-export const placeOf = (book: string | null, name: string): Place => keyOf(account(), book, name) as Place;
+export const placeOf = (book: string | null, name: string): Place => keyOf(accountId(), book, name) as Place;
 
 /** Texts from the time when they belonged to no account are there for whoever opens their place. */
 const ownerless = (place: Place) => place.slice(place.indexOf(BORDER));
@@ -174,7 +174,7 @@ export function keepUnsaved(place: Place, value: unknown): void {
 
 /** The names of a book's places that start like this and hold something. */
 export function unsavedNames(book: string | null, start: string): string[] {
-  const starts = [keyOf(account(), book, ''), keyOf('', book, '')];
+  const starts = [keyOf(accountId(), book, ''), keyOf('', book, '')];
   const names = [...held.keys()].flatMap((key) => {
     const before = starts.find((one) => key.startsWith(one + start));
     return before === undefined ? [] : [key.slice(before.length)];

@@ -19,6 +19,7 @@ import { useAppearance } from './appearance';
 import { Backdrop } from './Backdrop';
 import { FileWindowNotice } from './FileWindowNotice';
 import { Login } from './Login';
+import { sayLastWord } from './leave-account';
 import { MainWindow } from './MainWindow';
 import { WINDOW_PAGES } from './nav';
 import { listenToCore } from './pushes';
@@ -28,6 +29,7 @@ const WORKSPACES_EVERY_MS = 60_000;
 /** The root of every window: it decides what this window shows and keeps it in step with the core. */
 export function App() {
   useEffect(() => {
+    sayLastWord();
     void useApp.getState().boot();
     return listenToCore();
   }, []);

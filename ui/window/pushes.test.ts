@@ -4,6 +4,7 @@ import type { Pushes } from '../../common/channels';
 import type { SyncStatusSnapshot } from '../../common/records/sync';
 import { subscribeBookStats } from '../book/book-stats';
 import { useApp } from '../state/app-store';
+import { sayLastWord } from './leave-account';
 import { listenToCore } from './pushes';
 
 const listeners = new Map<string, (payload: unknown) => void>();
@@ -13,6 +14,7 @@ const push = <P extends keyof Pushes>(name: P, payload: Pushes[P]) => listeners.
 const shown: { title: string; silent?: boolean; onclick?: () => void }[] = [];
 
 const initial = useApp.getState();
+const invoke = vi.fn(async (_channel: string) => []);
 let focused = true;
 let stop = () => {};
 
@@ -26,7 +28,7 @@ beforeEach(() => {
       listeners.set(name, listener);
       return () => listeners.delete(name);
     },
-    invoke: async () => [],
+    invoke,
   });
   vi.stubGlobal(
     'Notification',
@@ -111,6 +113,18 @@ test('the desktop hears of a result only while nobody looks, and a click leads t
   expect(shown.map(({ title, silent }) => [title, silent])).toEqual([['云端助手处理失败', false]]);
   shown[0]!.onclick!();
   expect(useApp.getState().route).toBe('reviews');
+  expect(invoke.mock.lastCall![0]).toBe('window:show-main');
+});
+
+test('the desktop does not call for a chat that is looked at in the assistant’s own window', () => {
+  focused = false;
+  const event = { type: 'done', ok: true, cancelled: false, title: '雨夜', changedFiles: [] };
+  const end = (chatId: string) => push('agent:chat-event', { chatId, seq: 1, event } as never);
+  localStorage.setItem('nimbra.watchedChat', 'c1');
+  end('c1');
+  expect([toastText(), shown.length]).toEqual(['云端助手已完成：「雨夜」已回复', 0]);
+  end('c2');
+  expect(shown.length).toBe(1);
 });
 
 test('an outage is told once, after ninety seconds, to a user who is elsewhere', () => {
@@ -138,11 +152,24 @@ test('an outage is told once, after ninety seconds, to a user who is elsewhere',
   expect(toastText()).toBeUndefined();
 });
 
-test('an expired sign-in says so', () => {
+test.each([
+  ['an expired sign-in', 'auth:expired', '登录凭据已过期，请重新登录'],
+  ['a sign-out in another window', 'auth:signed-out', undefined],
+] as const)('%s ends the page, which says what there is to say', async (_, name, word) => {
+  const reload = vi.spyOn(location, 'reload').mockImplementation(() => {});
   useApp.setState({ authenticated: true });
-  push('auth:expired', {});
+  push(name, {});
   expect(useApp.getState().authenticated).toBe(false);
-  expect(toastText()).toBe('登录凭据已过期，请重新登录');
+  expect(toastText()).toBe(word);
+  await vi.waitFor(() => expect(reload).toHaveBeenCalledOnce());
+
+  useApp.setState({ toast: null });
+  sayLastWord();
+  expect(toastText()).toBe(word);
+  // Who is signed out already has nothing to forget: a form that is being filled in stays.
+  push(name, {});
+  await vi.advanceTimersByTimeAsync(0);
+  expect(reload).toHaveBeenCalledOnce();
 });
 
 test('a folder that is handed in asks nothing in the middle of a word, nor right after it', () => {

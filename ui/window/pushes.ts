@@ -3,6 +3,7 @@ import type { AgentChatEventPayload } from '../../common/agent/pushes';
 import type { Pushes } from '../../common/channels';
 import type { ServerEvent } from '../../common/records/server-event';
 import { isUpToDate } from '../../common/records/sync';
+import { isWatchedBeside } from '../assistant/watched-chat';
 import { invalidateBookStats, retryBookStats } from '../book/book-stats';
 import { invalidateBookResources } from '../book/resources';
 import { chatDoneNotice, netOutageNotice } from '../state/agent-notices';
@@ -12,6 +13,7 @@ import { notifyAgentResult, notifyOnce } from '../state/notices';
 import { invoke, on } from '../state/request';
 import { IS_AGENT_CENTER_WINDOW, IS_MAIN_WINDOW } from '../state/window-kind';
 import { afterTyping } from './after-typing';
+import { leaveAccount } from './leave-account';
 
 type Handlers = { readonly [P in keyof Pushes]?: (payload: Pushes[P]) => void };
 
@@ -62,10 +64,8 @@ const HANDLERS: Handlers = {
     if (state === 'online' && app().authenticated && !app().profile) void app().refreshProfile();
   },
   'ws:event': onServerEvent,
-  'auth:expired': () => {
-    app().resetSession();
-    app().showToast('err', '登录凭据已过期，请重新登录');
-  },
+  'auth:expired': () => void leaveAccount('登录凭据已过期，请重新登录'),
+  'auth:signed-out': () => void leaveAccount(),
   'host:state': (state) => {
     const { workspaceId } = state;
     const hostIsMe = state.role === 'host';
@@ -201,11 +201,13 @@ function onChatEvent({ chatId, event }: AgentChatEventPayload): void {
   // Whoever looks at the assistant sees it there.
   const atAssistant = IS_AGENT_CENTER_WINDOW || app().route === 'agent';
   if (atAssistant && !document.hidden && document.hasFocus()) return;
+  const isSeen = isWatchedBeside(chatId);
   if (event.type === 'done') {
     const notice = chatDoneNotice(event);
-    if (notice) notifyOnce({ ...notice, key: `chat:${chatId}:${now}`, route: 'agent' });
+    if (notice) notifyOnce({ ...notice, key: `chat:${chatId}:${now}`, route: 'agent', isSeen });
   } else if (event.type === 'net' && net) {
     const notice = netOutageNotice(net, now);
-    if (notice) notifyOnce({ ...notice, key: `${notice.key}:${chatId}`, kind: 'err', route: 'agent' });
+    if (notice)
+      notifyOnce({ ...notice, key: `${notice.key}:${chatId}`, kind: 'err', route: 'agent', isSeen });
   }
 }

@@ -20,16 +20,29 @@ export function accountHandlers(ctx: AppContext): Handlers<keyof AccountRequests
     ctx.forgetAccount();
     goOnline();
   };
+  /** What the last account had running here is over: until then, the next one does not begin. */
+  let ended: Promise<unknown> = Promise.resolve();
+  async function endWork(): Promise<void> {
+    const hub = ctx.ws.stop();
+    await ctx.localAgent.stop();
+    await ctx.stopAllEngines();
+    await hub;
+    ctx.store.clearKnowledgeCache();
+    ctx.forgetAccount();
+    updateTray();
+  }
   const purposeOf = (value: unknown) => (value ? str(value) : 'login');
 
   return {
     'auth:login': async (arg) => {
+      await ended;
       const profile = await ctx.api.login(str(arg.account), str(arg.password), ctx.deviceInfo());
       signedIn();
       void ctx.startBoundEngines();
       return { profile, keychain: ctx.keychain.backend };
     },
     'auth:register': async (arg) => {
+      await ended;
       const profile = await ctx.api.register(
         str(arg.email),
         str(arg.password),
@@ -41,6 +54,7 @@ export function accountHandlers(ctx: AppContext): Handlers<keyof AccountRequests
     },
     'auth:otp-send': (arg) => ctx.api.sendOtp(str(arg.target), purposeOf(arg.purpose)),
     'auth:otp-verify': async (arg) => {
+      await ended;
       const tokens = await ctx.api.verifyOtp(str(arg.target), str(arg.code), purposeOf(arg.purpose));
       await ctx.api.adoptTokens(tokens);
       signedIn();
@@ -48,15 +62,15 @@ export function accountHandlers(ctx: AppContext): Handlers<keyof AccountRequests
       return { ok: true, keychain: ctx.keychain.backend };
     },
     'auth:logout': async () => {
-      await ctx.localAgent.stop();
-      await ctx.stopAllEngines();
-      await ctx.ws.stop();
+      // Before anything that takes time: whoever quits now is signed out at the next start.
+      await ctx.api.leave();
+      ctx.broadcast('auth:signed-out', {});
+      const work = endWork();
+      ended = work.catch(() => {});
       try {
-        await ctx.api.logout();
+        await work;
       } finally {
-        ctx.store.clearKnowledgeCache();
-        ctx.forgetAccount();
-        updateTray();
+        await ctx.api.logout();
       }
       return { ok: true };
     },

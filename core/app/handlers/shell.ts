@@ -3,7 +3,13 @@ import type { ShellRequests } from '../../../common/channels/shell';
 import { CodedError } from '../../../common/errors';
 import { type Handlers, num, required, str } from '../channels';
 import type { AppContext } from '../context';
-import { openAgentCenterWindow, openComposerWindow, openDocWindow, openInBrowser } from '../windows';
+import {
+  openAgentCenterWindow,
+  openComposerWindow,
+  openDocWindow,
+  openInBrowser,
+  showMainWindow,
+} from '../windows';
 
 export function shellHandlers(
   ctx: AppContext,
@@ -76,6 +82,10 @@ export function shellHandlers(
               isMaterial: arg.isMaterial === true,
             },
       );
+      return { ok: true };
+    },
+    'window:show-main': () => {
+      showMainWindow('桌面通知');
       return { ok: true };
     },
     'window:minimize': () => {
