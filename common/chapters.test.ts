@@ -129,7 +129,9 @@ it('reads volumes that count from 1 again one after the other', () => {
   const paths = ['第十卷/第1章.md', '第二卷/第1章.md', '第二卷/第2章.md'];
   const inOrder = (names: readonly string[]) =>
     inReadingOrder(scanChapterCands(names.map((name) => file(name)))).map(({ path }) => path);
-  expect(manuscriptOf(scanChapterCands(paths.map((name) => file(name)))).chapters[0]?.dir).toBe('第二卷');
+  const first = (names: readonly string[]) =>
+    manuscriptOf(scanChapterCands(names.map((name) => file(name))), '').chapters[0]?.dir;
+  expect([first(paths), first(['旧稿/第1章.md', '正文/第1章.md'])]).toEqual(['第二卷', '正文']);
   expect(inOrder(paths)).toEqual(['第二卷/第1章.md', '第二卷/第2章.md', '第十卷/第1章.md']);
   expect(inOrder(['1-01 a.md', '2-01 b.md', '1-02 c.md'])).toEqual(['1-01 a.md', '1-02 c.md', '2-01 b.md']);
   expect(inOrder(['乙/第1章.md', '甲/第2章.md'])).toEqual(['乙/第1章.md', '甲/第2章.md']);

@@ -220,10 +220,11 @@ export interface ManuscriptFiles {
 export function manuscriptOf(cands: readonly ChapterCand[], manuscriptDir?: string): ManuscriptFiles {
   const own = manuscriptDir ? cands : withoutReferences(cands);
   const root = manuscriptDir ?? pickManuscriptDir(own);
-  // Of two chapters with one number, that of the earlier volume stands first.
+  // Of two chapters with one number, that of the folder for chapters stands first, else that of the earlier volume.
+  const isAside = ({ dir }: ChapterCand) => Number(!isWithin(dir, DEFAULT_DIR));
   const chapters = own
     .filter(({ path }) => isInManuscript(path, root))
-    .sort((one, other) => one.ch - other.ch || natural(one.dir, other.dir));
+    .sort((one, other) => one.ch - other.ch || isAside(one) - isAside(other) || natural(one.dir, other.dir));
   const isPicked = manuscriptDir === undefined;
   return {
     root,
