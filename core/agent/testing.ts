@@ -1,12 +1,4 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { AgentDoneEvent } from '../../common/agent/events';
@@ -15,6 +7,7 @@ import type { Bench, TestDevice } from '../../stand-ins/service/testing';
 import { WritingJobHost } from '../jobs/writing-job-host';
 import { ApiClient } from '../net/api-client';
 import { LocalStore } from '../store/local-store';
+import { removeStore } from '../store/testing';
 import type { RuntimeInfo } from './driver/locate';
 import type { SystemChange } from './driver/rewind';
 import { OrvikRuntime } from './driver/runtime';
@@ -119,7 +112,7 @@ export class Workroom {
 
   async close(): Promise<void> {
     await this.shutDown();
-    rmSync(this.dir, { recursive: true, force: true });
+    await removeStore(this.dir);
   }
 
   /** Makes a scripted model the default one. */

@@ -16,6 +16,7 @@ import type { SyncStatusSnapshot } from '../../common/records/sync';
 import type { Bench, TestDevice } from '../../stand-ins/service/testing';
 import { ApiClient } from '../net/api-client';
 import { LocalStore } from '../store/local-store';
+import { removeStore } from '../store/testing';
 import { type EngineBinding, type EngineHooks, WorkspaceEngine } from './engine';
 
 /** A computer that is signed in to a local service and hosts one folder, each of them real. */
@@ -79,7 +80,7 @@ export class Desk {
   async close(): Promise<void> {
     await this.engine.stop();
     this.store.close();
-    rmSync(this.dir, { recursive: true, force: true });
+    await removeStore(this.dir);
   }
 }
 

@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '../../../common/errors';
 import { LocalStore } from '../../store/local-store';
+import { removeStore } from '../../store/testing';
 import { ChatPushes } from './chat-pushes';
 import { SendQueue } from './send-queue';
 
@@ -48,10 +49,10 @@ beforeEach(async () => {
     () => stopped,
   );
 });
-afterEach(() => {
+afterEach(async () => {
   vi.useRealTimers();
   store.close();
-  rmSync(dir, { recursive: true, force: true });
+  await removeStore(dir);
 });
 
 const ends = async (outcome: 'ok' | 'stopped' | 'error') => {

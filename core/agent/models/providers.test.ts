@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -7,6 +7,7 @@ import { Bench, type TestDevice } from '../../../stand-ins/service/testing';
 import { ApiClient } from '../../net/api-client';
 import { Keychain } from '../../store/keychain';
 import { LocalStore } from '../../store/local-store';
+import { removeStore } from '../../store/testing';
 import { AgentProviders } from './providers';
 
 const plain = {
@@ -48,9 +49,9 @@ beforeEach(async () => {
   runtimeVersion = '1.2.3';
   providers = start();
 });
-afterEach(() => {
+afterEach(async () => {
   store.close();
-  rmSync(dir, { recursive: true, force: true });
+  await removeStore(dir);
 });
 
 const draft = (fields: Partial<Record<keyof ProviderDraft, unknown>> = {}) =>
