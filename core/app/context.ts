@@ -679,7 +679,7 @@ export class AppContext {
     this.store.setBinding(workspaceId, localPath, userId ? { userId, apiBase: this.api.apiBase } : null);
     try {
       const list = await this.api.workspaces();
-      writeAgentTemplates({
+      await writeAgentTemplates({
         root: localPath,
         apiBase: this.api.apiBase,
         workspaceId,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
-import { readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, parse, posix, relative, resolve, sep } from 'node:path';
 import { MANUSCRIPT_EXT } from '../../common/chapters';
 import { CodedError, codeOf } from '../../common/errors';
@@ -14,6 +14,7 @@ import type {
   ShelfWorkspaceEntry,
   SkippedLocalFile,
 } from '../../common/records/shelf';
+import { realPath } from '../disk/real-path';
 import { decodeText } from '../disk/text-file';
 import { readIfThereSync, replaceFileSync } from '../store/whole-file';
 
@@ -174,7 +175,7 @@ export class ReferenceShelf {
   // Folders open for browsing
 
   async allowLocalDirectory(path: string): Promise<{ readonly id: string; readonly name: string }> {
-    const root = await realpath(path).catch(failWithoutPath);
+    const root = await realPath(path).catch(failWithoutPath);
     if (!(await stat(root)).isDirectory()) throw new Error('请选择文件夹');
     const id = randomUUID();
     this.grants.set(id, root);
@@ -223,7 +224,7 @@ export class ReferenceShelf {
     const root = this.grants.get(grantId);
     if (root === undefined) throw new Error('电脑端的文件夹授权已结束，请重新选择');
     const asked = resolve(root, path);
-    const target = isInsideFolder(root, asked, sep) ? await realpath(asked).catch(failWithoutPath) : null;
+    const target = isInsideFolder(root, asked, sep) ? await realPath(asked).catch(failWithoutPath) : null;
     if (target === null || !isInsideFolder(root, target, sep)) {
       throw new Error('只能选择授权文件夹内的内容');
     }

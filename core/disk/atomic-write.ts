@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import { type FileHandle, lstat, mkdir, open, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { type FileHandle, lstat, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, HostError, messageOf } from '../../common/errors';
 import { isInsideFolder } from '../../common/paths';
 import { sha256Of } from './digest';
 import { requireRoot } from './presence';
+import { realPath } from './real-path';
 import { Turns } from './turns';
 
 /** Virus scanners and indexers hold a file for a moment after it changed. */
@@ -137,7 +138,7 @@ async function makeAllFolders(folder: string): Promise<void> {
 async function behindLink(path: string, root: string): Promise<string> {
   const found = await lstat(path).catch(() => null);
   if (!found?.isSymbolicLink()) return path;
-  const [real, realRoot] = await Promise.all([path, root].map((one) => realpath(one).catch(() => null)));
+  const [real, realRoot] = await Promise.all([path, root].map((one) => realPath(one).catch(() => null)));
   return real && realRoot && isInsideFolder(realRoot, real, sep) ? real : path;
 }
 

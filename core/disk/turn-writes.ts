@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readFile, realpath, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '../../common/errors';
 import { sha256Of } from './digest';
+import { realPath } from './real-path';
 
 /** The name under which a turn's undo keeps what it knows of a file; the guard makes the same. */
 export const undoKeyOf = (realPath: string): string =>
@@ -43,11 +44,11 @@ export async function changeNoted(
   change: () => Promise<unknown>,
 ): Promise<void> {
   if (!dir) return void (await change());
-  const real = await realpath(path).catch(() => null);
+  const real = await realPath(path).catch(() => null);
   const before = real && sha256Of(await readFile(real));
   await change();
   try {
-    await noteWrite(dir, real ?? (await realpath(path)), before, after && sha256Of(after));
+    await noteWrite(dir, real ?? (await realPath(path)), before, after && sha256Of(after));
   } catch {
     // Without a note the undo leaves this file alone; the author's task goes on.
   }

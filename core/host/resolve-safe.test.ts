@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, parse } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isDeviceName } from '../../common/paths';
 import { resolveSafe } from './resolve-safe';
@@ -52,7 +52,8 @@ test('a folder bound through a link, and one that is not there, still hold their
   expect((await resolveSafe({ root: linked }, '卷一/a.md')).abs).toBe(join(linked, '卷一/a.md'));
   const missing = join(base, 'unplugged');
   expect((await resolveSafe({ root: missing }, 'a.md')).abs).toBe(join(missing, 'a.md'));
-  expect((await resolveSafe({ root: '/' }, 'tmp')).abs).toBe('/tmp');
+  const drive = parse(base).root;
+  expect((await resolveSafe({ root: drive }, 'tmp')).abs).toBe(join(drive, 'tmp'));
 });
 
 test('Windows gets no name that only this application could open again', async () => {

@@ -1,8 +1,9 @@
-import { lstat, readdir, realpath } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { HostError } from '../../common/errors';
 import { isInsideFolder, normalizePath, toNfc, unusableOnWindows } from '../../common/paths';
 import { isMissing } from '../disk/presence';
+import { realPath } from '../disk/real-path';
 import { isHiddenBy } from '../sync/exclude';
 import type { HostedWorkspace } from './host-service';
 
@@ -98,7 +99,7 @@ const isLink = (path: string): Promise<boolean> =>
     () => false,
   );
 
-const real = (path: string): Promise<string | null> => realpath(path).catch(() => null);
+const real = (path: string): Promise<string | null> => realPath(path).catch(() => null);
 
 /** Windows drops dots and blanks at a name's end. */
 const isNamed = (segment: string, name: string): boolean =>

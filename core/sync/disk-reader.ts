@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { Worker } from 'node:worker_threads';
+import { realPathSync } from '../disk/real-path';
 
 export interface DiskListing {
   /** Files and folders in the order of their names, links followed. */
@@ -34,7 +35,7 @@ type Answer = { readonly value: unknown } | { readonly failure: { code?: string;
  * callbacks than in reading, and the windows would feel it.
  */
 export class DiskReader {
-  private readonly worker = new Worker(`(${answerQuestions})()`, { eval: true });
+  private readonly worker = new Worker(`(${answerQuestions})(${realPathSync})`, { eval: true });
   private queue: Promise<unknown> = Promise.resolve();
 
   ask<Name extends keyof Questions>(
@@ -73,8 +74,8 @@ export class DiskReader {
   }
 }
 
-/** Runs in the thread, which gets its text alone: it may use nothing of this module. */
-function answerQuestions(): void {
+/** Runs in the thread, which gets its text alone: it may use nothing of this module but what it is given. */
+function answerQuestions(realPath: (path: string) => string): void {
   const fs = process.getBuiltinModule('node:fs');
   const path = process.getBuiltinModule('node:path');
   const crypto = process.getBuiltinModule('node:crypto');
@@ -98,7 +99,7 @@ function answerQuestions(): void {
             isDir,
             size: isDir ? 0 : stats.size,
             mtimeMs: Math.floor(stats.mtimeMs),
-            ...(entry.isSymbolicLink() ? { realPath: fs.realpathSync.native(full) } : {}),
+            ...(entry.isSymbolicLink() ? { realPath: realPath(full) } : {}),
           });
         } catch (error) {
           const { code } = error as NodeJS.ErrnoException;

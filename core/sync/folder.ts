@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { realpath, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { isInsideFolder, nameOf, toNfc } from '../../common/paths';
 import { holdsPath } from '../disk/presence';
+import { realPath } from '../disk/real-path';
 import type { LocalIndexRow, LocalStore, PendingOpKind, SkippedFile } from '../store/local-store';
 import { ExcludeMatcher, evaluateGates, type GateResult, isHiddenBy } from './exclude';
 import { type FolderScan, type ScanEntry, walkFolder } from './walk';
@@ -49,7 +50,7 @@ export class HostedFolder {
 
   /** What a link outside the folder leads to can be opened by nobody else. */
   async leadsInside(path: string): Promise<boolean> {
-    const [real, realRoot] = await Promise.all([realpath(this.abs(path)), realpath(this.root)]);
+    const [real, realRoot] = await Promise.all([realPath(this.abs(path)), realPath(this.root)]);
     return isInsideFolder(realRoot, real, sep);
   }
 

@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import type { SyncStatusSnapshot } from '../../common/records/sync';
 import type { Bench, TestDevice } from '../../stand-ins/service/testing';
 import { ApiClient } from '../net/api-client';
@@ -99,7 +99,7 @@ export function digestsOf(root: string): Record<string, string> {
   return Object.fromEntries(
     paths.map((path) => {
       const file = join(root, path);
-      return [path, statSync(file).isDirectory() ? 'dir' : sha256(readFileSync(file))];
+      return [path.replaceAll(sep, '/'), statSync(file).isDirectory() ? 'dir' : sha256(readFileSync(file))];
     }),
   );
 }

@@ -1,8 +1,8 @@
-import { realpath } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { CodedError, messageOf } from '../../common/errors';
 import { isInsideFolder, isNimbraTempName } from '../../common/paths';
 import { extOfPath } from '../../common/text';
+import { realPath } from '../disk/real-path';
 import { type DiskEntry, DiskReader } from './disk-reader';
 import type { ExcludeMatcher } from './exclude';
 import { pacer } from './pace';
@@ -47,7 +47,7 @@ export async function walkFolder(root: string, options: WalkOptions): Promise<Fo
   const leftovers: string[] = [];
   const oldest = Date.now() - LEFTOVER_AGE_MS;
   const pace = pacer();
-  const realRoot = await realpath(root).catch(() => root);
+  const realRoot = await realPath(root).catch(() => root);
 
   async function list(dir: string, relDir: string): Promise<readonly DiskEntry[]> {
     try {

@@ -1,9 +1,10 @@
-import { readFile, realpath, stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { glob } from 'tinyglobby';
 import { z } from 'zod';
 import { isInsideFolder } from '../../common/paths';
 import { toLf } from '../../common/text';
+import { realPath } from '../../core/disk/real-path';
 import { decodeText } from '../../core/disk/text-file';
 import { inFolder, tool, withSlashes } from './tool';
 
@@ -86,8 +87,8 @@ export const Grep = tool({
 /** A file's lines; none for what is no text, is too large, or lies elsewhere behind a link. */
 async function linesOf(file: string, folder: string | null): Promise<string[]> {
   try {
-    const real = await realpath(file);
-    if (folder !== null && !isInsideFolder(await realpath(folder), real, sep)) return [];
+    const real = await realPath(file);
+    if (folder !== null && !isInsideFolder(await realPath(folder), real, sep)) return [];
     if ((await stat(real)).size > GREP_MAX_BYTES) return [];
     return toLf(decodeText(await readFile(real)).text).split('\n');
   } catch {

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import { lstat, readFile, realpath, stat } from 'node:fs/promises';
+import { lstat, readFile, stat } from 'node:fs/promises';
 import { codeOf } from '../../common/errors';
 import { countLines, splitLines, type TextEncoding, toLf, unifiedDiff } from '../../common/text';
 import { atomicWrite } from '../../core/disk/atomic-write';
+import { realPath } from '../../core/disk/real-path';
 import {
   charsBeyond,
   type DecodedText,
@@ -30,7 +31,7 @@ export interface OpenText {
 /** A text file, or null when there is none of that name. Any other failure stops the tool that would write. */
 export async function openText(path: string): Promise<OpenText | null> {
   try {
-    const real = await realpath(path);
+    const real = await realPath(path);
     const { ctimeMs: changedAt } = await stat(real);
     const bytes = await readFile(real);
     const original = decodeText(bytes);

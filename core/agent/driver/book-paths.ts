@@ -1,6 +1,6 @@
-import { realpathSync } from 'node:fs';
 import { isAbsolute, relative, resolve, sep } from 'node:path';
 import type { ToolInput } from '../../../common/agent/events';
+import { realPathSync } from '../../disk/real-path';
 
 /** The path inside a book folder that a tool's path names, with "/" separators; null for the folder itself and outside. */
 export function toRel(root: string, path: string): string | null {
@@ -11,7 +11,7 @@ export function toRel(root: string, path: string): string | null {
 
 function realOf(folder: string): string {
   try {
-    return realpathSync(folder);
+    return realPathSync(folder);
   } catch {
     return folder;
   }

@@ -1,6 +1,6 @@
 import { createHash, randomInt } from 'node:crypto';
 import { createReadStream, readdirSync } from 'node:fs';
-import { lstat, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type {
@@ -19,6 +19,7 @@ import { isInsideFolder } from '../../../common/paths';
 import { atomicWrite } from '../../disk/atomic-write';
 import { sha256Of } from '../../disk/digest';
 import { isMissing } from '../../disk/presence';
+import { realPath } from '../../disk/real-path';
 import { ownWrite, undoKeyOf } from '../../disk/turn-writes';
 import { toRel } from './book-paths';
 
@@ -94,7 +95,7 @@ export async function finalizeRewind(
   root: string,
 ): Promise<{ readonly id: string; readonly files: number } | null> {
   const names = (await unlessMissing(readdir(join(dir, 'j')))) ?? [];
-  const realRoot = await realpath(root).catch(() => resolve(root));
+  const realRoot = await realPath(root).catch(() => resolve(root));
   await mkdir(join(dir, 'a'), { recursive: true });
   const entries: RewindEntry[] = [];
   for (const name of names.filter((name) => name.endsWith('.json'))) {
@@ -209,9 +210,9 @@ async function currentState(root: string, path: string): Promise<CurrentState> {
 
 /** Whether the folder that a file lies in, or would lie in, is still inside the root when links are followed. */
 async function staysInside(root: string, path: string): Promise<boolean> {
-  const realRoot = await unlessMissing(realpath(root));
+  const realRoot = await unlessMissing(realPath(root));
   for (let at = dirname(path); realRoot !== null && at !== dirname(at); at = dirname(at)) {
-    const real = await unlessMissing(realpath(at));
+    const real = await unlessMissing(realPath(at));
     if (real !== null) return isInsideFolder(realRoot, real, sep);
   }
   return false;
@@ -260,7 +261,7 @@ async function previewOf(
 async function readFor(root: string, dir: string): Promise<RewindRecord | null> {
   const record = await readRewind(dir);
   if (!record) return null;
-  const realRoot = await realpath(root).catch(() => resolve(root));
+  const realRoot = await realPath(root).catch(() => resolve(root));
   const entries = record.entries.map((entry) => ({ ...entry, abs: join(realRoot, entry.rel) }));
   return { ...record, root: realRoot, entries };
 }

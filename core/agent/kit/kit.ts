@@ -10,7 +10,8 @@ import {
 import { join } from 'node:path';
 import { codeOf } from '../../../common/errors';
 import type { KitReport } from '../../../common/records/task';
-import { tempNameFor } from '../../disk/atomic-write';
+import { tempNameFor, whenFree } from '../../disk/atomic-write';
+import { Turns } from '../../disk/turns';
 import { agentsMd } from './agents-md';
 import type { KitContext } from './kit-context';
 import { renderOrvikMd } from './orvik-md';
@@ -50,8 +51,14 @@ const FILES: readonly KitFile[] = [
 /** Fingerprints of every text that the kit has written here, one a line: such a text is nobody's hand edit. */
 const HISTORY = '.nimbra/.written';
 
+/** Each kit of a folder takes settings over from the one before it. */
+const kits = new Turns();
+
 /** Writes the kit for outside agents into a bound folder; files that somebody edited stay as they are. */
-export function writeAgentTemplates(given: KitContext): KitReport {
+export const writeAgentTemplates = (context: KitContext): Promise<KitReport> =>
+  kits.take(context.root, () => writeKit(context));
+
+async function writeKit(given: KitContext): Promise<KitReport> {
   const { root } = given;
   for (const folder of ['inbox', 'done', 'manual']) {
     mkdirSync(join(root, '.nimbra/tasks', folder), { recursive: true });
@@ -79,7 +86,7 @@ export function writeAgentTemplates(given: KitContext): KitReport {
     }
     // Noted first: a text that were written but not noted would count as a hand edit for ever.
     if (!history.has(fingerprint)) appendFileSync(join(root, HISTORY), `${fingerprint}\n`);
-    replaceFile(target, next + added, mode);
+    await replaceFile(target, next + added, mode);
     written.push(path);
   }
   return { written, preserved, templateUpdateAvailable };
@@ -103,14 +110,14 @@ function readText(path: string): string | null {
 }
 
 /** Half a file would count as a hand edit, so the new text takes the place of the old one as a whole. */
-function replaceFile(target: string, text: string, mode?: number): void {
+async function replaceFile(target: string, text: string, mode?: number): Promise<void> {
   // Without a byte-order mark, Windows PowerShell reads a script in the system's old code page.
   const bytes = target.endsWith('.ps1') ? `\uFEFF${text}` : text;
   const fresh = tempNameFor(target);
   try {
     writeFileSync(fresh, bytes, { mode, flag: 'wx' });
     if (mode !== undefined) setMode(fresh, mode);
-    renameSync(fresh, target);
+    await whenFree(() => renameSync(fresh, target));
   } catch (error) {
     rmSync(fresh, { force: true });
     throw error;

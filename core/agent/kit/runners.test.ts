@@ -22,8 +22,8 @@ const OLD = '雨停了。\r\n天亮了。\r\n\r\n';
 const NEW = '雨又下了。\r\n天亮了。\r\n\r\n';
 /** What the writer's own agent does in these tests. */
 const REWRITE = 'cat "$NIMBRA_LOCAL_ROOT/new" > "$NIMBRA_TARGET"';
-/** Everything that a shell, a script or a header could stumble over. */
-const ODD_FOLDER = `逆“袭” it's $HOME \`id\` "卷一" \\ 100%`;
+/** Everything that a shell, a script or a header could stumble over; a folder of Windows takes less. */
+const ODD_FOLDER = `逆“袭” it's $HOME \`id\` ${process.platform === 'win32' ? '' : '"卷一" \\ '}100%`;
 
 let bench: Bench;
 let desk: HostDesk;
@@ -63,10 +63,10 @@ async function annotate(path = PATH): Promise<{ status(): Promise<string> }> {
   return { status: async () => (await desk.phone.call('GET', `/api/v1/annotations/${id}`)).data.status };
 }
 
-function layKit(root: string, bridgeToken = ''): void {
+async function layKit(root: string, bridgeToken = ''): Promise<void> {
   mkdirSync(root, { recursive: true });
   writeFileSync(join(root, 'new'), NEW);
-  writeAgentTemplates({
+  await writeAgentTemplates({
     root,
     apiBase: bench.service.url,
     workspaceId: desk.ws.workspaceId,
@@ -78,8 +78,8 @@ function layKit(root: string, bridgeToken = ''): void {
   });
 }
 
-function layCopy(text = OLD): void {
-  layKit(away);
+async function layCopy(text = OLD): Promise<void> {
+  await layKit(away);
   mkdirSync(join(away, '正文'));
   writeFileSync(join(away, PATH), text);
 }
@@ -115,7 +115,7 @@ async function run(runner: Runner, root: string, command = '', env = {}) {
 describe.each((['shell', 'Python'] as const).filter(canRun))('the %s runner', (runner) => {
   test('closes the annotation once the file was changed in its place', async () => {
     const note = await annotate();
-    layKit(desk.ws.root);
+    await layKit(desk.ws.root);
     expect(await run(runner, desk.ws.root, REWRITE)).toMatchObject({
       status: 0,
       output: expect.stringContaining('已闭环'),
@@ -127,7 +127,7 @@ describe.each((['shell', 'Python'] as const).filter(canRun))('the %s runner', (r
 
   test('proposes a change that was made elsewhere, with its line endings', async () => {
     const note = await annotate();
-    layCopy();
+    await layCopy();
     await run(runner, away, REWRITE);
     const [proposal] = desk.deps.store.listHostProposals();
     expect(readFileSync(proposal!.payload_path, 'utf8')).toBe(NEW);
@@ -136,7 +136,7 @@ describe.each((['shell', 'Python'] as const).filter(canRun))('the %s runner', (r
 
   test('never sends a text that is not UTF-8', async () => {
     await annotate();
-    layCopy();
+    await layCopy();
     writeFileSync(join(away, 'new'), Buffer.from([0xd3, 0xea, 0xcd, 0xa3]));
     expect((await run(runner, away, REWRITE)).status).toBe(0);
     expect(desk.deps.store.listHostProposals()).toEqual([]);
@@ -144,17 +144,17 @@ describe.each((['shell', 'Python'] as const).filter(canRun))('the %s runner', (r
 
   test('reports a failing agent as failed', async () => {
     await annotate();
-    layCopy();
+    await layCopy();
     expect((await run(runner, away, 'exit 3')).status).toBe(1);
     expect((await tasks())[0]).toMatchObject({ status: 'queued', attempts: 1, errorCode: 'EXEC_FAILED' });
   });
 
-  test.each<[string, () => void, string]>([
+  test.each<[string, () => Promise<void>, string]>([
     ['is not there yet', () => layKit(away), REWRITE],
     [
       'lies behind a link that leads out of the folder',
-      () => {
-        layKit(away);
+      async () => {
+        await layKit(away);
         symlinkSync(join(desk.ws.root, '正文'), join(away, '正文'));
       },
       REWRITE,
@@ -163,7 +163,7 @@ describe.each((['shell', 'Python'] as const).filter(canRun))('the %s runner', (r
     ['has no agent to change it', () => layCopy(), ''],
   ])('gives a task back whose file %s', async (_, prepare, command) => {
     await annotate();
-    prepare();
+    await prepare();
     // A resident runner would not end by itself.
     expect((await run(runner, away, command, { NIMBRA_LOOP: '1' })).status).toBe(0);
     const [task] = await tasks();
@@ -174,7 +174,7 @@ describe.each((['shell', 'Python'] as const).filter(canRun))('the %s runner', (r
   });
 
   test('ends when there is nothing to do, and with an error once its token was revoked', async () => {
-    layKit(away);
+    await layKit(away);
     expect(await run(runner, away)).toMatchObject({ status: 0, output: expect.stringContaining('无任务') });
     await desk.phone.call('DELETE', `/api/v1/agent-tokens/${key.id}`);
     expect((await run(runner, away)).status).toBe(1);
@@ -183,7 +183,7 @@ describe.each((['shell', 'Python'] as const).filter(canRun))('the %s runner', (r
 
 describe.skipIf(!canRun('shell'))('only the shell runner', () => {
   test('goes on while it is resident, with the settings of its start', async () => {
-    layKit(desk.ws.root);
+    await layKit(desk.ws.root);
     for (const path of ['1.md', '2.md']) await annotate(path);
     // The interval in agent.env would outlast this test.
     const resident = { NIMBRA_LOOP: '1', NIMBRA_POLL_INTERVAL: '0' };
@@ -194,7 +194,7 @@ describe.skipIf(!canRun('shell'))('only the shell runner', () => {
 
   test('cuts its reply between characters', async () => {
     await annotate();
-    layCopy();
+    await layCopy();
     await run('shell', away, REWRITE);
     const { items } = (await desk.phone.call('GET', '/api/v1/me/annotations')).data;
     const { replies } = (await desk.phone.call('GET', `/api/v1/annotations/${items[0].id}`)).data;
@@ -217,7 +217,7 @@ test('an agent that knows only the kit works through the bridge', async () => {
   });
   await bridge.start();
   const note = await annotate();
-  layKit(desk.ws.root, bridge.tokenForConfig());
+  await layKit(desk.ws.root, bridge.tokenForConfig());
   const { bridgeToken } = JSON.parse(desk.read('.nimbra/config.json')!);
   const ask = async (path: string, body?: object) => {
     const response = await fetch(`${bridge.status().url}/bridge/v1/tasks/${path}`, {

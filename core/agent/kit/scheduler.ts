@@ -39,7 +39,7 @@ export async function installScheduler(
 
   const seconds = Number(request.pollIntervalSeconds);
   const pollIntervalSeconds = seconds > 0 && Number.isFinite(seconds) ? seconds : 60;
-  const { written, preserved } = writeAgentTemplates({
+  const { written, preserved } = await writeAgentTemplates({
     root,
     apiBase: api.apiBase,
     workspaceId,

@@ -100,7 +100,7 @@ export function agentHandlers(ctx: AppContext): Handlers<keyof AgentRequests> {
         }),
       );
     },
-    'agent:orvik-preview': (arg) => {
+    'agent:orvik-preview': async (arg) => {
       const binding = ctx.store.getBinding(str(arg.workspaceId));
       if (!binding) throw new CodedError('NOT_BOUND', '该空间尚未绑定本地文件夹，请先完成绑定。');
       if (str(arg.token) === '') {
@@ -109,7 +109,7 @@ export function agentHandlers(ctx: AppContext): Handlers<keyof AgentRequests> {
       const root = binding.localPath;
       const pollIntervalSeconds = num(arg.pollIntervalSeconds, 30);
       const kit = kitContext(arg, { root, runnerName: RUNNER, pollIntervalSeconds });
-      const report = writeAgentTemplates(kit);
+      const report = await writeAgentTemplates(kit);
       return { content: renderOrvikMd(kit), root, report };
     },
     'agent:install-scheduler': (arg) => installScheduler(ctx, arg as unknown as SchedulerRequest),

@@ -4,9 +4,9 @@ import type { ToolTargets } from './tool-targets';
  * The sandbox guard: one tool call on stdin, exit code 0 to let it run, 2 with a reason on stderr to block it.
  *
  * Its text is written into the runtime's home and runs there by itself, so it may use nothing from outside its own
- * body but `rules`.
+ * body but its arguments.
  */
-export function guard(rules: ToolTargets): void {
+export function guard(rules: ToolTargets, realPath: (path: string) => string): void {
   const fs = process.getBuiltinModule('node:fs');
   const path = process.getBuiltinModule('node:path');
   const { createHash, randomUUID } = process.getBuiltinModule('node:crypto');
@@ -33,22 +33,12 @@ export function guard(rules: ToolTargets): void {
     }
   };
 
-  /** Virtual disks of Windows answer the system's own call with EISDIR. */
-  const realpath = (at: string): string => {
-    try {
-      return fs.realpathSync.native(at);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EISDIR') throw error;
-      return fs.realpathSync(at);
-    }
-  };
-
   /** Where a path really leads, also when it, or the end of it, does not exist yet. */
   const realOf = (given: string, links = 0): string => {
     const missing: string[] = [];
     for (let at = path.resolve(given); ; at = path.dirname(at)) {
       try {
-        return path.join(realpath(at), ...missing);
+        return path.join(realPath(at), ...missing);
       } catch (error) {
         const code = (error as NodeJS.ErrnoException).code;
         if (code !== 'ENOENT' && code !== 'ENOTDIR') throw error;
@@ -57,7 +47,7 @@ export function guard(rules: ToolTargets): void {
       if (isLink(at)) {
         if (links > 40) throw new Error(`too many links: ${given}`);
         // It counts from where its own folder really lies.
-        const target = path.resolve(realpath(path.dirname(at)), fs.readlinkSync(at));
+        const target = path.resolve(realPath(path.dirname(at)), fs.readlinkSync(at));
         return path.join(realOf(target, links + 1), ...missing);
       }
       if (path.dirname(at) === at) return path.resolve(given);
