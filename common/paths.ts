@@ -77,3 +77,8 @@ export function unusableOnWindows(segments: readonly string[]): string | null {
 /** Names that Windows takes for a device, whatever follows the first dot. */
 export const isDeviceName = (segment: string): boolean =>
   /^(con|prn|aux|nul|conin\$|conout\$|com[0-9¹²³]|lpt[0-9¹²³]) *(\.|$)/i.test(segment);
+
+/** Only shown to those who ask for such files. */
+export const isHiddenEntry = (name: string): boolean => name.trimStart().startsWith('.');
+
+export const hasHiddenSegment = (path: string): boolean => path.split('/').some(isHiddenEntry);

@@ -3,9 +3,10 @@ import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { hasHiddenSegment } from '../../common/paths';
 import type { NodeEntry, TreeNode } from '../../common/records/node';
 import type { LocalIndexRow } from '../store/local-store';
-import { hasHiddenSegment, previewType, pruneHiddenTree, readForEditor, withLocalState } from './local-files';
+import { previewType, pruneHiddenTree, readForEditor, withLocalState } from './local-files';
 import { joinMobileParts } from './mobile-book';
 
 test('any segment that begins with a dot hides the path', () => {

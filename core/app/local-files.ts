@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import { CodedError } from '../../common/errors';
-import { isInsideFolder } from '../../common/paths';
+import { isHiddenEntry, isInsideFolder } from '../../common/paths';
 import type {
   FileLocation,
   FileText,
@@ -12,20 +12,14 @@ import type {
 import { extOfPath } from '../../common/text';
 import { sha256Of } from '../disk/digest';
 import { isThere, requireRoot } from '../disk/presence';
-import { decodeText } from '../disk/text-file';
+import { decodeText, EDITOR_MAX_BYTES } from '../disk/text-file';
 import type { SearchHit } from '../host/search-local';
 import type { LocalIndexRow } from '../store/local-store';
 import { readExisting } from '../sync/save-text';
 
-/** Largest file that an editor loads whole. */
-const EDITOR_MAX_BYTES = 8 * 1024 * 1024;
 const HIGHLIGHTS_MAX = 3;
 
 // Hidden entries
-
-export const isHiddenEntry = (name: string): boolean => name.trimStart().startsWith('.');
-
-export const hasHiddenSegment = (path: string): boolean => path.split('/').some(isHiddenEntry);
 
 export function pruneHiddenTree(nodes: readonly TreeNode[]): TreeNode[] {
   return nodes

@@ -51,6 +51,11 @@ describe('decodeText and encodeText', () => {
     expect(decodeText(file)).toMatchObject({ text: '王国', encoding: 'gb18030' });
   });
 
+  it.each(['他推开门，雨还在下。\n────\n她没有说话。', 'α：开始写第三章', '今天去买の茶，顺便看看她'])(
+    'see a short note for what it is, whatever else is drawn in it: %s',
+    (text) => expect(decodeText(iconv.encode(text, 'gb18030'))).toMatchObject({ text, encoding: 'gb18030' }),
+  );
+
   it.each([
     [
       'a UTF-8 mark before other bytes',

@@ -21,6 +21,9 @@ export interface DecodedText {
   readonly lineEnding: LineEnding;
 }
 
+/** Largest file that an editor loads whole, and so the largest whose text is searched. */
+export const EDITOR_MAX_BYTES = 8 * 1024 * 1024;
+
 /** Legacy encodings in order of preference among equally plausible readings. */
 const MULTIBYTE_CANDIDATES = ['gb18030', 'big5', 'shift_jis', 'euc-kr'] as const;
 type Candidate = (typeof MULTIBYTE_CANDIDATES)[number];
@@ -115,6 +118,8 @@ function looksLikeText(bytes: Uint8Array): boolean {
 interface Reading {
   readonly encoding: Candidate;
   readonly text: string;
+  /** Characters that every Chinese text is full of, and that a wrong guess hits by chance alone. */
+  readonly everyday: number;
   readonly oddity: number;
 }
 
@@ -125,17 +130,22 @@ function bestReading(bytes: Buffer): Reading | null {
     if (encoding === 'big5' && readings[0]?.oddity === 0) continue;
     const text = decodeAs(bytes, encoding);
     if (text.includes('\ufffd') || !iconv.encode(text, encoding).equals(bytes)) continue;
-    readings.push({ encoding, text, oddity: weirdness(text, encoding) });
+    readings.push({ encoding, text, everyday: countOf(EVERYDAY, text), oddity: weirdness(text, encoding) });
   }
   const japanese = readings.find(({ encoding }) => encoding === 'shift_jis');
   if (japanese?.oddity === 0 && kanaRatio(japanese.text) >= 0.1) return japanese;
   const korean = readings.find(({ encoding }) => encoding === 'euc-kr');
   if (korean && isKoreanProse(korean.text)) return korean;
   return readings.reduce<Reading | null>(
-    (best, next) => (best && best.oddity <= next.oddity ? best : next),
+    (best, next) => (best && !isLikelier(next, best) ? best : next),
     null,
   );
 }
+
+/** A line drawn across a note is odd, but the words around it tell what the note is. */
+const isLikelier = (next: Reading, best: Reading): boolean =>
+  best.oddity > 0 &&
+  (next.everyday > best.everyday || (next.everyday === best.everyday && next.oddity < best.oddity));
 
 const BEYOND_ASCII = 1;
 const KANA = 2;
@@ -144,6 +154,7 @@ const HANGUL = 8;
 const CHINESE = 16;
 /** Half-width katakana, Greek and Cyrillic, box drawing, private use. */
 const ALWAYS_ODD = 32;
+const EVERYDAY = 64;
 const KIND_RANGES = [
   [BEYOND_ASCII, 0x80, 0xffff],
   [KANA, 0x3040, 0x30ff],
@@ -158,6 +169,16 @@ const KIND_RANGES = [
 /** The kinds of every character, as a table because whole books run through it. */
 const KINDS = new Uint8Array(0x10000);
 for (const [kind, from, to] of KIND_RANGES) for (let code = from; code <= to; code++) KINDS[code]! |= kind;
+/** The most frequent characters of Chinese prose, then those that Taiwan writes in another way. */
+const EVERYDAY_CHARS =
+  '的一是不了在人有我他这个们中来上大为和国地到以说时要就出会可也你对生能而子那得于着下自之年过发后作里用道行所然家' +
+  '种事成方多经么去法学如都同现当没动面起看定天分还进好小部其些主样理心她本前开但因只从想实日军者意无力它与长把机十' +
+  '民第公此已工使情明性知全三又关点正业外将两高间由问很最重并物手应战向头文体政美相见被利什二等产或新己制身果加西月' +
+  '话合回特代内信表化老给世位次度门任常先海通教儿原东声提立及比员解水名真论处走义各入几口认条平系气题活尔更别打女变' +
+  '四神总何电数安少报才结反受目太量再感建务做接必场件计管期市直德资命山金指许统区保至队形社便空决治展马科司五基眼书' +
+  '這個們來為國說時會對過發後裡種經麼學現當沒動還進樣開從實軍無與長機關點業將兩間問並應戰頭體見產話內給門東聲員論處走' +
+  '義幾認條氣題爾別變總電數報務場計資許統區隊決馬書夜雨风風章卷';
+for (const char of EVERYDAY_CHARS) KINDS[char.charCodeAt(0)]! |= EVERYDAY;
 
 /** What is rare in Chinese prose and typical of a wrong guess. */
 const ODD: Record<Candidate, number> = {

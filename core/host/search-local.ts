@@ -2,16 +2,23 @@ import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isNimbraTempName, toNfc } from '../../common/paths';
 import { extOfPath, isTextExt, linesOf } from '../../common/text';
-import { decodeText } from '../disk/text-file';
+import { decodeText, EDITOR_MAX_BYTES } from '../disk/text-file';
 
-const FILE_MAX = 2_097_152;
 const HIT_CHARS = 300;
+const CHARS_BEFORE = 40;
 
 export interface SearchHit {
   readonly path: string;
   /** From 1. */
   readonly line: number;
   readonly text: string;
+}
+
+/** A paragraph is one line: what is shown of it begins shortly before the word. */
+function excerpt(line: string, found: number): string {
+  const from = Math.max(0, found - CHARS_BEFORE);
+  const shown = line.slice(from, from + HIT_CHARS);
+  return `${from > 0 ? '…' : ''}${shown}${from + HIT_CHARS < line.length ? '…' : ''}`;
 }
 
 /** The lines of the folder's text files that hold a text, in any letter case and in the order of names. */
@@ -34,7 +41,7 @@ export async function searchLocal(
       const stats = await lstat(abs).catch(() => null);
       if (!stats || isExcluded(rel, stats.isDirectory())) continue;
       if (stats.isDirectory()) await searchFolder(abs, `${rel}/`);
-      else if (stats.isFile() && stats.size <= FILE_MAX && isTextExt(extOfPath(name))) {
+      else if (stats.isFile() && stats.size <= EDITOR_MAX_BYTES && isTextExt(extOfPath(name))) {
         await searchFile(abs, rel);
       }
     }
@@ -46,9 +53,9 @@ export async function searchLocal(
       .catch(() => '');
     if (!text.toLowerCase().includes(needle)) return;
     for (const [at, line] of linesOf(text).entries()) {
-      if (!line.toLowerCase().includes(needle)) continue;
-      const shown = line.length > HIT_CHARS ? `${line.slice(0, HIT_CHARS)}…` : line;
-      if (hits.push({ path, line: at + 1, text: shown }) >= max) return;
+      const found = line.toLowerCase().indexOf(needle);
+      if (found < 0) continue;
+      if (hits.push({ path, line: at + 1, text: excerpt(line, found) }) >= max) return;
     }
   }
 

@@ -190,7 +190,8 @@ test('searches in the order of names and cuts what is too much', async () => {
   desk.write('搜/乙.md', content);
   desk.write('搜/甲/丙.txt', '霜');
   desk.write('搜/甲.png', '霜');
-  desk.write('搜/大.md', `霜${' '.repeat(2_097_152)}`);
+  desk.write('搜/大.md', `霜${' '.repeat(8 * 1024 * 1024)}`);
+  desk.write('搜/长.md', `${' '.repeat(2_097_152)}${'雾'.repeat(100)}灯${'雾'.repeat(300)}`);
   const search = async (query: string, maxResults?: number) => {
     const { content: hits, result } = await desk.ask({ verb: 'search', args: { query, maxResults } });
     return { hits: JSON.parse(hits.toString()), result };
@@ -201,6 +202,9 @@ test('searches in the order of names and cuts what is too much', async () => {
   ]);
   expect((await search(' fROST ', 500)).result).toEqual({ count: 200, truncated: true });
   expect((await search('frost', 0)).result).toEqual({ count: 50, truncated: true });
+  expect((await search('灯')).hits).toEqual([
+    { path: '搜/长.md', line: 1, text: `…${'雾'.repeat(40)}灯${'雾'.repeat(259)}…` },
+  ]);
   expect((await search('晴')).result).toEqual({ count: 1, truncated: false });
   expect(await search(' ')).toEqual({ hits: [], result: { count: 0, truncated: false } });
 });

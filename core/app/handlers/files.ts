@@ -5,7 +5,7 @@ import type { Requests } from '../../../common/channels';
 import type { FileRequests, NodeRequests } from '../../../common/channels/file';
 import { markReferences } from '../../../common/chapters';
 import { CodedError, codeOf } from '../../../common/errors';
-import { parentOf } from '../../../common/paths';
+import { hasHiddenSegment, isHiddenEntry, parentOf } from '../../../common/paths';
 import type {
   FileLocation,
   FileText,
@@ -27,8 +27,6 @@ import type { AppContext } from '../context';
 import { fileOf, hostedHere, localOfNode } from '../hosted-files';
 import {
   foundFiles,
-  hasHiddenSegment,
-  isHiddenEntry,
   locate,
   previewType,
   pruneHiddenTree,
