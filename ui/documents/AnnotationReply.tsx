@@ -80,8 +80,9 @@ export function useReply(a: Annotation, thread: Thread, run: ReturnType<typeof u
       () => done,
     );
     setSending(false);
+    if (!sent) return;
     setSkills([]);
-    if (sent) setNext(null);
+    setNext(null);
   };
   return { draft, setDraft, commentOnly, setCommentOnly, next, setNext, skills, setSkills, send };
 }

@@ -23,6 +23,7 @@ export function AnnotationSidebar() {
   const annotations = useApp((app) => app.annotations);
   const total = useApp((app) => app.annotationsTotal);
   const hasMore = useApp((app) => app.annotationsHasMore);
+  const whole = useApp((app) => isWholeFile(app.openNodePath));
   const isRead = useApp((app) => app.annotationsOf === app.openNodeId);
   const [filter, setFilter] = useState<Filter>('all');
   const [loadingMore, setLoadingMore] = useState(false);
@@ -69,7 +70,9 @@ export function AnnotationSidebar() {
         )}
         {isRead && passing.length === 0 && (
           <EmptyState title="文档暂无批注">
-            在正文中选中任意文本行，点击上方【💬 批注选中行】即可发起评审或交代云端助手改写。
+            {whole
+              ? '点击上方【💬 整文件批注】即可发起评审或交代云端助手处理。'
+              : '在正文中选中任意文本行，点击上方【💬 批注选中行】即可发起评审或交代云端助手改写。'}
           </EmptyState>
         )}
         {/* One list: a card that changes its group keeps the reply that is being typed in it. */}

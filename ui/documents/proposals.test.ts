@@ -4,11 +4,11 @@ import { diffLines, diffStat, notAppliedText } from './proposals';
 import { cardLines, countOf, shownAnnotations } from './review-list';
 
 test('a diff is told by the start of its lines', () => {
-  const diff = ['--- a', '+++ b', '@@ -1 +1 @@', '-雨', '+雪', '+', ' 夜', '--- 破折号', ''].join('\n');
+  const diff = ['--- a', '+++ b', '@@ -1 +1 @@', '-雨', '+雪', '+', ' 夜', '---- 破折号', ''].join('\n');
   expect(diffLines(diff).map(({ kind }) => kind.slice(2))).toEqual(
-    'hunk hunk hunk del add add ctx hunk ctx'.split(' '),
+    'hunk hunk hunk del add add ctx del ctx'.split(' '),
   );
-  expect(diffStat(diff)).toEqual({ add: 2, del: 1 });
+  expect(diffStat(diff)).toEqual({ add: 2, del: 2 });
 });
 
 test('a decision that was answered may still not be applied', () => {

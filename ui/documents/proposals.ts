@@ -2,20 +2,23 @@ import { codeOf, messageOf } from '../../common/errors';
 import type { ProposalDecided } from '../../common/records/proposal';
 import type { DiffLine } from '../widgets/DiffLines';
 
-function kindOf(line: string): DiffLine['kind'] {
-  if (/^(@@|\+\+\+|---)/.test(line)) return 'd-hunk';
+function kindOf(line: string, isHead: boolean): DiffLine['kind'] {
+  if (line.startsWith('@@') || (isHead && /^(\+\+\+|---)/.test(line))) return 'd-hunk';
   if (line.startsWith('+')) return 'd-add';
   return line.startsWith('-') ? 'd-del' : 'd-ctx';
 }
 
-export const diffLines = (text: string | null | undefined): DiffLine[] =>
-  (text ?? '').split('\n').map((line) => ({ kind: kindOf(line), text: line }));
+/** The names of the files stand before the first hunk; later a rule or a dash of the text may begin like them. */
+export function diffLines(text: string | null | undefined): DiffLine[] {
+  const lines = (text ?? '').split('\n');
+  const firstHunk = lines.findIndex((line) => line.startsWith('@@'));
+  return lines.map((line, at) => ({ kind: kindOf(line, at < firstHunk), text: line }));
+}
 
 export function diffStat(text: string | null | undefined): { readonly add: number; readonly del: number } {
-  const lines = (text ?? '').split('\n');
-  const count = (sign: string, head: string) =>
-    lines.filter((line) => line.startsWith(sign) && !line.startsWith(head)).length;
-  return { add: count('+', '+++'), del: count('-', '---') };
+  const lines = diffLines(text);
+  const count = (wanted: DiffLine['kind']) => lines.filter(({ kind }) => kind === wanted).length;
+  return { add: count('d-add'), del: count('d-del') };
 }
 
 const ERROR_TEXT: Readonly<Record<string, string>> = {

@@ -75,3 +75,19 @@ test('without a book only the routes of all books can be set', async () => {
   await press('保存');
   expect(loadGlobalRoutes()).toEqual({ write: ref });
 });
+
+test('what could not be stored is not called saved, and stays on screen', async () => {
+  await open(BOOK);
+  await route('写正文', '山居 · lab/writer');
+  const storage = localStorage;
+  const refuse = () => {
+    throw new Error('QuotaExceeded');
+  };
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem: refuse, removeItem: refuse });
+  await press('保存');
+  vi.stubGlobal('localStorage', storage);
+  expect(useApp.getState().toast).toMatchObject({ kind: 'err' });
+  expect(closed).toBe(0);
+  await press('保存');
+  expect(loadBookProfile(BOOK).modelRoutes).toEqual({ write: ref });
+});

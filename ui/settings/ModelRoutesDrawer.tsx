@@ -23,11 +23,21 @@ import { SelectPopover } from '../widgets/SelectPopover';
 import styles from './ModelRoutesDrawer.module.css';
 import { type RouteScope, type StageChoice, stageChoice } from './route-options';
 
+type ScopedRoutes = Readonly<Record<RouteScope, ModelRoutes>>;
+
 interface ModelRoutesDrawerProps {
   /** The book; without one only the routes of all books can be set. */
   workspaceId?: string | null;
   onClose: () => void;
 }
+
+/** A full storage refuses without a word. */
+const isStored = (workspaceId: string | null | undefined, { book, global }: ScopedRoutes): boolean =>
+  isSameRoutes(global, loadGlobalRoutes()) &&
+  (!workspaceId || isSameRoutes(book, loadBookProfile(workspaceId).modelRoutes));
+
+const isSameRoutes = (chosen: ModelRoutes, stored: ModelRoutes | undefined): boolean =>
+  JSON.stringify(sanitizeRoutes(chosen)) === JSON.stringify(sanitizeRoutes(stored));
 
 const isEmpty = (routes: ModelRoutes) => Object.keys(routes).length === 0;
 
@@ -51,7 +61,7 @@ function useModelsOnce(): readonly ChatModel[] | null {
 export function ModelRoutesDrawer({ workspaceId, onClose }: ModelRoutesDrawerProps) {
   const models = useModelsOnce();
   const [scope, setScope] = useState<RouteScope>(workspaceId ? 'book' : 'global');
-  const [routes, setRoutes] = useState<Readonly<Record<RouteScope, ModelRoutes>>>(() => ({
+  const [routes, setRoutes] = useState<ScopedRoutes>(() => ({
     book: sanitizeRoutes(workspaceId ? loadBookProfile(workspaceId).modelRoutes : null),
     global: loadGlobalRoutes(),
   }));
@@ -64,6 +74,10 @@ export function ModelRoutesDrawer({ workspaceId, onClose }: ModelRoutesDrawerPro
       saveBookProfile(workspaceId, { modelRoutes: isEmpty(routes.book) ? undefined : routes.book });
     }
     saveGlobalRoutes(routes.global);
+    if (!isStored(workspaceId, routes)) {
+      useApp.getState().showToast('err', '没能保存助手分工：本机存储写不进去，这里的选择还在，可以再试一次');
+      return;
+    }
     const count = countRouted(workspaceId ? routes.book : null, routes.global);
     useApp
       .getState()

@@ -9,6 +9,7 @@ import { AnchoredPopover } from '../widgets/AnchoredPopover';
 import { IconButton } from '../widgets/IconButton';
 import { IconMoon, IconRobot, IconSun } from '../widgets/icons';
 import { usePopover } from '../widgets/use-popover';
+import { useShownTheme } from './appearance';
 import { clientHealth, PHASE_TEXT } from './client-health';
 import styles from './StatusBar.module.css';
 
@@ -184,7 +185,7 @@ function AgentTasks() {
 }
 
 function ThemeSwitch() {
-  const isDark = useApp(({ settings }) => settings?.theme === 'dark');
+  const isDark = useShownTheme() === 'dark';
   const label = isDark ? '切换到浅色主题' : '切换到深色主题';
   const Icon = isDark ? IconSun : IconMoon;
   const toggle = () => {

@@ -9,6 +9,7 @@ import { Spinner } from '../widgets/Spinner';
 import styles from './ColumnBrowser.module.css';
 import type { Column } from './columns';
 import { AnnotationCount, SyncGlyph } from './EntryBadges';
+import { narrowByName } from './entry-view';
 import { FileTypeIcon } from './FileTypeIcon';
 import { Unreachable } from './ListingTrouble';
 import { useListing } from './listing';
@@ -21,8 +22,8 @@ const idOf = ({ path }: NodeEntry) => path;
 
 const ENTRY = '[role="option"][tabindex="0"]';
 
-/** The folders of the current path side by side. */
-export function ColumnBrowser() {
+/** The folders of the current path side by side; `filter` narrows the last of them. */
+export function ColumnBrowser({ filter }: { filter: string }) {
   const workspaceId = useApp((app) => app.currentWorkspaceId);
   const currentPath = useApp((app) => app.currentPath);
   const { columns, opening, loading, openDir, handleNodeChanged } = useColumns();
@@ -85,6 +86,7 @@ export function ColumnBrowser() {
         <ColumnOf
           key={column.path}
           column={column}
+          filter={column.path === currentPath ? filter : ''}
           isOpen={(entry) => (entry.type === 'dir' ? entry.name === chain[at] : entry.path === selFile)}
           opening={opening?.path ?? null}
           onEnter={(entry) => enter(at, entry)}
@@ -101,6 +103,8 @@ export function ColumnBrowser() {
 
 interface ColumnOfProps {
   column: Column;
+  /** The text that narrows it. */
+  filter: string;
   isOpen: (entry: NodeEntry) => boolean;
   /** The folder that is being opened. */
   opening: string | null;
@@ -109,11 +113,12 @@ interface ColumnOfProps {
   onMenu: (menu: MenuRequest) => void;
 }
 
-function ColumnOf({ column, isOpen, opening, onEnter, onKey, onMenu }: ColumnOfProps) {
-  if (column.items.length === 0) {
+function ColumnOf({ column, filter, isOpen, opening, onEnter, onKey, onMenu }: ColumnOfProps) {
+  const entries = narrowByName(column.items, filter);
+  if (entries.length === 0) {
     return (
       <div className={styles.column}>
-        <p className={styles.empty}>空目录</p>
+        <p className={styles.empty}>{column.items.length === 0 ? '空目录' : '没有匹配的文件'}</p>
       </div>
     );
   }
@@ -144,10 +149,10 @@ function ColumnOf({ column, isOpen, opening, onEnter, onKey, onMenu }: ColumnOfP
     <VirtualEntries
       label={column.path || '根目录'}
       kind="list"
-      entries={column.items}
+      entries={entries}
       idOf={idOf}
       height={30}
-      place={column.path}
+      place={`${column.path}?${filter}`}
       className={styles.column}
       onKey={onKey}
     >

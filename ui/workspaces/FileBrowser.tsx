@@ -298,7 +298,7 @@ function FolderView({ viewMode, entries, filter, isNarrowed, actions, onNewFile 
 
   let body: ReactNode = null;
   if (viewMode === 'columns') {
-    body = <ColumnBrowser />;
+    body = <ColumnBrowser filter={filter} />;
   } else if (listing === 'unknown' && !isLoading) {
     return <Unreachable path={currentPath} />;
   } else if (entries.length > 0) {

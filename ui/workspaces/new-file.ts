@@ -1,3 +1,4 @@
+import { nameOf } from '../../common/paths';
 import { halfWidth } from '../../common/text';
 import { joinPath } from './file-kinds';
 
@@ -7,7 +8,7 @@ export type NewFileExt = 'md' | 'txt';
 export function newFile(folder: string, typed: string, ext: NewFileExt): { path: string; text: string } {
   const name = typed.trim();
   const fileName = /\.[a-z\d]+$/i.test(name) ? name : `${name}.${ext}`;
-  const heading = fileName.replace(/\.[^./]+$/, '');
+  const heading = nameOf(fileName).replace(/\.[^./]+$/, '');
   return { path: joinPath(folder, fileName), text: `# ${heading}\n\n开始撰写你的内容…\n` };
 }
 

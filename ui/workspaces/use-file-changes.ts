@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { hasHiddenSegment } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -44,7 +45,9 @@ export function useFileChanges() {
       await invoke('file:write', { workspaceId, ...file, createOnly: true });
       setFileName('');
       setCreatingFile(false);
-      app().showToast('ok', `已创建 ${file.path}，目录更新后会出现在列表中`);
+      const isHidden = hasHiddenSegment(file.path) && !app().settings?.showDotFiles;
+      const next = isHidden ? '以 . 开头的名称默认隐藏，可在「显示选项」里打开' : '目录更新后会出现在列表中';
+      app().showToast('ok', `已创建 ${file.path}，${next}`);
       setTimeout(() => {
         if (app().currentWorkspaceId !== workspaceId) return;
         if (app().fileCategory !== 'all') void app().browse(app().currentPath);

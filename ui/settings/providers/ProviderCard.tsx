@@ -79,7 +79,9 @@ function ModelChip({ provider, model, isDefault, confirmTest }: ModelChipProps) 
   const test = async () => {
     const sure = await confirmTest({
       title: `测试「${name}」`,
-      message: '本次测试需要执行计费：将真实调用一次助手并产生计费，费用计入「今日云端助手额度」。',
+      message: `本次测试需要执行计费：将真实调用一次助手并产生计费，${
+        provider.managed ? '费用计入「今日云端助手额度」' : '费用由你自己的供应商账户承担'
+      }。`,
       okText: '测试（计费）',
     });
     if (!sure) return;
