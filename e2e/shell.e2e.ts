@@ -111,6 +111,10 @@ test('closing hides in the tray, whose menu brings the window back and quits', a
   ]);
   await app.control.clickTrayMenu('打开主窗口');
   expect(await mainState()).toMatchObject({ id, visible: true, focused: true });
+  // As a click on a notification does.
+  expect(await closeMain()).toBe(false);
+  await invoke(page, 'window:show-main');
+  expect(await mainState()).toMatchObject({ id, visible: true, focused: true });
   await app.control.clickTrayMenu('退出');
   expect(await app.ended).toBe(0);
 });
