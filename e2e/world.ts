@@ -21,15 +21,20 @@ export interface World {
   end(): Promise<void>;
 }
 
+/** User data of an application that was told its service. */
+async function newUserData(userDataDir: string, settings: Partial<ClientSettings>): Promise<string> {
+  mkdirSync(userDataDir);
+  const store = await LocalStore.open(userDataDir);
+  store.setSetting('client-settings', settings);
+  store.close();
+  return userDataDir;
+}
+
 export async function createWorld(settings: Partial<ClientSettings> = {}): Promise<World> {
   const dir = mkdtempSync(join(tmpdir(), 'vellicor-world-'));
-  const userDataDir = join(dir, 'user-data');
-  mkdirSync(userDataDir);
   const service = await startService({ dataDir: join(dir, 'service') });
   service.createAccount(WRITER.account, WRITER.password, '子瞻');
-  const store = await LocalStore.open(userDataDir);
-  store.setSetting('client-settings', { apiBase: service.url, ...settings });
-  store.close();
+  const userDataDir = await newUserData(join(dir, 'user-data'), { apiBase: service.url, ...settings });
   const world: World = {
     dir,
     service,
@@ -46,6 +51,11 @@ export async function createWorld(settings: Partial<ClientSettings> = {}): Promi
     },
   };
   return world;
+}
+
+/** The writer's second computer, which the test ends itself. */
+export async function startLaptop({ dir, service }: World): Promise<RunningApp> {
+  return launchApp({ userDataDir: await newUserData(join(dir, 'laptop'), { apiBase: service.url }) });
 }
 
 export async function signIn(page: Page, { account, password } = WRITER): Promise<void> {
