@@ -4,7 +4,7 @@ import { parseGrowthLadder } from '../book/growth-ladder';
 import { resolveStage } from '../book/growth-stage';
 import { checkContinuity } from './continuity';
 import { auditChapter, auditVerdict } from './local-audit';
-import { repeatedPhrases, splitSentences } from './text-units';
+import { dialogueChars, repeatedPhrases, splitSentences } from './text-units';
 
 const ids = (text: string, targetWords?: number) =>
   auditChapter(text, { targetWords }).findings.map(({ id, severity }) => `${id} ${severity}`);
@@ -13,8 +13,16 @@ test.each([
   ['他说：「走吧。」然后离开。', ['他说：「走吧。」然后离开。']],
   ['好……', ['好…']],
   ['门开了\n风进来。真的？！', ['门开了风进来。', '真的？']],
+  ['「走吧。\n雨停了。他出门。', ['「走吧。雨停了。', '他出门。']],
+  ['他说："走吧。快！"然后离开。', ['他说："走吧。快！"然后离开。']],
 ])('the sentences of %s', (text, sentences) => {
   expect(splitSentences(text)).toEqual(sentences);
+});
+
+test('speech counts in whatever quotes it stands', () => {
+  expect(['“走吧。”', '「走吧。」', '"走吧。"', '「走吧。\n雨停了」'].map(dialogueChars)).toEqual([
+    3, 3, 3, 0,
+  ]);
 });
 
 /** Prose of a length in which nothing repeats. */

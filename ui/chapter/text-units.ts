@@ -17,20 +17,30 @@ export const splitParagraphs = (text: string): string[] =>
     .map((line) => line.trim())
     .filter((line) => line !== '' && !/^#{1,6}\s/.test(line));
 
-/** What stands in quotes never ends a sentence: the speaker's line belongs to it. */
+/**
+ * What stands in quotes never ends a sentence: the speaker's line belongs to it. A quote that nobody closed ends with
+ * its paragraph.
+ */
 export function splitSentences(text: string): string[] {
   const sentences: string[] = [];
   let sentence = '';
   let depth = 0;
+  let isInStraight = false;
   const end = () => {
     if (sentence.trim().length > 1) sentences.push(sentence.trim());
     sentence = '';
   };
-  for (const char of text.replace(/[\r\n]/g, '')) {
+  for (const char of text) {
+    if (char === '\n' || char === '\r') {
+      depth = 0;
+      isInStraight = false;
+      continue;
+    }
     sentence += char;
-    if ('「“『'.includes(char)) depth += 1;
+    if (char === '"') isInStraight = !isInStraight;
+    else if ('「“『'.includes(char)) depth += 1;
     else if ('」”』'.includes(char)) depth = Math.max(0, depth - 1);
-    else if (depth === 0 && '。！？!?…'.includes(char)) end();
+    else if (depth === 0 && !isInStraight && '。！？!?…'.includes(char)) end();
   }
   end();
   return sentences;
@@ -38,7 +48,10 @@ export function splitSentences(text: string): string[] {
 
 /** How much of a text is spoken; the quotation marks do not count. */
 export const dialogueChars = (text: string): number =>
-  [...text.matchAll(/[「“『]([^」”』]*)[」”』]/g)].reduce((sum, [, speech = '']) => sum + speech.length, 0);
+  [...text.matchAll(/[「“『]([^」”』\n]*)[」”』]|"([^"\n]*)"/g)].reduce(
+    (sum, [, speech, straight]) => sum + (speech ?? straight ?? '').length,
+    0,
+  );
 
 export const countOf = (text: string, needle: string): number =>
   needle === '' ? 0 : text.split(needle).length - 1;
