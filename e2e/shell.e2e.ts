@@ -172,6 +172,17 @@ test('with the tray switched off, closing the last window ends the application',
   expect(await app.ended).toBe(0);
 });
 
+test('a main window in the tray does not outlive the last window that is seen once the tray is off', async () => {
+  const page = await app.window('main');
+  await invoke(page, 'window:open-doc', { nodeId: 'n1', workspaceId: 'w1', path: '第一章.md' });
+  await app.window('doc');
+  await expect.poll(async () => (await windowOf('doc'))?.visible).toBe(true);
+  expect(await closeMain()).toBe(false);
+  await invoke(page, 'settings:set', { patch: { minimizeToTray: false } });
+  await app.control.closeWindow((await windowOf('doc'))!.id).catch(() => {}); // the application may end before it answers
+  expect(await app.ended).toBe(0);
+});
+
 test('a file has one window, which keeps unsaved text, also from a quit that is taken back', async () => {
   const page = await app.window('main');
   const target = { nodeId: 'n1', workspaceId: 'w1', path: '卷一/第一章 & 序.md' };

@@ -8,20 +8,26 @@ import {
   dialog,
   type IpcMainInvokeEvent,
   Menu,
+  nativeTheme,
   screen,
   shell,
 } from 'electron';
 import type { TaskLiveBuffer } from '../../common/agent/live';
 import { messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
-import { type ClientSettings, DEFAULT_SETTINGS } from '../../common/records/settings';
+import { type ClientSettings, DEFAULT_SETTINGS, type Theme } from '../../common/records/settings';
 import type { AgentHandoff, ComposerTarget, DocTarget } from '../../common/records/window';
 import { centred, mainSize, readBounds, type SavedBounds, savedPosition } from './window-size';
 
 const APP_TITLE = '栖墨 Vellicor';
 const CRASH_PAUSE = 10_000;
-const LIGHT = '#f5f6fb';
-const DARK = '#0c0b16';
+/** What a window shows until its page is painted. */
+const BACKGROUND: Readonly<Record<Exclude<Theme, 'system'>, string>> = {
+  light: '#f5f6fb',
+  dark: '#0c0b16',
+  green: '#d2e2cf',
+  sepia: '#ece0c8',
+};
 
 const PAGE = join(__dirname, '../ui/index.html');
 /** The address of a development server that serves the pages in place of the built ones. */
@@ -81,11 +87,24 @@ const textMenu = (isEditable: boolean): Menu =>
     { role: 'selectAll', label: '全选' },
   ]);
 
+function backgroundColor(): string {
+  const { theme } = settings();
+  if (theme !== 'system') return BACKGROUND[theme] ?? BACKGROUND.light;
+  return nativeTheme.shouldUseDarkColors ? BACKGROUND.dark : BACKGROUND.light;
+}
+
+/** Where closing does not lead to the tray, a main window that stayed hidden must not run on unseen. */
+function quitUnlessSeen(): void {
+  if (quitting || process.platform === 'darwin' || settings().minimizeToTray) return;
+  const left = BrowserWindow.getAllWindows();
+  if (left.length > 0 && !left.some((window) => window.isVisible() || window.isMinimized())) app.quit();
+}
+
 function openWindow(options: BrowserWindowConstructorOptions): BrowserWindow {
   const window = new BrowserWindow({
     show: false,
     autoHideMenuBar: true,
-    backgroundColor: LIGHT,
+    backgroundColor: backgroundColor(),
     ...options,
     webPreferences: {
       preload: join(__dirname, 'preload.cjs'),
@@ -95,6 +114,7 @@ function openWindow(options: BrowserWindowConstructorOptions): BrowserWindow {
       spellcheck: false,
     },
   });
+  window.on('closed', quitUnlessSeen);
   const { webContents } = window;
   webContents.setWindowOpenHandler(({ url }) => {
     openInBrowser(url);
@@ -189,7 +209,6 @@ export function createWindow({ background = false } = {}): void {
     ...(position ?? { center: true }),
     minWidth: minimum.width,
     minHeight: minimum.height,
-    backgroundColor: settings().theme === 'dark' ? DARK : LIGHT,
   });
   mainWindow = window;
   maximizeWhenShown = saved.maximized;

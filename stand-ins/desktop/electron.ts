@@ -6,7 +6,7 @@ import { Menu } from './menu';
 import { nativeImage } from './native-image';
 import { safeStorage } from './safe-storage';
 import { screen } from './screen';
-import { clipboard, powerMonitor, powerSaveBlocker, protocol, shell } from './system';
+import { clipboard, nativeTheme, powerMonitor, powerSaveBlocker, protocol, shell } from './system';
 import { Tray } from './tray';
 
 /** What `require('electron')` yields to the core. */
@@ -18,6 +18,7 @@ export const electron = {
   ipcMain,
   Menu,
   nativeImage,
+  nativeTheme,
   powerMonitor,
   powerSaveBlocker,
   protocol,

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { join } from 'node:path';
-import type { Clipboard, PowerMonitor, PowerSaveBlocker, Protocol, Shell } from 'electron';
+import type { Clipboard, NativeTheme, PowerMonitor, PowerSaveBlocker, Protocol, Shell } from 'electron';
 import type { Page } from 'playwright-core';
 import { moveInto } from '../../core/disk/move-into';
 import { BrowserWindow } from './browser-window';
@@ -18,6 +18,9 @@ export const outside = {
   /** As on a stick or a network drive: what should go to the trash is refused. */
   hasTrash: true,
 };
+
+/** The browser shows pages in the light scheme unless a page is told otherwise. */
+export const nativeTheme: Pick<NativeTheme, 'shouldUseDarkColors'> = { shouldUseDarkColors: false };
 
 const openers: Partial<Record<NodeJS.Platform, string[]>> = {
   darwin: ['open'],
