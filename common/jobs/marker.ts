@@ -215,6 +215,9 @@ const tagsOf = (value: unknown) =>
     .filter((tag) => tag !== '')
     .slice(0, 3);
 
+/** How long the texts of a radar job may be. */
+export const RADAR_MAX = { genres: 200, readers: 120, length: 120, avoid: 200, ideas: 600 } as const;
+
 function radar({ resultPath, input }: Fields): Own<'radar'> {
   const path = textOr(resultPath, 100);
   if (resultPath !== undefined && !isRadarResultPath(path)) throw INVALID;
@@ -225,11 +228,11 @@ function radar({ resultPath, input }: Fields): Own<'radar'> {
     input: {
       platform: textOr(asked.platform, 20),
       channel: textOr(asked.channel, 8),
-      genres: textOr(asked.genres, 200),
-      readers: textOr(asked.readers, 120),
-      length: textOr(asked.length, 120),
-      avoid: textOr(asked.avoid, 200),
-      ideas: textOr(asked.ideas, 600),
+      genres: textOr(asked.genres, RADAR_MAX.genres),
+      readers: textOr(asked.readers, RADAR_MAX.readers),
+      length: textOr(asked.length, RADAR_MAX.length),
+      avoid: textOr(asked.avoid, RADAR_MAX.avoid),
+      ideas: textOr(asked.ideas, RADAR_MAX.ideas),
       ...(material === null ? {} : { material }),
       allowWeb: asked.allowWeb === true,
       count: whole(asked.count, 3, 8) ?? 5,

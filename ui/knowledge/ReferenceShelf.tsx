@@ -20,10 +20,17 @@ interface ReferenceShelfProps {
   /** The book that the page around has loaded. */
   selectedId?: string | null;
   onPick: (entry: ShelfEntry) => void;
+  onRenamed?: (entry: ShelfEntry) => void;
 }
 
 /** The books that the author studies, kept on this computer. */
-export function ReferenceShelf({ workspaceId, active = true, selectedId, onPick }: ReferenceShelfProps) {
+export function ReferenceShelf({
+  workspaceId,
+  active = true,
+  selectedId,
+  onPick,
+  onRenamed,
+}: ReferenceShelfProps) {
   const [items, setItems] = useState<readonly ShelfEntry[] | null>(null);
   const [adding, setAdding] = useState(false);
   const [picking, setPicking] = useState(false);
@@ -77,11 +84,17 @@ export function ReferenceShelf({ workspaceId, active = true, selectedId, onPick 
     }
   }
 
-  async function rename({ id, title: defaultValue }: ShelfEntry) {
+  async function rename(entry: ShelfEntry) {
+    const { id, title: defaultValue } = entry;
     const label = '书名（会出现在文风 / 声线条目的标题里）';
     const title = await askText({ title: '改书名', label, defaultValue });
     if (!title) return;
-    await invoke('shelf:rename', { id, title }).catch(handleError);
+    try {
+      await invoke('shelf:rename', { id, title });
+      onRenamed?.({ ...entry, title });
+    } catch (error) {
+      handleError(error);
+    }
     await load();
   }
 

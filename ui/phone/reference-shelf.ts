@@ -22,7 +22,6 @@ import { STUDY_COMMANDS } from './shelf-studies';
 
 const TITLE_MAX = 80;
 const QUERY_MAX = 120;
-const SAVED = '已保存：';
 
 async function visibleBooks(invoke: Invoke, workspaceId: string): Promise<ShelfEntry[]> {
   const { items } = await invoke('shelf:list', undefined);
@@ -150,9 +149,7 @@ async function carryOut(desk: Desk, command: Fields): Promise<Done> {
       const study = typeof action === 'string' && Object.hasOwn(STUDY_COMMANDS, action);
       if (!study) throw new Error('无法识别参考书架操作');
       await STUDY_COMMANDS[action]!(desk, command);
-      // A character saved before stays in the state, and is not what was saved now.
-      const isStyle = action === 'style-save' || action === 'style-save-text';
-      return isStyle ? { said: `${SAVED}${desk.state.styleSavedAs}` } : {};
+      return {};
     }
   }
 }
@@ -170,7 +167,10 @@ export async function runPhoneReferenceShelf(
   // The computer went down after it had done this: the file knows, whatever the window has forgotten.
   const isDone = before?.turn === turn;
   const state: ShelfState = { ...before, items: [], turn };
-  if (!isDone) delete state.savedAs;
+  if (!isDone) {
+    delete state.savedAs;
+    delete state.personaSavedAs;
+  }
   const desk: Desk = { invoke, workspaceId, annotationId, state };
   if (said?.cmd === 'discard') {
     await closeGrant(desk).catch(() => undefined);
@@ -186,10 +186,14 @@ export async function runPhoneReferenceShelf(
   }
   const fields = Object.fromEntries(SHELF_FIELDS.map((field) => [field, state[field]]));
   await writeJson(invoke, workspaceId, path, fields);
-  return written(waiting(await replyOf(desk, done)));
+  return written(waiting(await replyOf(desk, done, command)));
 }
 
-async function replyOf({ invoke, workspaceId, state }: Desk, { said, leftover }: Done): Promise<string> {
+async function replyOf(
+  { invoke, workspaceId, state }: Desk,
+  { said, leftover }: Done,
+  command: Fields | null,
+): Promise<string> {
   if (leftover) {
     try {
       await invoke('node:delete', { workspaceId, path: leftover });
@@ -197,6 +201,8 @@ async function replyOf({ invoke, workspaceId, state }: Desk, { said, leftover }:
       return `手机参考书已加入电脑书架；暂存目录「${leftover}」未自动清理，可以在空间文件中删除。`;
     }
   }
-  const saved = state.savedAs || state.personaSavedAs || state.styleSavedAs;
-  return said ?? (saved ? `${SAVED}${saved}` : '参考书架已更新，可在手机继续操作。');
+  // A style's name stays in the state, so that it isn't saved twice.
+  const isStyle = command?.action === 'style-save' || command?.action === 'style-save-text';
+  const saved = isStyle ? state.styleSavedAs : state.savedAs || state.personaSavedAs;
+  return said ?? (saved ? `已保存：${saved}` : '参考书架已更新，可在手机继续操作。');
 }

@@ -36,6 +36,7 @@ export interface ShelfState {
   personaEvidence?: PhonePersonaEvidence;
   personaResult?: PhonePersonaReview;
   personaAnnotationId?: string;
+  /** Only of this turn. */
   personaSavedAs?: string;
   styleSample?: StyleSampleSummary;
   styleResult?: StyleReview;

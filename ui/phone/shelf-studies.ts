@@ -81,13 +81,11 @@ async function gatherEvidence({ invoke, workspaceId, state }: Desk, command: Fie
   state.personaEvidence = await phonePersonaEvidence(invoke, workspaceId, bookId, name, aliases, budget);
   delete state.personaResult;
   delete state.personaAnnotationId;
-  delete state.personaSavedAs;
 }
 
 async function reviewPersona({ invoke, workspaceId, state }: Desk, { annotationId }: Fields): Promise<void> {
   const id = need(textIn(annotationId), '请先完成角色研究');
   const result = await reviewPhonePersonaStudy(invoke, workspaceId, id);
-  if (state.personaAnnotationId !== id) delete state.personaSavedAs;
   state.personaResult = result;
   state.personaAnnotationId = id;
 }

@@ -55,7 +55,13 @@ test('a command of the shelf is carried out once, also when the window has forgo
   expect(picked).toBe(1);
   await ask(agent('好'), pick('2'), agent('已加入', '3'), pick('4'));
   expect(picked).toBe(2);
-  expect([...files.keys()]).toEqual([`写作任务/参考书架-手机-${ID}.json`]);
+  const path = `写作任务/参考书架-手机-${ID}.json`;
+  expect([...files.keys()]).toEqual([path]);
+
+  // What an earlier turn saved was told then.
+  files.set(path, JSON.stringify({ items: [], personaSavedAs: '林远', styleSavedAs: '文风' }));
+  const refresh = human('【参考书架】{"action":"refresh"}', '6');
+  expect((await ask(agent('好'), refresh)).replyBody).toBe('参考书架已更新，可在手机继续操作。');
 });
 
 // A chapter.

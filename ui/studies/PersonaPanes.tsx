@@ -2,6 +2,7 @@ import { grouped } from '../state/amounts';
 import { Button } from '../widgets/Button';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { Disclosure } from '../widgets/Disclosure';
+import { EmptyState } from '../widgets/EmptyState';
 import { Seg } from '../widgets/Seg';
 import { TextField } from '../widgets/TextField';
 import { BUDGETS, CHANNEL_LABEL, CHANNELS, DEFAULT_BUDGET, renderEvidence } from './evidence';
@@ -90,7 +91,14 @@ export function RolePane({ session, state, persona }: PersonaPaneProps) {
 
 export function EvidencePane({ session, state, persona }: PersonaPaneProps) {
   const { pack } = persona;
-  if (!pack) return null;
+  if (!pack) {
+    return (
+      <EmptyState
+        title="还没有取证：先选一个角色。"
+        action={<Button onClick={() => session.go('role')}>去选角色</Button>}
+      />
+    );
+  }
   const { items, relations, hotChapters } = pack;
   return (
     <section className={styles.pane} aria-label="取证">

@@ -21,7 +21,9 @@ interface RadarAutoSectionProps {
 
 export function RadarAutoSection({ auto, input, isHosted }: RadarAutoSectionProps) {
   const { available, enabled, cadenceHours, lastScanAt, saving } = auto.view;
-  if (!available) {
+  // A change is saved together with the rest of the setting, which has to be known.
+  const isLocked = saving || available === null;
+  if (available === false) {
     return (
       <Note>
         <div className={styles.row}>
@@ -39,7 +41,7 @@ export function RadarAutoSection({ auto, input, isHosted }: RadarAutoSectionProp
         <Checkbox
           label="自动扫描"
           checked={enabled}
-          disabled={saving}
+          disabled={isLocked}
           onChange={(next) => void auto.save({ enabled: next }, input)}
         >
           <b>自动扫描</b>
@@ -51,19 +53,19 @@ export function RadarAutoSection({ auto, input, isHosted }: RadarAutoSectionProp
             label="扫描节奏"
             value={cadenceHours}
             options={AUTO_CADENCES}
-            disabled={saving}
+            disabled={isLocked}
             onChange={(hours) => void auto.save({ cadenceHours: hours }, input)}
           />
           {enabled && (
-            <Button disabled={saving} onClick={() => void auto.save({}, input)}>
+            <Button disabled={isLocked} onClick={() => void auto.save({}, input)}>
               保存扫描偏好
             </Button>
           )}
         </div>
         <p className={styles.dim}>
-          {lastScanAt
-            ? `上次自动扫描：${localTime(lastScanAt)}`
-            : '还没有自动扫描过：开启后最迟一个节奏内跑第一轮'}
+          {available === null && '读取中…'}
+          {available && lastScanAt && `上次自动扫描：${localTime(lastScanAt)}`}
+          {available && !lastScanAt && '还没有自动扫描过：开启后最迟一个节奏内跑第一轮'}
           {enabled && ' · 改完表单后请保存扫描偏好'}
         </p>
         {enabled && !isHosted && <Note>这个空间不由本机托管，自动扫描跑不了</Note>}

@@ -1,3 +1,4 @@
+import { RADAR_MAX } from '../../common/jobs/marker';
 import { Checkbox } from '../widgets/Checkbox';
 import { Disclosure } from '../widgets/Disclosure';
 import { Seg } from '../widgets/Seg';
@@ -56,6 +57,7 @@ export const RadarForm = ({ input, onChange }: RadarFormProps) => (
           key={field}
           label={label}
           placeholder={placeholder}
+          maxLength={RADAR_MAX[field]}
           value={input[field]}
           onChange={(value) => onChange({ [field]: value })}
         />

@@ -33,7 +33,7 @@ interface StructureResultProps {
 export function StructureResult({ session, state, active }: StructureResultProps) {
   const bases = useReferenceBases(active, BASES);
   const { study } = session;
-  const { entry, result, saving, savedAs } = state;
+  const { entry, openedAs, result, saving, savedAs } = state;
   const { baseId } = bases;
   return (
     <section className={styles.pane} aria-label="研究结果">
@@ -42,7 +42,7 @@ export function StructureResult({ session, state, active }: StructureResultProps
         <Button disabled={!entry} onClick={() => void study.readResult()}>
           回读研究结果
         </Button>
-        <code className={styles.dim}>{structureResearchResultPath(entry?.title ?? '参考书')}</code>
+        <code className={styles.dim}>{structureResearchResultPath(openedAs || '参考书')}</code>
       </div>
       <PasteBox
         {...{ study, state }}

@@ -26,7 +26,7 @@ interface TopicRadarProps {
 
 /** Market research for a new novel: trends with their sources, and topics with their risks. */
 export default function TopicRadar({ active = true }: TopicRadarProps) {
-  const { workspaceId, workspace } = useWriteWorkspace();
+  const { workspaceId, workspace, onShelf } = useWriteWorkspace();
   if (!workspaceId) {
     return (
       <EmptyState
@@ -36,19 +36,20 @@ export default function TopicRadar({ active = true }: TopicRadarProps) {
     );
   }
   const isHosted = isLocallyHosted(workspace);
-  return <RadarOfBook key={workspaceId} {...{ workspaceId, isHosted, active }} />;
+  return <RadarOfBook key={workspaceId} {...{ workspaceId, isHosted, onShelf, active }} />;
 }
 
 interface RadarOfBookProps {
   workspaceId: string;
   isHosted: boolean;
+  onShelf: boolean;
   active: boolean;
 }
 
-function useRadarSession(workspaceId: string, isHosted: boolean): RadarSession {
-  const hosted = useRef(isHosted);
+function useRadarSession({ workspaceId, isHosted, onShelf }: RadarOfBookProps): RadarSession {
+  const place = useRef({ isHosted, onShelf });
   useEffect(() => {
-    hosted.current = isHosted;
+    place.current = { isHosted, onShelf };
   });
   const [session] = useState(() =>
     createRadarSession({
@@ -56,7 +57,8 @@ function useRadarSession(workspaceId: string, isHosted: boolean): RadarSession {
       workspaceId,
       app: useApp.getState,
       storage: localStorage,
-      isHosted: () => hosted.current,
+      isHosted: () => place.current.isHosted,
+      isOnShelf: () => place.current.onShelf,
       now: () => new Date(),
     }),
   );
@@ -66,8 +68,9 @@ function useRadarSession(workspaceId: string, isHosted: boolean): RadarSession {
 const SHOWN = 20;
 const STALE_DAYS = 14;
 
-function RadarOfBook({ workspaceId, isHosted, active }: RadarOfBookProps) {
-  const session = useRadarSession(workspaceId, isHosted);
+function RadarOfBook(props: RadarOfBookProps) {
+  const { workspaceId, isHosted, active } = props;
+  const session = useRadarSession(props);
   const { phase, scan, input, history, result, busy } = useStore(session.store);
   const auto = useRadarAuto(workspaceId, active, session.offerInput);
   const { load } = auto;
@@ -123,7 +126,11 @@ function RadarOfBook({ workspaceId, isHosted, active }: RadarOfBookProps) {
           <RadarAutoSection auto={auto} input={input} isHosted={isHosted} />
         </>
       )}
-      {phase === 'result' && <Disclosure summary="扫描偏好">{form}</Disclosure>}
+      {phase === 'result' && (
+        <Disclosure open summary="扫描偏好">
+          {form}
+        </Disclosure>
+      )}
       {phase !== 'awaiting' && history.length > 0 && (
         <Disclosure summary={`历史雷达（${history.length}）`}>
           <div className={styles.row}>

@@ -65,7 +65,7 @@ export function createPersonaSession(deps: StudyDeps) {
   /** Whom the study is about: once there is evidence, it decides, whatever is typed meanwhile. */
   const roleOf = () => state().pack?.name ?? state().role.trim();
   const bookTitle = (): string => study.store.getState().entry?.title ?? '参考书';
-  const resultPath = (): string => personaPendingPath(bookTitle(), roleOf());
+  const resultPath = (): string => personaPendingPath(study.store.getState().openedAs || '参考书', roleOf());
 
   const study = createStudy<PersonaResult>(deps, {
     stage: 'persona',

@@ -27,6 +27,7 @@ function open(isHosted = true) {
     workspaceId: WS,
     app: () => app as never,
     isHosted: () => isHosted,
+    isOnShelf: () => true,
     storage: {
       getItem: (key) => stored.get(key) ?? null,
       setItem: (key, value) => void stored.set(key, value),

@@ -60,6 +60,8 @@ export interface RadarDeps {
   readonly app: () => Pick<AppState, 'showToast' | 'handToAgentWindow' | 'setWizardSeed' | 'setRoute'>;
   /** The book's folder lies on this computer. */
   readonly isHosted: () => boolean;
+  /** The space is a book, and can be planned. */
+  readonly isOnShelf: () => boolean;
   readonly storage: Pick<Storage, 'getItem' | 'setItem'>;
   readonly now: () => Date;
 }
@@ -277,7 +279,8 @@ export function createRadarSession(deps: RadarDeps) {
     const { setWizardSeed, showToast, setRoute } = app();
     setWizardSeed(seedFromCandidate(candidate));
     const topic = candidate.title ? `《${candidate.title}》` : '这个选题';
-    showToast('ok', `已采纳${topic}：到立项向导里继续`);
+    const next = deps.isOnShelf() ? '到立项向导里继续' : '先点「把它设为一本书」，再到立项向导里继续';
+    showToast('ok', `已采纳${topic}：${next}`);
     setRoute('write');
   }
 

@@ -48,7 +48,7 @@ export function createStructureSession(deps: StudyDeps) {
     question: '',
   }));
   const { getState: state, setState: set } = store;
-  const title = (): string | undefined => study.store.getState().entry?.title;
+  const title = (): string => study.store.getState().openedAs;
 
   // A result belongs to the range and the question that were asked about, and may come after the window was closed.
 
@@ -83,7 +83,7 @@ export function createStructureSession(deps: StudyDeps) {
     const { entry, book } = study.store.getState();
     const sources = sourcesOf(book, state());
     const research = parseStructureResearch(text, sources.length > 0 ? sources : undefined);
-    if (entry && research.referenceBook !== entry.title) {
+    if (entry && research.referenceBook !== title()) {
       throw new Error('结果参考书与当前所选书不同，请重新研究或选择对应来源');
     }
     if (entry && research.form !== state().form) {
@@ -95,7 +95,7 @@ export function createStructureSession(deps: StudyDeps) {
   const study = createStudy<StructureResearch>(deps, {
     stage: 'distill',
     waitPrefix: 'structure-',
-    resultPath: () => structureResearchResultPath(title() ?? '参考书'),
+    resultPath: () => structureResearchResultPath(title() || '参考书'),
     unusable(text) {
       try {
         read(text);
@@ -143,7 +143,7 @@ export function createStructureSession(deps: StudyDeps) {
     const sources = sourcesOf(book, state());
     const about = { form, genre: genre.trim(), question: question.trim() };
     try {
-      study.setPrompt(buildStructureResearchPrompt({ bookTitle: entry.title, ...about, sources }));
+      study.setPrompt(buildStructureResearchPrompt({ bookTitle: title(), ...about, sources }));
       study.setError('');
       rememberAsked();
     } catch (error) {
@@ -152,7 +152,7 @@ export function createStructureSession(deps: StudyDeps) {
   }
 
   async function save(baseId: string): Promise<void> {
-    const { result, book } = study.store.getState();
+    const { result, book, entry } = study.store.getState();
     if (!result) return;
     const sources = sourcesOf(book, state());
     let research: StructureResearch;
@@ -162,9 +162,9 @@ export function createStructureSession(deps: StudyDeps) {
       return study.setError(messageOf(error));
     }
     const asked = questionAt();
-    if ((await study.save(baseId, () => structureEntry(research))) === null) return;
+    const referenceBook = entry?.title ?? research.referenceBook;
+    if ((await study.save(baseId, () => structureEntry({ ...research, referenceBook }))) === null) return;
     forgetText(asked);
-    const { referenceBook } = research;
     const message = `已存为个人参考研究：${referenceBook}；写作时需显式选择，不会成为本书设定`;
     deps.app().showToast('ok', message);
   }

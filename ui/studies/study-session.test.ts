@@ -87,6 +87,17 @@ test('a result fills the box, and its file goes once the study is saved', async 
   expect(stored.size).toBe(0);
 });
 
+test('a book that is renamed meanwhile gets its result, and the study its new name', async () => {
+  const session = await prepared();
+  await session.study.handToAgent();
+  session.study.rename({ ...LOCAL_BOOK, title: '夜航船' });
+  desk.files[PATH] = RESULT;
+  await session.study.probe('poll');
+  await session.save('own');
+  expect(desk.entries).toMatchObject([{ title: '《夜航船》· 角色研究：林远' }]);
+  expect(desk.files).toEqual({});
+});
+
 test('what the author pasted meanwhile stays, and so does the result that nobody has read', async () => {
   const session = await prepared();
   await session.study.handToAgent();

@@ -27,6 +27,8 @@ export interface StudyState<Result> {
   /** The chosen book, and its text once it is read. */
   readonly entry: ShelfEntry | null;
   readonly book: ShelfBook | null;
+  /** The book's name when it was chosen: prompts and result files go by it, even if the book is renamed meanwhile. */
+  readonly openedAs: string;
   /** What is being read; empty when nothing is. */
   readonly progress: string;
   readonly prompt: string;
@@ -90,6 +92,7 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
   const store = createStore<StudyState<Result>>(() => ({
     entry: null,
     book: null,
+    openedAs: '',
     progress: '',
     ...empty,
     pasted: openText(place).text,
@@ -130,7 +133,7 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
     // A result that was there before any book is this one's.
     const pasted = before.entry ? '' : before.pasted;
     keepText(place, pasted);
-    set({ ...empty, pasted, entry, book: null, wait: null, progress: texts.loading });
+    set({ ...empty, pasted, entry, openedAs: entry.title, book: null, wait: null, progress: texts.loading });
     kind.onDrop();
     const report = (read: number, of: number) => {
       if (own === loads) set({ progress: `正在读取章节 ${read}/${of}…` });
@@ -148,6 +151,11 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
     } finally {
       if (own === loads) set({ progress: '' });
     }
+  }
+
+  /** The shelf has another name for a book. */
+  function rename(entry: ShelfEntry): void {
+    if (state().entry?.id === entry.id) set({ entry });
   }
 
   // The wait for the assistant.
@@ -308,6 +316,7 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
   return {
     store,
     chooseBook,
+    rename,
     handToAgent,
     probe,
     askToRewrite,

@@ -66,7 +66,7 @@ export function createStyleSession(deps: StudyDeps) {
   const { getState: state, setState: set } = store;
   const go = (stage: StyleStage) => set({ stage });
   const title = (): string | undefined => study.store.getState().entry?.title;
-  const resultPath = (): string => distillPendingPath(title() || '未命名');
+  const resultPath = (): string => distillPendingPath(study.store.getState().openedAs || '未命名');
 
   const study = createStudy<StyleResult>(deps, {
     stage: 'distill',

@@ -6,8 +6,8 @@ import { invoke } from '../state/request';
 import type { RadarInput } from './radar';
 
 export interface RadarAutoView extends Pick<RadarAutoScan, 'enabled' | 'cadenceHours' | 'lastScanAt'> {
-  /** The setting could be read. */
-  readonly available: boolean;
+  /** The setting could be read; null until it was tried. */
+  readonly available: boolean | null;
   readonly saving: boolean;
 }
 
@@ -34,7 +34,7 @@ const withSetting =
 /** A book's scheduled scans, as the service keeps them. */
 export function useRadarAuto(workspaceId: string, active: boolean, onInput: (input: RadarAutoInput) => void) {
   const [view, setView] = useState<RadarAutoView>({
-    available: true,
+    available: null,
     enabled: false,
     cadenceHours: 24,
     lastScanAt: null,
