@@ -15,6 +15,10 @@ export const settlePendingPath = (chapter: number): string => `章节结算/第$
 export const settlementReviewPath = (chapter: number): string =>
   `章节结算/第${pad3(chapter)}章-结算待复核.md`;
 
+/** The chapter file that a summary is about. */
+export const chapterPathIn = (summary: string | null | undefined): string | null =>
+  /^- 文件：`(.+)`\s*$/m.exec(summary ?? '')?.[1] ?? null;
+
 export const isOutdatedSummary = (text: string | null | undefined): boolean =>
   text?.startsWith(OUTDATED_SUMMARY_NOTICE) ?? false;
 

@@ -66,6 +66,15 @@ test('a new text of a chapter marks once what was made from the old one', async 
   });
 });
 
+test('a chapter of another volume with the same number says nothing of this one', async () => {
+  await desk.publish(CHAPTER, '雨停了。\n');
+  const summary = `- 文件：\`${CHAPTER}\`\n## 摘要\n雨`;
+  desk.write(SUMMARY, summary);
+  expect(await save('雪停了。', '正文/第二卷/第12章.md')).toMatchObject({ chapterChanged: null });
+  expect(desk.read(SUMMARY)).toBe(summary);
+  expect(await save('雨又下了。')).toMatchObject({ chapterChanged: 12 });
+});
+
 test('a new title says nothing against what was made from the text', async () => {
   desk.write(CHAPTER, '# 第12章 雨\n\n雨停了。');
   expect(await save('# 第12章 雪\n\n雨停了。')).toMatchObject({ chapterChanged: null });

@@ -4,6 +4,7 @@ import {
   auditReviewPath,
   type ChapterReviewSnapshot,
   chapterAuditPath,
+  chapterPathIn,
   chapterReviewChanges,
   chapterSummaryPath,
   settlementReviewPath,
@@ -76,7 +77,8 @@ export async function prepareChapterReview(
   const known = scanChapterCands(tree);
   // A new file may be a chapter only among those beside it.
   const cands = known.some(isOwn) ? known : scanChapterCands([...tree, file]);
-  const own = manuscriptOf(cands, manuscriptDir).chapters.find(isOwn);
+  const { chapters } = manuscriptOf(cands, manuscriptDir);
+  const own = chapters.find(isOwn);
   if (!own) return null;
 
   const chapter = own.ch;
@@ -89,6 +91,9 @@ export async function prepareChapterReview(
   );
   const texts = files.map(({ name, decoded }) => [name, decoded?.text ?? null]);
   const snapshot: ChapterReviewSnapshot = Object.fromEntries(texts);
+  // Where two chapters have one number, what was made from the other's text still holds.
+  const settled = chapterPathIn(snapshot.summary);
+  if (settled !== path && chapters.some((cand) => cand.path === settled)) return null;
 
   const changed: ChapterReviewWrite[] = [];
   try {

@@ -1,5 +1,6 @@
 /** Writes what the author chose of a settlement into the hook ledger, the canon and the chapter's summary. */
 
+import { chapterPathIn } from '../../common/chapter-review';
 import { splitLines } from '../../common/text';
 import { madeTo } from '../../common/write-base';
 import type { Invoke } from '../state/request';
@@ -18,14 +19,7 @@ import {
   type SettleResult,
   type SettleSelection,
 } from './settlement';
-import {
-  chapterPathIn,
-  fileLine,
-  oneLine,
-  renderSummaryFile,
-  type SettleHook,
-  type SummaryContext,
-} from './summary-file';
+import { fileLine, oneLine, renderSummaryFile, type SettleHook, type SummaryContext } from './summary-file';
 import { readStoredText, readWritingFile } from './writing-file';
 
 export type { SettleHook } from './summary-file';
@@ -366,7 +360,7 @@ export async function otherSettled(
   { ch, path }: { readonly ch: number; readonly path: string },
 ): Promise<string | null> {
   const summary = await readWritingFile(invoke, workspaceId, summaryRelPath(ch));
-  const settled = chapterPathIn(summary ?? '');
+  const settled = chapterPathIn(summary);
   if (settled === null || settled === path) return null;
   return (await readWritingFile(invoke, workspaceId, settled)) === null ? null : settled;
 }

@@ -50,10 +50,6 @@ export const oneLine = (text: string): string => text.replace(/\s*[\r\n]+\s*/g, 
 /** The line by which a summary says what it was made from. */
 export const fileLine = (chapterPath: string): string => `- 文件：\`${chapterPath}\``;
 
-/** The chapter file that a summary is about. */
-export const chapterPathIn = (summary: string): string | null =>
-  /^- 文件：`(.+)`\s*$/m.exec(summary)?.[1] ?? null;
-
 /** The chapter's summary file. */
 export function renderSummaryFile(
   context: SummaryContext,
