@@ -118,6 +118,19 @@ test('a card that fails its check is mended once by the assistant, then waits fo
   await story.until('review');
 });
 
+test('the title that its author gave a story is on its card, beside the one that the assistant thought of', async () => {
+  const story = makeStory();
+  story.open().start(INPUT);
+  await story.answer(({ files: [card, ...files] }) => [
+    { ...card!, content: JSON.stringify({ ...JSON.parse(card!.content), title: '无票的人' }) },
+    ...files,
+  ]);
+  await story.until('review');
+  const card = JSON.parse(story.files.get(`${ROOT}/创作卡.json`)!);
+  expect([card.title, card.titleCandidates]).toEqual(['雨夜', expect.arrayContaining(['无票的人'])]);
+  expect(story.files.get(`${ROOT}/创作卡.md`)).toMatch(/^# 创作卡 · 雨夜\n/);
+});
+
 /** A run whose sections are written and whose audit has found something. */
 function beforeRevision(story: ReturnType<typeof makeStory>): ShortRun {
   const run = createRun({ ...INPUT, reviewGate: false }, 1);

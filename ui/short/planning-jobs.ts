@@ -3,12 +3,13 @@
 import { keepEdited } from '../oneclick/keep-edited';
 import { cardToMarkdown, seedToMarkdown } from './document-texts';
 import { parseShortCard, parseShortSeed } from './documents';
-import { shortPaths } from './folder';
+import { shortPaths, UNTITLED } from './folder';
 import { type JobRunner, lengthsOf, retryOrPause, stopped, writeCompanion } from './job-parts';
 import { resolveStepKnowledge } from './knowledge';
 import { buildCardPrompt, buildCardRepairPrompt, buildSeedPrompt, writtenShorts } from './prompts';
 import { pickSeed, touch } from './run-model';
 import { withSkills } from './skills';
+import { withTitle } from './story-title';
 import { taxonomyCategories, taxonomyOf } from './taxonomy';
 
 const NO_WEB = '当前环境不能联网。不要声称查阅过实时榜单或网页；趋势依据标为推断，无法核实的活动与链接留空。';
@@ -66,7 +67,7 @@ export const runCard: JobRunner = async (context, workspaceId, job) => {
   const { deps, get, read, finish, pauseWith } = context;
   const run = get(workspaceId);
   if (!run) return 'stop';
-  const { idea, extra, reviewNote: note } = run;
+  const { title, idea, extra, reviewNote: note } = run;
   if (!idea.trim()) return stopped(pauseWith(workspaceId, 'error', NO_IDEA));
   const paths = shortPaths(run.folder);
   const previous = (await read(workspaceId, paths.cardJson)) ?? '';
@@ -79,7 +80,7 @@ export const runCard: JobRunner = async (context, workspaceId, job) => {
       })
     : buildCardPrompt({
         ...order,
-        title: run.title,
+        title,
         previous,
         taxonomy: taxonomyOf(run),
         knowledge: await resolveStepKnowledge(deps, workspaceId, run, 'card'),
@@ -94,7 +95,13 @@ export const runCard: JobRunner = async (context, workspaceId, job) => {
     const message = `创作卡不合格：${card.error}。点「继续」会让助手按这个错误再改一遍。`;
     return retryOrPause(context, workspaceId, job, card.error, message);
   }
-  await writeCompanion(context, workspaceId, paths.cardMd, cardToMarkdown(card.value));
+  // The author's own title stands until the author picks another, or asks for one in words.
+  const own = title.trim();
+  const titled = own && own !== UNTITLED && !note ? withTitle(card.value, own) : card.value;
+  if (titled !== card.value) {
+    await writeCompanion(context, workspaceId, paths.cardJson, JSON.stringify(titled, null, 2));
+  }
+  await writeCompanion(context, workspaceId, paths.cardMd, cardToMarkdown(titled));
   finish(workspaceId, job, `${card.value.sections.length} 节 · 目标 ${run.targetWords} 字`);
   return 'next';
 };

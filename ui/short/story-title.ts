@@ -3,6 +3,7 @@
 import { saveBookProfile } from '../book/book-profile';
 import { replaceFile } from '../chapter/chapter-files';
 import type { Invoke } from '../state/request';
+import { cardToMarkdown } from './document-texts';
 import { parseShortCard, type ShortCard } from './documents';
 import { shortPaths } from './folder';
 import type { ShortRun } from './run-model';
@@ -14,11 +15,17 @@ export function renameStory(workspaceId: string, title: string): void {
   saveBookProfile(workspaceId, { title: title.trim() });
 }
 
-/** The old title takes the place of the new one, unless it stands among the others already. */
-const withTitle = (card: ShortCard, title: string): ShortCard => {
+const TITLES_MAX = 8;
+
+/** The old title takes the place of the new one, or joins the others, unless it stands among them already. */
+export const withTitle = (card: ShortCard, title: string): ShortCard => {
   const { titleCandidates: others } = card;
-  const isListed = others.includes(card.title);
-  const titleCandidates = isListed ? others : others.map((one) => (one === title ? card.title : one));
+  const isListed = title === card.title || others.includes(card.title);
+  const titleCandidates = isListed
+    ? others
+    : others.includes(title)
+      ? others.map((one) => (one === title ? card.title : one))
+      : [card.title, ...others].slice(0, TITLES_MAX);
   return { ...card, title, titleCandidates };
 };
 
@@ -36,11 +43,13 @@ export async function changeCardTitle(
   { workspaceId, folder, sectionCount }: ShortRun,
   choose: (titles: readonly string[]) => string | undefined,
 ): Promise<string> {
-  const path = shortPaths(folder).cardJson;
-  const card = parseShortCard((await read(path)) ?? '', sectionCount);
+  const { cardJson, cardMd } = shortPaths(folder);
+  const card = parseShortCard((await read(cardJson)) ?? '', sectionCount);
   if (!card.ok) throw new Error('创作卡暂时读不到，请刷新后重试。');
   const title = choose(card.value.titleCandidates);
   if (!title) throw new Error('这个备选书名已变化，请刷新后重试。');
-  await replaceFile(invoke, workspaceId, path, JSON.stringify(withTitle(card.value, title), null, 2));
+  const titled = withTitle(card.value, title);
+  await replaceFile(invoke, workspaceId, cardJson, JSON.stringify(titled, null, 2));
+  await replaceFile(invoke, workspaceId, cardMd, cardToMarkdown(titled));
   return title;
 }
