@@ -116,7 +116,9 @@ async function auditPrompt(desk: Desk): Promise<string> {
 async function pickedIssues({ invoke, workspaceId, job, profile, materials, draft, audit }: Desk) {
   const { chapter, localIds, agentIndexes } = job;
   const outdated = (await readWritingFile(invoke, workspaceId, auditReviewPath(chapter)))?.trim();
-  const observations = audit.trim() && !outdated ? parseAuditResult(audit).observations : [];
+  // An audit that cannot be read must not keep the computer's own findings from being mended.
+  const isAsked = agentIndexes.length > 0 && audit.trim() !== '' && !outdated;
+  const observations = isAsked ? parseAuditResult(audit).observations : [];
   const local = localFindings(draft, materials, chapter, profile).filter(({ id }) => localIds.includes(id));
   const agent = observations.filter((one, index) => agentIndexes.includes(index) && hasEvidence(one));
   if (local.length !== new Set(localIds).size || agent.length !== new Set(agentIndexes).size) {

@@ -106,12 +106,13 @@ async function steer(
   const { first, command, text } = latestCommand(replies);
   if (command?.cmd !== 'discard') await deps.syncProfile?.(workspaceId);
   const open = () => useOneClick.getState().open(workspaceId, mode);
-  if (first) {
+  const run = currentRun(workspaceId);
+  // Handed over again without a word, after the run was given up here: that asks for a new one.
+  if (first || (text === '' && !run)) {
     await begin(deps, engine, workspaceId, job);
     open();
     return null;
   }
-  const run = currentRun(workspaceId);
   if (!command) {
     const why = `看不懂这条回复「${text.slice(0, SAID_MAX)}」。可以回复：确认 / 继续 / 跳过 / 放弃 / 重做：你的意见。`;
     return waiting(notStartedReply(mode, why, run));

@@ -168,6 +168,15 @@ test('a batch is begun once, followed while it runs, and answered when it stops'
   link.jobs.dispose();
 });
 
+test('a job whose run was given up begins anew when it is handed over again', async () => {
+  const calls: string[] = [];
+  const link = phoneLink({}, {}, { engine: engineWith(calls) });
+  link.run(BATCH, [agent('这次运行已经在电脑上放弃了')]);
+  await vi.waitFor(() => expect(link.of('progress')).toHaveLength(1), SOON);
+  expect(calls).toEqual(['startBatch']);
+  link.jobs.dispose();
+});
+
 test('a command that was carried out is not carried out again', async () => {
   const calls: string[] = [];
   const link = phoneLink({}, {}, { engine: engineWith(calls) });
