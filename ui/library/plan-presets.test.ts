@@ -83,7 +83,7 @@ test('a plan starts from what suits its genre, then from what its author chose',
   expect(load('仙侠')).toEqual({ presetId: 'immortal', idea: '' });
   expect(load()).toEqual(emptyChoice());
   savePlanPresetChoice('w', 'p', { presetId: '下架了', idea: '雨'.repeat(800) });
-  expect(load('仙侠')).toEqual({ presetId: '', idea: '雨'.repeat(600) });
+  expect(load('仙侠')).toEqual({ presetId: '', idea: '雨'.repeat(800) });
   for (const broken of ['{', '3', '[]']) {
     localStorage.setItem('nimbra.planPreset.v1:w:p', broken);
     expect(load('仙侠')).toEqual(emptyChoice());

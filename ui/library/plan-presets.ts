@@ -3,7 +3,6 @@
 import { useEffect, useState } from 'react';
 import { isRecord, textOf } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
-import { head } from '../book/layout';
 import { invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { defaultPresetFor, GENRE_LABELS } from './genres';
@@ -131,8 +130,6 @@ export interface PlanPresetChoice {
   readonly idea: string;
 }
 
-const IDEA_CHARS = 600;
-
 export const emptyChoice = (): PlanPresetChoice => ({ presetId: '', idea: '' });
 
 const choiceKey = (workspaceId: string, planId: string) =>
@@ -154,7 +151,7 @@ export function loadPlanPresetChoice(
   if (!isRecord(stored)) return emptyChoice();
   return {
     presetId: planPresetOf(textOf(stored.presetId))?.id ?? '',
-    idea: head(textOf(stored.idea), IDEA_CHARS),
+    idea: textOf(stored.idea),
   };
 }
 

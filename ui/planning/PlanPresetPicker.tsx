@@ -14,8 +14,6 @@ import { SelectPopover } from '../widgets/SelectPopover';
 import { TextArea } from '../widgets/TextArea';
 import styles from './PlanPresetPicker.module.css';
 
-const IDEA_CHARS = 600;
-
 interface PlanPresetPickerProps {
   /** Of the book. */
   genre?: string;
@@ -113,7 +111,6 @@ export function PlanPresetPicker({ genre, choice, disabled, onChange }: PlanPres
       <TextArea
         label="我的故事想法（可选，会沿用到后续步骤）"
         placeholder="写下已有的主角、困境或一个核心点子；还没想好就往下挑一条现成的点子起步"
-        maxLength={IDEA_CHARS}
         rows={2}
         disabled={disabled}
         value={choice.idea}

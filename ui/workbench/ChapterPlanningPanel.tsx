@@ -8,7 +8,6 @@ import {
   planBudgetError,
   planningText,
 } from '../book/scene-plan';
-import type { ResearchEntry } from '../chapter/digests';
 import {
   METHOD_PROBLEM_LABELS,
   type MethodStage,
@@ -28,6 +27,7 @@ import { TextArea } from '../widgets/TextArea';
 import styles from './ChapterPlanningPanel.module.css';
 import { MethodCardPicker } from './MethodCardPicker';
 import { togglePick } from './picks';
+import type { useMaterials } from './use-materials';
 
 interface ReviewedChapter {
   readonly chapter: number;
@@ -44,8 +44,8 @@ interface ChapterPlanningPanelProps {
   busy: boolean;
   onPlan: () => void;
   onRead: () => void;
-  /** The structure studies that can be brought in. */
-  research: readonly ResearchEntry[];
+  /** With the structure studies that can be brought in. */
+  materials: ReturnType<typeof useMaterials>;
   /** What became of earlier plans, the newest chapter first. */
   history: readonly ReviewedChapter[];
 }
@@ -57,7 +57,7 @@ const FORMS = Object.entries(WRITING_FORM_LABELS).map(([value, label]) => ({
 
 /** How a chapter is to be written, beyond what happens in it. */
 export function ChapterPlanningPanel(props: ChapterPlanningPanelProps) {
-  const { plan, onChange, research, history } = props;
+  const { plan, onChange, materials, history } = props;
   return (
     <div className={styles.panel}>
       <div className={styles.form}>
@@ -78,7 +78,7 @@ export function ChapterPlanningPanel(props: ChapterPlanningPanelProps) {
       </fieldset>
       <Methods plan={plan} onChange={onChange} />
       <PlanTables {...props} />
-      <Research plan={plan} onChange={onChange} research={research} />
+      <Research plan={plan} onChange={onChange} materials={materials} />
       <LookBack history={history} />
     </div>
   );
@@ -190,7 +190,8 @@ function PlanTables({ plan, onChange, hosted, busy, onPlan, onRead }: ChapterPla
   );
 }
 
-function Research({ plan, onChange, research }: PlanProps & Pick<ChapterPlanningPanelProps, 'research'>) {
+function Research({ plan, onChange, materials }: PlanProps & Pick<ChapterPlanningPanelProps, 'materials'>) {
+  const { status, research, reload } = materials;
   const { researchIds } = plan;
   const isThere = (id: string) => research.some((study) => study.id === id);
   return (
@@ -198,7 +199,19 @@ function Research({ plan, onChange, research }: PlanProps & Pick<ChapterPlanning
       <p className={styles.hint}>
         来自素材工坊。只采用抽象机制与适用条件，原书人物、规则与事件顺序不进入本书设定。
       </p>
-      {research.length === 0 && (
+      {status === 'error' && (
+        <Note
+          tone="danger"
+          action={
+            <Button size="sm" onClick={reload}>
+              重试
+            </Button>
+          }
+        >
+          结构研究没能读到，已选的都还在。
+        </Note>
+      )}
+      {status === 'ready' && research.length === 0 && (
         <p className={styles.hint}>
           还没有结构研究。可在素材工坊选择参考书，研究结构与情绪，再保存到个人参考库。
         </p>
@@ -212,7 +225,7 @@ function Research({ plan, onChange, research }: PlanProps & Pick<ChapterPlanning
           {title} {tags.includes('未校验') && <Badge tone="danger">证据未校验</Badge>}
         </Checkbox>
       ))}
-      {!researchIds.every(isThere) && (
+      {status === 'ready' && !researchIds.every(isThere) && (
         <Note
           isUrgent
           action={

@@ -59,7 +59,7 @@ export function IntentSection({ bench }: LoopProps) {
         busy={flow.packBusy}
         onPlan={() => void flow.handoffPlan()}
         onRead={() => void flow.readPlan()}
-        research={materials.research}
+        materials={materials}
         history={history}
       />
     </Section>
