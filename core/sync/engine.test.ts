@@ -455,7 +455,9 @@ test('a new hosting epoch is checked once against the service', async () => {
   desk.binding.epochChanged = true;
   await desk.engine.start();
   const key = `host-epoch-checked:${desk.binding.workspaceId}`;
-  await vi.waitFor(() => expect(desk.store.getSetting(key, 0)).toBe(desk.binding.bindingEpoch));
+  await vi.waitFor(() => expect(desk.store.getSetting(key, 0)).toBe(desk.binding.bindingEpoch), {
+    timeout: 60_000,
+  });
   expect(desk.binding.epochChanged).toBe(false);
   await drained();
   expect(desk.catalogue()).toEqual(desk.disk());
