@@ -340,6 +340,16 @@ export class LocalStore {
     return id;
   }
 
+  /** Takes back the deletions below a path that have not been sent; returns their paths. */
+  takeDeletions(workspaceId: string, path: string): string[] {
+    const waiting = this.db.all<Pick<PendingOp, 'id' | 'path'>>(
+      `SELECT id, path FROM pending_ops WHERE op = 'delete' AND state <> 'running' AND ${UNDER} ORDER BY id`,
+      under(workspaceId, path),
+    );
+    for (const { id } of waiting) this.markOpDone(id);
+    return waiting.map((op) => op.path);
+  }
+
   private opById(id: number): PendingOp | undefined {
     return this.db.get('SELECT * FROM pending_ops WHERE id = ?', [id]);
   }

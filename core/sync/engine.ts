@@ -96,7 +96,9 @@ export class WorkspaceEngine {
       onReplaced: () => hooks.onHostReplaced?.(workspaceId),
     });
     this.deletions = new Deletions(this.folder, this.state);
-    this.scans = new FolderScans(this.folder, this.state, this.queue, this.deletions, api);
+    this.scans = new FolderScans(this.folder, this.state, this.queue, this.deletions, api, () =>
+      this.waiting.keys(),
+    );
   }
 
   get workspaceId(): string {
@@ -330,7 +332,7 @@ export class WorkspaceEngine {
       }
     }
     // Chapters that change places, or make room for a new one, leave no empty place behind.
-    if (lost.some((path) => folder.row(toNfc(path)))) await this.scans.followFromDisk();
+    if (lost.some((path) => folder.row(toNfc(path)))) await this.scans.followFromDisk(lost);
     else if (come.length > 1) await followMoves(folder, [], come);
     for (const { path, isDir } of come) folder.enqueue(isDir ? 'mkdir' : 'upload', path, at);
     for (const relPath of lost) this.store.clearSkipped(this.workspaceId, relPath);
@@ -366,6 +368,8 @@ export class WorkspaceEngine {
   }
 
   async confirmPendingDeletes(): Promise<number> {
+    // While they waited, no check took the folders away that had gone with them.
+    if (this.pendingDeleteCount > 0) this.queue.checkWhenEmpty();
     const confirmed = await this.deletions.confirm();
     void this.tick();
     return confirmed;

@@ -191,7 +191,10 @@ async function follow(
   const at = Date.now();
   const record = ({ from, to }: Move) => {
     store.renameIndexPrefix(workspaceId, from, to);
+    const deletions = store.takeDeletions(workspaceId, from);
     store.enqueue({ workspace_id: workspaceId, op: 'move', path: from, new_path: to, enqueued_at: at });
+    // What was thought gone has moved as well, or is missing at the new place.
+    for (const path of deletions) folder.enqueue('delete', to + path.slice(from.length), at);
   };
   for (const move of folders) record(move);
 

@@ -190,6 +190,9 @@ export class ReportQueue {
 
   private async reportMove(from: string, to: string): Promise<void> {
     if (await this.folder.hides(to)) return this.indexer.remove([from, to]);
+    await this.reportParent(to);
+    // Whether all that the folder holds was there to be moved, the service does not say.
+    if (this.folder.row(to)?.type === 'dir') this.isCheckDue = true;
     try {
       await this.indexer.move(from, to);
     } catch (error) {
@@ -236,6 +239,8 @@ export class ReportQueue {
     if (parent === '' || this.folder.row(parent)?.type === 'dir') return;
     await this.reportParent(parent);
     await this.indexer.mkdir(parent);
+    // What was moved into it may have moved on, and the folder have gone, before anybody knew of it.
+    if (!(await isThere(this.folder.abs(parent)))) this.isCheckDue = true;
   }
 
   private forgetContents(path: string): void {

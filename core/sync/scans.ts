@@ -37,6 +37,8 @@ export class FolderScans {
     private readonly queue: ReportQueue,
     private readonly deletions: Deletions,
     private readonly api: ManifestApi,
+    /** What the watch has told, but nobody has looked into yet. */
+    private readonly untouched: () => Iterable<string>,
   ) {}
 
   noteChange(path: string): void {
@@ -65,6 +67,9 @@ export class FolderScans {
     const { folder, state, deletions } = this;
     await requireRoot(folder.root);
     const { entries, unread } = await folder.scan();
+    // Nothing has gone that lies elsewhere now.
+    await this.follow(entries, this.missing(entries, unread), isSameByText);
+    const missed = this.missing(entries, unread);
     const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
     const items: ManifestItem[] = [];
     const locked: string[] = [];
@@ -82,9 +87,12 @@ export class FolderScans {
     // Files that appeared after the walk are on the service already, and no reason to delete anything.
     await requireRoot(folder.root);
     const ahead = folder.store.opsAhead(folder.workspaceId);
-    /** What is on its way there under another name, or could not be looked at, differs for a reason. */
-    const isOpen = (path: string) =>
-      changed.has(path) || isBelow(path, unread) || mustFollow({ path }, ahead);
+    /** What changed meanwhile, or is on its way there under another name, differs for a reason. */
+    const isMoving = (path: string) => changed.has(path) || mustFollow({ path }, ahead);
+    const isOpen = (path: string) => isBelow(path, unread) || isMoving(path);
+    // It stays in doubt until a check has seen it at rest.
+    const differing = [found.onlyLocal, found.diff, found.onlyServer, found.folders];
+    if (differing.some((paths) => [...paths].some(isMoving))) this.queue.checkWhenEmpty();
     const gone = await folder.stillGone([...found.onlyServer].filter((path) => !isOpen(path)));
     const goneFolders = await folder.stillGone([...found.folders].filter((path) => !isOpen(path)));
     await deletions.release();
@@ -105,10 +113,12 @@ export class FolderScans {
     const isHolding = state.heldDeletions.length > 0;
     if (!isHolding) for (const path of topmost(goneFolders)) folder.enqueue('delete', path, at);
 
-    // What neither side has any more would be missed again by every scan.
-    for (const { path } of this.missing(entries, unread)) {
+    // What neither side has any more would be missed again by every scan. A row that has come to its path since was moved
+    // there, and the service may still know it by the old one.
+    for (const { path, node_id } of missed) {
       const isKnownThere = found.onlyServer.has(path) || found.folders.has(path);
-      if (!isKnownThere && !isOpen(path)) folder.store.deleteIndex(folder.workspaceId, path);
+      const isSame = folder.row(path)?.node_id === node_id;
+      if (!isKnownThere && isSame && !isOpen(path)) folder.store.deleteIndex(folder.workspaceId, path);
     }
 
     this.tellUnread(unread);
@@ -198,10 +208,14 @@ export class FolderScans {
   }
 
   /** Finds what the watch has missed at its old place again, wherever it lies now. */
-  async followFromDisk(): Promise<void> {
-    await this.watchingChanges(async () => {
+  async followFromDisk(lost: readonly string[]): Promise<void> {
+    const told = new Set(lost.map(toNfc));
+    await this.watchingChanges(async (changed) => {
       const { entries, unread } = await this.folder.scan({ hash: false });
       await this.follow(entries, this.missing(entries, unread), isSameByTime);
+      // A folder was renamed after something in it had gone, or the watch was too late to see everything.
+      const left = this.missing(entries, unread);
+      if (left.some(({ path }) => !told.has(path) && !changed.has(path))) this.queue.checkWhenEmpty();
     });
   }
 
@@ -300,7 +314,7 @@ export class FolderScans {
    * newer than what the scan saw.
    */
   private async watchingChanges<T>(scan: (changed: ReadonlySet<string>) => Promise<T>): Promise<T> {
-    const changed = new Set<string>();
+    const changed = new Set([...this.untouched()].map(toNfc));
     this.changedDuring.add(changed);
     try {
       return await scan(changed);
