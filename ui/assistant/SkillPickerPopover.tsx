@@ -12,6 +12,8 @@ interface SkillPickerPopoverProps {
   /** Ids of the skills that the next message forces. */
   selected: readonly string[];
   disabled?: boolean;
+  /** What a chosen skill goes into. */
+  reach?: string;
   onItemsChange?: (items: readonly SkillItem[]) => void;
   onToggle: (id: string) => void;
   onClose: () => void;
@@ -37,6 +39,7 @@ type Library = readonly [items: readonly SkillItem[] | null, setItems: (items: r
 function SkillPanel({
   selected,
   disabled = false,
+  reach = '下一条消息',
   onItemsChange,
   onToggle,
   onClose,
@@ -68,7 +71,7 @@ function SkillPanel({
   return (
     <section className={styles.panel} aria-label="选择 Skill">
       <div className={styles.head}>
-        <p>云端助手 会按当前意图自主调用；点选 Skill 可强制它随下一条消息启用。</p>
+        <p>云端助手 会按当前意图自主调用；点选 Skill 可强制它随{reach}启用。</p>
         <Button size="sm" disabled={busy || disabled} onClick={importFile}>
           导入 SKILL.md…
         </Button>

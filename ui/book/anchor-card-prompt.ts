@@ -54,7 +54,7 @@ export const anchorCardLayout = ({ exists, today }: Omit<AnchorCardTask, 'title'
 /** Asks the assistant to write or revise the anchor card. */
 export const buildAnchorCardPrompt = ({ title, exists, today }: AnchorCardTask): string =>
   [
-    `# 任务：为《${title}》${exists ? '修订' : '写'}锚点卡`,
+    `# 任务：为${title.trim() ? `《${title}》` : '这本书'}${exists ? '修订' : '写'}锚点卡`,
     '',
     '锚点卡就是这本书的「简介」和底线：以后的每一步规划、每一章正文、每一次审稿都先看它，并且必须跟着它走。',
     '',

@@ -35,7 +35,8 @@ test('a direction of the service names no main axis; a love story has no power',
   registerRemotePresets([SEA], []);
   expect(prompt({ presetId: 'sea' })).not.toContain('（主轴）');
   expect(prompt({ presetId: 'sea' })).toContain('## 作者选择的创作方向\n海上\n阅读承诺：看潮水\n- 写海\n');
-  expect(prompt({ presetId: 'romance' })).not.toContain('力量体系：');
+  const love = prompt({ presetId: 'romance' });
+  for (const power of ['力量体系：', '力量：', 'P1']) expect(love).not.toContain(power);
 });
 
 test.each([

@@ -87,22 +87,32 @@ const SECTION: Readonly<Record<LadderAxis['key'], (heading: string, prefix: stri
   ],
 };
 
-/** The layout of the ladder's file, as a prompt shows it. */
-export const skeleton = (axes: readonly LadderAxis[], anchorVersion: number, today: string): string =>
-  [
+/** Where a stage stands on the axes that have steps. */
+const STEPS = [
+  ['power', '力量：P1-P2'],
+  ['wealth', '财富：W1'],
+  ['status', '地位：S1'],
+] as const;
+
+/** The layout of the ladder's file, as a prompt shows it: an axis that the book lacks would be taken for a fault. */
+export function skeleton(axes: readonly LadderAxis[], anchorVersion: number, today: string): string {
+  const steps = STEPS.filter(([step]) => axes.some(({ key }) => key === step));
+  const places = steps.map(([, sample]) => `${sample} · `).join('');
+  const start = steps.map(([step]) => `${PREFIX[step]}1`).join('/');
+  return [
     '# 成长阶梯',
     '- 版本：1',
     `- 更新时间：${today}`,
     `- 锚点版本：${anchorVersion}`,
     '',
     '## 阶段总表',
-    '- T1 · 第001-0NN章 · 阶段名 · 节点：N1 · 力量：P1-P2 · 财富：W1 · 地位：S1 · 对手：这一阶段的对手档次',
+    `- T1 · 第001-0NN章 · 阶段名 · 节点：N1 · ${places}对手：这一阶段的对手档次`,
     '- T2 · 第0NN-0MM章 · 阶段名 · 节点：N2 · …',
     '- T3 · 待定 · 阶段名 · …（后半程章节范围写「待定」）',
     '',
     ...axes.flatMap(({ key, heading }) => [...SECTION[key](heading, PREFIX[key]), '']),
     '## 角色',
-    '- 姓名 · 定位：主角 / 配角 / 反派 / 群像 · 起点：P1/S1/W1 · 终点：… · 登场：T1',
+    `- 姓名 · 定位：主角 / 配角 / 反派 / 群像 · 起点：${start} · 终点：… · 登场：T1`,
     '- …（6–10 人，含 1–2 个群像）',
     '',
     '## 金手指曲线',
@@ -112,6 +122,7 @@ export const skeleton = (axes: readonly LadderAxis[], anchorVersion: number, tod
     '## 防线',
     '- 不可违背的成长规则（例：不得连续越级且无代价；每次突破都要有铺垫和代价），≤8 条',
   ].join('\n');
+}
 
 /** Only the first half of a book is planned by chapters. */
 function horizonNote(targetChapters: number | null | undefined): string {

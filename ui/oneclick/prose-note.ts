@@ -2,7 +2,7 @@ import type { ProseSkillState } from '../library/prose-skill';
 
 /** What the author is told of the writing skill of a book; nothing when the service cannot say. */
 export function proseNoteText(state: ProseSkillState, bookName: string): string | null {
-  const book = `《${bookName}》`;
+  const book = bookName.trim() ? `《${bookName}》` : '这本书';
   if (state.kind === 'unavailable') return null;
   if (state.kind === 'on') {
     const { name, version, source } = state.block;
@@ -12,7 +12,7 @@ export function proseNoteText(state: ProseSkillState, bookName: string): string 
   }
   switch (state.reason) {
     case 'OFF':
-      return `${book}这本书没带正文文笔 Skill；在「编辑书」里可以打开。`;
+      return `${book}没带正文文笔 Skill；在「编辑书」里可以打开。`;
     case 'MISSING':
       return `${book}设置的正文文笔 Skill「${state.skillKey}」找不到，这次照常写、不带它。`;
     case 'DISABLED':

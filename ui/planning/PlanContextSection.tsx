@@ -47,6 +47,7 @@ export function PlanContextSection({ workspaceId, state, session }: PlanContextS
           open={skillsOpen}
           selected={appliedSkillIds}
           disabled={busy}
+          reach="每一步规划"
           onItemsChange={session.setSkills}
           onToggle={session.toggleSkill}
           onClose={() => setSkillsOpen(false)}
