@@ -1,5 +1,7 @@
 /** A run: jobs that are done one after another. What holds for every kind, whatever its jobs make. */
 
+import { toLf } from '../../common/text';
+
 export const RUN_STATES = ['running', 'paused', 'review', 'done'] as const;
 export type RunState = (typeof RUN_STATES)[number];
 
@@ -78,9 +80,9 @@ export function hashText(text: string): string {
   return `${hash.toString(16)}:${text.length}`;
 }
 
-/** Somebody has worked on the text that the job left. */
+/** Somebody has worked on the text that the job left. Its line ends may have become those of the computer. */
 export const isEditedSince = ({ leftHash }: RunJob, text: string): boolean =>
-  leftHash !== undefined && hashText(text) !== leftHash;
+  leftHash !== undefined && hashText(text) !== leftHash && hashText(toLf(text)) !== leftHash;
 
 // ── changes ─────────────────────────────────────────────────────────────────────────────────────
 

@@ -9,7 +9,7 @@ import {
   redoLadder,
   syncWithPlan,
 } from './run-jobs';
-import { hashText, type OneClickJob, runChatTitle } from './run-model';
+import { hashText, isEditedSince, type OneClickJob, runChatTitle } from './run-model';
 import { sanitizeRun } from './run-storage';
 import { makeRun } from './testing';
 
@@ -17,6 +17,15 @@ const idsOf = ({ jobs }: { readonly jobs: readonly OneClickJob[] }) => jobs.map(
 
 test('fingerprints', () => {
   expect([hashText(''), hashText('abc')]).toEqual(['811c9dc5:0', '1a47e90b:3']);
+});
+
+test('a text that only got the line ends of the computer was not edited', () => {
+  const [job] = makeRun([{ leftHash: hashText('雨\n夜') }]).jobs;
+  expect(['雨\n夜', '雨\r\n夜', '雨\r\n夜。'].map((text) => isEditedSince(job!, text))).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });
 
 test.each([

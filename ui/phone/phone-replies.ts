@@ -5,8 +5,10 @@ import {
   parseShortAudit,
   parseShortCard,
   parseShortSeed,
+  SEVERITY_LABEL,
   type ShortAudit,
   type ShortCard,
+  VERDICT_LABEL,
 } from '../short/documents';
 import { shortPaths } from '../short/folder';
 import { canRerun, nextJob, progressOf, type ShortRun, seedChoosing } from '../short/run-model';
@@ -127,13 +129,6 @@ function doneLines(run: ShortRun): string[] {
     '可以查看成稿，也可以在手机上重写某一节或重新拼稿。',
   ];
 }
-
-const VERDICT_LABEL = {
-  pass: '通过',
-  pass_with_notes: '通过，有建议',
-  needs_revision: '需要修订',
-} as const;
-const SEVERITY_LABEL = { blocker: '严重', major: '主要', minor: '轻微' } as const;
 
 const auditLines = ({ verdict, summary, issues }: ShortAudit): string[] => [
   '',

@@ -4,7 +4,7 @@ import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
 import { Labelled } from '../widgets/Labelled';
 import { Note } from '../widgets/Note';
-import type { ShortAudit } from './documents';
+import { SEVERITY_LABEL, type ShortAudit, VERDICT_LABEL } from './documents';
 import { pad2, shortPaths } from './folder';
 import parts from './parts.module.css';
 import { jobById, type ShortJob, type ShortRun } from './run-model';
@@ -140,14 +140,16 @@ interface AuditProps {
 }
 
 function Audit({ audit: { verdict, issues, summary }, isRevised }: AuditProps) {
-  const heading = [`自检结果：${verdict}`, `${issues.length} 个问题`, summary].filter(Boolean).join(' · ');
+  const heading = [`自检结果：${VERDICT_LABEL[verdict]}`, `${issues.length} 个问题`, summary]
+    .filter(Boolean)
+    .join(' · ');
   return (
     <div>
       <Disclosure summary={heading}>
         {issues.map(({ id, severity, section, title, evidence, suggestion }) => (
           <div key={id} className={styles.issue}>
             <p>
-              <Badge tone={TONES[severity]}>{severity}</Badge>{' '}
+              <Badge tone={TONES[severity]}>{SEVERITY_LABEL[severity]}</Badge>{' '}
               <b>
                 {section > 0 ? `第 ${section} 节` : '全篇'} · {title}
               </b>

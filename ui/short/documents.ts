@@ -2,6 +2,7 @@
 
 import { isRecord, listOf, textOf } from '../../common/values';
 import { parseJson } from '../book/agent-json';
+import { bareTitle } from './folder';
 
 export type Parsed<Value> =
   { readonly ok: true; readonly value: Value } | { readonly ok: false; readonly error: string };
@@ -65,6 +66,12 @@ export interface ShortCard {
 }
 
 export const VERDICTS = ['pass', 'pass_with_notes', 'needs_revision'] as const;
+export const VERDICT_LABEL = {
+  pass: '通过',
+  pass_with_notes: '通过，有建议',
+  needs_revision: '需要修订',
+} as const;
+export const SEVERITY_LABEL = { blocker: '严重', major: '主要', minor: '轻微' } as const;
 export const SEVERITIES = ['blocker', 'major', 'minor'] as const;
 
 export interface ShortIssue {
@@ -152,7 +159,7 @@ function candidateOf(item: unknown, at: number): ShortCandidate {
   const nth = `第 ${at + 1} 个候选的 `;
   const raw = objectOf(item, `candidates 第 ${at + 1} 项不是对象`);
   const titleCandidates = between(
-    textsOf(raw.titleCandidates, undefined, 60),
+    textsOf(raw.titleCandidates, undefined, 60).map(bareTitle),
     3,
     8,
     `${nth}titleCandidates 要 3–8 个备选书名`,
@@ -161,7 +168,7 @@ function candidateOf(item: unknown, at: number): ShortCandidate {
   if (idea.length < IDEA_LENGTH) fault(`${nth}idea 太短：要写成能直接开写的故事想法（至少 30 字）`);
   return {
     genreName: required(raw.genreName, 40, `${nth}genreName`),
-    title: required(raw.title, 60, `${nth}title`),
+    title: bareTitle(required(raw.title, 60, `${nth}title`)),
     titleCandidates,
     logline: required(raw.logline, 200, `${nth}logline`),
     emotion: required(raw.emotion, 60, `${nth}emotion`),
@@ -226,7 +233,7 @@ function sectionOf(item: unknown, at: number): ShortSection {
 export const parseShortCard = (raw: string, expectedSections: number): Parsed<ShortCard> =>
   read(raw, (value) => {
     const titleCandidates = between(
-      textsOf(value.titleCandidates, undefined, 60),
+      textsOf(value.titleCandidates, undefined, 60).map(bareTitle),
       3,
       8,
       'titleCandidates 要 3–8 个备选书名',
@@ -240,7 +247,7 @@ export const parseShortCard = (raw: string, expectedSections: number): Parsed<Sh
     }
     const sections = items.map(sectionOf);
     return {
-      title: required(value.title, 60, 'title'),
+      title: bareTitle(required(value.title, 60, 'title')),
       titleCandidates,
       logline: required(value.logline, 200, 'logline'),
       intro,

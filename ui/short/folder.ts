@@ -9,6 +9,9 @@ export { pad2 } from '../book/layout';
 const SHORT_ROOT = '短篇';
 export const UNTITLED = '未命名短篇';
 
+/** A title as it is stored: the marks around it are set where it is shown. */
+export const bareTitle = (title: string): string => title.trim().replace(/^《([^《》]+)》$/, '$1');
+
 export const shortFolder = (title: string): string => `${SHORT_ROOT}/${safeFolderName(title) || UNTITLED}`;
 
 /** The folder of a new story: another story of the same name, or one without any, keeps its own. */

@@ -12,7 +12,7 @@ import { type CloudStorageState, useCloudStorageChoice } from '../workspaces/clo
 import { ensureShortEngine } from './background';
 import { useCategory } from './category';
 import { type CloudModels, NO_CLOUD_MODEL, toCloudItems, useCloudModels } from './cloud-models';
-import { freeShortFolder, UNTITLED } from './folder';
+import { bareTitle, freeShortFolder, UNTITLED } from './folder';
 import {
   isActive,
   SHORT_DEFAULT_TARGET_WORDS,
@@ -122,7 +122,7 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
     return id;
   }
 
-  const storyOf = () => ({ title: title.trim(), idea: idea.trim() });
+  const storyOf = () => ({ title: bareTitle(title), idea: idea.trim() });
 
   /** Starts the run; one that is under way already is shown instead. */
   function start(input: ShortRunInput): boolean {
