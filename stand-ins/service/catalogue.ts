@@ -84,15 +84,15 @@ export class Catalogue {
     return node;
   }
 
-  sizeOf(workspaceId: string): { nodes: number; bytes: number } {
-    let nodes = 0;
+  sizeOf(workspaceId: string): { files: number; bytes: number } {
+    let files = 0;
     let bytes = 0;
     for (const node of this.paths.get(workspaceId)?.values() ?? []) {
-      if (node.deleted) continue;
-      nodes += 1;
+      if (node.deleted || node.type === 'dir') continue;
+      files += 1;
       bytes += node.size;
     }
-    return { nodes, bytes };
+    return { files, bytes };
   }
 
   putFolder(workspaceId: string, path: string): Node {

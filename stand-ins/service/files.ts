@@ -219,8 +219,8 @@ export class Files {
     });
 
     api.get('/api/v1/workspaces/:id/stats', ({ accountId, params }) => {
-      const { nodes, bytes } = catalogue.sizeOf(workspaces.own(accountId, params.id!).id);
-      return { nodeCount: nodes, storageUsed: bytes };
+      const { files, bytes } = catalogue.sizeOf(workspaces.own(accountId, params.id!).id);
+      return { nodeCount: files, storageUsed: bytes };
     });
     api.get('/api/v1/workspaces/:id/search', (call) => this.search(call));
 

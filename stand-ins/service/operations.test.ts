@@ -110,7 +110,7 @@ test('a hosted book: catalogue, files, annotations, tasks and proposals', async 
   expect(await api.workspace(space.id)).toMatchObject({
     hostDeviceName: 'desk',
     hostOnline: true,
-    nodeCount: 2,
+    nodeCount: 1,
   });
   expect(await api.workspaces()).toHaveLength(1);
   expect(await api.hostInfo(space.id)).toMatchObject({ isMe: false, hostDeviceName: 'desk' });
@@ -119,7 +119,7 @@ test('a hosted book: catalogue, files, annotations, tasks and proposals', async 
     hostOnline: true,
     ready: true,
   });
-  expect(await api.workspaceStats(space.id)).toEqual({ nodeCount: 2, storageUsed: 3 });
+  expect(await api.workspaceStats(space.id)).toEqual({ nodeCount: 1, storageUsed: 3 });
   expect(await api.children(space.id)).toMatchObject([{ name: '正文', type: 'dir' }]);
   expect(await api.allNodes(space.id)).toHaveLength(2);
   expect(await api.tree(space.id, 2)).toMatchObject([{ name: '正文', children: [{ name: '第1章.md' }] }]);

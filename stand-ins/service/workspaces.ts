@@ -145,7 +145,7 @@ export class Workspaces {
       excludePatterns: workspace.excludePatterns,
       agentEnabled: workspace.agentEnabled,
       agentDefaultPromptId: workspace.agentDefaultPromptId,
-      nodeCount: sizes.nodes,
+      nodeCount: sizes.files,
       storageUsed: sizes.bytes,
       cloudUsedBytes: workspace.storageMode === 'cloud' ? sizes.bytes : 0,
       cloudConsentVersion: workspace.cloudConsentVersion,

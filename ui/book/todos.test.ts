@@ -18,7 +18,11 @@ const texts = (...books: ReturnType<typeof book>[]) => todosOf(books).map(({ tex
 
 test('the most urgent of all books comes first, and no book takes more than three lines', () => {
   const pendingSettle = chapters(4).map((chapter) => ({ chapter, path: `正文/${chapter}.md` }));
-  const busy = book('忙', { chapters: 9, unsettled: [8, 9], hooks: due, pendingSettle }, { kind: 'unbound' });
+  const busy = book(
+    '忙',
+    { chapters: 9, unsettled: [...chapters(4), 8, 9], hooks: due, pendingSettle },
+    { kind: 'unbound' },
+  );
   const todos = todosOf([book('新', {}), busy, book('未读', null)]);
   expect(todos.map(({ bookId, text }) => [bookId, text])).toEqual([
     ['忙', '第 1、2、3 章的结算结果已写好，等你确认（共 4 章）'],

@@ -50,8 +50,9 @@ const firstThree = (chapters: readonly number[], rest: string) =>
   `第 ${chapters.slice(0, 3).join('、')} 章${rest}${chapters.length > 3 ? `（共 ${chapters.length} 章）` : ''}`;
 
 function rowsOf(stats: BookStats, host: HostState): Row[] {
-  const { pendingSettle, unsettled, hooks, thrills, thrillsKnown, chapters, canonCount } = stats;
+  const { pendingSettle, hooks, thrills, thrillsKnown, chapters, canonCount } = stats;
   const rows: Row[] = [];
+  const unsettled = stats.unsettled.filter((ch) => !pendingSettle.some(({ chapter }) => chapter === ch));
   const [waiting] = pendingSettle;
   if (waiting) {
     const text = firstThree(

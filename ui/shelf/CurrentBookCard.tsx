@@ -6,7 +6,6 @@ import { filesElsewhere } from '../book/files-elsewhere';
 import { isUnread, readStatsOf } from '../book/known-stats';
 import { DROUGHT_WARN } from '../book/ledger-stats';
 import { formatWords, type NextActionKey } from '../book/next-action';
-import { fmtBytes } from '../state/amounts';
 import { useApp } from '../state/app-store';
 import { ellipsizePath, hostStateOf } from '../state/host-state';
 import { Badge } from '../widgets/Badge';
@@ -132,15 +131,18 @@ export function CurrentBookCard(props: CurrentBookCardProps) {
 const SHOWN_PATH = 40;
 
 function Folder({ workspace, title }: { workspace: WorkspaceListItem; title: string }) {
-  const { storageMode, cloudUsedBytes, localPath, name } = workspace;
-  const place = () => {
-    if (storageMode === 'cloud') return `云空间 · 已用 ${fmtBytes(cloudUsedBytes)}`;
-    return localPath ? ellipsizePath(localPath, SHOWN_PATH) : '本机没有这本书的文件夹';
-  };
+  const { storageMode, localPath, name } = workspace;
+  // The pill above says all that there is to say of a cloud space.
+  const hasPlace = storageMode !== 'cloud';
+  if (!hasPlace && title === name) return null;
   return (
     <p className={styles.folder}>
       <IconFolder size={13} />
-      <span title={localPath || undefined}>{place()}</span>
+      {hasPlace && (
+        <span title={localPath || undefined}>
+          {localPath ? ellipsizePath(localPath, SHOWN_PATH) : '本机没有这本书的文件夹'}
+        </span>
+      )}
       {title !== name && <span>空间：{name}</span>}
     </p>
   );

@@ -5,6 +5,7 @@ import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
 import { EmptyState } from '../widgets/EmptyState';
 import { IconCloud } from '../widgets/icons';
+import { useFreshCounts } from '../workspaces/use-fresh-counts';
 import { hostState, trafficPercent } from './dashboard-texts';
 import styles from './UsageAndSpaces.module.css';
 import type { DashboardData } from './use-dashboard';
@@ -129,6 +130,7 @@ function openSpace({ id }: WorkspaceListItem) {
 }
 
 function Spaces() {
+  useFreshCounts();
   const workspaces = useApp((app) => app.workspaces);
   if (workspaces.length === 0) {
     return (

@@ -1,4 +1,5 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
+import { fmtBytes } from '../state/amounts';
 import { hostStateOf } from '../state/host-state';
 import { Badge } from './Badge';
 import { IconAlert, IconCheck, IconCloud } from './icons';
@@ -10,7 +11,7 @@ export function HostPill({ ws }: { ws: Partial<WorkspaceListItem> }) {
     case 'cloud':
       return (
         <Badge tone="accent" icon={<IconCloud size={10} />} title="正文加密存储在栖墨云空间，可跨设备编辑">
-          云空间 · 已用 {Math.round((state.usedBytes / 1_048_576) * 10) / 10} MB
+          云空间 · 已用 {fmtBytes(state.usedBytes)}
         </Badge>
       );
     case 'local':

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { codeOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
@@ -7,7 +7,7 @@ import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { AllSpaces } from './AllSpaces';
 import { useCloudStorageChoice } from './cloud-choice';
 import { OneSpace } from './OneSpace';
-import { isSyncing } from './sync-progress';
+import { useFreshCounts } from './use-fresh-counts';
 import { WorkspaceSettingsModal } from './WorkspaceSettingsModal';
 
 const app = () => useApp.getState();
@@ -127,14 +127,6 @@ function useSpaceSteps() {
 }
 
 export type SpaceSteps = ReturnType<typeof useSpaceSteps>;
-
-/** A space's number of files and its size are known anew once its catalogue is. */
-function useFreshCounts() {
-  const isBusy = useApp(({ statusByWs }) => Object.values(statusByWs).some(isSyncing));
-  useEffect(() => {
-    if (!isBusy) void refreshWorkspacesQuietly();
-  }, [isBusy]);
-}
 
 /** The account's spaces: all of them, or one with its files. */
 export default function Workspaces() {
