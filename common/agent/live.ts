@@ -179,12 +179,23 @@ export const PATH_FIELDS = [
 /** The fields that say what a tool works on, the telling ones first. */
 export const TARGET_FIELDS = [...PATH_FIELDS, 'command', 'pattern', 'query'] as const;
 
+const firstText = (input: ToolInput, fields: readonly string[]): string | undefined =>
+  fields.map((field) => input[field]).find((value) => typeof value === 'string' && value !== '') as
+    | string
+    | undefined;
+
+/** The first file that a patch changes. */
+function patchedFile(input: ToolInput): string | undefined {
+  const patch = String(input.patch ?? input.input ?? '');
+  return /^\*\*\* (?:Add|Update|Delete) File: (.+)$/m.exec(patch)?.[1]?.trim();
+}
+
+/** The file that a tool call is about, wherever its input names it. */
+export const fileOfCall = (input: ToolInput): string | undefined =>
+  firstText(input, PATH_FIELDS) ?? patchedFile(input);
+
 /** A tool call in one line: its name and what it works on. */
 export function describeToolLine(name: string, input: ToolInput): string {
-  const isText = (value: unknown) => typeof value === 'string' && value !== '';
-  const told = TARGET_FIELDS.map((field) => input[field]).find(isText) as string | undefined;
-  if (told) return `${name} ${told.slice(0, 160)}`;
-  const patch = String(input.patch ?? input.input ?? '');
-  const file = /^\*\*\* (?:Add|Update|Delete) File: (.+)$/m.exec(patch)?.[1];
-  return file ? `${name} ${file.trim().slice(0, 160)}` : name;
+  const told = firstText(input, TARGET_FIELDS) ?? patchedFile(input);
+  return told ? `${name} ${told.slice(0, 160)}` : name;
 }

@@ -59,7 +59,9 @@ export function AgentStatusPanel({ todos, changes, running }: AgentStatusPanelPr
               {shown.map((todo, at) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: two items may read the same.
                 <li key={at} data-status={todo.status}>
-                  <span className={styles.mark}>{TODO_MARK[todo.status]}</span>
+                  <span className={styles.mark}>
+                    {TODO_MARK[running || todo.status === 'completed' ? todo.status : 'pending']}
+                  </span>
                   {todoText(todo)}
                 </li>
               ))}

@@ -161,7 +161,7 @@ function RenameField({ chat: { id, title: before }, onEnd }: TaskProps) {
     if (ended.current) return;
     ended.current = true;
     onEnd();
-    if (keep) void renameChat(id, title);
+    if (keep && title.trim() !== before) void renameChat(id, title);
   };
   return (
     <TextField

@@ -25,6 +25,8 @@ it('names what tools work on as the book does', () => {
     { path: '/elsewhere/b.md' },
     { file_path: 7, command: 'x'.repeat(130) },
     { command: 5, pattern: '*.md' },
+    { old_path: `${root}/旧.md`, new_path: `${root}/新.md` },
+    { patch: '*** Begin Patch\n*** Update File: 正文/第1章.md\n' },
     {},
   ];
   expect(inputs.map((input) => toolTarget(input, root))).toEqual([
@@ -32,6 +34,8 @@ it('names what tools work on as the book does', () => {
     '/elsewhere/b.md',
     'x'.repeat(120),
     '*.md',
+    '新.md',
+    '正文/第1章.md',
     '',
   ]);
 });

@@ -1,5 +1,6 @@
 import { isAbsolute, relative, resolve, sep } from 'node:path';
 import type { ToolInput } from '../../../common/agent/events';
+import { fileOfCall } from '../../../common/agent/live';
 import { realPathSync } from '../../disk/real-path';
 
 /** The path inside a book folder that a tool's path names, with "/" separators; null for the folder itself and outside. */
@@ -25,8 +26,8 @@ function below(root: string, target: string): string | null {
 
 /** What a tool call works on, in the words of the book: a path in its folder, a command, a pattern. */
 export function toolTarget(input: ToolInput, root: string): string {
-  const path = input.file_path ?? input.notebook_path ?? input.path;
-  if (typeof path === 'string') return toRel(root, path) ?? path;
+  const path = fileOfCall(input);
+  if (path) return toRel(root, path) ?? path;
   const text = [input.command, input.pattern].find((value) => typeof value === 'string' && value !== '');
   return ((text as string | undefined) ?? '').slice(0, 120);
 }
