@@ -30,6 +30,10 @@ const textOf = (path: string) => book.bytes(path).toString();
 
 const pictures = (name: string) => bothSizes(world, page, name);
 
+/** What is handed over while a turn runs waits in the assistant's window for its author. */
+const idle = () =>
+  expect.poll(async () => (await ask(page, 'local-agent:status')).running.length, LATE).toBe(0);
+
 /** Goes to the work on the current book, where all of its planning begins. */
 async function openPipeline() {
   await openLongBooks(page);
@@ -102,6 +106,7 @@ test('a finished step is improved with the assistant, and nothing that stood the
   await button('让助手完善', wizard).nth(2).click();
   const planning = drawer('本书规划');
   await planning.getByLabel('具体要求').fill('让灵气更贵');
+  await idle();
   await button('交给助手').click();
   const advice = planning.getByLabel('助手建议稿');
   await advice.waitFor(LATE);
@@ -155,6 +160,7 @@ test('hooks and thrills are laid out before writing, by hand and with the assist
   await button('用 Skill 接着往后排').click();
   await shows(/^已把助手排的计划读进下面的表格/, LATE);
   await pictures('planning-hooks-adopted');
+  await idle();
   await button('让助手检查').click();
   await shows('助手的检查意见', LATE);
   expect(existsSync(join(book.folder, '立项规划/伏笔与爽点计划.json'))).toBe(false);

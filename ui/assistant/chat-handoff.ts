@@ -7,10 +7,13 @@ import {
   routeStageLabel,
   waitForServerRecommended,
 } from '../state/model-routes';
+import { BACKGROUND, invoke } from '../state/request';
 import { confirmHolder } from '../widgets/confirm';
+import { useAgentLive } from './agent-live';
 import { activate, loadChats, openSpace } from './chat-loads';
 import { send } from './chat-send';
 import {
+  busyHere,
   currentModelKey,
   editDraft,
   focusField,
@@ -129,8 +132,15 @@ function readyToSend(): boolean {
   return input.trim() !== '' && models.length > 0 && !pendingRoute;
 }
 
+/** A page that has just had a result hands over the next prompt before this window hears that the turn is over. */
+async function refreshRunning(): Promise<void> {
+  const answer = await invoke('local-agent:status', undefined, BACKGROUND).catch(() => null);
+  if (answer) useAgentLive.getState().setRunning(answer.running);
+}
+
 async function sendByItself() {
   useChat.setState({ autoSendUntil: null });
+  if (busyHere()) await refreshRunning();
   // The files in the field were meant for the author's own message.
   const outcome = await send(undefined, []);
   if (outcome === 'sent') toast('ok', '已发送给 云端助手 执行；结果写好后会自动读回相应页面');
