@@ -129,7 +129,7 @@ export function createPersonaSession(deps: StudyDeps) {
         return;
       }
       set({ pack, stage: 'evidence' });
-      study.setPrompt('');
+      study.showPrompt('');
       // The last character's result is in the base; here it would be taken for this one's.
       if (isUnsaved || study.store.getState().savedAs) study.parse('');
       study.leaveOtherWait();
@@ -143,7 +143,7 @@ export function createPersonaSession(deps: StudyDeps) {
     if (!pack) return;
     const evidence = renderEvidence(pack);
     const input = { bookLabel: bookTitle(), name: pack.name, evidence, resultPath: resultPath() };
-    study.setPrompt(buildPersonaPrompt(input));
+    study.showPrompt(buildPersonaPrompt(input));
     go('prompt');
     // A box with a text in it is not waiting to be filled.
     if (study.store.getState().pasted) study.stopWait();

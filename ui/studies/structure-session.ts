@@ -143,7 +143,7 @@ export function createStructureSession(deps: StudyDeps) {
     const sources = sourcesOf(book, state());
     const about = { form, genre: genre.trim(), question: question.trim() };
     try {
-      study.setPrompt(buildStructureResearchPrompt({ bookTitle: title(), ...about, sources }));
+      study.showPrompt(buildStructureResearchPrompt({ bookTitle: title(), ...about, sources }));
       study.setError('');
       rememberAsked();
     } catch (error) {

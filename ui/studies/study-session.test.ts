@@ -68,6 +68,19 @@ test('a result that was pasted before its book was chosen stays, and outlives th
   expect(state(session).result).not.toBeNull();
 });
 
+test('a prompt that its author has changed is there again, but not for somebody else', async () => {
+  const first = await prepared();
+  const changed = `${state(first).prompt}\n只写她说过的话。`;
+  first.study.setPrompt(changed);
+  expect(state(await prepared()).prompt).toBe(changed);
+  const other = open();
+  await other.chooseBook(LOCAL_BOOK);
+  other.setRole('雨水');
+  await other.runEvidence();
+  other.genPrompt();
+  expect(state(other).prompt).not.toContain('只写她说过的话');
+});
+
 test('a result fills the box, and its file goes once the study is saved', async () => {
   desk.files[PATH] = '上一次的结果';
   const session = await prepared();

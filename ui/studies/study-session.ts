@@ -3,7 +3,7 @@
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
-import { forgetText, keepText, openText } from '../book/kept-text';
+import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
 import {
   isBoxUntouched,
   lookForResult,
@@ -89,6 +89,7 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
   const { texts } = kind;
   const empty = { prompt: '', pasted: '', result: null, error: '', savedAs: '' };
   const place = placeOf(workspaceId, `study/${kind.waitPrefix}`);
+  const promptPlace = placeOf(workspaceId, `study/${kind.waitPrefix}/prompt`);
   const store = createStore<StudyState<Result>>(() => ({
     entry: null,
     book: null,
@@ -106,6 +107,8 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
   let loads = 0;
   let edits = 0;
   let probing = false;
+  /** The prompt as it was put together. */
+  let built = '';
   /** The result file's text as it was read last. */
   let taken: string | null = null;
 
@@ -331,7 +334,20 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
     save,
     removeResult,
     isLoaded: ({ id }: ShelfEntry) => state().entry?.id === id && state().book !== null,
-    setPrompt: (prompt: string) => set({ prompt }),
+    /** Shows a prompt that was put together here; what its author had changed in the same one is there again. */
+    showPrompt(prompt: string) {
+      built = prompt;
+      if (!prompt) return set({ prompt });
+      const { text, aside } = openText(promptPlace, prompt);
+      // Changes to a prompt for something else have no use here.
+      if (aside) keepAside(promptPlace, '');
+      set({ prompt: text });
+    },
+    /** The author's own change. */
+    setPrompt(prompt: string) {
+      keepText(promptPlace, prompt, built);
+      set({ prompt });
+    },
     /** The study has turned to something else; a wait for what it was about goes on when it turns back. */
     leaveOtherWait() {
       if (state().wait?.path !== kind.resultPath()) set({ wait: null });

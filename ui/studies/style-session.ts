@@ -138,7 +138,7 @@ export function createStyleSession(deps: StudyDeps) {
       go('shard');
     },
     genPrompt() {
-      study.setPrompt(buildPrompt());
+      study.showPrompt(buildPrompt());
       go('prompt');
     },
     handToAgent: () => study.handToAgent(withResultFile(study.store.getState().prompt, resultPath())),
