@@ -9,6 +9,7 @@ import type {
   ProviderTestDraft,
 } from '../../common/records/provider';
 import type { ModelRef } from '../../common/records/shared';
+import { remoteRights } from '../agent/turn/remote-rights';
 import { modelRef, type RawArg, str } from './channels';
 import type { AppContext } from './context';
 
@@ -105,6 +106,8 @@ export async function testAssistant(
     dataDir: join(area, 'probe-data'),
     mode: 'plan',
     timeoutMs: TEST_TIMEOUT_MS,
+    // Whoever asks for the test chooses who answers it.
+    ...remoteRights(ctx, cwd, false),
   });
   const { ok, response, error, inputTokens, outputTokens } = await run.result;
   return {
