@@ -18,4 +18,5 @@ test('carries what a structured clone keeps', () => {
 
 test('refuses what the real shell refuses, in place of losing it', () => {
   expect(() => encode({ save: () => {} })).toThrow('could not be cloned');
+  expect(() => encode({ later: Promise.resolve() })).toThrow('could not be cloned');
 });

@@ -27,7 +27,7 @@ export function createWire(): Wire {
     if (ArrayBuffer.isView(raw)) {
       return { [TAG]: 'bytes', value: toBase64(new Uint8Array(raw.buffer, raw.byteOffset, raw.byteLength)) };
     }
-    if (typeof raw === 'function' || typeof raw === 'symbol' || raw instanceof Map || raw instanceof Set) {
+    if (raw instanceof Map || raw instanceof Set) {
       throw new Error(`An object could not be cloned: ${key || 'the value'} is no plain data.`);
     }
     return plain;
@@ -53,7 +53,8 @@ export function createWire(): Wire {
   }
 
   return {
-    encode: (value) => JSON.stringify({ value }, pack),
+    // The clone refuses what the real shell refuses.
+    encode: (value) => JSON.stringify({ value: structuredClone(value) }, pack),
     decode: (text) => (unpack(JSON.parse(text)) as { value: unknown }).value,
   };
 }
