@@ -146,6 +146,9 @@ test('a save that this computer had made before it broke down is done, not in co
   const { sha256: written } = (await save(...sent)) as { sha256: string };
   expect(await save(...sent)).toMatchObject({ sha256: written });
   expect(desk.read(path)).toBe('雨又下了。\r\n');
+  const begun = ['天亮了。', { createOnly: true }, '新/第9章.md'] as const;
+  const first = (await save(...begun)) as { sha256: string };
+  expect(await save(...begun)).toMatchObject({ sha256: first.sha256 });
 });
 
 const CHANGED = refusal('VERSION_CONFLICT', '文件已在托管电脑上被修改，请重新打开后再保存');

@@ -127,16 +127,25 @@ const saveText: Verb = (call) =>
         ? new HostError('FILE_EXISTS', `已存在同名文件：${rel}`)
         : new HostError('VERSION_CONFLICT', found ? CHANGED : REMOVED);
     const isOutdated = baseVersion !== '' && baseVersion !== before;
-    if ((current && createOnly) || (isOutdated && !current)) throw conflict(current);
+    const isTaken = current !== null && createOnly;
+    if (isOutdated && !current) throw conflict(current);
     const old = current && decodeText(current);
     const sent = toLf(textOfPayload(await request.fetchPayload()));
 
     const { text, encoding, bytes } = newContent(old, sent, args.encoding === 'utf-8');
     // This computer may have ended right after it wrote this very text, and before it could say so.
-    if (isOutdated && !current?.equals(bytes)) throw conflict(current);
+    if ((isOutdated || isTaken) && !current?.equals(bytes)) throw conflict(current);
     const isNewText = old === null || !isSameBody(old.text, text);
     const review = isNewText ? await prepareChapterReview(deps, ws, rel) : null;
-    const written = await replaceText({ root: ws.root, abs, bytes, before, review, createOnly, conflict });
+    const written = await replaceText({
+      root: ws.root,
+      abs,
+      bytes,
+      before,
+      review,
+      createOnly: createOnly && !isTaken,
+      conflict,
+    });
 
     if (review) await reportChapterReview(deps, ws, review.changed);
     const { nodeId, revisionId, revNo, lineCount } = await ws.indexer.upsert(rel);
