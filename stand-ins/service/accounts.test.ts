@@ -26,13 +26,27 @@ test('registration signs in, and a second one with the same address is refused',
   expect(again).toMatchObject({ status: 409, error: { code: 'EMAIL_TAKEN' } });
 });
 
-test('a refresh spends its token', async () => {
+test('a refresh token is spent once the pair that followed it is used, not when the reply was lost', async () => {
   const device = await bench.signIn('a@example.com');
   const refresh = (refreshToken: string) =>
     call(bench.service.url, 'POST', '/api/v1/auth/refresh', { refreshToken });
+  const lost = await refresh(device.refreshToken);
   const next = await refresh(device.refreshToken);
+  expect(next.status).toBe(200);
+  expect((await refresh(lost.data.refreshToken)).status).toBe(401);
+
+  // The access token from before the renewal says nothing about the reply.
+  await device.call('GET', '/api/v1/me/profile');
+  const again = await refresh(device.refreshToken);
+  expect(again.status).toBe(200);
+  await call(bench.service.url, 'GET', '/api/v1/me/profile', undefined, {
+    Authorization: `Bearer ${again.data.accessToken}`,
+  });
   expect((await refresh(device.refreshToken)).status).toBe(401);
-  expect((await refresh(next.data.refreshToken)).status).toBe(200);
+
+  const last = await refresh(again.data.refreshToken);
+  expect((await refresh(last.data.refreshToken)).status).toBe(200);
+  expect((await refresh(again.data.refreshToken)).status).toBe(401);
 });
 
 test('a forged, a missing and a revoked token are no sign-in', async () => {

@@ -30,6 +30,10 @@ interface Session extends Row {
   readonly accountId: string;
   readonly deviceId: string;
   readonly refreshHash: string;
+  /** the access token that was issued with it */
+  readonly accessId?: string;
+  /** the refresh token before it, until one of the new pair shows that the reply arrived */
+  readonly spentHash?: string | undefined;
 }
 
 interface OneTimeCode {
@@ -123,6 +127,9 @@ export class Accounts {
     if (Number(claims.exp) * 1000 <= this.ctx.now()) return null;
     const session = this.sessions.get(text(claims.sid));
     if (!session) return null;
+    if (session.spentHash && claims.jti === session.accessId) {
+      this.sessions.put({ ...session, spentHash: undefined });
+    }
     return { accountId: session.accountId, deviceId: session.deviceId, sessionId: session.id };
   }
 
@@ -168,10 +175,11 @@ export class Accounts {
     api.open('POST', '/api/v1/auth/refresh', ({ body }) => {
       const [sessionId = '', secret = ''] = text(body.refreshToken).split('.');
       const session = this.sessions.get(sessionId);
-      if (!session || !sameText(digest(secret), session.refreshHash)) {
+      const hash = digest(secret);
+      if (!session || ![session.refreshHash, session.spentHash ?? ''].some((one) => sameText(hash, one))) {
         return fail(401, 'REFRESH_TOKEN_INVALID', '登录已过期，请重新登录');
       }
-      return this.issue(session);
+      return this.issue(session, hash);
     });
 
     api.open('POST', '/api/v1/auth/otp/send', ({ body }) => {
@@ -287,14 +295,17 @@ export class Accounts {
     return account;
   }
 
-  /** Every refresh spends the old refresh token. */
-  private issue(session: Omit<Session, 'refreshHash'>): TokenReply {
+  /** Every refresh spends the old refresh token; a client whose reply was lost has only that one to come back with. */
+  private issue(session: Omit<Session, 'refreshHash'>, spentHash?: string): TokenReply {
     const secret = randomBytes(32).toString('base64url');
+    const accessId = randomUUID();
     this.sessions.put({
       id: session.id,
       accountId: session.accountId,
       deviceId: session.deviceId,
       refreshHash: digest(secret),
+      accessId,
+      spentHash,
     });
     const seconds = this.ctx.accessSeconds ?? ACCESS_SECONDS;
     const iat = Math.floor(this.ctx.now() / 1000);
@@ -302,7 +313,7 @@ export class Accounts {
       sub: session.accountId,
       device_id: session.deviceId,
       sid: session.id,
-      jti: randomUUID(),
+      jti: accessId,
       iat,
       exp: iat + seconds,
     };
