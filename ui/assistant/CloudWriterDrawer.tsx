@@ -10,6 +10,7 @@ import type { GatewayModel } from '../../common/records/gateway';
 import { toast, useApp } from '../state/app-store';
 import type { CloudWriterDraft } from '../state/app-store-agent';
 import type { ChatModel } from '../state/chat-models';
+import { cloudWriterErrorText, isCloudWriterRunEnded, rememberCloudRun } from '../state/cloud-runs';
 import { invoke } from '../state/request';
 import { assistantDisplayText } from '../state/wording';
 import { Badge } from '../widgets/Badge';
@@ -20,12 +21,10 @@ import { ModelPicker } from '../widgets/ModelPicker';
 import { Spinner } from '../widgets/Spinner';
 import styles from './CloudWriterDrawer.module.css';
 import {
-  cloudWriterErrorText,
   cloudWriterProgress,
   eventText,
   filterCloudWriterModels,
   GATEWAY_PROVIDER_ID,
-  isCloudWriterRunEnded,
   opText,
   revertLines,
   statusText,
@@ -76,6 +75,7 @@ export default function CloudWriterDrawer({ draft }: { draft: CloudWriterDraft }
           stage: sentStage,
           model,
         });
+        rememberCloudRun(workspaceId, runId, prompt);
         setReverted(null);
         setRetryReady(false);
         setStarted({

@@ -11,26 +11,6 @@ import { assistantDisplayText } from '../state/wording';
 /** The provider under which the assistants of the cloud writer stand in a choice of models. */
 export const GATEWAY_PROVIDER_ID = 'nimbra-cloud-writer';
 
-const CLOUD_WRITER_ERROR_TEXT: Readonly<Record<string, string>> = {
-  CLOUD_WRITER_DISABLED: '云端写作暂未开放',
-  CLOUD_WRITER_NOT_CLOUD: '只有云空间的书支持交给云端写作',
-  CLOUD_SPACE_READONLY: '当前云空间为只读，可继续阅读和导出',
-  CLOUD_WRITER_COOLDOWN: '云端写作暂时冷却中，请稍后再试',
-  CLOUD_WRITER_MODEL_UNSUPPORTED: '所选助手不支持云端写作，请换一个',
-  AGENT_SESSION_LIMIT: '正在进行的云端助手已达上限，结束一个后再开始',
-  CLOUD_WRITER_BUSY: '这本书已经有一个云端写作在运行',
-  CLOUD_WRITER_VIOLATION: '越界操作次数过多，已自动停止',
-  CLOUD_WRITER_LOST: '运行失联（容器可能重启了），已自动结束',
-  CLOUD_WRITER_LIMIT: '达到步数或时长上限，已写入的内容都保留',
-  CLOUD_WRITER_EMPTY: '助手只返回了思考内容、没有正文',
-  CLOUD_WRITER_UPSTREAM: '助手请求失败，请稍后重试',
-  CLOUD_WRITER_ERROR: '运行出现了意外错误',
-  CLOUD_WRITER_RUNNING: '运行还在进行中，结束后才能撤销',
-};
-
-export const cloudWriterErrorText = (code: string | null | undefined): string =>
-  code ? (CLOUD_WRITER_ERROR_TEXT[code] ?? code) : '出现了未知错误';
-
 /** The models that can call tools, as the cloud writer needs them. */
 export const filterCloudWriterModels = (models: readonly GatewayModel[]): GatewayModel[] =>
   models.filter(
@@ -42,9 +22,6 @@ const VALID_CLOUD_WRITER_STAGES: readonly string[] = ['write', 'audit', 'revise'
 
 export const toCloudWriterStage = (stage: string | null | undefined): CloudWriterStage =>
   VALID_CLOUD_WRITER_STAGES.includes(stage ?? '') ? (stage as CloudWriterStage) : 'write';
-
-export const isCloudWriterRunEnded = (status: CloudWriterStatus | null | undefined): boolean =>
-  status === 'completed' || status === 'failed' || status === 'cancelled';
 
 /** One event for each number, in order. */
 export function mergeCloudWriterEvents(

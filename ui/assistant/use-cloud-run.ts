@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { CloudWriterEvent, CloudWriterRun } from '../../common/records/cloud-writer';
+import { isCloudWriterRunEnded } from '../state/cloud-runs';
 import { invoke } from '../state/request';
-import { isCloudWriterRunEnded, mergeCloudWriterEvents } from './cloud-writer';
+import { mergeCloudWriterEvents } from './cloud-writer';
 
 const POLL_MS = 1_500;
 

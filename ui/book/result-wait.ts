@@ -4,6 +4,7 @@ import { useEffect, useRef } from 'react';
 import { type AgentChatMessage, readMessageMeta } from '../../common/agent/chats';
 import { failureText } from '../state/agent-notices';
 import type { HandOff } from '../state/app-store-agent';
+import { cloudFailureOf, isCloudWriterWorking } from '../state/cloud-runs';
 import { BACKGROUND, type Invoke, type On, on } from '../state/request';
 import { extractAgentJson, isPending } from './agent-json';
 import { readWritingFile } from './writing-file';
@@ -125,10 +126,13 @@ interface LookFor {
   readonly check?: (text: string) => string | null;
 }
 
-/** Whether anything that the assistant of this computer writes into the book may still be half done. */
+/** Whether anything that an assistant writes into the book, here or in the cloud, may still be half done. */
 export async function isAssistantWorking(invoke: Invoke, workspaceId: string): Promise<boolean> {
   const { running } = await invoke('local-agent:status', undefined, BACKGROUND);
-  return running.some((run) => run.workspaceId === workspaceId);
+  return (
+    running.some((run) => run.workspaceId === workspaceId) ||
+    (await isCloudWriterWorking(invoke, workspaceId))
+  );
 }
 
 const NO_ANSWER = '这一轮没有得到回复';
@@ -182,7 +186,9 @@ export async function lookForResult(invoke: Invoke, look: LookFor): Promise<Resu
   const error = (isNew && check?.(text)) || null;
   // Whole by its form, whatever became of the turn afterwards.
   if (isNew && check && error === null) return { kind: 'written', text };
-  const reason = isNew || mode !== 'poll' ? await failureOf(invoke, workspaceId, record) : null;
+  const reason =
+    cloudFailureOf(workspaceId, record) ??
+    (isNew || mode !== 'poll' ? await failureOf(invoke, workspaceId, record) : null);
   if (reason !== null) return { kind: 'failed', reason };
   if (isNew) return error === null ? { kind: 'written', text } : { kind: 'unreadable', text, error };
   return isWaitOver(record, now) ? { kind: 'over' } : { kind: 'waiting', isWorking: false };

@@ -2,14 +2,10 @@
 
 import { messageOf } from '../../common/errors';
 import type { CloudWriterRun } from '../../common/records/cloud-writer';
-import {
-  cloudWriterErrorText,
-  GATEWAY_PROVIDER_ID,
-  isCloudWriterRunEnded,
-  toCloudWriterStage,
-} from '../assistant/cloud-writer';
+import { GATEWAY_PROVIDER_ID, toCloudWriterStage } from '../assistant/cloud-writer';
 import { patientReads } from '../oneclick/patient-reads';
 import type { Stopped } from '../oneclick/run-driver';
+import { cloudWriterErrorText, isCloudWriterRunEnded } from '../state/cloud-runs';
 import type { ShortEngineContext, Turn, TurnOutcome } from './run-context';
 import { hashText, nextJob, patchJob, resetJob, touch, wasInFlight } from './run-model';
 
