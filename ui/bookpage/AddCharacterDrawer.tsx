@@ -91,12 +91,13 @@ export function AddCharacterDrawer(props: AddCharacterDrawerProps) {
         tags: [TIER_LABEL[tier]],
       });
       const title = entry.title || trimmedName;
+      const shown = cardName(title);
       const body = entry.content || template;
       setFields(BLANK);
-      showToast('ok', `已添加「${trimmedName}」`);
+      showToast('ok', `已添加「${shown}」`);
       onAdded({
         key: `entry:${entry.id}:0`,
-        name: cardName(title),
+        name: shown,
         aliases: [],
         tier,
         roleText,
