@@ -173,7 +173,7 @@ test('recognised texts go to a file of the book and into a base, each use on rec
   await scan.getByLabel('名称').fill('雨声');
   await button('删除', scan).click();
   await button('确认删除？', scan).click();
-  await shows('还没有归档的识别文本');
+  await shows('没有找到匹配的识别文本');
   await button('全部').click();
   // The form went with its text.
   await expect.poll(() => button('编辑', cover).isEnabled()).toBe(true);

@@ -63,7 +63,7 @@ export function MaterialLibrary({ workspaceId, source, active }: MaterialLibrary
       )}
       <div className={styles.columns}>
         <Bases materials={materials} isOfficial={isOfficial} />
-        <Entries key={materials.base?.id} materials={materials} chosenIds={references.ids} />
+        <Entries key={`${materials.base?.id} ${refresh}`} materials={materials} chosenIds={references.ids} />
         <Preview
           materials={materials}
           kind={isOfficial ? '官方素材' : '个人素材'}
@@ -95,10 +95,11 @@ const Chosen = ({ references: { ids, chosen, saving }, onRemove }: ChosenProps) 
     {ids.length > 0 && (
       <ul>
         {ids.map((id) => {
-          const title = chosen.get(id)?.title;
+          const entry = chosen.get(id);
+          const title = entry?.title;
           return (
             <li key={id}>
-              <span className={styles.chip}>{title ?? '素材暂不可读取'}</span>
+              <span className={styles.chip}>{title ?? (entry === null ? '素材暂不可读取' : '读取中…')}</span>
               <IconButton
                 size="sm"
                 label={`移除${title ?? '素材'}`}

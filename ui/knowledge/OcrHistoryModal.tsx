@@ -60,6 +60,7 @@ export function OcrHistoryModal({
   // A text that is being corrected stays in sight, whatever is searched for meanwhile.
   const list = useOcrTexts({ category, q: search.trim(), keep: ({ id }) => id === edit?.id });
   const { texts, total, loading, error, reload } = list;
+  const isFiltered = category !== null || search.trim() !== '';
   const { categories, loadCategories } = useCategories();
   const active = useApp((app) => !embedded || app.route === 'ocr');
 
@@ -167,7 +168,10 @@ export function OcrHistoryModal({
         </p>
       )}
       {loading && texts.length === 0 && <EmptyState kind="loading" title="加载中…" />}
-      {!loading && !error && texts.length === 0 && (
+      {!loading && !error && texts.length === 0 && isFiltered && (
+        <EmptyState title="没有找到匹配的识别文本">试试其他关键词，或换一个分类</EmptyState>
+      )}
+      {!loading && !error && texts.length === 0 && !isFiltered && (
         <EmptyState icon={<IconScan size={22} />} title="还没有归档的识别文本">
           用 APK 的「OCR」菜单识别图片后，文字结果会出现在这里
         </EmptyState>

@@ -22,6 +22,8 @@ export interface OcrReferencePickerPanelProps {
   active?: boolean;
   /** So many texts went into this base. */
   onDone?: (baseId: string, baseName: string, count: number) => void;
+  /** It begins or ends to write. */
+  onBusy?: (busy: boolean) => void;
 }
 
 const onError = (error: unknown) => useApp.getState().handleError(error);
@@ -31,6 +33,7 @@ export function OcrReferencePickerPanel({
   workspaceId,
   active = true,
   onDone,
+  onBusy,
 }: OcrReferencePickerPanelProps) {
   const [selected, setSelected] = useState<readonly string[]>([]);
   const [category, setCategory] = useState('material');
@@ -40,6 +43,7 @@ export function OcrReferencePickerPanel({
   const { texts, loading, error, reload } = list;
   const { showToast } = useApp.getState();
 
+  useEffect(() => onBusy?.(busy), [busy, onBusy]);
   useEffect(() => {
     if (!active) return;
     void reload();

@@ -87,6 +87,7 @@ export function centerChanges(center: Center, { invoke, app, askText }: ChangeDe
         set({ mode: 'read', detail: { ...detail, ...saved } });
         await center.loadRows();
         void center.loadDetail();
+        await center.loadBases();
       }),
 
     async deleteEntry(confirm: Ask) {
@@ -104,6 +105,7 @@ export function centerChanges(center: Center, { invoke, app, askText }: ChangeDe
         forgetBook(base);
         center.setSearch(get().search);
         await center.loadRows();
+        await center.loadBases();
       });
     },
 

@@ -164,6 +164,16 @@ test('a new entry is selected and read once it is saved', async () => {
   expect(toasts).toHaveBeenCalledWith('ok', '条目已保存');
 });
 
+test('a base is counted anew after a deletion', async () => {
+  const { changes, state } = await opened();
+  void changes.deleteEntry(async () => true);
+  await Promise.resolve();
+  await last('knowledge:entry-delete').answer({});
+  await last('knowledge:entries').answer(rows('e2'));
+  await last('knowledge:bases').answer({ items: [{ ...base('a'), entryCount: 1 }] });
+  expect(state().bases).toMatchObject([{ id: 'a', entryCount: 1 }]);
+});
+
 test('another page opens an entry of a book, or hears that it is gone', async () => {
   const { center, state } = await opened();
   const canon = base('canon', 'canon', 'w');
@@ -192,6 +202,11 @@ test('a target that cannot be looked up waits for another attempt', async () => 
   await last('knowledge:bases').fail();
   expect(state()).toMatchObject({ baseId: null, message: 'failed' });
   expect(app.knowledgeTarget).not.toBeNull();
+
+  const fresh = page();
+  fresh.center.openTarget();
+  await last('knowledge:bases').fail();
+  expect(fresh.state()).toMatchObject({ bases: null, basesFailed: true });
 });
 
 test('a book gets one setting collection, also when another screen was faster', async () => {

@@ -253,7 +253,7 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
       () => {
         if (turn !== asked.bases) return;
         selectBase(null);
-        set({ missingWorkspaceId: null, message: 'failed' });
+        set({ missingWorkspaceId: null, message: 'failed', basesFailed: get().bases === null });
       },
     );
     return cancel;

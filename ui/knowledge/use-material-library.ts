@@ -73,13 +73,13 @@ export function useMaterials(source: MaterialSource, active: boolean, refresh: n
     });
   }, [active, source, refresh]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each refresh reads again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new list of bases says whether this one is still there.
   useEffect(() => {
     setEntries([]);
-    setLoading(active && baseId !== null);
-    if (!active || !baseId) return;
+    setLoading(baseId !== null);
     closeEntry();
     setSearch('');
+    if (!baseId) return;
     return whileCurrent(async (isCurrent) => {
       setError('');
       try {
@@ -90,9 +90,8 @@ export function useMaterials(source: MaterialSource, active: boolean, refresh: n
       }
       if (isCurrent()) setLoading(false);
     });
-  }, [active, baseId, refresh, closeEntry]);
+  }, [bases, baseId, closeEntry]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each refresh searches again.
   useEffect(() => {
     if (!active || !baseId || !q) {
       setHits([]);
@@ -116,7 +115,7 @@ export function useMaterials(source: MaterialSource, active: boolean, refresh: n
       stop();
       clearTimeout(timer);
     };
-  }, [active, baseId, q, refresh]);
+  }, [active, baseId, q]);
 
   async function open(id: string) {
     closeEntry();
@@ -166,10 +165,10 @@ function referenceDeps(workspaceId: string): ReferenceDeps {
   };
 }
 
-/** The materials that a book has chosen, and the way to choose. */
+/** The materials that a book has chosen, and the way to choose. In `chosen` null stands for one that can't be read. */
 export function useReferences(workspaceId: string, active: boolean, refresh: number) {
   const [{ referenceEntryIds: ids = [] }] = useBookProfile(workspaceId);
-  const [chosen, setChosen] = useState<ReadonlyMap<string, KnowledgeEntry>>(new Map());
+  const [chosen, setChosen] = useState<ReadonlyMap<string, KnowledgeEntry | null>>(new Map());
   const [saving, setSaving] = useState(false);
   const [pending, setPending] = useState<ReferenceAction | null>(null);
   const [syncError, setSyncError] = useState('');
@@ -179,9 +178,10 @@ export function useReferences(workspaceId: string, active: boolean, refresh: num
   useEffect(() => {
     if (!active) return;
     return whileCurrent(async (isCurrent) => {
-      const read = await Promise.all(ids.map((id) => readFresh(id).catch(() => null)));
-      const found = read.flatMap((entry) => (entry ? [[entry.id, entry] as const] : []));
-      if (isCurrent()) setChosen(new Map(found));
+      const read = await Promise.all(
+        ids.map(async (id) => [id, await readFresh(id).catch(() => null)] as const),
+      );
+      if (isCurrent()) setChosen(new Map(read));
     });
   }, [active, workspaceId, key, refresh]);
 
