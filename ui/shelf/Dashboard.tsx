@@ -101,13 +101,15 @@ function Today({ now }: { now: number }) {
   const workspaces = useApp((app) => app.workspaces);
   // Only the service knows how many there are, and which computers it can reach.
   const isKnown = useApp((app) => !app.workspacesMissing && app.workspaces.length > 0);
+  const isOnline = useApp((app) => app.wsState === 'online');
   const hosted = workspaces.filter(({ hostDeviceId }) => hostDeviceId);
   const online = hosted.filter(({ hostOnline }) => hostOnline);
   const day = new Date(now).toLocaleDateString('zh-CN', { month: 'long', day: 'numeric', weekday: 'long' });
   return (
     <>
       {day}
-      {isKnown && ` · ${workspaces.length} 个空间 · 主设备 ${online.length}/${hosted.length} 在线`}
+      {isKnown && ` · ${workspaces.length} 个空间`}
+      {isKnown && isOnline && ` · 主设备 ${online.length}/${hosted.length} 在线`}
     </>
   );
 }

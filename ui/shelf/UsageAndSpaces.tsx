@@ -164,7 +164,8 @@ function Spaces() {
 
 function Space({ workspace, hue }: { workspace: WorkspaceListItem; hue: number }) {
   const { name, description, nodeCount, storageMode, cloudUsedBytes, storageUsed } = workspace;
-  const host = hostState(workspace);
+  const isOnline = useApp((app) => app.wsState === 'online');
+  const host = hostState(workspace, isOnline);
   const size = fmtBytes(storageMode === 'cloud' ? cloudUsedBytes : storageUsed);
   return (
     <button type="button" className={styles.space} title={name} onClick={() => openSpace(workspace)}>

@@ -30,13 +30,14 @@ interface HostLine {
   readonly text: string;
 }
 
-/** Where a space's files lie and whether they can be reached now. */
-export function hostState(workspace: WorkspaceListItem): HostLine {
+/** Where a space's files lie and, while the service can tell, whether they can be reached now. */
+export function hostState(workspace: WorkspaceListItem, isOnline: boolean): HostLine {
   const { storageMode, cloudUsedBytes, hostDeviceId, hostOnline, hostIsMe, hostDeviceName } = workspace;
   if (storageMode === 'cloud') return { tone: 'accent', text: `云空间 · 已用 ${fmtBytes(cloudUsedBytes)}` };
   if (!hostDeviceId) return { tone: 'muted', text: '未绑定主设备' };
   if (hostOnline && hostIsMe) return { tone: 'ok', text: '本机托管中 · 可读写' };
   const device = `主设备「${hostDeviceName || '未知'}」`;
+  if (!isOnline) return { tone: 'muted', text: device };
   return hostOnline ? { tone: 'ok', text: `${device}在线` } : { tone: 'warn', text: `${device}离线` };
 }
 

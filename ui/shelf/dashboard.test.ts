@@ -79,5 +79,10 @@ test.each([
   [{ hostDeviceId: 'd', hostOnline: true, hostIsMe: true }, 'ok', '本机托管中 · 可读写'],
   [{ hostDeviceId: 'd', hostOnline: false, hostDeviceName: '书房' }, 'warn', '主设备「书房」离线'],
 ])('%j is shown as %s', (workspace, tone, text) => {
-  expect(hostState(workspace as WorkspaceListItem)).toEqual({ tone, text });
+  expect(hostState(workspace as WorkspaceListItem, true)).toEqual({ tone, text });
+});
+
+test('without a connection nobody knows whether another computer is there', () => {
+  const workspace = { hostDeviceId: 'd', hostOnline: true, hostDeviceName: '书房' } as WorkspaceListItem;
+  expect(hostState(workspace, false)).toEqual({ tone: 'muted', text: '主设备「书房」' });
 });
