@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Proposal, ProposalDecision } from '../../common/records/proposal';
 import { toast, useApp } from '../state/app-store';
+import { onBackOnline } from '../state/back-online';
 import { invoke, on } from '../state/request';
 import { notAppliedText, proposalErrorText } from './proposals';
 
@@ -59,6 +60,7 @@ export function useProposals({ nodeId, workspaceId }: ProposalScope, rejectedTex
       end();
     };
   }, [load, nodeId]);
+  useEffect(() => (failed ? onBackOnline(() => void load(false)) : undefined), [failed, load]);
 
   const toggleDiff = async (id: string) => {
     if (open?.id === id) {

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Annotation } from '../../common/records/annotation';
 import { useApp } from '../state/app-store';
+import { onBackOnline } from '../state/back-online';
 import { fetchPages, invoke, on } from '../state/request';
 import { pauseAfterFailure } from '../widgets/InfiniteMore';
 
@@ -78,6 +79,7 @@ export function useReviewStream(scope: ReviewScope, workspaceId: string | null) 
       end();
     };
   }, [load, reload]);
+  useEffect(() => (stream.unread ? onBackOnline(() => void reload()) : undefined), [stream.unread, reload]);
 
   const loadMore = async () => {
     setLoadingMore(true);
@@ -101,21 +103,31 @@ export function useProposalCount(workspaceId: string | null): number | null {
     setCount(null);
     if (!workspaceId) return;
     let asked = 0;
+    let isKnown = false;
     const load = () => {
       asked += 1;
       const turn = asked;
+      const settle = (next: number | null) => {
+        if (turn !== asked) return;
+        isKnown = next !== null;
+        setCount(next);
+      };
       invoke('proposal:list', { workspaceId, state: 'pending' }, { background: true }).then(
-        (list) => turn === asked && setCount(Array.isArray(list) ? list.length : 0),
-        () => turn === asked && setCount(null),
+        (list) => settle(Array.isArray(list) ? list.length : 0),
+        () => settle(null),
       );
     };
     load();
     const end = on('ws:event', ({ t }) => {
       if (t === 'private.proposal.updated') load();
     });
+    const unwatch = onBackOnline(() => {
+      if (!isKnown) load();
+    });
     return () => {
       asked += 1;
       end();
+      unwatch();
     };
   }, [workspaceId]);
   return count;

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { writtenBookId } from '../book/book-state';
 import { CurrentBook } from '../book/CurrentBook';
 import { toast, useApp } from '../state/app-store';
+import { onBackOnline } from '../state/back-online';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { IconDownload, IconPlus, IconRefresh } from '../widgets/icons';
@@ -54,6 +55,18 @@ export default function KnowledgeCenter() {
       center.dispose();
     };
   }, [center, open]);
+  useEffect(
+    () =>
+      onBackOnline(() => {
+        const { basesFailed, rowsFailed, detailFailed, message, mode } = center.store.getState();
+        if (basesFailed) void open();
+        if (message === 'failed') setAttempt((last) => last + 1);
+        if (rowsFailed) void center.retryRows();
+        // An answer that comes while somebody writes would be dropped.
+        if (detailFailed && mode === 'read') void center.loadDetail();
+      }),
+    [center, open],
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt asks again.
   useEffect(() => {
     if (target && !busy && !resuming) return center.openTarget();

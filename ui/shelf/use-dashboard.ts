@@ -3,6 +3,7 @@ import { messageOf } from '../../common/errors';
 import type { Annotation } from '../../common/records/annotation';
 import type { TrafficToday, UsageLifetime, UsageToday } from '../../common/records/usage';
 import { useApp } from '../state/app-store';
+import { onBackOnline } from '../state/back-online';
 import { fetchPages, invoke, on } from '../state/request';
 import type { TodoCounts } from './dashboard-book';
 
@@ -114,8 +115,8 @@ export function useDashboard(): DashboardData & { loadAll(options?: LoadOptions)
       window.clearTimeout(timer);
       timer = window.setTimeout(() => void loadAll({ background: true }), PUSH_SETTLES_MS);
     });
-    const unwatch = useApp.subscribe(({ wsState }, before) => {
-      if (wsState !== 'online' || before.wsState === 'online' || !isIncomplete.current) return;
+    const unwatch = onBackOnline(() => {
+      if (!isIncomplete.current) return;
       isIncomplete.current = false;
       void loadAll({ background: true });
     });
