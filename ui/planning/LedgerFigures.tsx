@@ -14,7 +14,9 @@ interface LedgerFiguresProps {
 
 /** How many hooks are open and for how long, measured against where the book stands. */
 export function LedgerFigures({ state, session }: LedgerFiguresProps) {
-  const { ledger, currentChapter, inferred } = state;
+  const { ledger, loading, unread, currentChapter, inferred } = state;
+  // Nothing read is not nothing open.
+  const isKnown = ledger.length > 0 || !(loading || unread);
   const tally = tallyLedger(ledger, currentChapter);
   const { average, danger, warn } = tally;
   return (
@@ -23,12 +25,12 @@ export function LedgerFigures({ state, session }: LedgerFiguresProps) {
         {STATUSES.map((status) => (
           <div key={status}>
             <dt>{STATUS_LABEL[status]}</dt>
-            <dd data-status={status}>{tally[status]}</dd>
+            <dd data-status={status}>{isKnown ? tally[status] : '—'}</dd>
           </div>
         ))}
         <div>
           <dt>平均悬置</dt>
-          <dd data-alarm={danger > 0 || undefined}>{average} 章</dd>
+          <dd data-alarm={danger > 0 || undefined}>{isKnown ? `${average} 章` : '—'}</dd>
         </div>
       </dl>
       <div className={styles.progress}>
@@ -55,7 +57,7 @@ export function LedgerFigures({ state, session }: LedgerFiguresProps) {
               {warn} 条超过 {STALE_WARN} 章
             </b>
           )}
-          {danger + warn === 0 && '悬置健康 ✓'}
+          {isKnown && danger + warn === 0 && '悬置健康 ✓'}
         </span>
       </div>
       {inferred !== null && inferred > 0 && (

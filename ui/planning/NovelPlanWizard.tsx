@@ -158,7 +158,8 @@ function Wizard(props: NovelPlanWizardProps) {
           <TextField
             label="书名"
             placeholder="还不确定可以先留空"
-            disabled={busy}
+            hint={step ? undefined : '规划已经完成：书名在「编辑书」里改'}
+            disabled={busy || !step}
             value={title}
             onChange={session.setTitle}
           />
