@@ -33,7 +33,7 @@ const questions: string[] = [];
 
 const state = () => flow.store.getState();
 const textOf = (path: string) => book.bytes(path).toString();
-const stage = () => chapterStateOf(input, state(), 2);
+const stage = () => chapterStateOf(input, state(), true, 2);
 const profile: BookProfile = { targetWords: 900, genre: '悬疑' };
 
 let input: ChapterFlowInput;

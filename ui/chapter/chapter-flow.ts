@@ -49,6 +49,7 @@ export function useChapterFlow(input: ChapterFlowInput) {
   const draftPath = draftPathOf(input, state);
   const { genre, genreRulesOff } = profile;
   const genreRules = useMemo(() => genreRulesFor({ genre, genreRulesOff }), [genre, genreRulesOff]);
+  const draftReady = state.draftIdentity === identityOf(workspaceId, state.chapter, draftPath);
   const stillThere = (ids: readonly string[] = []) =>
     ids.filter((id) => genes.some((gene) => gene.id === id));
   return {
@@ -58,7 +59,7 @@ export function useChapterFlow(input: ChapterFlowInput) {
     /** The question before a rewrite; it belongs under the button that asks it. */
     confirmBar: confirm.bar as ReactNode,
     draftPath,
-    draftReady: state.draftIdentity === identityOf(workspaceId, state.chapter, draftPath),
+    draftReady,
     existing: chapterFile(input, state.chapter),
     /** The next chapter to write. */
     next: input.model.currentChapter + 1,
@@ -67,6 +68,6 @@ export function useChapterFlow(input: ChapterFlowInput) {
     genreRules,
     styleIds: stillThere(profile.styleIds),
     personaIds: stillThere(profile.personaIds),
-    stateOf: (chapter: number) => chapterStateOf(input, state, chapter),
+    stateOf: (chapter: number) => chapterStateOf(input, state, draftReady, chapter),
   };
 }

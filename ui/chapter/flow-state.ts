@@ -164,10 +164,13 @@ export function draftPathOf(input: ChapterFlowInput, place: DraftPlace): string 
 export function chapterStateOf(
   { model }: Pick<ChapterFlowInput, 'model'>,
   state: FlowState,
+  /** The open chapter's text is known. */
+  isRead: boolean,
   chapter: number,
 ): ChapterState {
   const isOpen = chapter === state.chapter;
-  const isDrafted = isOpen ? hasText(state.draftText) : model.chapters.some(({ ch }) => ch === chapter);
+  const isDrafted =
+    isOpen && isRead ? hasText(state.draftText) : model.chapters.some(({ ch }) => ch === chapter);
   const isSettled = model.settled.has(chapter) || (isOpen && state.summaryOk);
   if (isDrafted && isSettled && !(isOpen && state.editedSettled)) return 'settled';
   const isAudited = model.audited.has(chapter) || (isOpen && state.agentAudit !== null);

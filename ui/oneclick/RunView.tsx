@@ -4,6 +4,7 @@ import { useApp } from '../state/app-store';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import type { Ask } from '../widgets/confirm';
+import { Spinner } from '../widgets/Spinner';
 import { TextLink } from '../widgets/TextLink';
 import { useNow } from '../widgets/use-now';
 import { BatchStageModels } from './BatchStageModels';
@@ -53,7 +54,9 @@ export function RunBody({ run, profile, onClose, onHookPlan }: RunBodyProps) {
       <div>
         <SegmentBar states={jobs.map(({ status }) => status)} label={label} />
         <p className={styles.state}>
-          <Badge tone={tone}>{word}</Badge>
+          <Badge tone={tone} icon={state === 'running' && <Spinner size={11} />}>
+            {word}
+          </Badge>
           <span>
             {done} / {total} 项
           </span>

@@ -165,7 +165,13 @@ function PromptPreview({ text }: { text: string }) {
   if (!text) return null;
   return (
     <>
-      <Button size="sm" variant="ghost" aria-expanded={isShown} onClick={() => setShown(!isShown)}>
+      <Button
+        size="sm"
+        variant="ghost"
+        className={styles.preview}
+        aria-expanded={isShown}
+        onClick={() => setShown(!isShown)}
+      >
         {isShown ? '收起' : '预览'}提示词（{grouped(text.length)} 字）
       </Button>
       {isShown && (

@@ -87,9 +87,10 @@ export function useWorkbench() {
   const saved = useMemo(() => splitChapterText((draftReady && draftText) || ''), [draftReady, draftText]);
   const hasDraft = Boolean(draftText?.trim());
 
+  // Only what its author opened or typed in is where they left off: the page also opens a chapter by itself.
   useEffect(() => {
-    if (workspaceId && chapter > 0) writeLastChapter({ setItem: writeStored }, workspaceId, chapter);
-  }, [workspaceId, chapter]);
+    if (workspaceId && editorDirty) writeLastChapter({ setItem: writeStored }, workspaceId, chapter);
+  }, [workspaceId, chapter, editorDirty]);
 
   // Only what was saved renames the chapter: a title that is being typed is newer than the file.
   const latestTitle = useRef(flow.title);
@@ -100,9 +101,11 @@ export function useWorkbench() {
 
   const selectChapter = useCallback(
     (next: number) => {
-      if (Number.isSafeInteger(next) && next > 0) setChapter(next);
+      if (!Number.isSafeInteger(next) || next <= 0) return;
+      if (workspaceId) writeLastChapter({ setItem: writeStored }, workspaceId, next);
+      setChapter(next);
     },
-    [setChapter],
+    [workspaceId, setChapter],
   );
 
   const hint = useApp((app) => app.routeHint);
