@@ -363,6 +363,15 @@ test('a section that is written again does not take the cloud run of another job
   engine.dispose();
 });
 
+test('an auditor that is gone is forgotten when its author chooses an assistant', async () => {
+  const usable = { id: 'own', name: '自己的', enabled: true, hasKey: true, models: [{ id: 'a' }] };
+  const story = makeStory({ 'local-agent:providers': () => ({ providers: [usable], defaultModel: null }) });
+  const auditModel = { providerId: 'own', modelId: 'gone' };
+  const engine = story.open({ ...beforeRevision(story), auditModel });
+  engine.setWriteModel(WS, { providerId: 'own', modelId: 'a' });
+  await expect.poll(() => story.run().auditModel).toBeUndefined();
+});
+
 test('a file that cannot be read is not a missing one: nothing is written over it', async () => {
   const story = makeStory({
     'file:read': () => {
