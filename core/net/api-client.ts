@@ -129,6 +129,7 @@ import type {
   WorkspacePatch,
   WorkspaceStats,
 } from '../../common/records/workspace';
+import { sha256Of } from '../disk/digest';
 import { at, joinPages, listOf, ofThisPlatform, toEntry, withPrefix } from './api-replies';
 import { ApiError, ApiSession, noAnswer, type Query } from './api-session';
 
@@ -138,6 +139,8 @@ export { ApiError };
 const HOSTING_MS = 30_000;
 /** ASCII: a header takes nothing else. */
 const RUNNER_NAME = 'Vellicor Desktop Assistant (Orvik)';
+
+const isPageName = (name: string): boolean => /\.x?html?$/i.test(name);
 
 /** Every operation of the service that this computer uses. */
 export class ApiClient extends ApiSession {
@@ -336,8 +339,25 @@ export class ApiClient extends ApiSession {
 
   /** `name`: the file's, which tells whether a web page can be its content. */
   rawBytes(nodeId: string, name = ''): Promise<Buffer> {
-    const options = { raw: true, timeoutMs: 60_000, page: /\.x?html?$/i.test(name) };
+    const options = { raw: true, timeoutMs: 60_000, page: isPageName(name) };
     return this.request('GET', at`/api/v1/sync/nodes/${nodeId}/raw`, undefined, options);
+  }
+
+  /** A file to keep. A web page and the login page of a network look alike: only the catalogue tells them apart. */
+  async download(nodeId: string, name: string): Promise<Buffer> {
+    const bytes = await this.rawBytes(nodeId, name);
+    if (!isPageName(name) || (await this.isContent(nodeId, bytes))) return bytes;
+    // The file may have been saved between the two questions.
+    const again = await this.rawBytes(nodeId, name);
+    if (await this.isContent(nodeId, again)) return again;
+    throw noAnswer('the reply is not the file', nodeId, this.apiBase);
+  }
+
+  private async isContent(nodeId: string, bytes: Buffer): Promise<boolean> {
+    const { sha256, workspaceId } = await this.node(nodeId);
+    if (!sha256 || sha256 === sha256Of(bytes)) return true;
+    // What lies on another computer may be newer than its entry.
+    return (await this.workspace(workspaceId)).storageMode !== 'cloud';
   }
 
   manifest(workspaceId: string, items: readonly ManifestItem[]): Promise<ManifestReply> {

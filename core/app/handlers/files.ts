@@ -306,7 +306,7 @@ export function fileHandlers(
       if (canceled || !filePath) return { canceled: true };
       const local = await localOfNode(ctx, nodeId);
       if (local) await copyFile(await fileOf(ctx, local), filePath);
-      else await writeFile(filePath, await ctx.api.rawBytes(nodeId, str(arg.name)));
+      else await writeFile(filePath, await ctx.api.download(nodeId, str(arg.name)));
       return { canceled: false, path: filePath };
     },
     'workspace:search': async (arg) => {
