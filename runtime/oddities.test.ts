@@ -164,12 +164,12 @@ test.concurrent.each<[string, Service, Outcome, Setting?]>([
   [
     'cuts each call off at its limit',
     inChapter(wire((all) => withFinish('length')(closedHalf(all)))),
-    { answers: 4, fails: 'unknown', says: /长度上限/ },
+    { answers: 4, fails: 'model', says: /长度上限/ },
   ],
   [
     'leaves each call open',
     inChapter(wire(withArguments((text) => text.slice(0, 300)))),
-    { answers: 4, fails: 'unknown', says: /长度上限/ },
+    { answers: 4, fails: 'model', says: /长度上限/ },
   ],
   [
     'runs out of resources once',
@@ -334,7 +334,7 @@ test.concurrent.each<[string, Service, Outcome, Setting?]>([
   [
     'cuts every text off',
     () => ({ text: '前半，', cutOff: true }),
-    { answers: 6, fails: 'unknown', says: /长度上限/ },
+    { answers: 6, fails: 'model', says: /长度上限/ },
   ],
   [
     'has a small window and hides that',

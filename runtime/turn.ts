@@ -137,7 +137,7 @@ export async function runTurn(turn: Turn): Promise<TurnResult> {
 const outputLimit = (what: string) =>
   new ModelFault(`${what}：每次都到了助手的长度上限。请把任务拆小，或换一个能写得更长的助手`, {
     reason: 'output_limit',
-    retryable: true,
+    retryable: false,
   });
 
 /** A model whose service does not know its way of calling tools writes the calls into its text. */

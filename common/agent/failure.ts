@@ -180,6 +180,12 @@ const GATEWAY_COPY: readonly GatewayCopy[] = [
     title: '助手服务的内容审查没有放行',
     hint: '改一改涉及的内容再发，或换一个助手。',
   },
+  {
+    kind: 'model',
+    pattern: /长度上限/,
+    title: '助手每次都写到长度上限',
+    hint: '把任务拆小，或换一个能写得更长的助手。',
+  },
 ];
 
 const KINDS_WITH_STATUS: readonly FailureKind[] = ['auth', 'rate_limit', 'overloaded', 'server'];
@@ -265,7 +271,7 @@ function kindOf(input: FailureInput, text: string): FailureKind {
     return 'context';
   }
   if (
-    /not_found|unavailable|not_allowed|config_missing|price_missing/.test(told) ||
+    /not_found|unavailable|not_allowed|output_limit|config_missing|price_missing/.test(told) ||
     status === 404 ||
     /MODEL_PRICE_MISSING|model[_ ]not[_ ]found/i.test(text)
   ) {
