@@ -1,9 +1,17 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { classifyFailure, type FailureKind } from '../common/agent/failure';
-import { type BuiltRuntime, buildForTest, type RuntimeRun, runRuntime } from './testing/run-runtime';
+import { startProxy } from './testing/proxy';
+import {
+  type BuiltRuntime,
+  buildForTest,
+  type RuntimeRun,
+  runRuntime,
+  SMALL_MODEL,
+} from './testing/run-runtime';
 import { type ModelRequest, type ScriptedAnswer, startScriptedModel } from './testing/scripted-model';
 
 // What services really do, each through a whole turn: read chapter 1, write chapter 2, say so.
@@ -13,7 +21,7 @@ const CHAPTER = `${'雨停了，林晚推开门。\n\n'.repeat(40)}门外没有�
 let runtime: BuiltRuntime;
 beforeAll(async () => {
   // A busy machine is no silent service.
-  runtime = await buildForTest({ stallTimeoutMs: 60_000, nearbyStallTimeoutMs: 60_000 });
+  runtime = await buildForTest({ stallTimeoutMs: 4_000, nearbyStallTimeoutMs: 60_000 });
 });
 afterAll(() => runtime.remove());
 
@@ -32,7 +40,11 @@ function meant(request: ModelRequest): ScriptedAnswer {
   return { calls: [{ name: 'Write', input: { file_path: '第2章.md', content: CHAPTER } }] };
 }
 
-type Service = (answer: ScriptedAnswer, request: ModelRequest, index: number) => ScriptedAnswer;
+type Service = (
+  answer: ScriptedAnswer,
+  request: ModelRequest,
+  index: number,
+) => ScriptedAnswer | Promise<ScriptedAnswer>;
 
 interface Outcome {
   /** Answers that the model generated, and the writer paid. */
@@ -45,20 +57,25 @@ interface Outcome {
 type Setting = Omit<Partial<RuntimeRun>, 'baseUrl'> & {
   /** What the writer entered behind the host. */
   readonly path?: string;
+  /** The service is on the internet, and not on this computer. */
+  readonly isFar?: boolean;
 };
 
-async function writeChapter(service: Service, { path = '/v1', ...run }: Setting) {
+async function writeChapter(service: Service, { path = '/v1', isFar, ...run }: Setting) {
   const work = mkdtempSync(join(tmpdir(), 'orvik-odd-'));
   mkdirSync(join(work, 'book'));
   writeFileSync(join(work, 'book/第1章.md'), '第一章的正文。\n');
   let answers = 0;
-  const model = await startScriptedModel((request, index) => {
-    const answer = service(meant(request), request, index);
+  const model = await startScriptedModel(async (request, index) => {
+    const answer = await service(meant(request), request, index);
     if (!answer.refuse || answer.refuse.status === 200) answers++;
     return answer;
   });
-  const baseUrl = model.baseUrl.replace('/v1', path);
-  const { records } = await runRuntime(runtime, work, { modelId: 'qwen-plus', ...run, baseUrl });
+  const proxy = isFar ? await startProxy(model.baseUrl) : null;
+  const baseUrl = proxy ? 'http://model.example/v1' : model.baseUrl.replace('/v1', path);
+  const env = proxy ? { HTTP_PROXY: proxy.url } : {};
+  const { records } = await runRuntime(runtime, work, { modelId: 'qwen-plus', env, ...run, baseUrl });
+  proxy?.close();
   await model.close();
   const file = join(work, 'book/第2章.md');
   const chapter = existsSync(file) ? readFileSync(file, 'utf8') : null;
@@ -138,6 +155,28 @@ const closedHalf = withArguments((text) => {
   const { file_path, content } = JSON.parse(text);
   return JSON.stringify({ file_path, content: content.slice(0, 200) });
 });
+/** The service leaves out what names the parts of an answer, and what was counted. */
+const nameless = (events: Event[]) =>
+  events.map(({ output_index: _, item, response, ...event }) => ({
+    ...event,
+    ...(item && {
+      item: {
+        ...item,
+        id: undefined,
+        status: undefined,
+        arguments: item.arguments && JSON.parse(item.arguments),
+      },
+    }),
+    ...(response && { response: { usage: { input_tokens: null } } }),
+  }));
+/** The service closes the JSON of a call that it cut off. */
+const halfItem = (events: Event[]) =>
+  events.map((event) => {
+    if (!event.item?.arguments) return event;
+    const { file_path, content } = JSON.parse(event.item.arguments);
+    const half = JSON.stringify({ file_path, content: content.slice(0, 200) });
+    return { ...event, item: { ...event.item, arguments: half, status: 'incomplete' } };
+  });
 const asWhole = (events: Event[]) => {
   const message = Object.assign({}, ...events.map(({ choices }) => choices[0].delta));
   return { choices: [{ index: 0, message, finish_reason: 'stop' }], usage: events.at(-1).usage };
@@ -400,5 +439,127 @@ test.concurrent.each<[string, Service, Outcome, Setting?]>([
     }),
     { answers: 3 },
     { apiType: 'anthropic-messages' },
+  ],
+  [
+    'refuses a trial feature',
+    (answer, { headers }) =>
+      String(headers['anthropic-beta']).includes('structured-outputs')
+        ? { refuse: { status: 400, body: { error: { message: 'Unexpected value for anthropic-beta' } } } }
+        : answer,
+    { answers: 3 },
+    { apiType: 'anthropic-messages', modelId: 'claude-sonnet-4-5' },
+  ],
+  [
+    'wants room beside the thoughts',
+    refusesIf(
+      ({ thinking, max_tokens }) => !(thinking.budget_tokens < max_tokens),
+      '`max_tokens` must be greater than `thinking.budget_tokens`',
+    ),
+    { answers: 3 },
+    {
+      apiType: 'anthropic-messages',
+      manual: {
+        ...SMALL_MODEL,
+        contextWindow: 128_000,
+        reasoningLevelMap: '{"thinking": {"type": "enabled", "budget_tokens": 32000}}',
+      },
+    },
+  ],
+  [
+    'has no more room in its window',
+    inChapter(
+      wire((all) =>
+        all.map((event) =>
+          event.delta?.stop_reason
+            ? { ...event, delta: { stop_reason: 'model_context_window_exceeded' } }
+            : event,
+        ),
+      ),
+    ),
+    { answers: 3, fails: 'context' },
+    { apiType: 'anthropic-messages' },
+  ],
+
+  // The newest form
+  [
+    'names and counts nothing, and sends odd pieces in between',
+    (answer) => ({ ...answer, reasoning: '想好了', wire: (all) => [null, {}, ...nameless(all)] }),
+    { answers: 3 },
+    { apiType: 'openai-responses' },
+  ],
+  [
+    'answers whole over the newest form',
+    ({ calls, text }) => ({
+      refuse: {
+        status: 200,
+        body: {
+          object: 'response',
+          error: null,
+          output: [
+            { type: 'reasoning', id: 'r', summary: [{ type: 'summary_text', text: '想好了' }] },
+            ...(calls ?? []).map(({ name, input }) => ({
+              type: 'function_call',
+              call_id: name,
+              name,
+              arguments: JSON.stringify(input),
+            })),
+            ...(text ? [{ type: 'message', content: [{ type: 'output_text', text }] }] : []),
+          ],
+        },
+      },
+    }),
+    { answers: 3 },
+    { apiType: 'openai-responses' },
+  ],
+  [
+    'ends with [DONE] alone over the newest form',
+    wire((all) => all.slice(0, -1)),
+    { answers: 4 },
+    { apiType: 'openai-responses' },
+  ],
+  [
+    'closes a call at the limit over the newest form and hides that',
+    once(wire(halfItem)),
+    { answers: 4 },
+    { apiType: 'openai-responses' },
+  ],
+  [
+    'cuts each call off over the newest form',
+    inChapter((answer) => ({ ...answer, cutOff: true, wire: halfItem })),
+    { answers: 4, fails: 'model', says: /长度上限/ },
+    { apiType: 'openai-responses' },
+  ],
+  [
+    'reviews the chapter in mid-answer over the newest form',
+    inChapter(
+      wire((all) => [all[0], all[1], { error: { code: 'data_inspection_failed', message: 'Output data' } }]),
+    ),
+    { answers: 2, fails: 'model', says: /内容审查/ },
+    { apiType: 'openai-responses' },
+  ],
+  [
+    'knows neither developers nor sealed thoughts',
+    refusesIf(
+      ({ include, input }) => include || input.some(({ role }: Event) => role === 'developer'),
+      'Invalid value: developer',
+    ),
+    { answers: 3 },
+    { apiType: 'openai-responses', modelId: 'gpt-5' },
+  ],
+
+  // Silence
+  [
+    'is at home and reads for long',
+    inChapter(async (answer) => {
+      await wait(6_000);
+      return answer;
+    }),
+    { answers: 3 },
+  ],
+  [
+    'is far away and falls silent',
+    inChapter(() => ({ ending: 'hang' })),
+    { answers: 3, fails: 'timeout' },
+    { isFar: true },
   ],
 ])('a service that %s', async (_, service, outcome, setting) => expectOutcome(service, outcome, setting));

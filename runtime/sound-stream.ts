@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { ApiType } from '../common/records/provider';
 import { parseInput, UNNAMED_ENDING } from './answer';
 
@@ -7,6 +8,12 @@ const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 const textOr = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isFields) : []);
+
+/** A call's arguments as the text that they should be. An empty object only announces the text that follows. */
+const argumentsOf = (given: unknown): string | undefined => {
+  if (!isFields(given)) return textOr(given);
+  return Object.keys(given).length === 0 ? '' : JSON.stringify(given);
+};
 
 /** Brings the events of one answer into the shape that the library accepts; it throws away the answer otherwise. */
 interface Mender {
@@ -26,9 +33,7 @@ function chatMender(): Mender {
 
   const soundCall = (given: Fields, at: number) => {
     const { name, arguments: input } = isFields(given.function) ? given.function : {};
-    // An empty object at the beginning of a call only announces the text that follows.
-    const isAnnounced = isFields(input) && Object.keys(input).length === 0;
-    const text = isFields(input) ? (isAnnounced ? '' : JSON.stringify(input)) : textOr(input);
+    const text = argumentsOf(input);
     const index = Number.isInteger(given.index) ? given.index : undefined;
     if (name || !call || call.index !== index) call = { index, text: '' };
     call.text += text ?? '';
@@ -85,10 +90,11 @@ function chatMender(): Mender {
 
 /** Whatever is no number there makes the library refuse the piece. */
 function soundUsage(usage: Fields): Fields {
-  const numbers = (fields: Fields) =>
-    Object.fromEntries(Object.entries(fields).filter(([, value]) => typeof value === 'number'));
-  const details = (name: string) => (isFields(usage[name]) ? { [name]: numbers(usage[name]) } : {});
-  return { ...numbers(usage), ...details('prompt_tokens_details'), ...details('completion_tokens_details') };
+  const numbers = (fields: Fields) => Object.entries(fields).filter(([, value]) => typeof value === 'number');
+  const details = Object.entries(usage).flatMap(([name, value]) =>
+    isFields(value) ? [[name, Object.fromEntries(numbers(value))]] : [],
+  );
+  return Object.fromEntries([...numbers(usage), ...details]);
 }
 
 /** Some services tell of a fault in words of their own, in the place of an answer. */
@@ -181,9 +187,161 @@ function messagesMender(): Mender {
   };
 }
 
-const MENDERS: Readonly<Partial<Record<ApiType, () => Mender>>> = {
+/** The events that carry the text of an item, and the item that they belong to. */
+const ITEM_TEXTS: Readonly<Record<string, string>> = {
+  'response.output_text.delta': 'message',
+  'response.refusal.delta': 'message',
+  'response.reasoning_summary_part.added': 'reasoning',
+  'response.reasoning_summary_text.delta': 'reasoning',
+  'response.reasoning_summary_part.done': 'reasoning',
+};
+
+interface Item {
+  /** Where the service says that it stands. */
+  readonly place: unknown;
+  readonly id: string;
+  readonly callId: string;
+  readonly type: unknown;
+  text: string;
+  isDone: boolean;
+}
+
+function responsesMender(): Mender {
+  const items: Item[] = [];
+  let ended = false;
+  let cutOff = false;
+
+  /** Services leave out the name or the place of an item, or name it anew with each event. */
+  const find = (type: unknown, id: unknown, place: unknown) => {
+    const ofType = items.filter((item) => item.type === type);
+    return (
+      ofType.findLast((item) => item.id === id) ??
+      ofType.findLast((item) => item.place === place && !item.isDone)
+    );
+  };
+
+  const begin = (given: Fields, place: unknown): [Item, unknown] => {
+    const id = textOr(given.id) || randomUUID();
+    const callId = textOr(given.call_id) || id;
+    const item = { place, id, callId, type: given.type, text: '', isDone: false };
+    items.push(item);
+    const added = { ...given, id, call_id: callId, arguments: '' };
+    return [item, { type: 'response.output_item.added', output_index: items.length - 1, item: added }];
+  };
+
+  const tell = (item: Item, type: string, event: Fields) => {
+    item.text += textOr(event.delta) ?? '';
+    return { summary_index: 0, ...event, type, item_id: item.id, output_index: items.indexOf(item) };
+  };
+
+  /** What an item says that came without the events of its text. */
+  const tellWhole = (item: Item, given: Fields): readonly unknown[] => [
+    ...listOf(given.summary).flatMap(({ text }, summary_index) => [
+      tell(item, 'response.reasoning_summary_part.added', { summary_index }),
+      tell(item, 'response.reasoning_summary_text.delta', { summary_index, delta: text }),
+    ]),
+    ...listOf(given.content).flatMap(({ text, refusal }) => [
+      ...(text ? [tell(item, 'response.output_text.delta', { delta: text })] : []),
+      ...(refusal ? [tell(item, 'response.refusal.delta', { delta: refusal })] : []),
+    ]),
+  ];
+
+  const finish = (given: Fields, place: unknown): readonly unknown[] => {
+    const known = find(given.type, given.id, place);
+    const [item, added] = known ? [known] : begin(given, place);
+    if (item.isDone) return [];
+    item.isDone = true;
+    const said = item.text === '' && item.type !== 'function_call' ? tellWhole(item, given) : [];
+    const call = { call_id: item.callId, arguments: argumentsOf(given.arguments) || item.text };
+    if (item.type === 'function_call') {
+      item.text = call.arguments;
+      if (given.status === 'incomplete') cutOff = true;
+    }
+    const done = { ...given, ...call, id: item.id, status: 'completed' };
+    return [
+      ...(added ? [added] : []),
+      ...said,
+      { type: 'response.output_item.done', output_index: items.indexOf(item), item: done },
+    ];
+  };
+
+  const ending = (response: Fields, reason: string | undefined) => {
+    ended = true;
+    const usage = isFields(response.usage) ? soundUsage(response.usage) : {};
+    return {
+      type: 'response.completed',
+      response: {
+        incomplete_details: reason ? { reason } : null,
+        usage: { input_tokens: 0, output_tokens: 0, ...usage },
+      },
+    };
+  };
+
+  const fault = (record: unknown) => {
+    ended = true;
+    const { type, code, message } = isFields(record) ? record : { message: record };
+    const error = {
+      type: textOr(type) ?? 'server_error',
+      code: code ? String(code) : undefined,
+      message: textOr(message) || JSON.stringify(record),
+    };
+    return { type: 'error', sequence_number: 0, error };
+  };
+
+  return {
+    mend(event) {
+      if (!isFields(event)) return [];
+      const { type, output_index: place } = event;
+      const item = isFields(event.item) ? event.item : {};
+      const response = isFields(event.response) ? event.response : {};
+      switch (type) {
+        case 'response.output_item.added':
+          return [begin(item, place)[1]];
+        case 'response.output_item.done':
+          return finish(item, place);
+        case 'response.function_call_arguments.delta':
+        case 'response.function_call_arguments.done': {
+          const call = find('function_call', event.item_id, place);
+          if (call) call.text = (argumentsOf(event.arguments) ?? call.text) + (textOr(event.delta) ?? '');
+          return [];
+        }
+        case 'response.completed':
+        case 'response.incomplete': {
+          const left = items.length === 0 ? listOf(response.output).flatMap(finish) : [];
+          const { reason } = isFields(response.incomplete_details) ? response.incomplete_details : {};
+          const isWhole = !cutOff && type === 'response.completed' && response.status !== 'incomplete';
+          return [...left, ending(response, textOr(reason) ?? (isWhole ? undefined : 'max_output_tokens'))];
+        }
+        case 'response.failed':
+          return [fault(response.error ?? response)];
+        // Nobody reads it.
+        case 'response.created':
+          return [];
+      }
+      const owner = ITEM_TEXTS[String(type)];
+      if (owner) {
+        const known = find(owner, event.item_id, place);
+        const [of, added] = known ? [known] : begin({ type: owner, id: event.item_id }, place);
+        return [...(added ? [added] : []), tell(of, String(type), event)];
+      }
+      if (event.error || type === 'error' || (!type && tellsOfFault(event))) {
+        return [fault(event.error ?? event)];
+      }
+      return type ? [event] : [];
+    },
+    end() {
+      const last = items.at(-1);
+      const isWholeCall = last?.type === 'function_call' && last.isDone && parseInput(last.text) !== null;
+      return ended ? [] : [ending({}, isWholeCall ? undefined : UNNAMED_ENDING)];
+    },
+    ofWhole: (response) => [{ type: 'response.completed', response }],
+  };
+}
+
+const MENDERS: Readonly<Record<ApiType, () => Mender>> = {
   'openai-chat-completions': chatMender,
   'anthropic-messages': messagesMender,
+  'openai-responses': responsesMender,
 };
 
 const written = (events: readonly unknown[]): string =>
@@ -201,11 +359,13 @@ export async function soundStream(
   apiType: ApiType,
   onFault: (record: unknown) => never,
 ): Promise<Response> {
-  const mender = MENDERS[apiType]?.();
-  if (!mender || !response.ok || !response.body) return response;
+  const mender = MENDERS[apiType]();
+  if (!response.ok || !response.body) return response;
   if (response.headers.get('content-type')?.includes('application/json')) {
     const answer: unknown = await response.json();
-    if (!isFields(answer) || answer.error || !(answer.choices ?? answer.content)) return onFault(answer);
+    if (!isFields(answer) || answer.error || !(answer.choices ?? answer.content ?? answer.output)) {
+      return onFault(answer);
+    }
     const events = mender.ofWhole(answer).flatMap((event) => mender.mend(event));
     return streamed(response, written([...events, ...mender.end()]));
   }

@@ -1,10 +1,15 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type BuiltRuntime, buildForTest, type RuntimeRun, runRuntime } from './testing/run-runtime';
+import { startProxy } from './testing/proxy';
+import {
+  type BuiltRuntime,
+  buildForTest,
+  type RuntimeRun,
+  runRuntime,
+  SMALL_MODEL,
+} from './testing/run-runtime';
 import { type ScriptedAnswer, type ScriptedModel, startScriptedModel } from './testing/scripted-model';
 
 const KEY = 'sk-test-0123456789';
@@ -237,19 +242,6 @@ test('a chapter that its author changed between two turns is not replaced unread
   expect(model.requests[1]!.body.messages.at(-1).content).toContain('重新读');
 });
 
-const SMALL_MODEL = {
-  contextWindow: 12_000,
-  maxOutputTokens: 1_000,
-  supportsImage: false,
-  supportsVideo: false,
-  supportsPdf: false,
-  supportsJsonSchemaOutput: false,
-  supportsNativeWebSearch: false,
-  supportsMidConversationSystem: false,
-  reasoningLevels: ['low', 'high'],
-  reasoningLevelMap: '{"reasoning_effort": reasoningLevel}',
-};
-
 test('a task longer than the window keeps its beginning and its end', async () => {
   const task = join(work, 'instructions.md');
   writeFileSync(task, `写第三章。${'风'.repeat(20_000)}把结果写入 正文/003.md`);
@@ -315,23 +307,13 @@ test('an answer that ends at the output limit goes on, and an empty one is asked
 });
 
 test('requests go through the proxy that the system names', async () => {
-  const proxied: string[] = [];
-  const proxy = createServer().on('connect', (request, client) => {
-    proxied.push(request.url ?? '');
-    const target = connect(Number(new URL(model.baseUrl).port), '127.0.0.1', () => {
-      client.write('HTTP/1.1 200 OK\r\n\r\n');
-      target.pipe(client).pipe(target);
-    });
-    for (const end of [client, target]) end.on('error', () => {});
-  });
-  await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve));
-  const HTTP_PROXY = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
   model = await startScriptedModel([{ text: '好' }]);
-  const run = { baseUrl: 'http://model.example/v1', env: { HTTP_PROXY } };
+  const proxy = await startProxy(model.baseUrl);
+  const run = { baseUrl: 'http://model.example/v1', env: { HTTP_PROXY: proxy.url } };
   const { records } = await runRuntime(runtime, work, run);
   proxy.close();
   expect(records.at(-1)).toMatchObject({ type: 'result', response: '好' });
-  expect(proxied).toEqual(['model.example:80']);
+  expect(proxy.asked).toEqual(['model.example:80']);
 });
 
 test('attachments come along as text, as pictures, or with a word on why not', async () => {

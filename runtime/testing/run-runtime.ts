@@ -18,6 +18,19 @@ const LIMITS = {
   nearbyStallTimeoutMs: 1_500,
 };
 
+export const SMALL_MODEL: ModelManual = {
+  contextWindow: 12_000,
+  maxOutputTokens: 1_000,
+  supportsImage: false,
+  supportsVideo: false,
+  supportsPdf: false,
+  supportsJsonSchemaOutput: false,
+  supportsNativeWebSearch: false,
+  supportsMidConversationSystem: false,
+  reasoningLevels: ['low', 'high'],
+  reasoningLevelMap: '{"reasoning_effort": reasoningLevel}',
+};
+
 export interface BuiltRuntime {
   readonly entry: string;
   readonly builtinConfig: string;
