@@ -5,7 +5,7 @@ import type { CloudWriterRun } from '../../common/records/cloud-writer';
 import { GATEWAY_PROVIDER_ID, toCloudWriterStage } from '../assistant/cloud-writer';
 import { patientReads } from '../oneclick/patient-reads';
 import type { Stopped } from '../oneclick/run-driver';
-import { cloudWriterErrorText, isCloudWriterRunEnded } from '../state/cloud-runs';
+import { cloudWriterErrorText, isCloudWriterRunEnded, rememberCloudRun } from '../state/cloud-runs';
 import type { ShortEngineContext, Turn, TurnOutcome } from './run-context';
 import { hashText, nextJob, patchJob, resetJob, touch, wasInFlight } from './run-model';
 
@@ -54,6 +54,7 @@ async function startRun({ context, isOn }: TurnTools, turn: Turn, preHash: strin
     stage: toCloudWriterStage(stage),
     model: chosen ?? '',
   });
+  rememberCloudRun(workspaceId, runId, prompt);
   update(workspaceId, (run) => touch(run, now(), { cloudRunId: runId }));
   if (isOn()) return runId;
   await cancelCloudRun(context, workspaceId, runId);
