@@ -402,28 +402,16 @@ describe('operations', () => {
   const PAGE = '<html>渡口</html>';
   const LOGIN = String(LOGIN_PAGE.body);
   it.each([
-    ['a page', 'cloud', [PAGE], PAGE],
-    ['a login page, then the page', 'cloud', [LOGIN, PAGE], PAGE],
-    ['nothing but login pages', 'cloud', [LOGIN, LOGIN], 'NETWORK'],
-    [
-      'a page that its computer has not reported yet',
-      'local',
-      ['<html>新渡口</html>'],
-      '<html>新渡口</html>',
-    ],
-  ])(
-    '%s in a %s book: a web page is kept only when it is the file',
-    async (_name, storageMode, raw, kept) => {
-      const left = [...raw];
-      answer = ({ url }) => {
-        if (url.endsWith('/raw')) return { body: left.shift() };
-        return ok(url.includes('/nodes/') ? { sha256: sha256Of(PAGE), workspaceId: 'w' } : { storageMode });
-      };
-      const outcome = await api.download('n', '设定.HTM').then(String, ({ code }) => code);
-      expect(outcome).toBe(kept);
-      expect(left).toEqual([]);
-    },
-  );
+    ['a page', [PAGE], PAGE],
+    ['a login page, then the page', [LOGIN, PAGE], PAGE],
+    ['nothing but login pages', [LOGIN, LOGIN], 'NETWORK'],
+  ])('keeps a web page only when it is the file: %s', async (_name, raw, kept) => {
+    const left = [...raw];
+    answer = ({ url }) => (url.endsWith('/raw') ? { body: left.shift() } : ok({ sha256: sha256Of(PAGE) }));
+    const outcome = await api.download('n', '设定.HTM').then(String, ({ code }) => code);
+    expect(outcome).toBe(kept);
+    expect(left).toEqual([]);
+  });
 
   it('joins the pages of one revision', async () => {
     const book = ['第一章', '雪落下来。', '', '他没有回头。', '完'];

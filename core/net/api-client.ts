@@ -345,19 +345,14 @@ export class ApiClient extends ApiSession {
 
   /** A file to keep. A web page and the login page of a network look alike: only the catalogue tells them apart. */
   async download(nodeId: string, name: string): Promise<Buffer> {
-    const bytes = await this.rawBytes(nodeId, name);
-    if (!isPageName(name) || (await this.isContent(nodeId, bytes))) return bytes;
-    // The file may have been saved between the two questions.
-    const again = await this.rawBytes(nodeId, name);
-    if (await this.isContent(nodeId, again)) return again;
+    // The file may be saved between the two questions, or the network opened.
+    for (let triesLeft = 2; triesLeft > 0; triesLeft -= 1) {
+      const bytes = await this.rawBytes(nodeId, name);
+      if (!isPageName(name)) return bytes;
+      const { sha256 } = await this.node(nodeId);
+      if (!sha256 || sha256 === sha256Of(bytes)) return bytes;
+    }
     throw noAnswer('the reply is not the file', nodeId, this.apiBase);
-  }
-
-  private async isContent(nodeId: string, bytes: Buffer): Promise<boolean> {
-    const { sha256, workspaceId } = await this.node(nodeId);
-    if (!sha256 || sha256 === sha256Of(bytes)) return true;
-    // What lies on another computer may be newer than its entry.
-    return (await this.workspace(workspaceId)).storageMode !== 'cloud';
   }
 
   manifest(workspaceId: string, items: readonly ManifestItem[]): Promise<ManifestReply> {

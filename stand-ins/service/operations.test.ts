@@ -127,6 +127,7 @@ test('a hosted book: catalogue, files, annotations, tasks and proposals', async 
   expect((await api.text(file.id)).lines).toEqual([{ n: 1, text: '一' }]);
   expect(await api.fullText(file.id)).toMatchObject({ text: '一', revisionId, lineCount: 1 });
   expect(await api.rawBytes(file.id)).toEqual(content);
+  expect(await api.download(file.id, '第1章.html')).toEqual(content);
   expect(await api.revisions(file.id)).toMatchObject([{ revNo: 1, authorKind: 'human', size: 3 }]);
   expect((await api.searchWorkspace(space.id, '第1章')).items).toMatchObject([{ nodeId, highlight: [] }]);
   expect((await api.searchWorkspace(space.id, '一', 'content')).items).toMatchObject([

@@ -59,8 +59,8 @@ export default function KnowledgeCenter() {
     () =>
       onBackOnline(() => {
         const { basesFailed, rowsFailed, detailFailed, message, mode } = center.store.getState();
-        if (basesFailed) void open();
         if (message === 'failed') setAttempt((last) => last + 1);
+        else if (basesFailed) void open();
         if (rowsFailed) void center.retryRows();
         // An answer that comes while somebody writes would be dropped.
         if (detailFailed && mode === 'read') void center.loadDetail();
