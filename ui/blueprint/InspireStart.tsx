@@ -136,7 +136,12 @@ export function InspireStart({ ws, bookTitle }: { ws: string; bookTitle: string 
             >
               ← 返回
             </Button>
-            <Button variant="primary" disabled={!hasTrack || !story} onClick={() => void run('blueprint')}>
+            <Button
+              variant="primary"
+              disabled={!hasTrack || !story}
+              title={hasTrack ? (story ? undefined : '先挑一个故事起点') : '先选频道和类型'}
+              onClick={() => void run('blueprint')}
+            >
               生成蓝图
             </Button>
           </>

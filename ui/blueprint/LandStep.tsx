@@ -73,7 +73,13 @@ export function LandStep({ ws, done }: LandStepProps) {
         <Button className={screen.back} disabled={writing} onClick={backToEdit}>
           ← 回到蓝图
         </Button>
-        <Button variant="primary" busy={writing} disabled={conflicts > 0} onClick={land}>
+        <Button
+          variant="primary"
+          busy={writing}
+          disabled={conflicts > 0}
+          title={conflicts > 0 ? '先处理上面标出的冲突' : undefined}
+          onClick={land}
+        >
           {writing ? '正在写入…' : '确认写入'}
         </Button>
       </StepFoot>
