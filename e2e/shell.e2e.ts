@@ -303,7 +303,7 @@ test('the bridge is all that a page has, and lets through only what stands in it
   });
   expect(seen).toEqual({
     members: ['invoke', 'on', 'pathForFile', 'setZoomFactor', 'channels'],
-    channels: 233,
+    channels: 234,
     unknown: '未授权的 IPC 通道：shell:run',
     request: '未授权的推送通道：file:read',
     extra: null,
