@@ -97,11 +97,6 @@ export class AgentBridge {
     return this.token;
   }
 
-  /** The token as the kit for outside agents writes it into a bound folder. */
-  tokenForConfig(): string {
-    return this.token;
-  }
-
   pushTaskEvent(event: unknown): void {
     this.toStreams(`event: task\ndata: ${JSON.stringify(event)}\n\n`);
   }

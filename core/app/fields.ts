@@ -18,7 +18,7 @@ const READ: { readonly [K in keyof Kinds]: (value: unknown) => Kinds[K] | undefi
 type Picked<T extends Readonly<Record<string, keyof Kinds>>> = { readonly [F in keyof T]?: Kinds[T[F]] };
 
 /** The named fields of a request that have the type they need. The others are left out, not sent as nothing. */
-export function fieldsOf<const T extends Readonly<Record<string, keyof Kinds>>>(
+export function pickFields<const T extends Readonly<Record<string, keyof Kinds>>>(
   arg: RawArg,
   kinds: T,
 ): Picked<T> {

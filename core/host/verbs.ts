@@ -9,7 +9,7 @@ import { sha256Of } from '../disk/digest';
 import { isMissing } from '../disk/presence';
 import { decodeText, newContent } from '../disk/text-file';
 import { type LocalOpsTarget, localDelete, localMkdir, localMove } from '../sync/local-ops';
-import { readExisting } from '../sync/save-text';
+import { REMOVED, readExisting } from '../sync/save-text';
 import { applyOnce } from './apply-once';
 import { prepareChapterReview, reportChapterReview } from './chapter-review';
 import type { HostDeps, HostedWorkspace, Verb, VerbCall } from './host-service';
@@ -29,7 +29,6 @@ const SEARCH_MAX = 200;
 const GONE = '文件在托管电脑上已不存在';
 const MOVED_ON = '文件在传输期间发生变化，请重新保存';
 const CHANGED = '文件已在托管电脑上被修改，请重新打开后再保存';
-const REMOVED = '文件已在托管电脑上被删除或改名';
 
 /** The answer to a relayed save. */
 interface SaveTextResult {

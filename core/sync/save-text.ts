@@ -19,7 +19,7 @@ export interface WriteOptions {
 export type TextForm = Pick<DecodedText, 'encoding' | 'lineEnding'>;
 
 const CHANGED = '文件在你编辑期间已被修改（可能是 云端助手或其他设备刚改过），请先重新载入再保存';
-const REMOVED = '文件已在托管电脑上被删除或改名';
+export const REMOVED = '文件已在托管电脑上被删除或改名';
 
 /**
  * Saves an editor's text over the file that it was loaded from, keeping the file's encoding, its mark and the ends of

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { WAITING_FOR_ANSWER } from '../../common/agent/live';
 import { useApp } from '../state/app-store';
 import { invoke, on } from '../state/request';
 import { EmptyState } from '../widgets/EmptyState';
@@ -24,6 +25,6 @@ export default function AgentLiveWindowPage() {
   }, [taskId]);
   const isKnown = useApp(({ agentActivities }) => taskId in agentActivities);
   if (!taskId) return <EmptyState title="缺少 taskId，请从批注卡片重新打开。" />;
-  if (!isKnown) return <EmptyState kind="loading" title="等我一下，正在等待助手响应…" />;
+  if (!isKnown) return <EmptyState kind="loading" title={WAITING_FOR_ANSWER} />;
   return <AgentLivePanel taskId={taskId} variant="window" />;
 }

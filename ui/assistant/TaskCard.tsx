@@ -15,8 +15,8 @@ import {
   isDone,
   isFailed,
   isFinished,
+  isProcessing,
   isQueued,
-  isRunning,
   shortIdOf,
   taskBadge,
 } from './tasks';
@@ -123,7 +123,7 @@ function TaskBody({ task }: { task: AgentTask }) {
           <p>{assistantDisplayText(lastError)}</p>
         </div>
       )}
-      {isRunning(task) && (
+      {isProcessing(task) && (
         <>
           <p className={styles.dim}>云端助手正在分析批注要求、改写对应内容并提交版本…</p>
           <AgentLivePanel taskId={id} />

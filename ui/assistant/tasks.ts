@@ -23,7 +23,7 @@ const isIn =
   };
 
 export const isQueued = isIn('pending');
-export const isRunning = isIn('processing');
+export const isProcessing = isIn('processing');
 export const isDone = isIn('completed');
 export const isFailed = isIn('failed');
 export const isCancelled = isIn('cancelled');

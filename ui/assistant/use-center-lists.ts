@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AgentTask, PromptTemplate } from '../../common/records/task';
 import { invoke } from '../state/request';
-import { isQueued, isRunning } from './tasks';
+import { isProcessing, isQueued } from './tasks';
 
 const MOST_TASKS = 200;
 const WHILE_ACTIVE_MS = 3_000;
@@ -65,7 +65,7 @@ export function useCenterLists(workspaceId: string | null, polling: boolean) {
 
   const { tasks } = lists;
   const state = tasks.map(({ id, status }) => `${id}:${status}`).join();
-  const active = tasks.some((task) => isQueued(task) || isRunning(task));
+  const active = tasks.some((task) => isQueued(task) || isProcessing(task));
   // biome-ignore lint/correctness/useExhaustiveDependencies: a task that changed starts the wait anew.
   useEffect(() => {
     if (!polling) return;

@@ -53,7 +53,7 @@ const buildLadderReviewPrompt = ({ title, anchor, ladder }: LadderReviewTask): s
     `当前阶梯版本与基于的锚点版本：${ladder}`,
   ].join('\n');
 
-export interface GrowthState {
+export interface StageState {
   readonly title: string;
   readonly today: string;
   readonly ladderVersion: number;
@@ -70,7 +70,7 @@ export interface GrowthPrompts {
 }
 
 /** The prompts that a book's growth ladder needs now. */
-export function growthActionPrompts(state: GrowthState): GrowthPrompts {
+export function growthActionPrompts(state: StageState): GrowthPrompts {
   const { title, today, ladderVersion, ladderAnchorVersion, anchorVersion, detailMissing } = state;
   const { targetChapters, currentChapter } = state;
   const review = buildLadderReviewPrompt({

@@ -124,7 +124,7 @@ export const planBackupPath = (planId: string, stepKey: string, at: number): str
 export const REBUILD_DIR = '导入重建';
 export const rebuildResultPath = (from: number, to: number): string =>
   `${REBUILD_DIR}/第${pad3(from)}至${pad3(to)}章.json`;
-export const BACKFILL_RESULT_PATH = (from: number, to: number): string =>
+export const backfillResultPath = (from: number, to: number): string =>
   `${REBUILD_DIR}/成长-第${pad3(from)}至${pad3(to)}章.json`;
 
 // Studies and reports.

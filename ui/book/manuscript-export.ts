@@ -26,8 +26,6 @@ const SCENE_BREAK = '* * *';
 const INDENT = '\u3000\u3000';
 const HAS_HEADING = /^\s*#{1,6}\s/;
 
-const exportExt = (format: string): 'md' | 'txt' => (format === 'txt' ? 'txt' : 'md');
-
 /** The start of a chapter's name that stands in a plain text without the marks of a heading. */
 const BARE_HEADING = new RegExp(
   String.raw`^[ \t\u3000]*(?=第[ \t]*[0-9０-９${CN_NUM}]+[ \t]*(?:[章话話]|回(?!合))` +
@@ -138,8 +136,9 @@ function buildPlainText(
   return `${title}\n\n${blocks.join('\n\n\n')}\n`;
 }
 
+const BUILDERS = { txt: buildPlainText, md: buildMarkdown } as const;
+
 export const buildExport = (
   chapters: readonly ExportChapter[],
   { title, format, ...options }: ExportOptions,
-): string =>
-  exportExt(format) === 'txt' ? buildPlainText(title, chapters, options) : buildMarkdown(title, chapters);
+): string => BUILDERS[format](title, chapters, options);

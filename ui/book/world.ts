@@ -16,7 +16,7 @@ export interface WorldSection extends EntryRef {
 }
 
 /** A fact that the settlement of a chapter added to an entry. */
-export interface CanonUpdate extends EntryRef {
+export interface ChapterUpdate extends EntryRef {
   readonly chapter: number;
   readonly text: string;
 }
@@ -52,10 +52,10 @@ export function withUpdatesOf(entry: string, text: string): string {
 
 function parseWorldEntry(entry: CanonEntry): {
   readonly sections: readonly WorldSection[];
-  readonly updates: readonly CanonUpdate[];
+  readonly updates: readonly ChapterUpdate[];
 } {
   const ref: EntryRef = { entryId: entry.id, entryTitle: entry.title };
-  const updates: CanonUpdate[] = [];
+  const updates: ChapterUpdate[] = [];
   const kept: string[] = [];
   for (const line of splitLines(entry.content)) {
     const [, chapter, text = ''] = UPDATE_LINE.exec(line) ?? [];
@@ -81,7 +81,7 @@ function parseWorldEntry(entry: CanonEntry): {
 
 export interface World {
   readonly world: readonly WorldSection[];
-  readonly updates: readonly CanonUpdate[];
+  readonly updates: readonly ChapterUpdate[];
 }
 
 export function parseWorld(entries: readonly CanonEntry[]): World {

@@ -1,10 +1,10 @@
 import type { Canon } from '../book/canon';
-import type { CanonUpdate, WorldSection } from '../book/world';
+import type { ChapterUpdate, WorldSection } from '../book/world';
 
 export interface WorldEntry extends Pick<WorldSection, 'entryId' | 'entryTitle' | 'category'> {
   readonly sections: readonly WorldSection[];
   /** What settled chapters added, the latest first. */
-  readonly updates: readonly CanonUpdate[];
+  readonly updates: readonly ChapterUpdate[];
 }
 
 /** The entries behind the sections, in the order in which these come. */

@@ -3,7 +3,7 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Annotation } from '../../common/records/annotation';
-import { ModernAnnCard } from './ModernAnnCard';
+import { AnnotationCard } from './AnnotationCard';
 
 const annotation = { id: 'a', workspaceId: 'w', status: 'pending', body: '门是谁开的？', replyCount: 0 };
 
@@ -17,7 +17,7 @@ const field = () => page.querySelector<HTMLInputElement>('[aria-label="回复批
 const show = async () => {
   root = createRoot(page);
   await act(async () =>
-    root.render(<ModernAnnCard a={annotation as unknown as Annotation} refresh={() => {}} />),
+    root.render(<AnnotationCard a={annotation as unknown as Annotation} refresh={() => {}} />),
   );
 };
 const type = (text: string) =>

@@ -6,10 +6,10 @@ import { EmptyState } from '../widgets/EmptyState';
 import { InfiniteMore, pauseAfterFailure } from '../widgets/InfiniteMore';
 import { IconAlert } from '../widgets/icons';
 import { SelectPopover } from '../widgets/SelectPopover';
+import { AnnotationCard } from './AnnotationCard';
 import styles from './AnnotationSidebar.module.css';
 import { isAgentActive, needsRelocation } from './annotation-model';
 import { isWholeFile, openComposer } from './composer';
-import { ModernAnnCard } from './ModernAnnCard';
 import { ProposalPanel } from './ProposalPanel';
 
 type Filter = 'all' | 'pending' | 'waiting_user' | 'processing' | 'resolved' | 'rejected';
@@ -78,7 +78,7 @@ export function AnnotationSidebar() {
         {/* One list: a card that changes its group keeps the reply that is being typed in it. */}
         {[...placed, null, ...lost].map((annotation) =>
           annotation ? (
-            <ModernAnnCard key={annotation.id} a={annotation} />
+            <AnnotationCard key={annotation.id} a={annotation} />
           ) : (
             lost.length > 0 && <LostHead key="lost" count={lost.length} />
           ),

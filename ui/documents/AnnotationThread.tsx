@@ -5,8 +5,8 @@ import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { ClampText } from '../widgets/ClampText';
 import { MarkdownView } from '../widgets/MarkdownView';
+import type { ClampProps } from './AnnotationCard';
 import styles from './AnnotationThread.module.css';
-import type { ClampProps } from './ModernAnnCard';
 
 const SHOWN = 3;
 

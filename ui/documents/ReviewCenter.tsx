@@ -10,9 +10,9 @@ import { IconCheckCircle, IconExternalLink } from '../widgets/icons';
 import { PageHead } from '../widgets/PageHead';
 import { Seg } from '../widgets/Seg';
 import { Tabs } from '../widgets/Tabs';
+import { AnnotationCard } from './AnnotationCard';
 import { AnnotationDetailDrawer } from './AnnotationDetailDrawer';
 import { linesText } from './annotation-model';
-import { ModernAnnCard } from './ModernAnnCard';
 import { openAnnotation } from './open-annotation';
 import { ProposalReview } from './ProposalReview';
 import { ReviewCard } from './ReviewCard';
@@ -175,6 +175,6 @@ const Detail = ({ a, onClose, onChanged }: DetailProps) => (
     }
     onClose={onClose}
   >
-    <ModernAnnCard key={a.id} a={a} detail refresh={onChanged} onDeleted={onClose} />
+    <AnnotationCard key={a.id} a={a} detail refresh={onChanged} onDeleted={onClose} />
   </AnnotationDetailDrawer>
 );

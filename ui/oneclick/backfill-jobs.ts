@@ -3,10 +3,10 @@
 import { parseAnchorCard } from '../book/anchor-card';
 import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, parseGrowthLadder } from '../book/growth-ladder';
-import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
+import { ANCHOR_PATH, backfillResultPath, LADDER_PATH } from '../book/layout';
 import { renderGrowthSection } from '../book/summary';
 import { readStoredText } from '../book/writing-file';
-import { BACKFILL_RESULT_PATH, collectBackfillRows, parseGrowthBackfill } from '../settle/backfill';
+import { collectBackfillRows, parseGrowthBackfill } from '../settle/backfill';
 import { buildAnchorBackfillPrompt, buildGrowthBackfillPrompt } from '../settle/backfill-prompts';
 import { DEFAULT_BATCH_BUDGET, takeNextBatch } from '../settle/rebuild-batch';
 import { backfillMaterials } from './backfill-materials';
@@ -106,7 +106,7 @@ export async function runGrowthBatch(
     finish(workspaceId, job, '没有可读的目标正文，跳过');
     return 'next';
   }
-  const resultPath = job.resultPath ?? BACKFILL_RESULT_PATH(first, chapters.at(-1)!);
+  const resultPath = job.resultPath ?? backfillResultPath(first, chapters.at(-1)!);
   if (kept.length === 0) {
     update(workspaceId, (current) => patchJobWithChapters(current, job.id, chapters, resultPath, now()));
   }

@@ -382,7 +382,7 @@ export function createPlanningSession(deps: PlanningDeps) {
     (await readPlanningFile(invoke, workspaceId, planningReviewPath(plan!.id, step)))?.text ?? null;
 
   /** The step that the assistant works on, with the place of its advice. */
-  function advised() {
+  function adviceTarget() {
     const { plan } = state();
     const step = selectedStep(state());
     return plan && step && { plan, step, path: planningReviewPath(plan.id, step) };
@@ -390,7 +390,7 @@ export function createPlanningSession(deps: PlanningDeps) {
 
   async function send(): Promise<void> {
     const before = state();
-    const target = advised();
+    const target = adviceTarget();
     if (!target || isBusy() || needsSource(before) || isReadOnly(before) || isDirty(before)) return;
     if (isAdviceEdited(state()) && !(await askToDiscard())) return;
     forgetText(advicePlace());
@@ -426,7 +426,7 @@ export function createPlanningSession(deps: PlanningDeps) {
 
   async function probe(mode: ProbeMode): Promise<void> {
     const { waiting } = state();
-    const target = advised();
+    const target = adviceTarget();
     if (!waiting || !target) return;
     const record = { path: target.path, baseHash: waiting.fingerprint, at: waiting.at };
     const look = { workspaceId, record, mode, now: now() };
@@ -439,7 +439,7 @@ export function createPlanningSession(deps: PlanningDeps) {
   }
 
   async function refreshSuggestion(): Promise<void> {
-    const target = advised();
+    const target = adviceTarget();
     if (!target || (isAdviceEdited(state()) && !(await askToDiscard()))) return;
     forgetText(advicePlace());
     const { selected } = state();
@@ -456,7 +456,7 @@ export function createPlanningSession(deps: PlanningDeps) {
   }
 
   async function discardSuggestion(): Promise<void> {
-    const target = advised();
+    const target = adviceTarget();
     if (!target) return;
     const { selected } = state();
     set({ error: '' });

@@ -5,14 +5,14 @@ import { BACKGROUND, invoke } from '../state/request';
 import { Card } from '../widgets/Card';
 import { UsageBar } from './UsageBar';
 import styles from './usage.module.css';
-import { firstDayOfWeek, pointsShare } from './usage-texts';
+import { pointsShare, sixDaysAgo } from './usage-texts';
 import { useLoad } from './use-load';
 
 /** The points that the cloud assistant used today, and in the last seven days. */
 export function AiCostCard() {
   const { data: today, error } = useLoad(() => invoke('agent:usage-today', {}, BACKGROUND));
   const { data: days } = useLoad(() =>
-    invoke('agent:usage-daily', { from: firstDayOfWeek(Date.now()) }, BACKGROUND),
+    invoke('agent:usage-daily', { from: sixDaysAgo(Date.now()) }, BACKGROUND),
   );
   return (
     <Card

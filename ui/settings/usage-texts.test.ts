@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { TrafficToday, UsageToday } from '../../common/records/usage';
-import { firstDayOfWeek, fmtTrafficBytes, pointsShare, trafficRateText, trafficShare } from './usage-texts';
+import { fmtTrafficBytes, pointsShare, sixDaysAgo, trafficRateText, trafficShare } from './usage-texts';
 
 test.each([
   [999, '999 B'],
@@ -38,5 +38,5 @@ test('the bar of the traffic follows the charged bytes', () => {
 });
 
 test('the week begins six days ago', () => {
-  expect(firstDayOfWeek(new Date(2026, 2, 3, 12).getTime())).toBe('2026-02-25');
+  expect(sixDaysAgo(new Date(2026, 2, 3, 12).getTime())).toBe('2026-02-25');
 });

@@ -40,4 +40,4 @@ export const trafficShare = ({ chargedBytes, limitBytes, unlimited }: TrafficTod
   share(chargedBytes, limitBytes, unlimited);
 
 /** The first of the last seven days, by this computer's calendar. */
-export const firstDayOfWeek = (now: number): string => localDay(new Date(now - 6 * DAY));
+export const sixDaysAgo = (now: number): string => localDay(new Date(now - 6 * DAY));

@@ -15,8 +15,6 @@ import {
 } from './evidence';
 import { chapterObjects, compareChapters } from './rebuild-result';
 
-export { BACKFILL_RESULT_PATH } from '../book/layout';
-
 /** How many of the latest settled chapters get their growth recorded. */
 export const BACKFILL_TAIL_OPTIONS = [0, 3, 5, 10] as const;
 export const BACKFILL_TAIL_DEFAULT = 5;

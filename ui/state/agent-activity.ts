@@ -1,4 +1,4 @@
-import type { LiveActivity } from '../../common/agent/live';
+import { type LiveActivity, WAITING_FOR_ANSWER } from '../../common/agent/live';
 import type { TaskLiveEventPayload } from '../../common/agent/pushes';
 import { type ActivityView, activityAfter } from '../../common/agent/task-live';
 import { describeToolInput } from './agent-notices';
@@ -30,7 +30,6 @@ export interface AgentActivity {
 }
 
 const VIEW: ActivityView = { rows: 40, text: 6_000, lineOf: describeToolInput };
-const WAITING = '等我一下，正在等待助手响应…';
 
 const fresh = (taskId: string, workspaceId: string, now: number): AgentActivity => ({
   taskId,
@@ -40,7 +39,7 @@ const fresh = (taskId: string, workspaceId: string, now: number): AgentActivity 
   note: null,
   chatId: null,
   text: '',
-  progress: WAITING,
+  progress: WAITING_FOR_ANSWER,
   progressAt: now,
   activity: [],
   inputTokens: 0,
@@ -79,7 +78,7 @@ export function foldTaskPush(
       inputTokens: snapshot.inputTokens,
       outputTokens: snapshot.outputTokens,
       startedAt: snapshot.startedAt,
-      progress: snapshot.progress || WAITING,
+      progress: snapshot.progress || WAITING_FOR_ANSWER,
       progressAt: snapshot.progressAt || snapshot.startedAt,
       done: snapshot.done === true,
       ok: snapshot.ok === true,

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import { fmtTraffic, trafficShare } from './UsageCard';
+import { fmtTraffic, shownShare } from './UsageCard';
 
 test.each([
   { used: 0, limit: 100, percent: 0, fill: 0 },
@@ -8,7 +8,7 @@ test.each([
   { used: 500, limit: 100, percent: 100, fill: 100 },
   { used: 5, limit: 0, percent: 0, fill: 2 },
 ])('$used of $limit', ({ used, limit, percent, fill }) => {
-  const share = trafficShare({ chargedBytes: used, limitBytes: limit, unlimited: false });
+  const share = shownShare({ chargedBytes: used, limitBytes: limit, unlimited: false });
   expect(share).toEqual({ percent, fill });
 });
 

@@ -50,7 +50,7 @@ function TrafficMeter() {
       .join(),
   );
   const today = useReading<TrafficToday>(() => invoke('traffic:today', {}, { background: true }), phases);
-  const { percent, fill } = trafficShare(today);
+  const { percent, fill } = shownShare(today);
   return (
     <>
       <div className={styles.track} aria-hidden>
@@ -69,7 +69,7 @@ const limitText = ({ unlimited, limitBytes }: TrafficToday) => (unlimited ? '不
 type Share = Pick<TrafficToday, 'chargedBytes' | 'limitBytes' | 'unlimited'>;
 
 /** The share of the allowance in percent, and how much of the bar is filled: a little is still seen. */
-export function trafficShare(today: Share | null): { percent: number; fill: number } {
+export function shownShare(today: Share | null): { percent: number; fill: number } {
   if (!today) return { percent: 0, fill: 0 };
   const { chargedBytes, limitBytes, unlimited } = today;
   const limited = !unlimited && limitBytes > 0;

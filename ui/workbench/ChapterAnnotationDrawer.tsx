@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { nameOf } from '../../common/paths';
+import { AnnotationCard } from '../documents/AnnotationCard';
 import { isAgentActive } from '../documents/annotation-model';
-import { ModernAnnCard } from '../documents/ModernAnnCard';
 import { ProposalPanel } from '../documents/ProposalPanel';
 import type { LineRange } from '../documents/text-editor';
 import { useApp } from '../state/app-store';
@@ -86,7 +86,7 @@ export function ChapterAnnotationDrawer(props: ChapterAnnotationDrawerProps) {
         )}
         {list.items.map((annotation) => (
           <div key={annotation.id}>
-            <ModernAnnCard
+            <AnnotationCard
               a={annotation}
               selection={selectionCurrent ? selection : null}
               refresh={list.refresh}

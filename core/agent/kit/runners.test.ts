@@ -217,7 +217,7 @@ test('an agent that knows only the kit works through the bridge', async () => {
   });
   await bridge.start();
   const note = await annotate();
-  await layKit(desk.ws.root, bridge.tokenForConfig());
+  await layKit(desk.ws.root, bridge.getToken());
   const { bridgeToken } = JSON.parse(desk.read('.nimbra/config.json')!);
   const ask = async (path: string, body?: object) => {
     const response = await fetch(`${bridge.status().url}/bridge/v1/tasks/${path}`, {

@@ -34,7 +34,7 @@ const install = (platform: string, pollIntervalSeconds = 60) =>
     {
       store: { getBinding: (id) => (id === '1f2e3d4c-5b6a' ? { localPath: root } : null) },
       api: { apiBase: 'https://example.com' },
-      bridge: { tokenForConfig: () => 'vbt_bridge' },
+      bridge: { getToken: () => 'vbt_bridge' },
     },
     { workspaceId: '1f2e3d4c-5b6a', platform, runnerName: 'r', token: 'nba_1', pollIntervalSeconds },
   );

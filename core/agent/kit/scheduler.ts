@@ -14,7 +14,7 @@ import { cronLine, entryName } from './schedule-entry';
 export interface SchedulerHost {
   readonly store: { getBinding(workspaceId: string): { readonly localPath: string } | null };
   readonly api: { readonly apiBase: string };
-  readonly bridge: { tokenForConfig(): string };
+  readonly bridge: { getToken(): string };
 }
 
 const SHELL_RUNNER = '.nimbra/nimbra-agent.sh';
@@ -46,7 +46,7 @@ export async function installScheduler(
     workspaceName: workspaceId,
     runnerName: request.runnerName || 'nimbra-runner',
     token: request.token || '',
-    bridgeToken: bridge.tokenForConfig(),
+    bridgeToken: bridge.getToken(),
     pollIntervalSeconds,
   });
   if (preserved.includes(SHELL_RUNNER) || preserved.includes(POWERSHELL_RUNNER)) {

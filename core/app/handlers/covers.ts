@@ -8,7 +8,7 @@ import { type Handlers, modelRef, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 import { generateCoverArt } from '../cover-art';
 import { BookCovers, pngBytes, pngDataUrl } from '../covers';
-import { fieldsOf } from '../fields';
+import { pickFields } from '../fields';
 
 const TITLE_MAX = 120;
 const SYNOPSIS_MAX = 10_000;
@@ -68,13 +68,13 @@ export function coverHandlers(
       const workspaceId = str(arg.workspaceId);
       // Without it this computer would not hear of a cover that changes elsewhere.
       if (workspaceId !== '') ctx.ws.subscribeWorkspace(workspaceId).catch(() => undefined);
-      const { knownVersion } = fieldsOf(arg, { knownVersion: 'string' });
+      const { knownVersion } = pickFields(arg, { knownVersion: 'string' });
       const { bytes, ...cover } = await covers.read(workspaceId, knownVersion);
       return { ...cover, dataUrl: bytes ? pngDataUrl(bytes) : '' };
     },
     'book-cover:generate': async (arg) => ({ dataUrl: await generate(arg) }),
     'book-cover:save': async (arg) => {
-      const { baseVersion } = fieldsOf(arg, { baseVersion: 'string' });
+      const { baseVersion } = pickFields(arg, { baseVersion: 'string' });
       const saved = await covers.save(str(arg.workspaceId), pngBytes(str(arg.dataUrl)), baseVersion);
       return { ok: true, baseVersion: saved };
     },

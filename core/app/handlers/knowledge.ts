@@ -4,7 +4,7 @@ import { CodedError } from '../../../common/errors';
 import type { KnowledgeImportItem } from '../../../common/records/knowledge';
 import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
-import { fieldsOf } from '../fields';
+import { pickFields } from '../fields';
 import { createImportGuard } from '../import-guard';
 import {
   cleanKnowledgeTitle,
@@ -39,7 +39,7 @@ function importItem(value: unknown): KnowledgeImportItem {
     category: str(item.category) || 'material',
     content: str(item.content),
     ...(str(item.sourcePath) ? { sourcePath: str(item.sourcePath) } : {}),
-    ...fieldsOf(item, { tags: 'texts' }),
+    ...pickFields(item, { tags: 'texts' }),
   };
 }
 
@@ -96,7 +96,7 @@ export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequ
       ctx.api.createKnowledgeBase({
         name: str(arg.name),
         kind: arg.kind === 'canon' ? 'canon' : 'reference',
-        ...fieldsOf(arg, { description: 'string', workspaceId: 'string' }),
+        ...pickFields(arg, { description: 'string', workspaceId: 'string' }),
       }),
     'knowledge:entries': (arg) => ctx.api.knowledgeEntries(str(arg.baseId), arg.includeDisabled === true),
     'knowledge:entry-get': (arg) => reader.readKnowledgeEntry(str(arg.id), arg.fresh === true),
@@ -106,11 +106,16 @@ export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequ
         title: str(arg.title),
         category: str(arg.category) || 'method',
         content: str(arg.content),
-        ...fieldsOf(arg, { tags: 'texts' }),
+        ...pickFields(arg, { tags: 'texts' }),
       }),
     'knowledge:entry-update': async (arg) => {
       const id = str(arg.id);
-      const patch = fieldsOf(arg, { title: 'string', category: 'string', content: 'string', tags: 'texts' });
+      const patch = pickFields(arg, {
+        title: 'string',
+        category: 'string',
+        content: 'string',
+        tags: 'texts',
+      });
       const updated = await ctx.api.updateKnowledgeEntry(id, patch);
       reader.forgetEntry(id);
       return updated;
@@ -122,11 +127,11 @@ export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequ
       return reply;
     },
     'knowledge:search': (arg) =>
-      ctx.api.searchKnowledge(str(arg.q), fieldsOf(arg, { baseId: 'string' }).baseId, num(arg.limit, 20)),
+      ctx.api.searchKnowledge(str(arg.q), pickFields(arg, { baseId: 'string' }).baseId, num(arg.limit, 20)),
     'knowledge:inject-preview': (arg) =>
       ctx.api.knowledgeInjectPreview({
         workspaceId: str(arg.workspaceId),
-        ...fieldsOf(arg, {
+        ...pickFields(arg, {
           query: 'string',
           stage: 'string',
           includeEntryIds: 'texts',
@@ -175,7 +180,7 @@ export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequ
       const dir = await pickFolder();
       if (dir === null) return { dir, scanned: 0, created: 0, updated: 0, skipped: 0 };
       const files = await scanMarkdown(dir);
-      const shared = { category: str(arg.category) || 'method', ...fieldsOf(arg, { tags: 'texts' }) };
+      const shared = { category: str(arg.category) || 'method', ...pickFields(arg, { tags: 'texts' }) };
       const counts = await importInto(str(arg.baseId), dir, files, (file, content) => ({
         title: titleOf(file),
         content,
@@ -199,10 +204,15 @@ export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequ
       ctx.api.createKnowledgePlan({
         workspaceId: str(arg.workspaceId),
         restart: arg.restart === true,
-        ...fieldsOf(arg, { baseId: 'string', title: 'string', referenceBaseIds: 'texts', skillIds: 'texts' }),
+        ...pickFields(arg, {
+          baseId: 'string',
+          title: 'string',
+          referenceBaseIds: 'texts',
+          skillIds: 'texts',
+        }),
       }),
     'knowledge:plan-get': (arg) => {
-      const { hint, variant, stepKey } = fieldsOf(arg, {
+      const { hint, variant, stepKey } = pickFields(arg, {
         hint: 'string',
         variant: 'string',
         stepKey: 'string',
@@ -212,7 +222,7 @@ export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequ
     'knowledge:plan-advance': async (arg) => {
       const plan = await ctx.api.advanceKnowledgePlan(str(arg.id), {
         editCompleted: arg.editCompleted === true,
-        ...fieldsOf(arg, {
+        ...pickFields(arg, {
           step: 'string',
           product: 'string',
           title: 'string',

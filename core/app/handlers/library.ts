@@ -5,7 +5,7 @@ import type { RadarAutoInput } from '../../../common/records/library';
 import { sanitizeBookProfileInput } from '../book-profile-input';
 import { type Handlers, str } from '../channels';
 import type { AppContext } from '../context';
-import { fieldsOf } from '../fields';
+import { pickFields } from '../fields';
 import { readSkillFile } from '../skill-intake';
 
 const SHORT_PLATFORM = 'tomato-short';
@@ -48,7 +48,7 @@ export function libraryHandlers(
     'radar-auto:save': (arg) =>
       ctx.api.radarAutoSave(str(arg.workspaceId), {
         enabled: arg.enabled === true,
-        cadenceHours: fieldsOf(arg, { cadenceHours: 'number' }).cadenceHours ?? 24,
+        cadenceHours: pickFields(arg, { cadenceHours: 'number' }).cadenceHours ?? 24,
         input: arg.input as RadarAutoInput | undefined,
       }),
     'bookprofile:list': () => ctx.bookProfiles(),
@@ -59,6 +59,9 @@ export function libraryHandlers(
     },
     'short:taxonomy': (arg) => ctx.api.shortTaxonomy(str(arg.platform) || SHORT_PLATFORM),
     'short:trends': (arg) =>
-      ctx.api.shortTrends(str(arg.platform) || SHORT_PLATFORM, fieldsOf(arg, { days: 'number' }).days ?? 14),
+      ctx.api.shortTrends(
+        str(arg.platform) || SHORT_PLATFORM,
+        pickFields(arg, { days: 'number' }).days ?? 14,
+      ),
   };
 }

@@ -11,18 +11,18 @@ import { ClampText } from '../widgets/ClampText';
 import { IconButton } from '../widgets/IconButton';
 import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { IconTrash } from '../widgets/icons';
+import styles from './AnnotationCard.module.css';
 import { AnnotationDetailDrawer } from './AnnotationDetailDrawer';
 import { AnnotationMeta } from './AnnotationMeta';
 import { AnnotationReply, forgetReply, useReply } from './AnnotationReply';
 import { AnnotationThread } from './AnnotationThread';
 import { annotationSteps, isAgentActive, linesText, modelNameOf } from './annotation-model';
-import styles from './ModernAnnCard.module.css';
 import { Quote } from './Quote';
 import { Stepper } from './Stepper';
 import type { LineRange } from './text-editor';
 import { useCardActions, useThread } from './use-annotation-card';
 
-interface ModernAnnCardProps {
+interface AnnotationCardProps {
   a: Annotation;
   /** Everything at full length; the card then opens no drawer of its own. */
   detail?: boolean;
@@ -50,14 +50,14 @@ interface Dispatch {
 const AGAIN = '重新交给 云端助手';
 
 /** One annotation and everything that can be done with it. */
-export function ModernAnnCard({
+export function AnnotationCard({
   a,
   detail = false,
   onDeleted,
   onChanged,
   selection,
   refresh,
-}: ModernAnnCardProps) {
+}: AnnotationCardProps) {
   const { busy, run } = useCardActions(refresh, onChanged);
   const thread = useThread(a);
   const reply = useReply(a, thread, run);
