@@ -1,18 +1,12 @@
-import { useEffect, useState } from 'react';
-import { invoke, on } from '../state/request';
+import { useState } from 'react';
 import { assistantDisplayText } from '../state/wording';
 import { Button } from '../widgets/Button';
 import { Dialog } from '../widgets/Dialog';
 import styles from './AgentChoiceModal.module.css';
 import { AgentModelPickerModal } from './AgentModelPickerModal';
 import { AssistantCell } from './AssistantCell';
-import {
-  type DesktopAgentInfo,
-  desktopInfoFailed,
-  desktopModelKey,
-  desktopUnavailableText,
-  keepModelKey,
-} from './desktop-agent';
+import { desktopModelKey, desktopUnavailableText, keepModelKey } from './desktop-agent';
+import { useDesktopAgent } from './use-desktop-agent';
 
 /** Who takes a piece of work: always the computer that hosts the workspace. */
 export interface AgentChoice {
@@ -32,33 +26,6 @@ interface AgentChoiceModalProps {
   onClose: () => void;
   /** A failure keeps the dialog open; the caller tells of it. */
   onConfirm: (choice: AgentChoice) => unknown;
-}
-
-/** The assistant of the computer that hosts a workspace, kept fresh; null until it was asked. */
-export function useDesktopAgent(workspaceId: string | null): DesktopAgentInfo | null {
-  const [read, setRead] = useState<{ workspaceId: string; info: DesktopAgentInfo } | null>(null);
-  useEffect(() => {
-    if (!workspaceId) return;
-    let asked = 0;
-    const load = async () => {
-      asked += 1;
-      const turn = asked;
-      const info = await invoke('workspace:desktop-agent', { workspaceId }, { background: true }).catch(
-        desktopInfoFailed,
-      );
-      if (turn === asked) setRead({ workspaceId, info });
-    };
-    void load();
-    const stops = [
-      on('ws:state', ({ state }) => state === 'online' && void load()),
-      on('agent:providers-changed', () => void load()),
-    ];
-    return () => {
-      asked += 1;
-      for (const stop of stops) stop();
-    };
-  }, [workspaceId]);
-  return read?.workspaceId === workspaceId ? (read?.info ?? null) : null;
 }
 
 /** Confirms that a piece of work goes to the host's assistant, and which of its models takes it. */

@@ -2,7 +2,8 @@
 
 import { messageOf } from '../../common/errors';
 import { fieldsOf } from '../../common/values';
-import { readWorkspaceText } from '../oneclick/job-parts';
+
+import { readWorkspaceText } from '../book/writing-file';
 import { askFor, refuse, removeRoundFile } from './ask';
 import {
   type BlueprintFields,

@@ -60,3 +60,16 @@ export async function probeFile(
     return null;
   }
 }
+
+/** Whatever goes wrong, the file contributes nothing. Not for a reader that goes on to write. */
+export async function readWorkspaceText(
+  invoke: Invoke,
+  workspaceId: string,
+  path: string,
+): Promise<string | null> {
+  try {
+    return (await invoke('file:read', { workspaceId, path })).text ?? null;
+  } catch {
+    return null;
+  }
+}

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
 import type { Priority } from '../../common/records/shared';
-import { useDesktopAgent } from '../assistant/AgentChoiceModal';
 import { AgentModelPickerModal } from '../assistant/AgentModelPickerModal';
 import { AssistantCell } from '../assistant/AssistantCell';
 import { desktopUnavailableText, keepModelKey } from '../assistant/desktop-agent';
 import { SkillPickerPopover } from '../assistant/SkillPickerPopover';
+import { useDesktopAgent } from '../assistant/use-desktop-agent';
 import { useKeptText } from '../book/kept-text';
 import { invoke } from '../state/request';
 import { Badge } from '../widgets/Badge';

@@ -14,7 +14,7 @@ import styles from './EntryList.module.css';
 import { EntryRows } from './EntryRows';
 import { Highlighted } from './Highlighted';
 import type { KnowledgePage } from './KnowledgeCenter';
-import { Notice } from './TargetNotice';
+import { Notice } from './Notice';
 import { useCenter } from './use-center';
 
 /** The entries of the chosen base by category, or what a search found in it. */

@@ -14,8 +14,8 @@ import { ALL_CATS, catLabel } from './categories';
 import { tagsOf } from './center';
 import styles from './EntryPane.module.css';
 import type { KnowledgePage } from './KnowledgeCenter';
+import { Notice } from './Notice';
 import { sizeText } from './sizes';
-import { Notice } from './TargetNotice';
 import { useCenter } from './use-center';
 
 const MAX_TITLE = 256;

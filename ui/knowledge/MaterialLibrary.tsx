@@ -8,9 +8,9 @@ import { MarkdownView } from '../widgets/MarkdownView';
 import { TextField } from '../widgets/TextField';
 import { catLabel } from './categories';
 import styles from './MaterialLibrary.module.css';
+import { Notice } from './Notice';
 import { OfficialLibrariesDrawer } from './OfficialLibrariesDrawer';
 import { MAX_REFERENCES } from './reference-choice';
-import { Notice } from './TargetNotice';
 import { type MaterialSource, SEARCH_LIMIT, useMaterials, useReferences } from './use-material-library';
 
 const PAGE = 50;

@@ -1,7 +1,6 @@
-import type { ReactNode } from 'react';
 import { useApp } from '../state/app-store';
-import { Button } from '../widgets/Button';
 import type { KnowledgePage } from './KnowledgeCenter';
+import { Notice } from './Notice';
 import styles from './TargetNotice.module.css';
 import { useCenter } from './use-center';
 
@@ -37,24 +36,3 @@ export function TargetNotice({ page: { center, changes }, onRetry }: TargetNotic
     </div>
   );
 }
-
-interface NoticeProps {
-  alert?: boolean;
-  /** The button at its end. */
-  action?: string;
-  disabled?: boolean;
-  onAction?: () => void;
-  children: ReactNode;
-}
-
-/** A line of news with, at most, the one step that it calls for. */
-export const Notice = ({ alert, action, disabled, onAction, children }: NoticeProps) => (
-  <div className={`${styles.notice} ${alert ? styles.alert : ''}`} role={alert ? 'alert' : 'status'}>
-    <span>{children}</span>
-    {action && (
-      <Button size="sm" variant="ghost" disabled={disabled} onClick={onAction}>
-        {action}
-      </Button>
-    )}
-  </div>
-);

@@ -5,7 +5,7 @@ import type { AnchorCard } from '../book/anchor-card';
 import { invalidateBookStats } from '../book/book-stats';
 import type { LadderCheckOptions } from '../book/growth-check';
 import { readTree } from '../book/tree';
-import { BACKGROUND, type Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 import type { JobOutcome, RunContext } from './run-context';
 import { type OneClickJob, type OneClickRun, withJobSkills } from './run-model';
 
@@ -13,19 +13,6 @@ import { type OneClickJob, type OneClickRun, withJobSkills } from './run-model';
 export const MIN_CHAPTER_WORDS = 300;
 /** The least characters of a plan step's text. */
 export const MIN_PRODUCT_CHARS = 30;
-
-/** Whatever goes wrong, the file contributes nothing. Not for a reader that goes on to write. */
-export async function readWorkspaceText(
-  invoke: Invoke,
-  workspaceId: string,
-  path: string,
-): Promise<string | null> {
-  try {
-    return (await invoke('file:read', { workspaceId, path })).text ?? null;
-  } catch {
-    return null;
-  }
-}
 
 const CATALOGUE_LOOKS = 20;
 const CATALOGUE_MS = 1000;

@@ -10,11 +10,10 @@ import {
   STILL_WRITING,
   useAgentResultWait,
 } from '../book/result-wait';
-import { readWritingFile } from '../book/writing-file';
+import { readWorkspaceText, readWritingFile } from '../book/writing-file';
 import { ensurePromptLibrary, resolveVariantBody } from '../library/prompt-units';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
-import { readWorkspaceText } from './job-parts';
 import {
   buildSynopsisAssistPrompt,
   OC_SYNOPSIS_WAIT,

@@ -3,8 +3,7 @@
 import { messageOf } from '../../common/errors';
 import type { JobContext } from '../../common/records/writing-job';
 import { GATEWAY_PROVIDER_ID } from '../assistant/cloud-writer';
-import { readWritingFile } from '../book/writing-file';
-import { readWorkspaceText } from '../oneclick/job-parts';
+import { readWorkspaceText, readWritingFile } from '../book/writing-file';
 import { latestCommand } from '../oneclick/run-commands';
 import { ensureShortEngine } from '../short/background';
 import type { ShortEngine } from '../short/engine';

@@ -6,10 +6,9 @@ import type { ClientSettings } from '../../../common/records/settings';
 import { type Handlers, num, str } from '../channels';
 import type { AppContext } from '../context';
 
-type Channels = keyof AppRequests | keyof GatewayRequests | 'workspace:desktop-agent';
+type Channels = keyof AppRequests | keyof GatewayRequests;
 
 const OWN_ENTRIES = /^(tokens$|device-approval-key$|agent-provider-key:|agent-gateway-key:|agent-token:)/;
-const IMAGE_SOURCES: readonly string[] = ['custom-image', 'nimbra-image'];
 
 /** The name of an entry that a window may use: the core's own credentials stay with the services that own them. */
 function openEntry(value: unknown): string {
@@ -70,10 +69,5 @@ export function appHandlers(ctx: AppContext, getMainWindow: () => BrowserWindow 
     'gateway:models': () => ctx.api.gatewayModels(),
     'traffic:today': () => ctx.api.trafficToday(),
     'traffic:daily': (arg) => ctx.api.trafficDaily(str(arg.from) || undefined, str(arg.to) || undefined),
-    'workspace:desktop-agent': async (arg) => {
-      const info = await ctx.api.workspaceDesktopAgent(str(arg.workspaceId));
-      const models = info.models.filter((model) => !IMAGE_SOURCES.includes(model.source));
-      return { ...info, models, ready: info.ready && models.length > 0 };
-    },
   };
 }

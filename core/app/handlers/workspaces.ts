@@ -10,8 +10,10 @@ import { WorkspaceEngine } from '../../sync/engine';
 import { type Handlers, str } from '../channels';
 import { type AppContext, withCommonExcludes } from '../context';
 
-type Channels = Exclude<keyof WorkspaceRequests | keyof BindingRequests, 'workspace:desktop-agent'>;
+type Channels = keyof WorkspaceRequests | keyof BindingRequests;
 
+/** Assistants that draw and don't write. */
+const IMAGE_SOURCES: readonly string[] = ['custom-image', 'nimbra-image'];
 const NOT_SCANNED: ScanCounts = { total: 0, indexable: 0, skipped: 0 };
 
 export function workspaceHandlers(
@@ -176,6 +178,11 @@ export function workspaceHandlers(
       const path = ctx.pendingBindPath;
       ctx.pendingBindPath = null;
       return { path };
+    },
+    'workspace:desktop-agent': async (arg) => {
+      const info = await ctx.api.workspaceDesktopAgent(str(arg.workspaceId));
+      const models = info.models.filter((model) => !IMAGE_SOURCES.includes(model.source));
+      return { ...info, models, ready: info.ready && models.length > 0 };
     },
   };
 }

@@ -1,0 +1,30 @@
+import { useEffect, useState } from 'react';
+import { BACKGROUND, invoke, on } from '../state/request';
+import { type DesktopAgentInfo, desktopInfoFailed } from './desktop-agent';
+
+/** The assistant of the computer that hosts a workspace, kept fresh; null until it was asked. */
+export function useDesktopAgent(workspaceId: string | null): DesktopAgentInfo | null {
+  const [read, setRead] = useState<{ workspaceId: string; info: DesktopAgentInfo } | null>(null);
+  useEffect(() => {
+    if (!workspaceId) return;
+    let asked = 0;
+    const load = async () => {
+      asked += 1;
+      const turn = asked;
+      const info = await invoke('workspace:desktop-agent', { workspaceId }, BACKGROUND).catch(
+        desktopInfoFailed,
+      );
+      if (turn === asked) setRead({ workspaceId, info });
+    };
+    void load();
+    const stops = [
+      on('ws:state', ({ state }) => state === 'online' && void load()),
+      on('agent:providers-changed', () => void load()),
+    ];
+    return () => {
+      asked += 1;
+      for (const stop of stops) stop();
+    };
+  }, [workspaceId]);
+  return read?.workspaceId === workspaceId ? (read?.info ?? null) : null;
+}
