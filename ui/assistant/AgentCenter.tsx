@@ -10,7 +10,7 @@ import styles from './AgentCenter.module.css';
 import { LocalAgentChatPanel } from './LocalAgentChatPanel';
 import { BLANK, PromptTemplates } from './PromptTemplates';
 import { DEFAULT_TEMPLATES } from './prompt-defaults';
-import { TaskStream } from './TaskStream';
+import { ALL_TASKS, TaskStream } from './TaskStream';
 import { useCenterLists } from './use-center-lists';
 
 type CenterTab = 'local' | 'tasks' | 'prompts';
@@ -20,6 +20,7 @@ export default function AgentCenter() {
   const [tab, setTab] = useState<CenterTab>('local');
   const { workspaceId } = useWriteWorkspace();
   const { tasks, templates, failed, loading, reload } = useCenterLists(workspaceId, tab === 'tasks');
+  const [view, setView] = useState(ALL_TASKS);
   const confirm = useInlineConfirmAt();
   const [fields, setFields] = useUnsaved(null, 'prompt-template', BLANK);
 
@@ -51,7 +52,15 @@ export default function AgentCenter() {
       </header>
       {tab === 'local' && <LocalAgentChatPanel />}
       {tab === 'tasks' && (
-        <TaskStream tasks={tasks} failed={failed} loading={loading} confirm={confirm} reload={reload} />
+        <TaskStream
+          tasks={tasks}
+          failed={failed}
+          loading={loading}
+          view={view}
+          onView={setView}
+          confirm={confirm}
+          reload={reload}
+        />
       )}
       {tab === 'prompts' && (
         <PromptTemplates

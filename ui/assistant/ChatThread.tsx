@@ -48,7 +48,8 @@ function Thread({ activeId, scopeLabel }: { activeId: string | null; scopeLabel:
   const isLive = useAgentLive(({ lives, nets }) => Boolean(activeId && (lives[activeId] || nets[activeId])));
   // The end of a long chat is there at once; what lies above follows while the writer may type already.
   const messages = useDeferredValue(known ?? NONE, known?.slice(-AT_ONCE));
-  const { away, follow } = useFollowEnd(box);
+  const hasText = Boolean(known?.length) || isLive;
+  const { away, follow } = useFollowEnd(box, hasText);
   useEffect(() => {
     if (sending) follow();
   }, [sending, follow]);
@@ -59,7 +60,7 @@ function Thread({ activeId, scopeLabel }: { activeId: string | null; scopeLabel:
         <div className={styles.thread}>
           {messages.length > 0 && <StoredMessages messages={messages} isLive={isLive} />}
           {activeId && <LiveTurn chatId={activeId} messages={messages} />}
-          {!known?.length && !isLive && (
+          {!hasText && (
             <NoMessages
               state={known ? 'empty' : failed ? 'failed' : 'loading'}
               scopeLabel={scopeLabel}

@@ -20,13 +20,22 @@ export interface CenterListProps {
   reload: () => Promise<void>;
 }
 
+/** Which tasks are shown, and how many of them. */
+interface TaskView {
+  readonly filter: TaskFilter;
+  readonly count: number;
+}
+
 interface TaskStreamProps extends CenterListProps {
+  view: TaskView;
+  onView: (view: TaskView) => void;
   tasks: readonly AgentTask[];
   failed: boolean;
   loading: boolean;
 }
 
 const PAGE = 20;
+export const ALL_TASKS: TaskView = { filter: 'all', count: PAGE };
 
 async function openDocument({ nodeId }: AgentTask) {
   const node = nodeId && (await invoke('node:get', { id: nodeId }).catch(() => null));
@@ -35,9 +44,8 @@ async function openDocument({ nodeId }: AgentTask) {
 }
 
 /** The annotations that were handed to an assistant, and what became of them. */
-export function TaskStream({ tasks, failed, loading, confirm, reload }: TaskStreamProps) {
-  const [filter, setFilter] = useState<TaskFilter>('all');
-  const [visible, setVisible] = useState(PAGE);
+export function TaskStream({ tasks, failed, loading, view, onView, confirm, reload }: TaskStreamProps) {
+  const { filter, count } = view;
   const [again, setAgain] = useState<AgentTask | null>(null);
   const kept = listTasks(tasks, filter);
 
@@ -95,10 +103,7 @@ export function TaskStream({ tasks, failed, loading, confirm, reload }: TaskStre
             <Chip
               key={value}
               pressed={value === filter}
-              onClick={() => {
-                setFilter(value);
-                setVisible(PAGE);
-              }}
+              onClick={() => onView({ filter: value, count: PAGE })}
             >
               {label} ({listTasks(tasks, value).length})
             </Chip>
@@ -119,7 +124,7 @@ export function TaskStream({ tasks, failed, loading, confirm, reload }: TaskStre
         <NoTasks filter={filter} failed={failed} onRetry={reload} />
       ) : (
         <div className={styles.list}>
-          {kept.slice(0, visible).map((task) => (
+          {kept.slice(0, count).map((task) => (
             <TaskCard
               key={task.id}
               task={task}
@@ -131,9 +136,9 @@ export function TaskStream({ tasks, failed, loading, confirm, reload }: TaskStre
             />
           ))}
           <InfiniteMore
-            hasMore={visible < kept.length}
+            hasMore={count < kept.length}
             busy={false}
-            onLoadMore={() => setVisible((count) => count + PAGE)}
+            onLoadMore={() => onView({ filter, count: count + PAGE })}
           />
         </div>
       )}

@@ -132,7 +132,10 @@ export async function newChat(): Promise<void> {
   try {
     const model = currentModel(state)?.ref ?? null;
     const { id } = await invoke('local-agent:chat-create', { workspaceId: state.wsId, model });
-    if (useChat.getState().wsId === state.wsId) await loadChats(id);
+    if (useChat.getState().wsId !== state.wsId) return;
+    // Before the list is read: a turn that ends now reads it too, and keeps to the chat that is shown.
+    activate(id);
+    await loadChats();
   } catch (error) {
     toastError(error);
   } finally {

@@ -4,9 +4,9 @@ import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { useFollowEnd } from './use-follow-end';
 
-function Box() {
+function Box({ hasText }: { hasText: boolean }) {
   const box = useRef<HTMLDivElement>(null);
-  useFollowEnd(box);
+  useFollowEnd(box, hasText);
   return (
     <div ref={box}>
       <p />
@@ -14,7 +14,7 @@ function Box() {
   );
 }
 
-test('a growing text shows its end, until its reader scrolls up', async () => {
+test('a growing text shows its end, until its reader scrolls up; what stands there before it shows its top', async () => {
   let grown = () => {};
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   vi.stubGlobal(
@@ -29,7 +29,7 @@ test('a growing text shows its end, until its reader scrolls up', async () => {
   );
   const page = document.createElement('div');
   const root = createRoot(page);
-  await act(async () => root.render(<Box />));
+  await act(async () => root.render(<Box hasText={false} />));
   const box = page.firstElementChild as HTMLElement;
   const scroll = () => act(() => void box.dispatchEvent(new Event('scroll')));
   const grow = (height: number) => {
@@ -38,6 +38,9 @@ test('a growing text shows its end, until its reader scrolls up', async () => {
     scroll();
     return box.scrollTop;
   };
+  expect(grow(400)).toBe(0);
+  await act(async () => root.render(<Box hasText />));
+  expect(box.scrollTop).toBe(400);
   expect(grow(500)).toBe(500);
   expect(grow(900)).toBe(900);
   box.scrollTop = 300;

@@ -6,9 +6,9 @@ const MEANT = 4;
 
 /**
  * Keeps the end of a growing text in view until its reader scrolls up, and again once the end is reached.
- * The box has one child, which grows.
+ * The box has one child, which grows. What stands there while there is no text yet is read from its top.
  */
-export function useFollowEnd(box: RefObject<HTMLElement | null>) {
+export function useFollowEnd(box: RefObject<HTMLElement | null>, hasText = true) {
   const following = useRef(true);
   const [away, setAway] = useState(false);
 
@@ -17,11 +17,13 @@ export function useFollowEnd(box: RefObject<HTMLElement | null>) {
     setAway(false);
     box.current?.scrollTo({ top: box.current.scrollHeight });
   }, [box]);
-  useLayoutEffect(follow, [follow]);
+  useLayoutEffect(() => {
+    if (hasText) follow();
+  }, [hasText, follow]);
 
   useEffect(() => {
     const element = box.current;
-    if (!element?.firstElementChild) return;
+    if (!hasText || !element?.firstElementChild) return;
     let top = element.scrollTop;
     const onScroll = () => {
       const rest = element.scrollHeight - element.clientHeight - element.scrollTop;
@@ -41,7 +43,7 @@ export function useFollowEnd(box: RefObject<HTMLElement | null>) {
       observer.disconnect();
       element.removeEventListener('scroll', onScroll);
     };
-  }, [box]);
+  }, [box, hasText]);
 
   return { away, follow };
 }
