@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { latest } from '../state/latest';
 import { BACKGROUND, invoke, on } from '../state/request';
 import { type DesktopAgentInfo, desktopInfoFailed } from './desktop-agent';
 
@@ -7,14 +8,13 @@ export function useDesktopAgent(workspaceId: string | null): DesktopAgentInfo | 
   const [read, setRead] = useState<{ workspaceId: string; info: DesktopAgentInfo } | null>(null);
   useEffect(() => {
     if (!workspaceId) return;
-    let asked = 0;
+    const ask = latest();
     const load = async () => {
-      asked += 1;
-      const turn = asked;
+      const isCurrent = ask();
       const info = await invoke('workspace:desktop-agent', { workspaceId }, BACKGROUND).catch(
         desktopInfoFailed,
       );
-      if (turn === asked) setRead({ workspaceId, info });
+      if (isCurrent()) setRead({ workspaceId, info });
     };
     void load();
     const stops = [
@@ -22,7 +22,7 @@ export function useDesktopAgent(workspaceId: string | null): DesktopAgentInfo | 
       on('agent:providers-changed', () => void load()),
     ];
     return () => {
-      asked += 1;
+      ask();
       for (const stop of stops) stop();
     };
   }, [workspaceId]);

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { WriteBase } from '../../common/write-base';
 import { forgetText, keepText, openText } from '../book/kept-text';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import { placeOf } from '../state/unsaved';
 import { useUnsaved } from '../state/use-unsaved';
@@ -44,13 +45,12 @@ function useBlueprintFile(ws: string) {
   const [blueprint, setBlueprint] = useState<Blueprint | null>(null);
   const [loading, setLoading] = useState(true);
   const [loadError, setLoadError] = useState('');
-  const asked = useRef(0);
+  const ask = useRef(latest());
 
   const read = useCallback(async () => {
-    asked.current += 1;
-    const turn = asked.current;
+    const isCurrent = ask.current();
     const found = await readBlueprint(invoke, ws).catch((error: unknown) => ({ error: messageOf(error) }));
-    if (turn !== asked.current) return;
+    if (!isCurrent()) return;
     const failed = found !== null && 'error' in found;
     setLoadError(failed ? found.error : '');
     if (!failed) setBlueprint(found);
@@ -61,7 +61,7 @@ function useBlueprintFile(ws: string) {
     async (next: Blueprint, base: WriteBase) => {
       await writeBlueprint(invoke, ws, next, base);
       // A read that is under way may still bring the text before.
-      asked.current += 1;
+      ask.current();
       setBlueprint(next);
     },
     [ws],
@@ -76,7 +76,7 @@ function useBlueprintFile(ws: string) {
   useEffect(() => {
     void read();
     return () => {
-      asked.current += 1;
+      ask.current();
     };
   }, [read, finished]);
   return { blueprint, loading, loadError, read, write };

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { isOutOfReach, reasonOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
+import { latest } from '../state/latest';
 import { recall, remember } from '../state/offline-memory';
 import { invoke } from '../state/request';
 import type { BookProfile } from './book-profile';
@@ -126,11 +127,10 @@ export function useBookModel(
   { manuscriptDir }: Pick<BookProfile, 'manuscriptDir'>,
 ): BookModel {
   const [held, setHeld] = useState({ workspaceId, folder: LOADING });
-  const latestLoad = useRef(0);
+  const ask = useRef(latest());
 
   const load = useCallback(async () => {
-    latestLoad.current += 1;
-    const own = latestLoad.current;
+    const isCurrent = ask.current();
     // Another book never shows the chapters of the one before.
     const change = (next: (folder: BookFolder) => BookFolder) =>
       setHeld((was) => ({
@@ -141,7 +141,7 @@ export function useBookModel(
     change((folder) => ({ ...folder, loading: true }));
     /** Whether there was anything to show. */
     const goOnWithout = () => {
-      const known = own === latestLoad.current ? recallFolder(workspaceId) : null;
+      const known = isCurrent() ? recallFolder(workspaceId) : null;
       if (known) change(() => ({ ...known, offline: true }));
       return known !== null;
     };
@@ -149,13 +149,13 @@ export function useBookModel(
     try {
       const tree = await readTree(invoke, workspaceId);
       const folder = await readFolder(workspaceId, tree, manuscriptDir);
-      if (own !== latestLoad.current) return;
+      if (!isCurrent()) return;
       change(() => folder);
       rememberFolder(workspaceId, folder);
     } catch (failure) {
       if (isOutOfReach(failure) && goOnWithout()) return;
       const error = reasonOf(failure, '读取文件树失败');
-      if (own === latestLoad.current) change((folder) => ({ ...folder, loading: false, error }));
+      if (isCurrent()) change((folder) => ({ ...folder, loading: false, error }));
     } finally {
       clearTimeout(late);
     }
@@ -164,7 +164,7 @@ export function useBookModel(
   useEffect(() => {
     void load();
     return () => {
-      latestLoad.current += 1;
+      ask.current();
     };
   }, [load]);
 

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { type AppState, useApp } from '../state/app-store';
 import { beginWith } from '../state/app-store-files';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import { HOLDS_ONE_FILE } from '../state/window-kind';
 import {
@@ -330,24 +331,23 @@ interface ShelfItem {
 export function useShelfStats(items: readonly ShelfItem[]) {
   useStatsChanges();
   const [loading, setLoading] = useState(false);
-  const latest = useRef(items);
+  const shown = useRef(items);
   useEffect(() => {
-    latest.current = items;
+    shown.current = items;
   });
-  const loadNumber = useRef(0);
+  const ask = useRef(latest());
   const running = useRef(false);
 
   const load = useCallback(async (force: boolean) => {
-    loadNumber.current += 1;
-    const own = loadNumber.current;
+    const isCurrent = ask.current();
     running.current = true;
     setLoading(true);
-    for (const { id, filesLocal } of latest.current) {
-      if (own !== loadNumber.current) return;
+    for (const { id, filesLocal } of shown.current) {
+      if (!isCurrent()) return;
       if (!force && isBookStatsFresh(id)) continue;
       await fetchBookStats(id, loadBookProfile(id), depsFor(filesLocal), force).catch(() => null);
     }
-    if (own !== loadNumber.current) return;
+    if (!isCurrent()) return;
     running.current = false;
     setLoading(false);
   }, []);
@@ -357,11 +357,11 @@ export function useShelfStats(items: readonly ShelfItem[]) {
   useEffect(() => {
     void load(false);
     const unsubscribe = subscribeBookStats(() => {
-      if (!running.current && latest.current.some(({ id }) => needsRefresh(id))) void load(false);
+      if (!running.current && shown.current.some(({ id }) => needsRefresh(id))) void load(false);
     });
     return () => {
       unsubscribe();
-      loadNumber.current += 1;
+      ask.current();
     };
   }, [identity, load]);
 

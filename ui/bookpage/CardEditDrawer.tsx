@@ -5,6 +5,7 @@ import { KeptAside } from '../book/KeptAside';
 import { useKeptText } from '../book/kept-text';
 import { invalidateBookResources } from '../book/resources';
 import { toast, useApp } from '../state/app-store';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { useDrawerConfirmState } from '../widgets/confirm';
@@ -45,7 +46,7 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
   const kept = useKeptText(null, `card/${entryId}.${index}`, body);
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
-  const lastLoad = useRef(0);
+  const ask = useRef(latest());
 
   const refuse = useCallback(({ reason }: Extract<CardReplacement, { ok: false }>) => {
     setPhase(reason);
@@ -53,12 +54,11 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
   }, []);
 
   const load = useCallback(async () => {
-    lastLoad.current += 1;
-    const own = lastLoad.current;
+    const isCurrent = ask.current();
     setPhase('loading');
     setError('');
     const entry = await readEntry(entryId);
-    if (own !== lastLoad.current) return;
+    if (!isCurrent()) return;
     if (entry === null) {
       setPhase('error');
       setError('读不到最新内容，现在不能改（避免盖掉别处的修改）');
@@ -72,7 +72,7 @@ function useCardEdit({ workspaceId, card, source, onChanged }: CardEditDrawerPro
   useEffect(() => {
     void load();
     return () => {
-      lastLoad.current += 1;
+      ask.current();
     };
   }, [load]);
 

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
+import { latest } from '../state/latest';
 import { invoke, on } from '../state/request';
 import { type ImageService, imageServicesOf, keyOf } from './cover-services';
 
@@ -10,13 +11,12 @@ export function useImageServices() {
   const [failed, setFailed] = useState(false);
 
   useEffect(() => {
-    let asked = 0;
+    const ask = latest();
     const load = async () => {
-      asked += 1;
-      const own = asked;
+      const isCurrent = ask();
       const request = invoke('local-agent:providers', { includeImageOnly: true }, { background: true });
       const answer = await request.catch(() => null);
-      if (own !== asked) return;
+      if (!isCurrent()) return;
       if (answer) setServices(imageServicesOf(answer.providers));
       setFailed(!answer);
       setLoading(false);
@@ -25,7 +25,7 @@ export function useImageServices() {
     void load();
     invoke('local-agent:cloud-sync', undefined, { background: true }).catch(() => {});
     return () => {
-      asked += 1;
+      ask();
       stop();
     };
   }, []);

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { nameOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -115,11 +116,10 @@ function useReferencePicker(workspaceId: string) {
   const [preview, setPreview] = useState<Preview | null>(null);
   const [picked, setPicked] = useState<PickedLines | null>(null);
   /** Only the latest choice may show what it asked for. */
-  const turn = useRef(0);
+  const ask = useRef(latest());
 
   useEffect(() => {
-    turn.current += 1;
-    const asked = turn.current;
+    const isCurrent = ask.current();
     setColumns([]);
     setTarget(null);
     setPreview(null);
@@ -127,18 +127,17 @@ function useReferencePicker(workspaceId: string) {
     setLoading(true);
     invoke('node:children', { workspaceId, path: '' })
       .then(
-        (entries) => asked === turn.current && setColumns([{ path: '', entries }]),
+        (entries) => isCurrent() && setColumns([{ path: '', entries }]),
         () => {},
       )
-      .finally(() => asked === turn.current && setLoading(false));
+      .finally(() => isCurrent() && setLoading(false));
     return () => {
-      turn.current += 1;
+      ask.current();
     };
   }, [workspaceId]);
 
   const choose = async (at: number, { type, name, path, id }: NodeEntry) => {
-    turn.current += 1;
-    const asked = turn.current;
+    const isCurrent = ask.current();
     const kept = columns
       .slice(0, at + 1)
       .map((column, index) => (index === at ? { ...column, chosen: name } : column));
@@ -148,7 +147,7 @@ function useReferencePicker(workspaceId: string) {
       setTarget({ kind: 'folder', path });
       setPreview(null);
       const entries = await invoke('node:children', { workspaceId, path }).catch(() => null);
-      if (asked === turn.current && entries) setColumns([...kept, { path, entries }]);
+      if (isCurrent() && entries) setColumns([...kept, { path, entries }]);
       return;
     }
     setTarget({ kind: 'file', path });
@@ -163,7 +162,7 @@ function useReferencePicker(workspaceId: string) {
         why: '文件内容暂不可读（可能仅保存在云端或为二进制格式），可直接引用文件。',
       }),
     );
-    if (asked === turn.current) setPreview(read);
+    if (isCurrent()) setPreview(read);
   };
 
   const pressLine = (line: number) => {

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Proposal, ProposalDecision } from '../../common/records/proposal';
 import { toast, useApp } from '../state/app-store';
 import { onBackOnline } from '../state/back-online';
+import { latest } from '../state/latest';
 import { invoke, on } from '../state/request';
 import { notAppliedText, proposalErrorText } from './proposals';
 
@@ -24,12 +25,11 @@ export function useProposals({ nodeId, workspaceId }: ProposalScope, rejectedTex
   const [failed, setFailed] = useState(false);
   const [open, setOpen] = useState<OpenDiff | null>(null);
   const [busyIds, setBusyIds] = useState<readonly string[]>([]);
-  const asked = useRef(0);
+  const ask = useRef(latest());
 
   const load = useCallback(
     async (inSight: boolean) => {
-      asked.current += 1;
-      const turn = asked.current;
+      const isCurrent = ask.current();
       const filter = nodeId ? { nodeId } : workspaceId ? { workspaceId } : null;
       if (inSight && filter) setLoading(true);
       const list = filter
@@ -37,7 +37,7 @@ export function useProposals({ nodeId, workspaceId }: ProposalScope, rejectedTex
             () => null,
           )
         : [];
-      if (turn !== asked.current) return;
+      if (!isCurrent()) return;
       setLoading(false);
       setFailed(list === null);
       if (list === null) return;
@@ -56,7 +56,7 @@ export function useProposals({ nodeId, workspaceId }: ProposalScope, rejectedTex
       if (!nodeId || !event.nodeId || event.nodeId === nodeId) void load(false);
     });
     return () => {
-      asked.current += 1;
+      ask.current();
       end();
     };
   }, [load, nodeId]);

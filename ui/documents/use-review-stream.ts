@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Annotation } from '../../common/records/annotation';
 import { useApp } from '../state/app-store';
 import { onBackOnline } from '../state/back-online';
+import { latest } from '../state/latest';
 import { fetchPages, invoke, on } from '../state/request';
 import { pauseAfterFailure } from '../widgets/InfiniteMore';
 
@@ -28,15 +29,14 @@ export function useReviewStream(scope: ReviewScope, workspaceId: string | null) 
   const [stream, setStream] = useState(UNREAD);
   const [loading, setLoading] = useState(true);
   const [loadingMore, setLoadingMore] = useState(false);
-  const latest = useRef(0);
+  const ask = useRef(latest());
   const shown = useRef(0);
   shown.current = stream.annotations.length;
 
   const load = useCallback(
     async (want: number, background: boolean): Promise<boolean> => {
       if (scope === 'proposals') return true;
-      latest.current += 1;
-      const turn = latest.current;
+      const isCurrent = ask.current();
       if (!background) setLoading(true);
       const options = { background };
       try {
@@ -46,18 +46,18 @@ export function useReviewStream(scope: ReviewScope, workspaceId: string | null) 
             : workspaceId
               ? await fetchPages('annotation:list', { workspaceId }, PAGE, want, options)
               : null;
-        if (turn !== latest.current) return true;
+        if (!isCurrent()) return true;
         setStream(
           page ? { ...EMPTY, annotations: page.items, hasMore: page.hasMore, total: page.total } : EMPTY,
         );
         return true;
       } catch (error) {
-        if (turn !== latest.current || background) return false;
+        if (!isCurrent() || background) return false;
         setStream(UNREAD);
         useApp.getState().handleError(error);
         return false;
       } finally {
-        if (turn === latest.current) setLoading(false);
+        if (isCurrent()) setLoading(false);
       }
     },
     [scope, workspaceId],
@@ -74,7 +74,7 @@ export function useReviewStream(scope: ReviewScope, workspaceId: string | null) 
       timer = setTimeout(reload, RELOAD_MS);
     });
     return () => {
-      latest.current += 1;
+      ask.current();
       clearTimeout(timer);
       end();
     };
@@ -102,13 +102,12 @@ export function useProposalCount(workspaceId: string | null): number | null {
   useEffect(() => {
     setCount(null);
     if (!workspaceId) return;
-    let asked = 0;
+    const ask = latest();
     let isKnown = false;
     const load = () => {
-      asked += 1;
-      const turn = asked;
+      const isCurrent = ask();
       const settle = (next: number | null) => {
-        if (turn !== asked) return;
+        if (!isCurrent()) return;
         isKnown = next !== null;
         setCount(next);
       };
@@ -125,7 +124,7 @@ export function useProposalCount(workspaceId: string | null): number | null {
       if (!isKnown) load();
     });
     return () => {
-      asked += 1;
+      ask();
       end();
       unwatch();
     };

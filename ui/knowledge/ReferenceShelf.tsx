@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { useApp } from '../state/app-store';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
@@ -39,15 +40,14 @@ export function ReferenceShelf({
   const { handleError, showToast } = useApp.getState();
   const shown = (items ?? []).filter((entry) => isOnShelfOf(entry, workspaceId));
 
-  const asked = useRef(0);
+  const ask = useRef(latest());
   const load = useCallback(async () => {
-    asked.current += 1;
-    const turn = asked.current;
+    const isCurrent = ask.current();
     try {
       const shelf = await invoke('shelf:list', undefined, { background: true });
-      if (turn === asked.current) setItems(shelf.items ?? []);
+      if (isCurrent()) setItems(shelf.items ?? []);
     } catch (error) {
-      if (turn === asked.current) useApp.getState().handleError(error);
+      if (isCurrent()) useApp.getState().handleError(error);
     }
   }, []);
   useEffect(() => {

@@ -1,6 +1,7 @@
 import { Fragment, useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { NodeEntry } from '../../common/records/node';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
@@ -133,19 +134,18 @@ function useFolder(workspaceId: string) {
   const [path, setPath] = useState('');
   const [entries, setEntries] = useState<readonly NodeEntry[] | null>(null);
   const [error, setError] = useState('');
-  const asked = useRef(0);
+  const ask = useRef(latest());
   const open = useCallback(
     async (folder: string) => {
-      asked.current += 1;
-      const turn = asked.current;
+      const isCurrent = ask.current();
       setPath(folder);
       setEntries(null);
       setError('');
       try {
         const listing = await invoke('node:children', { workspaceId, path: folder });
-        if (turn === asked.current) setEntries(Array.isArray(listing) ? workspaceBookRows(listing) : []);
+        if (isCurrent()) setEntries(Array.isArray(listing) ? workspaceBookRows(listing) : []);
       } catch (failure) {
-        if (turn === asked.current) setError(messageOf(failure) || '暂时读不到这个目录，请重试');
+        if (isCurrent()) setError(messageOf(failure) || '暂时读不到这个目录，请重试');
       }
     },
     [workspaceId],
@@ -153,7 +153,7 @@ function useFolder(workspaceId: string) {
   useEffect(() => {
     void open('');
     return () => {
-      asked.current += 1;
+      ask.current();
     };
   }, [open]);
   return { path, entries, error, open };

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { KnowledgeInjection } from '../../common/records/knowledge';
 import { isBookStatsFresh, subscribeBookStats } from '../book/book-stats';
 import { useApp } from '../state/app-store';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import { trialQuery } from './injection';
 import { loadRecaps, type Recaps } from './recaps';
@@ -15,31 +16,30 @@ export function useTrial(workspaceId: string) {
   const [manual, setManual] = useState(false);
   const [busy, setBusy] = useState(false);
   const [query, setQuery] = useState('');
-  const asked = useRef(0);
+  const ask = useRef(latest());
 
   /** `wanted`: exactly these entries; null: the service's own choice. */
   async function run(wanted: ReadonlySet<string> | null) {
-    asked.current += 1;
-    const turn = asked.current;
+    const isCurrent = ask.current();
     setBusy(true);
     setManual(wanted !== null);
     try {
       const arg = trialQuery(workspaceId, query, wanted, answer?.items ?? []);
       const next = await invoke('knowledge:inject-preview', arg);
-      if (turn !== asked.current) return;
+      if (!isCurrent()) return;
       setAnswer(next);
       setChecked(new Set(next.items.filter(({ selected }) => selected).map(({ entryId }) => entryId)));
     } catch (error) {
-      if (turn === asked.current) handleError(error);
+      if (isCurrent()) handleError(error);
     }
-    if (turn === asked.current) setBusy(false);
+    if (isCurrent()) setBusy(false);
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another book starts anew, nothing else does.
   useEffect(() => {
     void run(null);
     return () => {
-      asked.current += 1;
+      ask.current();
     };
   }, [workspaceId]);
 
@@ -66,12 +66,11 @@ export function useRecaps(workspaceId: string) {
   const [loaded, setLoaded] = useState<Recaps | null>(null);
   const [ticked, setTicked] = useState<ReadonlySet<number>>(new Set());
   useEffect(() => {
-    let turn = 0;
+    const ask = latest();
     const load = async () => {
-      turn += 1;
-      const own = turn;
+      const isCurrent = ask();
       const next = await loadRecaps(invoke, workspaceId).catch(() => null);
-      if (own !== turn) return;
+      if (!isCurrent()) return;
       setLoaded(next);
       setTicked(new Set(next?.recaps.map(({ chapter }) => chapter)));
     };
@@ -80,7 +79,7 @@ export function useRecaps(workspaceId: string) {
       if (changed === workspaceId && !isBookStatsFresh(workspaceId)) void load();
     });
     return () => {
-      turn += 1;
+      ask();
       unsubscribe();
     };
   }, [workspaceId]);

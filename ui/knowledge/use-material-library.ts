@@ -10,6 +10,7 @@ import { applyRemoteProfile, loadBookProfile, profileToInput, saveBookProfile } 
 import { useBookProfile } from '../book/book-state';
 import { syncBookProfileNow } from '../book/profile-sync';
 import { toast, useApp } from '../state/app-store';
+import { latest } from '../state/latest';
 import { BACKGROUND, invoke } from '../state/request';
 import { SEARCH_DELAY_MS } from './center';
 import { type ReferenceAction, type ReferenceDeps, saveReference } from './reference-choice';
@@ -44,11 +45,11 @@ export function useMaterials(source: MaterialSource, active: boolean, refresh: n
   const [openEntry, setOpenEntry] = useState<KnowledgeEntry | null>(null);
   const [opening, setOpening] = useState(false);
   const [error, setError] = useState('');
-  const asked = useRef(0);
+  const ask = useRef(latest());
   const q = search.trim();
 
   const closeEntry = useCallback(() => {
-    asked.current += 1;
+    ask.current();
     setOpenEntry(null);
     setOpening(false);
   }, []);
@@ -119,16 +120,16 @@ export function useMaterials(source: MaterialSource, active: boolean, refresh: n
 
   async function open(id: string) {
     closeEntry();
-    const turn = asked.current;
+    const isCurrent = ask.current();
     setError('');
     setOpening(true);
     try {
       const entry = await readFresh(id);
-      if (turn === asked.current) setOpenEntry(entry);
+      if (isCurrent()) setOpenEntry(entry);
     } catch {
-      if (turn === asked.current) setError('素材正文读取失败，请重试。');
+      if (isCurrent()) setError('素材正文读取失败，请重试。');
     }
-    if (turn === asked.current) setOpening(false);
+    if (isCurrent()) setOpening(false);
   }
 
   return {

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { OcrText } from '../../common/records/ocr';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import { mergeTexts } from './ocr-intake';
 
@@ -22,7 +23,7 @@ export function useOcrTexts({ category = null, q = '', keep, onError }: OcrFilte
   const [ended, setEnded] = useState(false);
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState('');
-  const asked = useRef(0);
+  const ask = useRef(latest());
   const lastPage = useRef(0);
   const options = useRef({ keep, onError });
   useEffect(() => {
@@ -30,15 +31,14 @@ export function useOcrTexts({ category = null, q = '', keep, onError }: OcrFilte
   });
   useEffect(
     () => () => {
-      asked.current += 1;
+      ask.current();
     },
     [],
   );
 
   const load = useCallback(
     async (page: number) => {
-      asked.current += 1;
-      const turn = asked.current;
+      const isCurrent = ask.current();
       setLoading(true);
       setError('');
       const filter = { ...(category === null ? {} : { category }), ...(q ? { q } : {}) };
@@ -48,7 +48,7 @@ export function useOcrTexts({ category = null, q = '', keep, onError }: OcrFilte
           { page, pageSize: PAGE_SIZE, ...filter },
           { background: true },
         );
-        if (turn !== asked.current) return;
+        if (!isCurrent()) return;
         lastPage.current = page;
         setTotal(answer.total ?? 0);
         setEnded(answer.items.length < PAGE_SIZE);
@@ -57,7 +57,7 @@ export function useOcrTexts({ category = null, q = '', keep, onError }: OcrFilte
           return mergeTexts(earlier, answer.items);
         });
       } catch (failure) {
-        if (turn !== asked.current) return;
+        if (!isCurrent()) return;
         setError(messageOf(failure) || '加载失败');
         options.current.onError?.(failure);
       }

@@ -6,6 +6,7 @@ import { type GrowthLadder, type LadderFinding, parseGrowthLadder, validateLadde
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import { readWritingFile } from '../book/writing-file';
 import { collectBackfillRows, type VerifiedBackfill } from '../settle/backfill';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import { validateOpts } from './job-parts';
 import { modeOf, type OneClickRun } from './run-model';
@@ -55,13 +56,12 @@ export function useReview(run: OneClickRun) {
   const [reading, setReading] = useState(true);
   /** Why the files could not be read; empty when they could. */
   const [problem, setProblem] = useState('');
-  const latest = useRef(0);
+  const ask = useRef(latest());
   const reload = async () => {
-    latest.current += 1;
-    const asked = latest.current;
+    const isCurrent = ask.current();
     setReading(true);
     const found = await readMaterials(run).catch(messageOf);
-    if (asked !== latest.current) return;
+    if (!isCurrent()) return;
     const isRead = typeof found !== 'string';
     if (isRead) setMaterials(found);
     setProblem(isRead ? '' : found);
@@ -71,7 +71,7 @@ export function useReview(run: OneClickRun) {
   useEffect(() => {
     void reload();
     return () => {
-      latest.current += 1;
+      ask.current();
     };
   }, [workspaceId, targetChapters]);
   return { materials, reading, problem, reload };

@@ -14,6 +14,7 @@ import { readTree } from '../book/tree';
 import { findNodeByPath } from '../knowledge/shelf-book';
 import { sendPlanTask } from '../library/plan-step-prompt';
 import type { AppState } from '../state/app-store';
+import { latest } from '../state/latest';
 import type { Invoke } from '../state/request';
 import { placeOf } from '../state/unsaved';
 import type { Ask } from '../widgets/confirm';
@@ -150,7 +151,7 @@ export function createPlanningSession(deps: PlanningDeps) {
   }));
   const { getState: state, setState: set } = store;
   /** Each question overtakes the one before it. */
-  let loads = 0;
+  const overtake = latest();
   /** Key of the step that the drawer was opened for. */
   let wanted: string | undefined;
   let backup: string | null = null;
@@ -159,16 +160,15 @@ export function createPlanningSession(deps: PlanningDeps) {
 
   /** Runs the question; its answer counts only while no newer one was asked. */
   async function load(what: string, question: () => Promise<() => unknown>): Promise<void> {
-    loads += 1;
-    const own = loads;
+    const isCurrent = overtake();
     set({ loading: true, error: '' });
     try {
       const apply = await question();
-      if (own === loads) await apply();
+      if (isCurrent()) await apply();
     } catch (error) {
-      if (own === loads) fail(what)(error);
+      if (isCurrent()) fail(what)(error);
     } finally {
-      if (own === loads) set({ loading: false });
+      if (isCurrent()) set({ loading: false });
     }
   }
 
@@ -524,7 +524,7 @@ export function createPlanningSession(deps: PlanningDeps) {
     },
     openAssist: () => set({ assist: true }),
     close() {
-      loads += 1;
+      overtake();
       set({ waiting: null });
     },
   };

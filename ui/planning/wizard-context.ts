@@ -4,6 +4,7 @@ import type { StoreApi } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { NovelPlan } from '../../common/records/plan';
 import { forgetText } from '../book/kept-text';
+import { latest } from '../state/latest';
 import { BACKGROUND } from '../state/request';
 import { placeOf } from '../state/unsaved';
 import {
@@ -25,18 +26,17 @@ interface Wizard extends Pick<WizardDeps, 'invoke' | 'app' | 'workspaceId'> {
 
 export function createContextSteps({ invoke, app, workspaceId, store, run, showPlan }: Wizard) {
   const { getState: state, setState: set } = store;
-  let reads = 0;
+  const ask = latest();
 
   async function loadShelf(): Promise<void> {
-    reads += 1;
-    const own = reads;
+    const isCurrent = ask();
     try {
       const [official, bases, skills] = await Promise.all([
         invoke('knowledge:official-bases', {}, BACKGROUND),
         invoke('knowledge:bases', {}, BACKGROUND),
         invoke('skills:list', {}, BACKGROUND),
       ]);
-      if (own !== reads) return;
+      if (!isCurrent()) return;
       set({
         officialBases: official.items,
         personalBases: ownReferences(bases.items),
@@ -45,7 +45,7 @@ export function createContextSteps({ invoke, app, workspaceId, store, run, showP
         resourcesError: null,
       });
     } catch (error) {
-      if (own === reads) set({ resourcesError: messageOf(error) || '读取资源失败' });
+      if (isCurrent()) set({ resourcesError: messageOf(error) || '读取资源失败' });
     }
   }
 

@@ -33,6 +33,7 @@ import {
 } from '../library/plan-step-prompt';
 import type { AppState } from '../state/app-store';
 import { copyText } from '../state/copy-text';
+import { latest } from '../state/latest';
 import { BACKGROUND } from '../state/request';
 import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { anchorCardTask } from './anchor-card-task';
@@ -82,7 +83,7 @@ export function createWizardSession(deps: WizardDeps) {
   const toast = (...message: Parameters<AppState['showToast']>) => app().showToast(...message);
   const readFile = (id: string, path: string) => readWritingFile(invoke, id, path);
   let isOpen = false;
-  let loads = 0;
+  const beginLoad = latest();
   let copyTimer: ReturnType<typeof setTimeout> | undefined;
   /** The plan has gone on elsewhere: what is typed here waits for the wizard to be opened again. */
   let isBehind = false;
@@ -186,8 +187,7 @@ export function createWizardSession(deps: WizardDeps) {
   async function open(): Promise<void> {
     isOpen = true;
     isBehind = false;
-    loads += 1;
-    const own = loads;
+    const isCurrent = beginLoad();
     takeSeed();
     set({ loading: true });
     void context.loadShelf();
@@ -195,11 +195,11 @@ export function createWizardSession(deps: WizardDeps) {
       const { items = [] } = await invoke('knowledge:plan-list', { workspaceId });
       const hasTopic = Boolean(seed?.title);
       const { id } = (!hasTopic && items[0]) || (await invoke('knowledge:plan-create', { workspaceId }));
-      if (own === loads) await loadPlan(id, hasTopic);
+      if (isCurrent()) await loadPlan(id, hasTopic);
     } catch (error) {
-      if (own === loads) app().handleError(error);
+      if (isCurrent()) app().handleError(error);
     } finally {
-      if (own === loads) set({ loading: false });
+      if (isCurrent()) set({ loading: false });
     }
   }
 

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { latest } from '../state/latest';
 
 interface Loaded<T> {
   /** The last answer; it stays while a later load runs or fails. */
@@ -10,22 +11,21 @@ interface Loaded<T> {
 /** What a card reads when it comes on screen. Only the newest load counts. */
 export function useLoad<T>(read: () => Promise<T>) {
   const [state, setState] = useState<Loaded<T>>({ data: null, error: null, loading: true });
-  const latest = useRef(read);
-  const turn = useRef(0);
+  const first = useRef(read);
+  const ask = useRef(latest());
   const reload = useCallback(async () => {
-    turn.current += 1;
-    const own = turn.current;
+    const isCurrent = ask.current();
     setState(({ data }) => ({ data, error: null, loading: true }));
-    const next = await latest.current().then(
+    const next = await first.current().then(
       (data) => () => ({ data, error: null, loading: false }),
       (error: unknown) => (before: Loaded<T>) => ({ data: before.data, error, loading: false }),
     );
-    if (own === turn.current) setState(next);
+    if (isCurrent()) setState(next);
   }, []);
   useEffect(() => {
     void reload();
     return () => {
-      turn.current += 1;
+      ask.current();
     };
   }, [reload]);
   return { ...state, reload };

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { latest } from '../state/latest';
 import { invoke, on } from '../state/request';
 
 /** A book's cover as a data URL; empty while there is none. It follows what is saved here and elsewhere. */
@@ -6,16 +7,14 @@ export function useBookCover(workspaceId: string): string {
   const [cover, setCover] = useState({ workspaceId, dataUrl: '' });
 
   useEffect(() => {
-    let isCurrent = true;
-    let asked = 0;
+    const ask = latest();
     let knownVersion: string | undefined;
     const load = async () => {
-      asked += 1;
-      const own = asked;
+      const isCurrent = ask();
       try {
         const arg = { workspaceId, ...(knownVersion && { knownVersion }) };
         const { baseVersion, unchanged, dataUrl } = await invoke('book-cover:get', arg, { background: true });
-        if (!isCurrent || own !== asked) return;
+        if (!isCurrent()) return;
         knownVersion = baseVersion || undefined;
         if (!unchanged) setCover({ workspaceId, dataUrl });
       } catch {
@@ -32,7 +31,7 @@ export function useBookCover(workspaceId: string): string {
     ];
     void load();
     return () => {
-      isCurrent = false;
+      ask();
       for (const stop of stops) stop();
     };
   }, [workspaceId]);

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
 import { canonBaseOf, currentPlanOf } from '../book/book-records';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import type { PipelineFacts } from './pipeline-steps';
 
@@ -40,13 +41,12 @@ export function usePipeline(
 ): Records & { loading: boolean; reload(): void } {
   const [records, setRecords] = useState<Records>({});
   const [loading, setLoading] = useState(true);
-  const asked = useRef(0);
+  const ask = useRef(latest());
 
   const reload = useCallback(() => {
-    asked.current += 1;
-    const own = asked.current;
+    const isCurrent = ask.current();
     void readRecords(workspaceId).then((read) => {
-      if (own !== asked.current) return;
+      if (!isCurrent()) return;
       setRecords((before) => ({ ...before, ...read }));
       setLoading(false);
     });
@@ -56,7 +56,7 @@ export function usePipeline(
   useEffect(() => {
     reload();
     return () => {
-      asked.current += 1;
+      ask.current();
     };
   }, [reload, countedAt]);
   return { ...records, loading, reload };

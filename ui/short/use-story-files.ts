@@ -2,6 +2,7 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { readWritingFile } from '../book/writing-file';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import {
   type Parsed,
@@ -60,19 +61,18 @@ export function useStoryFiles(run: ShortRun) {
   const { workspaceId, folder, sectionCount, updatedAt, state } = run;
   const [files, setFiles] = useState(EMPTY);
   const [loading, setLoading] = useState(true);
-  const asked = useRef(0);
+  const ask = useRef(latest());
 
   const load = useCallback(async () => {
-    asked.current += 1;
-    const turn = asked.current;
+    const isCurrent = ask.current();
     setLoading(true);
     try {
       const read = (path: string) => readWritingFile(invoke, workspaceId, path);
       const found = await readStoryFiles(read, { folder, sectionCount });
       // The files may have changed since: a later reading knows better.
-      if (turn === asked.current) setFiles(found);
+      if (isCurrent()) setFiles(found);
     } finally {
-      if (turn === asked.current) setLoading(false);
+      if (isCurrent()) setLoading(false);
     }
   }, [workspaceId, folder, sectionCount]);
 

@@ -1,5 +1,6 @@
 import type { ModelRef } from '../../common/records/shared';
 import { isRecord } from '../../common/values';
+import { latest } from './latest';
 import { invoke } from './request';
 
 export const ROUTE_STAGES = [
@@ -91,7 +92,7 @@ export function subscribeGlobalRoutes(listener: () => void): () => void {
 
 let recommended: ModelRoutes | null = null;
 let version = 0;
-let generation = 0;
+const ask = latest();
 let inFlight: Promise<void> | null = null;
 const recommendedListeners = new Set<() => void>();
 
@@ -137,15 +138,14 @@ async function readRecommended() {
   }
 }
 
-async function takeRecommended(asked: number): Promise<void> {
+async function takeRecommended(isCurrent: () => boolean): Promise<void> {
   const read = await readRecommended();
-  if (read && asked === generation) acceptServerRecommended(read.byStage, read.managed);
+  if (read && isCurrent()) acceptServerRecommended(read.byStage, read.managed);
 }
 
 /** Never fails. Only the newest refresh counts. */
 export function refreshServerRecommended(): Promise<void> {
-  generation += 1;
-  const refresh = takeRecommended(generation).finally(() => {
+  const refresh = takeRecommended(ask()).finally(() => {
     if (inFlight === refresh) inFlight = null;
   });
   inFlight = refresh;
@@ -158,7 +158,7 @@ export async function waitForServerRecommended(): Promise<void> {
 }
 
 export function clearServerRecommended(): void {
-  generation += 1;
+  ask();
   inFlight = null;
   acceptServerRecommended(null, []);
 }

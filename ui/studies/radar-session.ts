@@ -13,6 +13,7 @@ import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import type { AppState } from '../state/app-store';
 import { copyText } from '../state/copy-text';
+import { latest } from '../state/latest';
 import { BACKGROUND, type Invoke } from '../state/request';
 import { placeOf } from '../state/unsaved';
 import {
@@ -113,7 +114,7 @@ export function createRadarSession(deps: RadarDeps) {
   }));
   const { getState: state, setState: set } = store;
   /** An earlier result shows only when the author has not turned to something else while it was read. */
-  let openings = 0;
+  const turnTo = latest();
 
   function keepInput(input: RadarInput): void {
     set({ input });
@@ -150,7 +151,7 @@ export function createRadarSession(deps: RadarDeps) {
   }
 
   function awaitResult(scan: RadarScan): void {
-    openings += 1;
+    turnTo();
     set({ scan, phase: 'awaiting', note: '', pasted: openText(pastedAt).text });
   }
 
@@ -255,20 +256,18 @@ export function createRadarSession(deps: RadarDeps) {
 
   // Earlier results.
 
-  let listings = 0;
+  const askForList = latest();
   async function loadHistory(): Promise<void> {
-    listings += 1;
-    const own = listings;
+    const isCurrent = askForList();
     const tree = await readTree(invoke, workspaceId, BACKGROUND).catch(() => null);
     // Results that could not be listed are still there.
-    if (tree && own === listings) set({ history: radarFiles(tree) });
+    if (tree && isCurrent()) set({ history: radarFiles(tree) });
   }
 
   async function openHistory(path: string): Promise<void> {
-    openings += 1;
-    const own = openings;
+    const isCurrent = turnTo();
     const text = await readWritingFile(invoke, workspaceId, path).catch(() => null);
-    if (own !== openings) return;
+    if (!isCurrent()) return;
     const problem = text === null ? '读不到这份历史结果' : await ingest(text, false);
     if (problem !== null) app().showToast('err', problem);
   }
@@ -323,7 +322,7 @@ export function createRadarSession(deps: RadarDeps) {
       if (scan) hand(scan);
     },
     backToForm() {
-      openings += 1;
+      turnTo();
       set({ phase: 'form', scan: null, result: null, note: '' });
     },
   };

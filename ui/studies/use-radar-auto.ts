@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { RadarAutoInput, RadarAutoScan } from '../../common/records/library';
 import { useApp } from '../state/app-store';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import type { RadarInput } from './radar';
 
@@ -41,35 +42,34 @@ export function useRadarAuto(workspaceId: string, active: boolean, onInput: (inp
     saving: false,
   });
   /** A newer load or save has overtaken whatever was asked before it. */
-  const asked = useRef(0);
+  const ask = useRef(latest());
   const offer = useRef(onInput);
   useEffect(() => {
     offer.current = onInput;
   });
 
   const load = useCallback(async () => {
-    asked.current += 1;
-    const turn = asked.current;
+    const isCurrent = ask.current();
     try {
       const setting = await invoke('radar-auto:get', { workspaceId }, { background: true });
-      if (turn !== asked.current) return;
+      if (!isCurrent()) return;
       setView(withSetting(setting));
       if (setting.input) offer.current(setting.input);
     } catch {
-      if (turn === asked.current) setView((before) => ({ ...before, available: false }));
+      if (isCurrent()) setView((before) => ({ ...before, available: false }));
     }
   }, [workspaceId]);
   useEffect(() => {
     if (!active) return;
     void load();
     return () => {
-      asked.current += 1;
+      ask.current();
     };
   }, [active, load]);
 
   async function save(change: Change, input: RadarInput): Promise<void> {
     const { showToast } = useApp.getState();
-    asked.current += 1;
+    ask.current();
     const { enabled, cadenceHours } = { ...view, ...change };
     setView((before) => ({ ...before, saving: true }));
     try {

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { KnowledgeBase, KnowledgeEntryRow } from '../../common/records/knowledge';
 import { useApp } from '../state/app-store';
+import { latest } from '../state/latest';
 import { BACKGROUND, invoke } from '../state/request';
 import { askText, type PromptQuestion } from '../widgets/prompt';
 import { isOwnReferenceBase } from './study-entry';
@@ -23,16 +24,15 @@ export function useReferenceBases(
 ) {
   const [bases, setBases] = useState<readonly KnowledgeBase[]>([]);
   const [baseId, setBaseId] = useState<string | null>(null);
-  const asked = useRef(0);
+  const ask = useRef(latest());
 
   const load = useCallback(
     async (wanted?: string) => {
-      asked.current += 1;
-      const turn = asked.current;
+      const isCurrent = ask.current();
       const arg = workspaceId ? { workspaceId } : {};
       const reply = await invoke('knowledge:bases', arg, BACKGROUND).catch(() => null);
       // Bases that could not be listed are still there.
-      if (!reply || turn !== asked.current) return;
+      if (!reply || !isCurrent()) return;
       const own = reply.items.filter(isOwnReferenceBase);
       setBases(own);
       setBaseId((chosen) => {

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { latest } from '../state/latest';
 import { Button } from './Button';
 import { type Ask, type ConfirmRequest, type InlineConfirmOptions, useDrawerConfirmState } from './confirm';
 import { useFocusReturn } from './focus';
@@ -76,14 +77,13 @@ export function useInlineConfirm(subject?: string | null): InlineConfirm {
 export function useInlineConfirmAt() {
   const { ask, bar, pending } = useInlineConfirm();
   const [place, setPlace] = useState<string | null>(null);
-  const asked = useRef(0);
+  const nextTurn = useRef(latest());
   return {
     ask: async (key: string, options: InlineConfirmOptions): Promise<boolean> => {
-      asked.current += 1;
-      const turn = asked.current;
+      const isCurrent = nextTurn.current();
       setPlace(key);
       const yes = await ask(options);
-      if (turn === asked.current) setPlace(null);
+      if (isCurrent()) setPlace(null);
       return yes;
     },
     barAt: (key: string): ReactNode => (key === place ? bar : null),

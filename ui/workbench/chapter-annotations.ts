@@ -4,6 +4,7 @@ import type { Annotation } from '../../common/records/annotation';
 import type { ServerEvent } from '../../common/records/server-event';
 import { isAgentActive } from '../documents/annotation-model';
 import { useApp } from '../state/app-store';
+import { latest } from '../state/latest';
 import { fetchPages, invoke, on } from '../state/request';
 
 const PAGE_SIZE = 30;
@@ -34,16 +35,15 @@ const isLive = (annotation: Annotation) => annotation.status === 'processing' ||
 export function useChapterAnnotations(nodeId: string) {
   const [list, setList] = useState<List>({ items: [], total: 0, hasMore: false, loading: true, error: '' });
   const wanted = useRef(PAGE_SIZE);
-  const latest = useRef(0);
+  const ask = useRef(latest());
   const isKnown = useRef(false);
 
   /** A list that is shown stays when reading it again by itself fails; an unread one is no empty one. */
   const load = useCallback(
     async (by: 'author' | 'itself'): Promise<void> => {
-      latest.current += 1;
-      const own = latest.current;
+      const isCurrent = ask.current();
       const settle = (change: Partial<List>) => {
-        if (own === latest.current) setList((was) => ({ ...was, ...change, loading: false }));
+        if (isCurrent()) setList((was) => ({ ...was, ...change, loading: false }));
       };
       try {
         const options = { background: by === 'itself' };
@@ -78,7 +78,7 @@ export function useChapterAnnotations(nodeId: string) {
       on('ws:state', ({ state }) => state === 'online' && soon()),
     ];
     return () => {
-      latest.current += 1;
+      ask.current();
       clearTimeout(burst);
       for (const stop of silence) stop();
     };

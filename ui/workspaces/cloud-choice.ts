@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { CloudStoragePolicy, StorageMode } from '../../common/records/workspace';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 
 export interface CloudStorageState {
@@ -24,19 +25,18 @@ export function useCloudStorageChoice(enabled = true): CloudStorageState {
   const [consent, setConsent] = useState(false);
   const [policy, setPolicy] = useState<CloudStoragePolicy | null>(null);
   const [error, setError] = useState('');
-  const turn = useRef(0);
+  const ask = useRef(latest());
 
   const reload = useCallback(async () => {
-    turn.current += 1;
-    const asked = turn.current;
+    const isCurrent = ask.current();
     setConsent(false);
     try {
       const read = await invoke('cloud:policy', undefined, { background: true });
-      if (asked !== turn.current) return;
+      if (!isCurrent()) return;
       setPolicy(read);
       setError('');
     } catch {
-      if (asked !== turn.current) return;
+      if (!isCurrent()) return;
       setPolicy(null);
       setError('暂时读不到云空间条款，请稍后重试');
     }

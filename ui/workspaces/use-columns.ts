@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { NodeEntry } from '../../common/records/node';
 import { useApp } from '../state/app-store';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import { type Column, chainOf, placeAfter } from './columns';
 import { isListingKnown } from './listing';
@@ -26,12 +27,10 @@ export function useColumns() {
   const [opening, setOpening] = useState<Opening | null>(null);
   const [loading, setLoading] = useState(false);
   /** Only what was asked for last sets the columns. */
-  const turn = useRef(0);
+  const ask = useRef(latest());
 
   const take = useCallback(async (load: (isLatest: () => boolean) => Promise<readonly Column[] | null>) => {
-    turn.current += 1;
-    const own = turn.current;
-    const isLatest = () => own === turn.current;
+    const isLatest = ask.current();
     setLoading(true);
     const loaded = await load(isLatest).catch(() => null);
     if (!isLatest()) return;
@@ -68,7 +67,7 @@ export function useColumns() {
       return isListingKnown() ? [{ path: '', items: app().nodes }] : null;
     });
     return () => {
-      turn.current += 1;
+      ask.current();
     };
   }, [workspaceId, take]);
 
