@@ -79,7 +79,7 @@ export const Delete = tool({
     const path = inFolder(context, file_path);
     if ((await lstat(path).catch(() => null))?.isDirectory()) {
       await rmdir(path);
-      return '已删除空文件夹';
+      return { content: '已删除空文件夹', display: { files: [] } };
     }
     await requireFile(path);
     const text = await textOf(context, path);

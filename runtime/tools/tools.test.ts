@@ -201,6 +201,9 @@ test('only plain files are deleted or moved, and nothing is overwritten', async 
   file('卷/b.md', '二');
   symlinkSync(join(book, 'a.md'), join(book, 'link.md'));
   await expect(run('Delete', { file_path: '卷' })).rejects.toThrow();
+  mkdirSync(join(book, '空卷'));
+  expect(await run('Delete', { file_path: '空卷' })).toMatchObject({ display: { files: [] } });
+  expect(existsSync(join(book, '空卷'))).toBe(false);
   await expect(run('Delete', { file_path: 'link.md' })).rejects.toThrow('链接');
   await expect(run('Move', { old_path: 'a.md', new_path: '卷/b.md' })).rejects.toThrow('已经存在');
   // Written through, so that the file behind the link is the one that changed.

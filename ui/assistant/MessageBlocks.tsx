@@ -62,10 +62,13 @@ const ToolRows = ({ tools }: { tools: readonly LiveTool[] }) => (
 
 function MetaLine({ meta: { model, usage, changedFiles = [], changes } }: { meta: ChatMessageMeta }) {
   if (!usage && changedFiles.length === 0) return null;
+  const listed = new Set(changes?.map(({ path }) => path));
+  // What commands have changed: the list of changes knows only what tools wrote.
+  const others = changedFiles.filter((path) => !listed.has(path));
   const parts = [
     model && assistantDisplayText(model),
     usage && `输入 ${usage.inputTokens} / 输出 ${usage.outputTokens} tokens`,
-    changedFiles.length > 0 && !changes?.length && `改动：${changedFiles.join('、')}`,
+    others.length > 0 && `改动：${others.join('、')}`,
   ].filter(Boolean);
   return parts.length > 0 && <p className={styles.meta}>{parts.join(' · ')}</p>;
 }

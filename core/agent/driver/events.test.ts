@@ -110,6 +110,20 @@ test('every tool that writes counts, by each file it names, once it succeeded', 
   expect(events.some((event) => 'display' in event)).toBe(false);
 });
 
+test('an empty folder that was deleted is no changed file', () => {
+  const { events, totals } = fold([
+    tool({ kind: 'scheduled', toolCallId: '1', toolName: 'Delete', input: { file_path: '旧卷' } }),
+    tool({ kind: 'started', toolCallId: '1', toolName: 'Delete' }),
+    tool({
+      kind: 'result',
+      toolCallId: '1',
+      result: { success: true, content: '好', display: { files: [] } },
+    }),
+  ]);
+  expect(events.at(-1)).toMatchObject({ type: 'tool_end', ok: true });
+  expect([...totals.changedFiles]).toEqual([]);
+});
+
 test('a blocked call tells whether the guard or the user spoke', () => {
   const blocked = (toolCallId: string, blockReason: string) =>
     session({ hookEventName: 'PreToolUse', outcome: 'blocked', toolCallId, blockReason });

@@ -278,11 +278,14 @@ export class RunFold {
   }: Extract<RawEvent, { type: 'tool_end' }> & { display?: unknown }) {
     const write = this.pending.get(id);
     this.pending.delete(id);
-    const written = ok && write ? write.paths : [];
+    const shown = fieldsOf(display);
+    // An empty list of files: what the call named was a folder.
+    const wroteNone = Array.isArray(shown.files) && shown.files.length === 0;
+    const written = ok && write && !wroteNone ? write.paths : [];
     for (const path of written) this.totals.changedFiles.add(path);
     this.emit({ type: 'tool_end', id, ok, summary });
     for (const path of written) {
-      this.emit({ type: 'change', path, change: changeOf(write!, path, summary, fieldsOf(display)) });
+      this.emit({ type: 'change', path, change: changeOf(write!, path, summary, shown) });
     }
   }
 
