@@ -66,7 +66,7 @@ export function OneClickSetupBody(props: OneClickSetupProps) {
       <SynopsisField {...props} help={help} />
       {usePlanPresets().source === 'builtin' && (
         <p className={styles.dim}>
-          预设库候选（简介、要求）还没拉到：可能刚打开时没连上服务端——重开这个面板会自动重试。创作方向用的是内置的，不受影响。
+          现在没有预设库候选（简介、要求）：没连上服务端，或服务端没有提供。重开这个面板会再读一次。创作方向用的是内置的，不受影响。
         </p>
       )}
       <DirectionPicker

@@ -10,6 +10,7 @@ import {
   type JobRun,
   type Patch,
   patchJob,
+  type RunJob,
   resetJob,
   touch,
   wasInFlight,
@@ -146,13 +147,15 @@ export async function agentRound<Run extends JobRun>(
     preHash: beforeHash,
     startedAt: now(),
     leftHash: untouched,
+    isQueued: undefined,
     attempts: (known?.attempts ?? job.attempts) + 1,
   } as Patch<JobOf<Run>>;
   update(workspaceId, (current) => patchJob(current, job.id, begin, now()));
-  const left = (leftHash: string | undefined) =>
+  const note = (patch: Patch<RunJob>) =>
     update(workspaceId, (current) =>
-      patchJob(current, job.id, { leftHash } as Patch<JobOf<Run>>, current.updatedAt),
+      patchJob(current, job.id, patch as Patch<JobOf<Run>>, current.updatedAt),
     );
+  const left = (leftHash: string | undefined) => note({ leftHash });
   const model = await tools.pickModel();
   let chatId: string | null;
   try {
@@ -168,13 +171,17 @@ export async function agentRound<Run extends JobRun>(
   let outcome: TurnOutcome | null;
   const forPhone = run?.source === 'phone';
   try {
-    const onTurn = (begins: boolean) => void left(begins ? undefined : untouched);
-    outcome = await runWhenFree({ ...tools, sleep, onTurn }, { chatId, text, model, forPhone });
+    const onTurn = (begins: boolean) =>
+      void note(begins ? { leftHash: undefined } : { leftHash: untouched, isQueued: true });
+    const onTaken = async () => void note({ isQueued: undefined });
+    outcome = await runWhenFree({ ...tools, sleep, onTurn, onTaken }, { chatId, text, model, forPhone });
   } catch (error) {
     if (!isOn()) return STOPPED;
     if (codeOf(error) !== 'NOT_FOUND') return pause(messageOf(error), true);
     update(workspaceId, (current) => touch(current, now(), { chatId: null } as Patch<Run>));
     return pause(`这次${subject}用的对话被删掉了。点「继续」会新建一个对话接着做。`, true);
+  } finally {
+    note({ isQueued: undefined });
   }
   if (outcome && !isOn() && get(workspaceId)) {
     // Stopped: what the assistant has written until now is told from what the author writes afterwards.

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
 import { ANCHOR_PATH } from '../book/layout';
 import { hashText } from './run-model';
+import { progressLabel } from './run-texts';
 import { makeCore, makeRun, WS } from './testing';
 
 const CARD =
@@ -167,6 +168,21 @@ test('a book whose assistant is never free, and a file that cannot be read, paus
   await inState(locked, 'paused');
   expect(locked.run().pause?.message).toContain('读取「立项规划/锚点卡.md」失败');
   expect(locked.sent).toEqual([]);
+});
+
+test('a run that waits for another chat of its book says so, until its own turn begins', async () => {
+  let isFree = false;
+  const core = makeCore({
+    'local-agent:chat-send': () => {
+      if (!isFree) throw new CodedError('AGENT_BUSY', '该空间已有一段对话在执行');
+      return { started: true };
+    },
+  });
+  const label = () => progressLabel(core.run(), 0);
+  core.open(anchorRun()).resume(WS);
+  await expect.poll(label).toContain('等别的对话或批注任务结束');
+  isFree = true;
+  await expect.poll(label).toMatch(/^正在：/);
 });
 
 test('a book whose chapters cannot be listed has not lost them', async () => {

@@ -26,6 +26,8 @@ export interface RunJob {
   readonly note?: string;
   /** The result file's fingerprint as the job has left it; absent while nobody knows. */
   readonly leftHash?: string;
+  /** Somebody else has the workspace's assistant: the job's round begins after that. */
+  readonly isQueued?: true;
   /** Where the text lies that the job has replaced: told when it is done. */
   readonly kept?: string;
 }

@@ -112,7 +112,7 @@ export async function runLadderKb(
   const { invoke } = deps;
   const ladder = parseGrowthLadder((await read(workspaceId, LADDER_PATH)) ?? '');
   if (!ladder) {
-    const message = `${LADDER_PATH} 现在认不出成长阶梯的结构（是不是手改时弄坏了格式？）。修好文件后点「继续」，或回到确认页「按意见重做」。`;
+    const message = `${LADDER_PATH} 现在认不出成长阶梯的结构（是不是手改时弄坏了格式？）。修好文件后点「继续」。`;
     pauseWith(workspaceId, 'error', message);
     return 'stop';
   }

@@ -184,7 +184,9 @@ export function insertRepair(run: OneClickRun, now: number): OneClickRun {
   return { ...insertAfter(run, ladder, repair, now), repairs: run.repairs + 1 };
 }
 
-function afresh({ chapters: _, note: __, startedAt: ___, finishedAt: ____, ...rest }: OneClickJob) {
+function afresh({ note: _, startedAt: __, finishedAt: ___, ...rest }: OneClickJob): OneClickJob {
+  // It chooses its chapters anew, and its title and file are named after them.
+  if (rest.kind === 'growth-batch') return growthBatch(1);
   return { ...pendingAgain(rest), attempts: 0 };
 }
 

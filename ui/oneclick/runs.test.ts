@@ -90,7 +90,13 @@ test('the ladder stands between the steps that it is made of and those that buil
 test('growth goes on batch by batch, and a new ladder begins it again', () => {
   const targets = [1, 2, 3].map((ch) => ({ ch, bodyPath: `${ch}.md`, summaryPath: `s${ch}.md` }));
   const batch = (number: number, chapters: number[], status: OneClickJob['status']) =>
-    ({ id: `growth-batch:${number}`, kind: 'growth-batch', chapters, status }) as const;
+    ({
+      id: `growth-batch:${number}`,
+      kind: 'growth-batch',
+      chapters,
+      resultPath: `${number}.json`,
+      status,
+    }) as const;
   const run = (...batches: ReturnType<typeof batch>[]) =>
     makeRun([{ kind: 'ladder-backfill', id: 'ladder', status: 'done' }, ...batches, { kind: 'ladder-kb' }], {
       mode: 'backfill',
@@ -106,7 +112,9 @@ test('growth goes on batch by batch, and a new ladder begins it again', () => {
   const redone = redoLadder(whole, ' 慢一点 ', 3);
   expect(idsOf(redone)).toEqual(['ladder', 'growth-batch:1', 'ladder-kb']);
   expect(redone).toMatchObject({ state: 'running', ladderNote: '慢一点', backfill: { skip: [] } });
-  expect(redone.jobs[1]).toEqual(expect.not.objectContaining({ chapters: expect.anything() }));
+  // The file is named after the chapters, which are chosen anew.
+  expect(redone.jobs[1]).not.toHaveProperty('chapters');
+  expect(redone.jobs[1]).not.toHaveProperty('resultPath');
 });
 
 const stored = (patch: object) => JSON.parse(JSON.stringify({ ...makeRun([{ kind: 'anchor' }]), ...patch }));
