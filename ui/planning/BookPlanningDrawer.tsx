@@ -35,7 +35,7 @@ export interface BookPlanningDrawerProps {
   /** Leads to where assistants are added, once the drawer is closed; for a drawer that lies over another. */
   onAddAssistant?: () => void;
   onClose: () => void;
-  /** After every save that wrote a file. */
+  /** After every save that wrote a file, and when a step was marked as checked. */
   onChanged?: () => void;
 }
 
@@ -129,7 +129,10 @@ function Planning(props: BookPlanningDrawerProps) {
             plan={plan}
             revision={revision}
             onOpenChapter={onOpenChapter && (() => void session.choose(onOpenChapter))}
-            onPlanChange={session.setPlan}
+            onPlanChange={(next) => {
+              session.setPlan(next);
+              props.onChanged?.();
+            }}
             onSelect={selectStep}
           />
         )}

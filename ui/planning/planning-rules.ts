@@ -2,7 +2,7 @@
 
 import type { TreeNode } from '../../common/records/node';
 import type { NovelPlan, NovelPlanStep, NovelPlanSummary } from '../../common/records/plan';
-import { stepResultPath } from '../book/layout';
+import { PLAN_STEP_TITLE, type PlanStepKey, stepResultPath } from '../book/layout';
 import {
   IN_CANON,
   IN_FILE,
@@ -31,13 +31,25 @@ const planningFiles = (tree: readonly TreeNode[]): string[] =>
 
 export const pathOfStep = ({ index, title }: NovelPlanStep): string => stepResultPath(index, title);
 
-/** The planning files that are not reached as steps. */
+/** The copies that were made before something took a text's place. */
+const isCopy = (path: string): boolean =>
+  path.startsWith(`${PLANNING_DIR}规划备份/`) || path.includes('-上一版');
+
+/** The planning files that are not reached as steps; old copies come last. */
 export function otherFiles(tree: readonly TreeNode[], plan: NovelPlan | null): string[] {
   const steps = new Set(plan?.steps.filter(({ completed }) => completed).map(pathOfStep));
-  return planningFiles(tree).filter((path) => !steps.has(path));
+  const files = planningFiles(tree).filter((path) => !steps.has(path));
+  return [...files.filter((path) => !isCopy(path)), ...files.filter(isCopy)];
 }
 
-export const fileLabel = (path: string): string => path.slice(PLANNING_DIR.length);
+/** The copy of a step is named after records; its author knows the step and the day. */
+export function fileLabel(path: string): string {
+  const [, key = '', at] = /\/规划备份\/.+-([a-z]+)-(\d+)\.md$/.exec(path) ?? [];
+  const title = Object.hasOwn(PLAN_STEP_TITLE, key) && PLAN_STEP_TITLE[key as PlanStepKey];
+  if (!title) return path.slice(PLANNING_DIR.length);
+  const day = new Date(Number(at)).toLocaleString('zh-CN', { dateStyle: 'long', timeStyle: 'medium' });
+  return `「${title}」的备份 · ${day}`;
+}
 
 /** Where the drawer opens. */
 export function firstSelection(

@@ -6,6 +6,7 @@ import { useApp } from '../state/app-store';
 import { parsePlanningReview } from './plan-review';
 import { loadPlanningSources, stepStateOf } from './plan-sources';
 import { loadPlanStates, planSummary } from './plan-states';
+import { fileLabel, firstSelection, otherFiles } from './planning-rules';
 import {
   canSave,
   createPlanningSession,
@@ -334,4 +335,14 @@ test('the last marker parts a suggestion from its report', () => {
     suggestion: `a${marker}b`,
     report: 'c',
   });
+});
+
+test('old copies open last, and the copy of a step is named after the step', () => {
+  const backup = '立项规划/规划备份/3f-9a-world-1772600000000.md';
+  const previous = '立项规划/成长阶梯-上一版.md';
+  const tree = treeOf({ [backup]: '', [previous]: '', [LADDER!]: '' });
+  expect(firstSelection(null, tree)).toEqual({ kind: 'file', path: LADDER });
+  expect(otherFiles(tree, null).toSorted()).toEqual([backup, previous, LADDER!].toSorted());
+  expect(fileLabel(backup)).toMatch(/^「世界观」的备份 · 2026年3月\d+日/);
+  expect(fileLabel(previous)).toBe('成长阶梯-上一版.md');
 });
