@@ -1,10 +1,11 @@
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
 import styles from './BlueprintEditor.module.css';
-import type { FieldKey } from './blueprint';
+import { type FieldKey, LENGTH_NOTE } from './blueprint';
 import { useBlueprintDrawer } from './drawer-store';
 import { FieldCard } from './FieldCard';
 import { BODY_KEYS } from './field-texts';
+import { lengthText } from './inspire';
 import { OriginBadge } from './OriginBadge';
 import { RawResult } from './RawResult';
 import { RoundStatus } from './RoundStatus';
@@ -37,6 +38,10 @@ export function BlueprintEditor({ ws }: { ws: string }) {
     <div className={screen.screen}>
       <div className={styles.intro}>
         <p>下面每一块都可以改；改过的会标成「已确认」，重新生成时不会再动它。</p>
+        <p>
+          目标篇幅：约 {blueprint.length.wanChars} 万字、{lengthText(blueprint.length)}
+          {LENGTH_NOTE}
+        </p>
         <p className={styles.legend}>
           来源：
           {(['author', 'ai', 'confirmed'] as const).map((origin) => (
@@ -60,6 +65,9 @@ export function BlueprintEditor({ ws }: { ws: string }) {
           <RoundStatus ws={ws} text={round.status} canStop={round.canStop} />
         ) : (
           <>
+            <Button disabled={saving || round.isActive} onClick={() => go({ step: 'launch' })}>
+              回到起点
+            </Button>
             <Button disabled={isBlocked || round.isActive || !editing.hasOwn} onClick={editing.regenerate}>
               重新生成蓝图
             </Button>

@@ -12,6 +12,7 @@ import { TextField } from '../widgets/TextField';
 import { TextLink } from '../widgets/TextLink';
 import { BookChoice } from './BookChoice';
 import {
+  BLUEPRINT_DRAFT_DIR,
   type Blueprint,
   bookLength,
   LENGTH_NOTE,
@@ -97,7 +98,7 @@ function Ready({ ws, blueprint, unreadable }: ReadyProps) {
       {blueprint && blueprint.confirmedAt === null && (
         <div className={screen.waiting}>
           <p>
-            上次的蓝图：{STARTS[blueprint.start].title}，
+            上次的蓝图：{STARTS[blueprint.start].title}，约 {blueprint.length.wanChars} 万字，
             {new Date(blueprint.updatedAt).toLocaleString('zh-CN')}
           </p>
           <Button onClick={() => go({ step: 'edit', start: blueprint.start })}>继续上次的</Button>
@@ -131,6 +132,7 @@ function Ready({ ws, blueprint, unreadable }: ReadyProps) {
       </ul>
       <p className={styles.outlook}>
         三种方式都先生成蓝图，确认后才写入这本书。
+        {blueprint && `新的会换掉上次的蓝图；你改过的那份会留在「${BLUEPRINT_DRAFT_DIR}」里。`}
         <br />
         想用原来的做法：<TextLink onClick={planStepByStep}>逐步确认</TextLink>
         {' · '}

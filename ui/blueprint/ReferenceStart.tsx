@@ -159,7 +159,7 @@ export function ReferenceStart({ ws, bookTitle }: { ws: string; bookTitle: strin
         error={error}
         raw={raw}
         retryLabel={task === 'reference' ? '再拆一次' : '让它重做'}
-        disabled={isBusy}
+        disabled={isBusy || (task === 'reference' ? !canStudy : !draft)}
         onRetry={() => void run(task)}
       />
       <StepFoot>
@@ -173,6 +173,7 @@ export function ReferenceStart({ ws, bookTitle }: { ws: string; bookTitle: strin
               onClick={() => {
                 if (!draft) return go({ step: 'launch' });
                 show(null);
+                tell('');
                 source.forget();
                 setPendingLevel(null);
                 setResumed(false);

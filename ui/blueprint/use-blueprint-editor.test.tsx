@@ -2,7 +2,10 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
+import { BlueprintEditor } from './BlueprintEditor';
 import { parseBlueprint, serializeBlueprint } from './blueprint-file';
+import { useBlueprintDrawer } from './drawer-store';
+import { DrawerFrameContext } from './frame-context';
 import { makeBlueprint, WS } from './testing';
 import { useBlueprintEditor } from './use-blueprint-editor';
 
@@ -68,5 +71,26 @@ test('a field that was settled elsewhere while it was open is replaced only when
   expect(editor.edited?.value).toBe('夜里只许一条船开。');
   await act(async () => editor.save('world', '夜里只许一条船开。'));
   expect(parseBlueprint(file).fields.world.value).toBe('夜里只许一条船开。');
+  act(() => root.unmount());
+});
+
+test('the editor tells the length that its blueprint has, and leads back to the starts', async () => {
+  const file = serializeBlueprint(makeBlueprint({ wanChars: 30 }));
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  vi.stubGlobal('nimbra', { on: () => () => {}, invoke: async () => ({ text: file }) });
+  useBlueprintDrawer.setState({ place: { step: 'edit', start: 'notes', wanChars: 200 } });
+  const [page, foot] = [document.createElement('div'), document.createElement('div')];
+  const root = createRoot(page);
+  await act(async () =>
+    root.render(
+      <DrawerFrameContext value={{ foot, hold: () => {} }}>
+        <BlueprintEditor ws={WS} />
+      </DrawerFrameContext>,
+    ),
+  );
+  expect(page.textContent).toContain('约 30 万字、150 章、3 卷');
+  const back = [...foot.querySelectorAll('button')].find((one) => one.textContent === '回到起点');
+  await act(async () => back!.click());
+  expect(useBlueprintDrawer.getState().place).toEqual({ step: 'launch', start: 'notes', wanChars: 200 });
   act(() => root.unmount());
 });
