@@ -111,7 +111,7 @@ const COPY: Readonly<Record<FailureKind, FailureCopy>> = {
   },
   process: {
     title: '代理进程意外退出',
-    hint: '可以直接重试；反复出现的话，请告诉开发者。',
+    hint: '可以直接重试；反复出现的话，展开详情复制给开发者。',
     retryable: true,
     actions: ['retry'],
   },
@@ -123,7 +123,7 @@ const COPY: Readonly<Record<FailureKind, FailureCopy>> = {
   },
   unknown: {
     title: '执行失败',
-    hint: '可以重试，或换一个助手。',
+    hint: '可以重试；展开详情能看到原始报错。',
     retryable: true,
     actions: ['retry', 'switchModel'],
   },

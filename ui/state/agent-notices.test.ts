@@ -5,6 +5,7 @@ import {
   chatDoneNotice,
   describeToolInput,
   failureFromText,
+  failureText,
   fmtDuration,
   netOutageNotice,
   stallIdleMs,
@@ -68,6 +69,12 @@ test('the end of a turn says what came of it, unless the user stopped it', () =>
 test('a status is a number of its own in an error text', () => {
   expect(failureFromText('request failed: 429')).toMatchObject({ kind: 'rate_limit', statusCode: 429 });
   expect(failureFromText('request 4290 failed').statusCode).toBeUndefined();
+});
+
+test('a failure in one line promises no details to unfold', () => {
+  expect(failureText(failureFromText(''))).toBe('执行失败：可以重试。');
+  const limited = failureFromText('HTTP 429');
+  expect(failureText(limited)).toBe(`${limited.title}：${limited.hint}`);
 });
 
 test('the status line names the worst first', () => {

@@ -43,9 +43,14 @@ export function failureFromText(message: string): AgentFailure {
   return classifyFailure({ message, ...(status && { statusCode: Number(status) }) });
 }
 
-/** Why a turn failed, in one line. */
+/** How a hint ends that leads to the details of the failure's card. */
+const TO_DETAILS = /；[^；]*展开详情.*$/;
+
+/** Why a turn failed, in one line, which has no details to unfold. */
 export const failureText = (failure: AgentFailure | null | undefined, error?: string | null): string =>
-  failure?.title ? [failure.title, failure.hint].filter(Boolean).join('：') : error || '执行失败';
+  failure?.title
+    ? [failure.title, failure.hint].filter(Boolean).join('：').replace(TO_DETAILS, '。')
+    : error || '执行失败';
 
 export interface DoneNotice {
   readonly title: string;
