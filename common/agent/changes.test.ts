@@ -102,6 +102,20 @@ describe('the changes of one file', () => {
     expect(mergeChange(merged, change('c.md'))).toHaveLength(3);
   });
 
+  it('stay one entry wherever the file is moved', () => {
+    const moved = (from: string, path: string) => change(path, { additions: 0, deletions: 0, from: [from] });
+    const list = [
+      change('a.md'),
+      moved('a.md', 'b.md'),
+      change('a.md', { op: 'create' }),
+      moved('b.md', 'c.md'),
+    ];
+    expect(list.reduce(mergeChange, [])).toEqual([
+      change('a.md', { op: 'create' }),
+      change('c.md', { from: ['a.md', 'b.md'] }),
+    ]);
+  });
+
   it('show a diff of limited length', () => {
     const half = 'x'.repeat(3_500);
     const [entry] = mergeChange([change('a.md', { diff: half })], change('a.md', { diff: half }));

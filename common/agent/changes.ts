@@ -17,6 +17,8 @@ export interface ChangeDescription {
   readonly additions: number;
   readonly deletions: number;
   readonly diff?: string;
+  /** Where the file lay before it was moved, the first place first. */
+  readonly from?: readonly string[];
 }
 
 /** All writes of a turn to one file, merged. */
@@ -112,18 +114,24 @@ function newFileDiff(content: unknown): string | undefined {
   return cutDiff(lines.map((line) => `+${line}`).join('\n'));
 }
 
-/** Adds a write to the changes of a turn, which hold one entry for each file. */
+/** Adds a write to the changes of a turn, which hold one entry for each file, also for one that was moved. */
 export function mergeChange(list: readonly ChangeEntry[], change: ChangeEntry): ChangeEntry[] {
-  const at = list.findIndex(({ path }) => path === change.path);
-  const before = list[at];
-  if (!before) return [...list, change];
+  const moved = list.find(({ path }) => path === change.from?.at(-1));
+  const others = list.filter((entry) => entry !== moved);
+  const latest = moved ? joined(moved, change) : change;
+  const at = others.findIndex(({ path }) => path === latest.path);
+  return at < 0 ? [...others, latest] : others.with(at, joined(others[at]!, latest));
+}
+
+function joined(before: ChangeEntry, change: ChangeEntry): ChangeEntry {
   const diffs = [before.diff, change.diff].filter(Boolean);
-  const merged: ChangeEntry = {
+  const from = [...(before.from ?? []), ...(change.from ?? [])];
+  return {
     path: change.path,
     op: before.op === 'create' ? 'create' : change.op,
     additions: before.additions + change.additions,
     deletions: before.deletions + change.deletions,
     ...(diffs.length > 0 ? { diff: cutDiff(diffs.join('\n⋯\n')) } : {}),
+    ...(from.length > 0 ? { from } : {}),
   };
-  return list.with(at, merged);
 }

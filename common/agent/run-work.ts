@@ -7,6 +7,8 @@ const STORED_REASONING = 20_000;
 
 export type StoredWork = Pick<ChatMessageMeta, 'reasoning' | 'reasoningMs' | 'todos' | 'changes'>;
 
+type ChangeEvent = Extract<AgentEvent, { type: 'change' }>;
+
 /** Collects what a desktop task's turn did, for the assistant message that records it. */
 export class RunWork {
   tools: readonly LiveTool[] = [];
@@ -32,8 +34,8 @@ export class RunWork {
         this.todos = event.todos;
         return;
       case 'change': {
-        const path = this.pathOf(this.root, event.path);
-        if (path !== null) this.changes = mergeChange(this.changes, { path, ...event.change });
+        const inBook = this.changeInBook(event);
+        if (inBook) this.changes = mergeChange(this.changes, { path: inBook.path, ...inBook.change });
         return;
       }
       case 'tool_start': {
@@ -44,6 +46,14 @@ export class RunWork {
       case 'tool_end':
         this.tools = endTool(this.tools, event.id, event.ok);
     }
+  }
+
+  /** A change with its paths below the root; null for a file outside of it. */
+  changeInBook(event: ChangeEvent): ChangeEvent | null {
+    const path = this.pathOf(this.root, event.path);
+    if (path === null) return null;
+    const from = event.change.from?.map((old) => this.pathOf(this.root, old) ?? old);
+    return { ...event, path, change: { ...event.change, ...(from && { from }) } };
   }
 
   get changeCount(): number {

@@ -97,11 +97,8 @@ export const Move = tool({
     await requireFile(from);
     const text = await textOf(context, from);
     await moveFile(context, from, to);
-    const files = [
-      { path: old_path, result: '已移走', ...displayOf(text, null) },
-      { path: new_path, result: '已创建', ...displayOf(null, text) },
-    ];
-    return { content: '已移动', display: { files } };
+    const moved = { path: new_path, from: old_path, result: '已移动', ...displayOf(text, text) };
+    return { content: '已移动', display: { files: [moved] } };
   },
 });
 

@@ -143,7 +143,7 @@ async function prepare(change: FileChange, context: ToolContext): Promise<Step> 
   }
   const target = newInFolder(context, moveTo);
   return {
-    display: [fileDisplay(change.path, file.text, null), fileDisplay(moveTo, null, text)],
+    display: [{ ...fileDisplay(moveTo, file.text, text), from: change.path }],
     apply: async () => {
       await moveFile(context, path, target);
       const back = async () => {
@@ -184,6 +184,7 @@ export const ApplyPatch = tool({
       throw error;
     }
     const files = steps.flatMap((step) => step.display);
-    return { content: files.map((file) => `${file.path}：${file.result}`).join('\n'), display: { files } };
+    const lines = files.map(({ path, from, result }) => `${from ? `${from} → ` : ''}${path}：${result}`);
+    return { content: lines.join('\n'), display: { files } };
   },
 });

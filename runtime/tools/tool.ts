@@ -32,6 +32,8 @@ export interface WriteDisplay {
 /** One of several files that a call wrote; `path` as the call named it. */
 export interface FileDisplay extends WriteDisplay {
   readonly path: string;
+  /** Where the file lay before, when it was moved. */
+  readonly from?: string;
   readonly result: string;
 }
 

@@ -177,8 +177,7 @@ test('a patch adds, changes, moves and deletes, and tells of each file', async (
     files: [
       { path: '新/增.md', additions: 2, deletions: 0 },
       { path: '改.md', additions: 2, deletions: 1 },
-      { path: '旧/移.md', additions: 0, deletions: 2 },
-      { path: '新/移.md', additions: 2, deletions: 0 },
+      { path: '新/移.md', from: '旧/移.md', additions: 1, deletions: 1 },
       { path: '删.md', additions: 0, deletions: 1 },
     ],
   });

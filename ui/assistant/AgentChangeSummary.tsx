@@ -8,7 +8,7 @@ import { Button } from '../widgets/Button';
 import { type DiffLine, DiffLines } from '../widgets/DiffLines';
 import { IconChevronRight } from '../widgets/icons';
 import styles from './AgentChangeSummary.module.css';
-import { changesSummary, lineCounts, UNSAFE_TEXT } from './live-texts';
+import { changeKind, changePlace, changesSummary, lineCounts, UNSAFE_TEXT } from './live-texts';
 
 function kindOf(line: string): DiffLine['kind'] {
   if (/^(@@|⋯)/.test(line)) return 'd-hunk';
@@ -80,12 +80,12 @@ export function AgentChangeSummary({ changes, rewind, busy, onReveal, ...turn }:
 
 function ChangedFile({ change, onReveal }: { change: ChangeEntry; onReveal: (path: string) => void }) {
   const [shown, setShown] = useState(false);
-  const { path, op, diff } = change;
+  const { path, diff } = change;
   return (
     <li>
       <div className={styles.file}>
-        <span className={styles.tag}>{op === 'create' ? '新建' : '修改'}</span>
-        <span className={styles.path} title={path}>
+        <span className={styles.tag}>{changeKind(change)}</span>
+        <span className={styles.path} title={changePlace(change)}>
           {path}
         </span>
         <span className={styles.counts}>{lineCounts(change)}</span>

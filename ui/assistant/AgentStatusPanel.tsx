@@ -3,7 +3,14 @@ import type { ChangeEntry, TodoItem } from '../../common/agent/changes';
 import { IconCheckCircle, IconChevronDown } from '../widgets/icons';
 import { Spinner } from '../widgets/Spinner';
 import styles from './AgentStatusPanel.module.css';
-import { changesSummary, hasOpenTodos, lineCounts, todoProgress } from './live-texts';
+import {
+  changeKind,
+  changePlace,
+  changesSummary,
+  hasOpenTodos,
+  lineCounts,
+  todoProgress,
+} from './live-texts';
 
 /** The longest list that is shown whole. */
 const FOLD_AFTER = 8;
@@ -78,8 +85,8 @@ export function AgentStatusPanel({ todos, changes, running }: AgentStatusPanelPr
             <ul className={styles.changes}>
               {changes.map((change) => (
                 <li key={change.path}>
-                  <span>{change.op === 'create' ? '新建' : '修改'}</span>
-                  <span className={styles.path} title={change.path}>
+                  <span>{changeKind(change)}</span>
+                  <span className={styles.path} title={changePlace(change)}>
                     {change.path}
                   </span>
                   <span>{lineCounts(change)}</span>

@@ -9,6 +9,7 @@ const a = { path: 'a.md', op: 'edit', additions: 1, deletions: 0 } as const;
 test.each([
   ['nothing that the list of changes holds', ['a.md'], [a], null],
   ['what a command changed beside it', ['a.md', 'b.md', 'c.md'], [a], '改动：b.md、c.md'],
+  ['no earlier name of a moved file', ['b.md', 'a.md'], [{ ...a, path: 'b.md', from: ['a.md'] }], null],
   ['all that changed where there is no such list', ['a.md', 'b.md'], undefined, '改动：a.md、b.md'],
 ])('below an answer stands %s', (_, changedFiles, changes, line) => {
   const page = document.createElement('div');

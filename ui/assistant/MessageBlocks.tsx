@@ -62,7 +62,7 @@ const ToolRows = ({ tools }: { tools: readonly LiveTool[] }) => (
 
 function MetaLine({ meta: { model, usage, changedFiles = [], changes } }: { meta: ChatMessageMeta }) {
   if (!usage && changedFiles.length === 0) return null;
-  const listed = new Set(changes?.map(({ path }) => path));
+  const listed = new Set(changes?.flatMap(({ path, from = [] }) => [path, ...from]));
   // What commands have changed: the list of changes knows only what tools wrote.
   const others = changedFiles.filter((path) => !listed.has(path));
   const parts = [

@@ -26,6 +26,12 @@ export const changesSummary = (changes: readonly ChangeEntry[]) => ({
   deletions: changes.reduce((sum, { deletions }) => sum + deletions, 0),
 });
 
+export const changeKind = ({ op, from }: ChangeEntry): string =>
+  op === 'create' ? '新建' : from ? '移动' : '修改';
+
+/** Where a changed file lies, and lay. */
+export const changePlace = ({ path, from }: ChangeEntry): string => (from ? `${from[0]} → ${path}` : path);
+
 /** "+3 −1", with a minus sign of its own width. */
 export const lineCounts = ({ additions, deletions }: Pick<ChangeEntry, 'additions' | 'deletions'>): string =>
   `+${additions} −${deletions}`;

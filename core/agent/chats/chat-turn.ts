@@ -93,8 +93,8 @@ export class ChatTurn {
     this.work.observe(event);
     switch (event.type) {
       case 'change': {
-        const path = toRel(this.root, event.path);
-        if (path !== null) this.push({ ...event, path });
+        const inBook = this.work.changeInBook(event);
+        if (inBook) this.push(inBook);
         return;
       }
       case 'steer_delivered':

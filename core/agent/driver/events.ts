@@ -279,13 +279,16 @@ export class RunFold {
     const write = this.pending.get(id);
     this.pending.delete(id);
     const shown = fieldsOf(display);
+    const files = Array.isArray(shown.files) ? shown.files.map(fieldsOf) : null;
     // An empty list of files: what the call named was a folder.
-    const wroteNone = Array.isArray(shown.files) && shown.files.length === 0;
-    const written = ok && write && !wroteNone ? write.paths : [];
+    const written = ok && write && files?.length !== 0 ? write.paths : [];
     for (const path of written) this.totals.changedFiles.add(path);
     this.emit({ type: 'tool_end', id, ok, summary });
     for (const path of written) {
-      this.emit({ type: 'change', path, change: changeOf(write!, path, summary, shown) });
+      const own = files?.find((file) => file.path === path);
+      // A file that was moved is told of once, where it lies now.
+      if (!own && files?.some(({ from }) => from === path)) continue;
+      this.emit({ type: 'change', path, change: changeOf(write!, summary, own, shown) });
     }
   }
 
@@ -299,13 +302,14 @@ export class RunFold {
 }
 
 /** A tool that wrote several files displays each under `files`, with its own path and result text. */
-function changeOf(write: PendingWrite, path: string, summary: string, display: Fields): ChangeDescription {
-  const files = Array.isArray(display.files) ? display.files.map(fieldsOf) : [];
-  const own = files.find((file) => file.path === path);
-  return describeWrite({
-    name: write.name,
-    input: write.input,
-    result: strOf(own?.result) ?? summary,
-    display: own ?? display,
-  });
+function changeOf(
+  { name, input }: PendingWrite,
+  summary: string,
+  own: Fields | undefined,
+  display: Fields,
+): ChangeDescription {
+  const result = strOf(own?.result) ?? summary;
+  const change = describeWrite({ name, input, result, display: own ?? display });
+  const from = strOf(own?.from);
+  return from ? { ...change, from: [from] } : change;
 }

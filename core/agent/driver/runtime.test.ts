@@ -153,7 +153,7 @@ test('a turn that does everything, meets every trouble, is steered twice and sto
     ...['start Delete', 'end 栖墨 用户插话：改成雪夜', 'steer_delivered'],
     ...['start Delete', 'end 栖墨 用户插话：主角叫林晚', 'steer_delivered'],
     ...['start Delete', 'end', 'edit 删.md'],
-    ...['start Move', 'end', 'create 卷一/移.md', 'edit 移.md'],
+    ...['start Move', 'end', 'edit 卷一/移.md'],
     ...['start Write', 'end 栖墨：只能修改当前空间文件夹里的文件（../外.md 在空间之外）'],
   ]);
   expect(readFileSync(join(book, '改.md'), 'utf8')).toBe('一\r\n贰\r\n');
