@@ -1,8 +1,10 @@
 import { useDeferredValue, useEffect, useRef } from 'react';
 import type { AgentChatMessage } from '../../common/agent/chats';
+import { useApp } from '../state/app-store';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
 import { IconChevronDown, IconSparkles } from '../widgets/icons';
+import { AgentLivePanel } from './AgentLivePanel';
 import { useAgentLive } from './agent-live';
 import styles from './ChatThread.module.css';
 import { loadChats, loadMessages } from './chat-loads';
@@ -46,6 +48,11 @@ function Thread({ activeId, scopeLabel }: { activeId: string | null; scopeLabel:
   const known = useChat((chat) => (activeId ? chat.messages[activeId] : chat.chats[wsId] && NONE));
   const failed = useChat((chat) => chat.failed[activeId ?? wsId] ?? false);
   const isLive = useAgentLive(({ lives, nets }) => Boolean(activeId && (lives[activeId] || nets[activeId])));
+  const taskId = useApp(
+    ({ agentActivities }) =>
+      Object.values(agentActivities).find(({ done, chatId }) => !done && chatId && chatId === activeId)
+        ?.taskId,
+  );
   // The end of a long chat is there at once; what lies above follows while the writer may type already.
   const messages = useDeferredValue(known ?? NONE, known?.slice(-AT_ONCE));
   const hasText = Boolean(known?.length) || isLive;
@@ -60,6 +67,7 @@ function Thread({ activeId, scopeLabel }: { activeId: string | null; scopeLabel:
         <div className={styles.thread}>
           {messages.length > 0 && <StoredMessages messages={messages} isLive={isLive} />}
           {activeId && <LiveTurn chatId={activeId} messages={messages} />}
+          {taskId && <AgentLivePanel taskId={taskId} />}
           {!hasText && (
             <NoMessages
               state={known ? 'empty' : failed ? 'failed' : 'loading'}
