@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { applySettle, type SettleContext } from '../ui/book/apply-settlement';
 import {
   auditReviewPath,
   chapterAuditPath,
   chapterSummaryPath,
   settlementReviewPath,
-} from '../ui/book/layout';
+} from '../common/chapter-review';
+import { applySettle, type SettleContext } from '../ui/book/apply-settlement';
 import { auditedChapters, clearAuditReview, deriveManuscript, settledChapters } from '../ui/book/manuscript';
 import { normalizeSettle } from '../ui/book/settlement';
 import { parseSummaryFacts } from '../ui/book/summary';

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { bookStatsReadFailures } from '../ui/book/book-stats';
-import { chapterSummaryPath } from '../ui/book/layout';
+import { chapterSummaryPath } from '../common/chapter-review';
 import { loadBookStats } from '../ui/book/load-book-stats';
 import { loadBookResources } from '../ui/book/load-resources';
 import { nextActionOf } from '../ui/book/next-action';
+import { bookStatsReadFailures } from '../ui/book/stats-failures';
 import { readWritingFile } from '../ui/book/writing-file';
 import type { Invoke } from '../ui/state/request';
 import { hostBook } from './book';

@@ -1,7 +1,7 @@
 /** A novel of sixty chapters with its planning, its ledgers and its settled summaries. */
 
+import { chapterSummaryPath } from '../common/chapter-review';
 import type { HookDraft } from '../common/records/hooks';
-import { chapterSummaryPath } from '../ui/book/layout';
 import { type CharacterState, normalizeMood, normalizeProgress, normalizeThrills } from '../ui/book/ledgers';
 import {
   renderCharactersSection,

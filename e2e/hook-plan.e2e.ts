@@ -1,18 +1,16 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { blankHook, blankThrill } from '../ui/book/hook-plan';
+import { loadInferMaterials, loadPlanMaterials, type PlanDeps } from '../ui/book/hook-plan-materials';
 import {
   applyDueSuggestions,
   discardFile,
-  loadInferMaterials,
   loadPlanForWriting,
-  loadPlanMaterials,
   loadSavedPlan,
-  type PlanDeps,
   readDraft,
   savePlan,
   writeStub,
-} from '../ui/book/hook-plan-prompts';
+} from '../ui/book/hook-plan-store';
 import { HOOK_PLAN_DRAFT_PATH, THRILL_PLAN_PATH } from '../ui/book/layout';
+import { blankHook, blankThrill } from '../ui/book/plan-rows';
 import { type Book, hostBook } from './book';
 import { ask } from './bridge';
 import { createWorld, type World } from './world';

@@ -14,9 +14,6 @@ import type { LocalAgentDeps } from './turn/agent-deps';
 import { CloudModels } from './turn/cloud-models';
 import { RunSlots } from './turn/run-slots';
 
-export type { SendOptions } from './chats/local-chats';
-export type { LocalAgentDeps } from './turn/agent-deps';
-
 const POLL_MS = 10_000;
 const SYNC_MODELS_MS = 60_000;
 const POLL_AFTER_RUN_MS = 500;

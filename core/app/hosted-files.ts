@@ -6,7 +6,7 @@ import { isThere, requireRoot } from '../disk/presence';
 import { decodeText } from '../disk/text-file';
 import type { HostedWorkspace } from '../host/host-service';
 import { snippetFor } from '../host/text-page';
-import type { LocalIndexRow } from '../store/local-store';
+import type { LocalIndexRow } from '../store/rows';
 import type { AppContext } from './context';
 
 type Core = Pick<AppContext, 'hostedWorkspace' | 'whenPlaced' | 'host' | 'store' | 'api'>;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { hasHiddenSegment } from '../../common/paths';
 import type { NodeEntry, TreeNode } from '../../common/records/node';
-import type { LocalIndexRow } from '../store/local-store';
+import type { LocalIndexRow } from '../store/rows';
 import { previewType, pruneHiddenTree, readForEditor, withLocalState } from './local-files';
 import { joinMobileParts } from './mobile-book';
 

@@ -14,7 +14,7 @@ import { sha256Of } from '../disk/digest';
 import { isThere, requireRoot } from '../disk/presence';
 import { decodeText, EDITOR_MAX_BYTES } from '../disk/text-file';
 import type { SearchHit } from '../host/search-local';
-import type { LocalIndexRow } from '../store/local-store';
+import type { LocalIndexRow } from '../store/rows';
 import { readExisting } from '../sync/save-text';
 
 const HIGHLIGHTS_MAX = 3;

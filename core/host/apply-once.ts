@@ -1,4 +1,4 @@
-import type { HostOpRow } from '../store/local-store';
+import type { HostOpRow } from '../store/rows';
 import type { VerbCall } from './host-service';
 
 interface Applied {

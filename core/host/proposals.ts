@@ -7,7 +7,7 @@ import { applyEdits, extOfPath, isTextExt, type LineEdit, unifiedDiff } from '..
 import { textOf } from '../../common/values';
 import { sha256Of } from '../disk/digest';
 import { decodeText, encodeText, mergeIntoOriginal, platformLineEnding } from '../disk/text-file';
-import type { HostProposalRow } from '../store/local-store';
+import type { HostProposalRow } from '../store/rows';
 import { readExisting } from '../sync/save-text';
 import { applyOnce } from './apply-once';
 import { prepareChapterReview, reportChapterReview } from './chapter-review';

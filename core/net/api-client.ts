@@ -133,8 +133,6 @@ import { sha256Of } from '../disk/digest';
 import { at, joinPages, listOf, ofThisPlatform, toEntry, withPrefix } from './api-replies';
 import { ApiError, ApiSession, noAnswer, type Query } from './api-session';
 
-export { ApiError };
-
 /** Work on this computer goes on behind these calls; one that is never answered must end all the same. */
 const HOSTING_MS = 30_000;
 /** ASCII: a header takes nothing else. */

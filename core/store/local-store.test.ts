@@ -2,7 +2,9 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type AgentChatRole, type HostProposalRow, type LocalIndexRow, LocalStore } from './local-store';
+import type { AgentChatRole } from '../../common/agent/chats';
+import { LocalStore } from './local-store';
+import type { HostProposalRow, LocalIndexRow } from './rows';
 
 const START = Date.UTC(2026, 0, 1);
 const opened: LocalStore[] = [];

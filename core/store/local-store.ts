@@ -1,14 +1,12 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
+import type { AgentChat, AgentChatMessage, AgentChatRole } from '../../common/agent/chats';
 import { CodedError, messageOf } from '../../common/errors';
+import type { BindingRecord } from '../../common/records/workspace';
 import { lockFolder } from '../disk/folder-lock';
 import type {
-  AgentChat,
-  AgentChatMessage,
-  AgentChatRole,
   AgentQueueItem,
   BindingOwner,
-  BindingRecord,
   DeviceIdentity,
   HostOpRow,
   HostProposalRow,
@@ -20,8 +18,6 @@ import type {
   TrustedDeviceKey,
 } from './rows';
 import { Sqlite, type SqlParams } from './sqlite';
-
-export * from './rows';
 
 /** Every write within this time of the first one reaches the file together with it. */
 const FLUSH_DEBOUNCE_MS = 150;

@@ -1,6 +1,3 @@
-export type { AgentChat, AgentChatMessage, AgentChatRole } from '../../common/agent/chats';
-export type { BindingRecord } from '../../common/records/workspace';
-
 /** What was last reported to the service for one path of a hosted workspace. */
 export interface LocalIndexRow {
   workspace_id: string;

@@ -4,7 +4,8 @@ import { join, sep } from 'node:path';
 import { isInsideFolder, nameOf, toNfc } from '../../common/paths';
 import { holdsPath } from '../disk/presence';
 import { realPath } from '../disk/real-path';
-import type { LocalIndexRow, LocalStore, PendingOpKind, SkippedFile } from '../store/local-store';
+import type { LocalStore } from '../store/local-store';
+import type { LocalIndexRow, PendingOpKind, SkippedFile } from '../store/rows';
 import { ExcludeMatcher, evaluateGates, type GateResult, isHiddenBy } from './exclude';
 import { type FolderScan, type ScanEntry, walkFolder } from './walk';
 

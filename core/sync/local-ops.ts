@@ -5,7 +5,8 @@ import { HostError } from '../../common/errors';
 import { isWithin } from '../../common/paths';
 import { caseOnlyRename, exists, isHeld, makeFolders, sameFile, whenFree } from '../disk/atomic-write';
 import { isThere } from '../disk/presence';
-import type { LocalStore, NewPendingOp } from '../store/local-store';
+import type { LocalStore } from '../store/local-store';
+import type { NewPendingOp } from '../store/rows';
 import { mustFollow } from './op-order';
 import type { IndexReporter } from './reporter';
 

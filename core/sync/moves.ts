@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { isWithin } from '../../common/paths';
 import { tempNameFor } from '../disk/atomic-write';
 import { Turns } from '../disk/turns';
-import type { LocalIndexRow } from '../store/local-store';
+import type { LocalIndexRow } from '../store/rows';
 import { sha256File } from './disk-reader';
 import type { HostedFolder } from './folder';
 import { pacer } from './pace';

@@ -5,7 +5,8 @@ import type { IndexItem, IndexResult, RelocateRequest, RelocationResult } from '
 import { countLines, extOfPath, isTextExt, linesOf } from '../../common/text';
 import { isThere } from '../disk/presence';
 import { decodeText } from '../disk/text-file';
-import { type ApiClient, ApiError } from '../net/api-client';
+import type { ApiClient } from '../net/api-client';
+import { ApiError } from '../net/api-session';
 import type { LocalStore } from '../store/local-store';
 import { sha256File } from './disk-reader';
 import { relocate } from './reanchor';

@@ -4,7 +4,7 @@ import { isWithin, parentOf, toNfc } from '../../common/paths';
 import type { ManifestItem, ManifestResult } from '../../common/records/sync';
 import type { PrescanResult } from '../../common/records/workspace';
 import { isThere, requireRoot } from '../disk/presence';
-import type { LocalIndexRow } from '../store/local-store';
+import type { LocalIndexRow } from '../store/rows';
 import type { Deletions } from './deletions';
 import { detectCaseConflicts } from './exclude';
 import type { HostedFolder } from './folder';

@@ -1,7 +1,8 @@
+import type { DesktopAgentInfo } from '../../common/records/provider';
 import { Badge } from '../widgets/Badge';
 import { IconChevronRight, IconRobot } from '../widgets/icons';
 import styles from './AssistantCell.module.css';
-import { type DesktopAgentInfo, desktopModelKey, splitModelLabel } from './desktop-agent';
+import { desktopModelKey, splitModelLabel } from './desktop-agent';
 
 interface AssistantCellProps {
   desktop: DesktopAgentInfo | null;

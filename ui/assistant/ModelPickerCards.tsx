@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
+import type { DesktopAgentModel } from '../../common/records/provider';
 import type { UsageToday } from '../../common/records/usage';
 import { assistantCachePrice, assistantPrice } from '../state/chat-models';
 import { invoke } from '../state/request';
@@ -7,7 +8,7 @@ import { assistantDisplayText } from '../state/wording';
 import { Badge } from '../widgets/Badge';
 import { IconCheck } from '../widgets/icons';
 import { Progress } from '../widgets/Progress';
-import { type DesktopAgentModel, desktopModelKey, groupDesktopModels } from './desktop-agent';
+import { desktopModelKey, groupDesktopModels } from './desktop-agent';
 import styles from './ModelPickerCards.module.css';
 
 export interface ModelChoiceProps {

@@ -4,8 +4,6 @@ import type { ModelRef } from '../../common/records/shared';
 import { routeKey } from '../state/model-routes';
 import { assistantDisplayText } from '../state/wording';
 
-export type { DesktopAgentInfo, DesktopAgentModel } from '../../common/records/provider';
-
 /** The name under which screens and requests speak of a model; empty for none. */
 export const desktopModelKey = (model: ModelRef | null | undefined): string => (model ? routeKey(model) : '');
 

@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
+import type { DesktopAgentInfo } from '../../common/records/provider';
 import { latest } from '../state/latest';
 import { BACKGROUND, invoke, on } from '../state/request';
-import { type DesktopAgentInfo, desktopInfoFailed } from './desktop-agent';
+import { desktopInfoFailed } from './desktop-agent';
 
 /** The assistant of the computer that hosts a workspace, kept fresh; null until it was asked. */
 export function useDesktopAgent(workspaceId: string | null): DesktopAgentInfo | null {

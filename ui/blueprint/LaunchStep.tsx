@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { useBooks } from '../book/book-state';
+import { BLUEPRINT_DRAFT_DIR } from '../book/layout';
 import { useOneClick } from '../oneclick/one-click-store';
 import { useApp } from '../state/app-store';
 import { Badge } from '../widgets/Badge';
@@ -12,7 +13,6 @@ import { TextField } from '../widgets/TextField';
 import { TextLink } from '../widgets/TextLink';
 import { BookChoice } from './BookChoice';
 import {
-  BLUEPRINT_DRAFT_DIR,
   type Blueprint,
   bookLength,
   LENGTH_NOTE,

@@ -21,7 +21,8 @@ import {
 } from './notes';
 import { RawResult } from './RawResult';
 import { RoundStatus } from './RoundStatus';
-import { appRoundDeps, refusedRound } from './round';
+import { appRoundDeps } from './round';
+import { refusedRound } from './round-store';
 import screen from './Screen.module.css';
 import { StepFoot } from './StepFoot';
 import { loadNotesDraft, type NotesDraft, saveNotesDraft } from './start-drafts';

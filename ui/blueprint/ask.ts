@@ -1,16 +1,9 @@
 import { messageOf } from '../../common/errors';
+import { roundPath } from '../book/layout';
 import { setDamagedBlueprintAside } from './blueprint-file';
 import { type Frame, framePrompt } from './frame';
-import {
-  type BlueprintRound,
-  failure,
-  type RoundDeps,
-  type RoundFailure,
-  roundPath,
-  runRound,
-  timeOf,
-  useBlueprintRound,
-} from './round';
+import { failure, type RoundDeps, type RoundFailure, runRound, timeOf } from './round';
+import { type BlueprintRound, useBlueprintRound } from './round-store';
 
 interface Written<Value> {
   readonly ok: true;

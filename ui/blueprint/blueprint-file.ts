@@ -2,11 +2,10 @@
 
 import { madeTo, type WriteBase } from '../../common/write-base';
 import { keepCopy } from '../book/keep-copy';
+import { BLUEPRINT_DRAFT_DIR, BLUEPRINT_PATH } from '../book/layout';
 import { isMissingFile, type StoredText } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import {
-  BLUEPRINT_DRAFT_DIR,
-  BLUEPRINT_PATH,
   BLUEPRINT_SCHEMA,
   type Blueprint,
   type BlueprintFields,

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { WS } from '../oneclick/testing';
 import { applyGenerated, bookLength, editField, type FieldKey } from './blueprint';
 import {
   parseBlueprint,
@@ -7,7 +8,7 @@ import {
   serializeBlueprint,
   validateField,
 } from './blueprint-file';
-import { FIELDS, makeBlueprint, makePlan, openBook, WS } from './testing';
+import { FIELDS, makeBlueprint, makePlan, openBook } from './testing';
 
 const NOW = '2026-03-06T00:00:00.000Z';
 

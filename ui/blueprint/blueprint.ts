@@ -4,8 +4,6 @@ import { isRecord } from '../../common/values';
 import type { Choice } from './checks';
 import type { ReferencePlan } from './reference-plan';
 
-export { BLUEPRINT_DRAFT_DIR, BLUEPRINT_PATH } from '../book/layout';
-
 export const BLUEPRINT_SCHEMA = 'blueprint.v1';
 
 /** Target lengths that are offered, in units of 10,000 characters. */

@@ -3,13 +3,13 @@
 import { messageOf } from '../../common/errors';
 import { isRecord } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
+import { roundPath } from '../book/layout';
 import { genreBlock, genreRulesFor, isGenreTarget } from '../library/genres';
 import { type BoundSkill, boundSkillBlock, resolveBoundSkills } from '../library/skill-binding';
 import type { Invoke } from '../state/request';
 import { type Blueprint, type BlueprintFields, FIELD_KEYS, FIELD_LABEL, type FieldKey } from './blueprint';
 import { validateField } from './blueprint-file';
 import { fail, parseJson } from './checks';
-import { roundPath } from './round';
 
 type SkillTarget = 'position' | 'idea' | 'world' | 'packaging';
 export type RoundTask = 'notes' | 'inspire-cards' | 'blueprint' | 'reference' | `redo-${FieldKey}`;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { BookProfile } from '../book/book-profile';
-import { BUILTIN_SKILL } from '../library/skill-binding';
+import { BUILTIN_SKILL } from '../library/texts/skill-usage';
+import { WS } from '../oneclick/testing';
 import { editField } from './blueprint';
 import { parseBlueprint, serializeBlueprint } from './blueprint-file';
 import { FIELD_RULES, framePrompt, type RoundTask } from './frame';
@@ -8,7 +9,7 @@ import { cardsBody, drawCards, generateFromInspire, parseCards } from './inspire
 import { detectNotes, generateFromNotes, notesBody, parseNotesResult, readBackNotes } from './notes';
 import { redoField, regenerateBlueprint } from './regenerate';
 import { refusedRound } from './round-store';
-import { FIELDS, makeBlueprint, makePlan, openBook, WS } from './testing';
+import { FIELDS, makeBlueprint, makePlan, openBook } from './testing';
 
 const BLUEPRINT = '立项规划/蓝图.json';
 const ROUND_FILE = '立项规划/蓝图草稿/blueprint.json';

@@ -3,16 +3,11 @@ import { CodedError } from '../../common/errors';
 import { PLAN_STEPS } from '../../stand-ins/service/plan-steps';
 import { parseAnchorCard } from '../book/anchor-card';
 import type { BookProfile } from '../book/book-profile';
+import { WS } from '../oneclick/testing';
 import { parseBlueprint } from './blueprint-file';
-import {
-  anchorCardText,
-  checkApplicable,
-  landBlueprint,
-  landingPreview,
-  packBanned,
-  stepProducts,
-} from './landing';
-import { FIELDS, makeBlueprint, makePlan, openBook, WS } from './testing';
+import { checkApplicable, landBlueprint, landingPreview } from './landing';
+import { anchorCardText, packBanned, stepProducts } from './landing-texts';
+import { FIELDS, makeBlueprint, makePlan, openBook } from './testing';
 
 const DAY = '2026-03-05';
 const words = (count: number) => Array.from({ length: count }, (_, at) => `禁用的词语共十字${10 + at}`);

@@ -12,9 +12,6 @@ import { type Blueprint, CHAPTER_CHARS, chosenTitle } from './blueprint';
 import { latestBlueprint, readBlueprint, readOptional, writeBlueprint } from './blueprint-file';
 import { anchorCardText, packBanned, stepProducts } from './landing-texts';
 
-export { readOptional } from './blueprint-file';
-export { anchorCardText, packBanned, stepProducts } from './landing-texts';
-
 /** Why a book cannot take a blueprint. */
 export type NotApplicable = 'cloud' | 'not-local' | 'planned' | 'anchor';
 

@@ -2,7 +2,7 @@
 
 import { messageOf } from '../../common/errors';
 import { fieldsOf } from '../../common/values';
-
+import { roundPath } from '../book/layout';
 import { readWorkspaceText } from '../book/writing-file';
 import { askFor, refuse, removeRoundFile } from './ask';
 import {
@@ -21,7 +21,7 @@ import { fail, oneOf, parseJson, writtenText } from './checks';
 import { showBlueprintOf } from './drawer-store';
 import { FIELD_RULES, NOTES_SCHEMA, parseAllFields } from './frame';
 import { lengthText } from './inspire';
-import { failure, type RoundDeps, type RoundResult, roundPath, timeOf } from './round';
+import { failure, type RoundDeps, type RoundResult, timeOf } from './round';
 
 export const NOTES_MIN = 30;
 export const NOTES_MAX = 8000;

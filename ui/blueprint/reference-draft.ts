@@ -21,8 +21,6 @@ import {
   type Use,
 } from './reference-plan';
 
-export { REF_PLAN_PATH } from '../book/layout';
-
 export interface ReferenceDraft {
   readonly plan: ReferencePlan;
   /** What the craft of the reference comes down to. */

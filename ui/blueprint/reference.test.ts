@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
+import { REF_PLAN_PATH } from '../book/layout';
+import { WS } from '../oneclick/testing';
 import { parseBlueprint } from './blueprint-file';
 import { analyzeReference, generateFromReference, pickSections, referenceBlueprintBody } from './reference';
-import { parseReferenceDraft, REF_PLAN_PATH, withLevel } from './reference-draft';
+import { parseReferenceDraft, withLevel } from './reference-draft';
 import { mergeReferenceBanned, SLOTS } from './reference-plan';
 import { parseReferenceResult } from './reference-result';
-import { FIELDS, makePlan, openBook, WS } from './testing';
+import { FIELDS, makePlan, openBook } from './testing';
 
 const section = (idx: number, text: string) => ({ idx, title: `第${idx}章`, text });
 

@@ -1,6 +1,7 @@
 /** From a book that the author admires to a blueprint: first its craft is taken apart, then a new book is made. */
 
 import { messageOf } from '../../common/errors';
+import { REF_PLAN_PATH } from '../book/layout';
 import { askFor, removeFile, removeRoundFile, saveResult } from './ask';
 import { type BlueprintFields, type BookChannel, bookLength, newBlueprint } from './blueprint';
 import { replaceBlueprint } from './blueprint-file';
@@ -8,14 +9,7 @@ import { lengthOf } from './checks';
 import { showBlueprintOf } from './drawer-store';
 import { blocks, FIELD_RULES, FIELDS_SCHEMA, parseAllFields } from './frame';
 import { lengthText } from './inspire';
-import {
-  isUsed,
-  LEVEL_LABEL,
-  OVERALL_DEFAULT,
-  REF_PLAN_PATH,
-  USE_LABEL,
-  writeReferenceDraft,
-} from './reference-draft';
+import { isUsed, LEVEL_LABEL, OVERALL_DEFAULT, USE_LABEL, writeReferenceDraft } from './reference-draft';
 import {
   type Level,
   mergeReferenceBanned,

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { CodedError } from '../../common/errors';
-import { cancelRound, ensureRound, runRound, useBlueprintRound } from './round';
-import { openBook, WS } from './testing';
+import { WS } from '../oneclick/testing';
+import { cancelRound, ensureRound, runRound } from './round';
+import { useBlueprintRound } from './round-store';
+import { openBook } from './testing';
 
 const ROUND = { ws: WS, task: 'blueprint', prompt: '写', skills: ['定位'], chatTitle: '蓝图模式 ·《夜雨》' };
 const PATH = '立项规划/蓝图草稿/blueprint.json';

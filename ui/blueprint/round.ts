@@ -12,9 +12,6 @@ import { loadGlobalRoutes, type ModelRoutes } from '../state/model-routes';
 import { type Invoke, invoke, type On, on } from '../state/request';
 import { isInRound, useBlueprintRound } from './round-store';
 
-export { roundPath } from '../book/layout';
-export { type BlueprintRound, isInRound, refusedRound, useBlueprintRound } from './round-store';
-
 /** What a round works with. */
 export interface RoundDeps {
   readonly invoke: Invoke;

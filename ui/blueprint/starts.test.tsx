@@ -4,15 +4,17 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
 import { saveBookProfile } from '../book/book-profile';
+import { REF_PLAN_PATH } from '../book/layout';
+import { WS } from '../oneclick/testing';
 import { useApp } from '../state/app-store';
 import { serializeBlueprint } from './blueprint-file';
 import { useBlueprintDrawer } from './drawer-store';
 import { DrawerFrameContext } from './frame-context';
 import { LaunchStep } from './LaunchStep';
 import { ReferenceStart } from './ReferenceStart';
-import { REF_PLAN_PATH, type ReferenceDraft } from './reference-draft';
-import { useBlueprintRound } from './round';
-import { makeBlueprint, makePlan, WS } from './testing';
+import type { ReferenceDraft } from './reference-draft';
+import { useBlueprintRound } from './round-store';
+import { makeBlueprint, makePlan } from './testing';
 
 afterEach(() => vi.unstubAllGlobals());
 

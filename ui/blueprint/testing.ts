@@ -5,9 +5,8 @@ import { makeCore, WS } from '../oneclick/testing';
 import { type Blueprint, type BlueprintFields, FIELD_LABEL, newBlueprint } from './blueprint';
 import { serializeBlueprint } from './blueprint-file';
 import { type ReferencePlan, SLOTS } from './reference-plan';
-import { type RoundDeps, useBlueprintRound } from './round';
-
-export { WS } from '../oneclick/testing';
+import type { RoundDeps } from './round';
+import { useBlueprintRound } from './round-store';
 
 /** What the sample model writes: whatever our checks refuse, no author without a key would get past. */
 export const { fields: FIELDS } = sampleBlueprint({ fields: FIELD_LABEL }, '') as { fields: BlueprintFields };

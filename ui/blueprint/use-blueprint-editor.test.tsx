@@ -2,11 +2,12 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
+import { WS } from '../oneclick/testing';
 import { BlueprintEditor } from './BlueprintEditor';
 import { parseBlueprint, serializeBlueprint } from './blueprint-file';
 import { useBlueprintDrawer } from './drawer-store';
 import { DrawerFrameContext } from './frame-context';
-import { makeBlueprint, WS } from './testing';
+import { makeBlueprint } from './testing';
 import { useBlueprintEditor } from './use-blueprint-editor';
 
 afterEach(() => vi.unstubAllGlobals());

@@ -11,7 +11,8 @@ import { latestBlueprint, readBlueprint, validateField, writeBlueprint } from '.
 import { normalizeLines } from './field-texts';
 import { type RedoSession, redoSessions } from './redo-sessions';
 import { redoField, regenerateBlueprint } from './regenerate';
-import { appRoundDeps, isInRound, type RoundFailure, refusedRound, useBlueprintRound } from './round';
+import { appRoundDeps, type RoundFailure } from './round';
+import { isInRound, refusedRound, useBlueprintRound } from './round-store';
 import { useRound } from './use-round';
 
 /** A field while it is typed. */

@@ -1,15 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
-
+import { REF_PLAN_PATH } from '../book/layout';
 import { readWorkspaceText } from '../book/writing-file';
 import { invoke } from '../state/request';
 import { lengthOf } from './checks';
-import {
-  parseReferenceDraft,
-  REF_PLAN_PATH,
-  type ReferenceDraft,
-  writeReferenceDraft,
-} from './reference-draft';
+import { parseReferenceDraft, type ReferenceDraft, writeReferenceDraft } from './reference-draft';
 import type { ReferenceItem } from './reference-plan';
 
 const MAX_CHARS = 300;

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { fmtDuration } from '../state/agent-notices';
 import { useNow } from '../widgets/use-now';
-import { type BlueprintRound, isInRound, useBlueprintRound } from './round';
+import { type BlueprintRound, isInRound, useBlueprintRound } from './round-store';
 
 /** What the assistant is doing, for how long, and with which writing methods. */
 function progressText(round: BlueprintRound | undefined, now: number, saving: string): string {

@@ -3,12 +3,12 @@ import {
   type AnchorCard,
   anchorBlock,
   anchorNodesBlock,
-  buildAnchorCardPrompt,
   currentNode,
   nextNode,
   nodeRange,
   parseAnchorCard,
 } from './anchor-card';
+import { buildAnchorCardPrompt } from './anchor-card-prompt';
 
 const FILE = `# 锚点卡
 - 版本：4

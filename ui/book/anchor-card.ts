@@ -1,12 +1,9 @@
 /** The anchor card: a book's synopsis and bottom line, which every plan, chapter and audit must follow. */
 
-import { splitLines } from '../../common/text';
-import { head, pad3 } from './layout';
+import { pad3 } from '../../common/chapter-review';
+import { head, splitLines } from '../../common/text';
 import { cleanField } from './ledgers';
 import { headerNumber, headerText, isSectionStart } from './planning-lines';
-
-export { buildAnchorCardPrompt } from './anchor-card-prompt';
-export { ANCHOR_PATH } from './layout';
 
 /** The most that the card may take of another prompt. */
 const ANCHOR_BUDGET = 1500;

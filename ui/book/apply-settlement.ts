@@ -1,11 +1,10 @@
 /** Writes what the author chose of a settlement into the hook ledger, the canon and the chapter's summary. */
 
-import { chapterPathIn } from '../../common/chapter-review';
-import { splitLines } from '../../common/text';
+import { chapterPathIn, chapterSummaryPath, settlementReviewPath } from '../../common/chapter-review';
+import { head, splitLines } from '../../common/text';
 import { madeTo } from '../../common/write-base';
 import type { Invoke } from '../state/request';
 import { advancedIn, plantedAsPlanned, plantedIn } from './hook-notes';
-import { chapterSummaryPath, head, settlementReviewPath } from './layout';
 import {
   type CanonUpdate,
   canPlant,
@@ -21,8 +20,6 @@ import {
 } from './settlement';
 import { fileLine, oneLine, renderSummaryFile, type SettleHook, type SummaryContext } from './summary-file';
 import { readStoredText, readWritingFile } from './writing-file';
-
-export type { SettleHook } from './summary-file';
 
 export interface SettleContext extends SummaryContext {
   readonly invoke: Invoke;

@@ -1,16 +1,15 @@
 /** The files of a book's folder that both its statistics and its page are made of. */
 
-import type { TreeNode } from '../../common/records/node';
-import { type AnchorCard, parseAnchorCard } from './anchor-card';
-import { type GrowthLadder, parseGrowthLadder } from './growth-ladder';
 import {
-  ANCHOR_PATH,
   chapterSummaryPath,
   isOutdatedPending,
   isOutdatedSummary,
-  LADDER_PATH,
   settlePendingPath,
-} from './layout';
+} from '../../common/chapter-review';
+import type { TreeNode } from '../../common/records/node';
+import { type AnchorCard, parseAnchorCard } from './anchor-card';
+import { type GrowthLadder, parseGrowthLadder } from './growth-ladder';
+import { ANCHOR_PATH, LADDER_PATH } from './layout';
 import { outdatedSettlementChapters, pendingSettleFiles } from './manuscript';
 import { listSegments, parseSegmentPlan, type SegmentPlan, type SegmentRef } from './segment-plans';
 import { digestSummary, type SummaryDigest } from './storyline';

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { type ChapterCand, chapterOfPath } from '../../common/chapters';
 import { isOutOfReach, reasonOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
@@ -6,14 +7,7 @@ import { latest } from '../state/latest';
 import { recall, remember } from '../state/offline-memory';
 import { invoke } from '../state/request';
 import type { BookProfile } from './book-profile';
-import {
-  auditedChapters,
-  type ChapterCand,
-  chapterOfPath,
-  deriveManuscript,
-  settledChapters,
-  taskedChapters,
-} from './manuscript';
+import { auditedChapters, deriveManuscript, settledChapters, taskedChapters } from './manuscript';
 import { readTree } from './tree';
 import { useCatalogueChanges } from './use-catalogue-changes';
 import { readWritingFile } from './writing-file';

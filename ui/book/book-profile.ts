@@ -3,10 +3,10 @@ import type {
   BookProfileInput,
   BookProfileSettings,
 } from '../../common/records/book-profile';
+import { head } from '../../common/text';
 import { fieldsOf } from '../../common/values';
 import { type ModelRoutes, sanitizeRoutes } from '../state/model-routes';
 import { followStored, readStored, writeStored } from '../state/storage';
-import { head } from './layout';
 
 /** The settings of one book, kept in the window's storage; an absent field is unset. */
 export interface BookProfile extends Omit<BookProfileSettings, 'deslop' | 'promptVariants'> {

@@ -4,15 +4,13 @@ import type { Invoke } from '../state/request';
 import type { AnchorNode } from './anchor-card';
 import type { BookProfile } from './book-profile';
 import type { NextStage } from './growth-stage';
-import type { PlanThrill } from './hook-plan';
 import type { HookStats } from './hook-stats';
 import type { ThrillPlanCheck, ThrillStats } from './ledger-stats';
 import type { MoodTone } from './ledgers';
+import type { PlanThrill } from './plan-rows';
 import { createSnapshotCache } from './snapshot-cache';
 import { bookStatsReadFailures } from './stats-failures';
 import { forgetSummary } from './summary-cache';
-
-export { bookStatsReadFailures, type StatsSource } from './stats-failures';
 
 /** Where the protagonist stands on one ladder. */
 export interface GrowthPosition {

@@ -1,14 +1,6 @@
 import { expect, test } from 'vitest';
-import {
-  type CanonEntry,
-  cardFields,
-  fillCardTemplate,
-  headingParts,
-  missingSections,
-  parseCharacters,
-  splitCards,
-  tierOf,
-} from './characters';
+import { fillCardTemplate, missingSections } from './card-sections';
+import { type CanonEntry, cardFields, headingParts, parseCharacters, splitCards, tierOf } from './characters';
 import { parseGrowthLadder } from './growth-ladder';
 
 const entry = (id: string, content: string, fields: Partial<CanonEntry> = {}): CanonEntry => ({

@@ -1,14 +1,11 @@
 /** The characters of a book, one card each, from its setting collection and its growth ladder. */
 
 import type { KnowledgeEntry } from '../../common/records/knowledge';
-import { splitLines } from '../../common/text';
+import { head, splitLines } from '../../common/text';
 import { isCardSection } from './card-sections';
 import type { GrowthLadder, LadderRecord } from './growth-ladder';
-import { head } from './layout';
 import { shortLine } from './ledgers';
 import { headingsOf, sectionEnd, sectionsOf } from './markdown-parts';
-
-export * from './card-sections';
 
 export type Tier = 'lead' | 'major' | 'villain' | 'support' | 'group';
 

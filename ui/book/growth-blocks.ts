@@ -1,7 +1,7 @@
 /** The growth ladder as other prompts and the knowledge base carry it, each within a budget. */
 
+import { pad3 } from '../../common/chapter-review';
 import { AXIS_NAME, type AxisLadder, type GrowthLadder, type LadderRecord, labelOf } from './growth-ladder';
-import { pad3 } from './layout';
 import { cleanField } from './ledgers';
 
 const LADDER_BLOCK_BUDGET = 2400;

@@ -1,16 +1,9 @@
 import { expect, test } from 'vitest';
-import {
-  detailMissing,
-  expandIds,
-  type GrowthLadder,
-  growthActionPrompts,
-  ladderBlock,
-  ladderKbSummary,
-  parseGrowthLadder,
-  resolveStage,
-  stageBlock,
-  validateLadder,
-} from './growth';
+import { ladderBlock, ladderKbSummary } from './growth-blocks';
+import { validateLadder } from './growth-check';
+import { expandIds, type GrowthLadder, parseGrowthLadder } from './growth-ladder';
+import { growthActionPrompts } from './growth-prompts';
+import { detailMissing, resolveStage, stageBlock } from './growth-stage';
 import { type GrowthFacts, NO_RESOURCES } from './ledgers';
 
 const FILE = `# 成长阶梯

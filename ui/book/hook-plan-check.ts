@@ -1,6 +1,6 @@
 /** What a plan of hooks and thrills can be told without an assistant. */
 
-import { head } from './layout';
+import { head } from '../../common/text';
 import type { HookPlan, PlanHook, PlanThrill } from './plan-rows';
 
 /** Chapters between two thrills after which readers tire. */

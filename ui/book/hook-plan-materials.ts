@@ -1,5 +1,6 @@
 /** What a plan of hooks and thrills is made from: the book's planning and what is already written. */
 
+import { chapterSummaryPath } from '../../common/chapter-review';
 import type { HookDto } from '../../common/records/hooks';
 import type { TreeNode } from '../../common/records/node';
 import type { NovelPlan } from '../../common/records/plan';
@@ -8,7 +9,7 @@ import { loadBookProfile } from './book-profile';
 import { currentPlanOf } from './book-records';
 import type { PlantedHook } from './hook-plan';
 import type { ChapterRecap, FinishedHook, PlanSection } from './hook-plan-prompts';
-import { ANCHOR_PATH, chapterSummaryPath, LADDER_PATH, type PlanStepKey, planStepPath } from './layout';
+import { ANCHOR_PATH, LADDER_PATH, type PlanStepKey, planStepPath } from './layout';
 import { deriveManuscript, requireCurrentSummary, settledFiles } from './manuscript';
 import { trimRecap } from './summary';
 import { readTree } from './tree';

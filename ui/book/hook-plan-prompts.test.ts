@@ -1,17 +1,14 @@
 import { expect, test } from 'vitest';
-import { blankHook, blankThrill, emptyPlan } from './hook-plan';
 import {
   buildPlanCheckPrompt,
   buildPlanGeneratePrompt,
   buildPlanInferPrompt,
   materialsBlock,
-  normalizeCheck,
-  PENDING_STUB,
-  parseCheckText,
-  parseDraftText,
   planText,
   recapBlock,
 } from './hook-plan-prompts';
+import { normalizeCheck, PENDING_STUB, parseCheckText, parseDraftText } from './hook-plan-results';
+import { blankHook, blankThrill, emptyPlan } from './plan-rows';
 
 test('material is cut by its own limit and by what is left for all', () => {
   const section = (label: string, length: number, cap?: number) => ({

@@ -1,15 +1,11 @@
 /** The prompts that have the assistant lay out, continue or check a plan of hooks and thrills. */
 
-import { tail } from '../../common/text';
+import { head, tail } from '../../common/text';
 import type { PlantedHook } from './hook-plan';
 import type { PlanIssue } from './hook-plan-check';
-import { HOOK_PLAN_CHECK_PATH, HOOK_PLAN_DRAFT_PATH, head } from './layout';
+import { HOOK_PLAN_CHECK_PATH, HOOK_PLAN_DRAFT_PATH } from './layout';
 import { THRILL_KINDS } from './ledgers';
 import { HOOK_KINDS, type HookPlan, PLAN_EXPLAIN, PLAN_LEVEL_LABEL } from './plan-rows';
-
-export * from './hook-plan-materials';
-export * from './hook-plan-results';
-export * from './hook-plan-store';
 
 const MATERIAL_CAP = 4000;
 const MATERIAL_BUDGET = 26_000;

@@ -1,9 +1,9 @@
 /** The files in which the assistant leaves a plan or the check of one. */
 
+import { head } from '../../common/text';
 import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
 import { extractAgentJson, isPending } from './agent-json';
 import { normalizePlan } from './hook-plan';
-import { head } from './layout';
 import type { HookPlan } from './plan-rows';
 
 /** What a result file holds while the assistant works. */

@@ -1,24 +1,17 @@
 import { expect, test } from 'vitest';
 import {
-  blankHook,
-  blankThrill,
-  chapterNo,
-  checkPlan,
-  emptyPlan,
   hookFromDto,
   hookToBody,
-  levelOf,
   mergeGenerated,
   normalizeDueSuggestions,
   normalizePlan,
-  parseThrillPlanMarkdown,
   planHintFor,
   planSignature,
-  readThrillPlan,
-  templatePlan,
-  thrillsToMarkdown,
   writablePlan,
 } from './hook-plan';
+import { checkPlan } from './hook-plan-check';
+import { blankHook, blankThrill, chapterNo, emptyPlan, levelOf, templatePlan } from './plan-rows';
+import { parseThrillPlanMarkdown, readThrillPlan, thrillsToMarkdown } from './thrill-plan';
 
 const planOf = (plan: Partial<ReturnType<typeof emptyPlan>>) => ({ ...emptyPlan(), ...plan });
 

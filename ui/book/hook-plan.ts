@@ -1,8 +1,8 @@
 /** The plan that an author lays out before writing: how it is read, merged, compared and shown to a chapter. */
 
 import type { HookDraft, HookDto } from '../../common/records/hooks';
+import { head } from '../../common/text';
 import { type Fields, fieldsOf, listOf, textOf } from '../../common/values';
-import { head } from './layout';
 import {
   blankHook,
   blankThrill,
@@ -18,10 +18,6 @@ import {
   templatePlan,
 } from './plan-rows';
 import { resolveHookId } from './settlement';
-
-export * from './hook-plan-check';
-export * from './plan-rows';
-export * from './thrill-plan';
 
 /** The first of some fields that is there at all. */
 const firstOf = (item: Fields, ...keys: readonly string[]): unknown =>

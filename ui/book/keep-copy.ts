@@ -1,9 +1,8 @@
 /** What is replaced leaves a copy: every text that a person may have edited, in a place that the screen names. */
 
-import { toLf } from '../../common/text';
+import { pad2, toLf } from '../../common/text';
 import { madeTo } from '../../common/write-base';
 import type { Invoke } from '../state/request';
-import { pad2 } from './layout';
 import { isSameFile, readStoredText } from './writing-file';
 
 /** A moment as file names carry it. */

@@ -1,12 +1,7 @@
 /** What is known of a book: a figure whose source could not be read is missing, not zero. */
 
-import {
-  type BookStats,
-  bookStatsReadFailures,
-  hasBookStatsFailure,
-  peekBookStats,
-  type StatsSource,
-} from './book-stats';
+import { type BookStats, hasBookStatsFailure, peekBookStats } from './book-stats';
+import { bookStatsReadFailures, type StatsSource } from './stats-failures';
 
 /** Statistics, and none in place of those whose source could not be read. */
 export interface ReadStats {

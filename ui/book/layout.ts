@@ -5,25 +5,7 @@ import { pad3 } from '../../common/chapter-review';
 import { pad2 } from '../../common/text';
 import type { BookProfile } from './book-profile';
 
-export { COCKPIT_PATH, safeFileName } from '../../common/book-files';
-export {
-  AUDIT_REVIEW_NOTICE,
-  auditReviewPath,
-  chapterAuditPath,
-  chapterSummaryPath,
-  isOutdatedPending,
-  isOutdatedSummary,
-  markOutdatedPending,
-  markOutdatedSummary,
-  OUTDATED_PENDING_MESSAGE,
-  OUTDATED_SUMMARY_NOTICE,
-  pad3,
-  settlementReviewPath,
-  settlePendingPath,
-} from '../../common/chapter-review';
-export { head, pad2 } from '../../common/text';
-
-/** The same for the results of studies, where a line break is a space. */
+/** As `safeFileName`, for the results of studies, where a line break is a space. */
 const studyName = (title: string, length: number) => fold(title.replace(/[\\/:*?"<>|]/g, '_'), length);
 
 function join(dir: string, name: string): string {

@@ -1,6 +1,6 @@
 /** What the ledgers of many chapters say together, and when it is time to warn the author. */
 
-import { head } from './layout';
+import { head } from '../../common/text';
 import {
   type ChapterMood,
   type ChapterProgress,

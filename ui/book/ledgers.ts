@@ -1,7 +1,7 @@
 /** What a settled chapter changed in the story, and how the assistant's account of it is read. */
 
+import { head } from '../../common/text';
 import { fieldsOf, filledOf, isRecord, listOf, textOf } from '../../common/values';
-import { head } from './layout';
 
 export type Level = 1 | 2 | 3;
 

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
-import { bookStatsReadFailures, invalidateBookStats } from './book-stats';
-import { markOutdatedPending, markOutdatedSummary } from './layout';
+import { markOutdatedPending, markOutdatedSummary } from '../../common/chapter-review';
+import { invalidateBookStats } from './book-stats';
 import { loadBookStats } from './load-book-stats';
 import { canBackfill, nextActionOf } from './next-action';
+import { bookStatsReadFailures } from './stats-failures';
 import { bookWith } from './testing';
 
 const chapter = (number: number) => `正文/第00${number}章_夜.md`;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { markOutdatedSummary } from './layout';
+import { markOutdatedSummary } from '../../common/chapter-review';
 import { loadBookResources } from './load-resources';
 import { bookWith } from './testing';
 

@@ -1,8 +1,8 @@
 /** Chapters joined into one finished text. */
 
+import { chapterHeadName } from '../../common/chapters';
 import { CN_NUM } from '../../common/numerals';
 import { splitLines, toLf } from '../../common/text';
-import { chapterHeadName } from './manuscript';
 
 export interface ExportChapter {
   readonly ch: number;

@@ -1,12 +1,17 @@
 import { expect, test } from 'vitest';
+import {
+  auditReviewPath,
+  chapterAuditPath,
+  chapterSummaryPath,
+  settlementReviewPath,
+} from '../../common/chapter-review';
+import { scanChapterCands } from '../../common/chapters';
 import type { TreeNode } from '../../common/records/node';
-import { auditReviewPath, chapterAuditPath, chapterSummaryPath, settlementReviewPath } from './layout';
 import {
   auditedChapters,
   deriveManuscript,
   pendingSettleFiles,
   sampleChapters,
-  scanChapterCands,
   settledChapters,
   settledFiles,
 } from './manuscript';

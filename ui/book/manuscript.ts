@@ -1,5 +1,6 @@
 /** A book's folder tree read as a manuscript: its chapters, and what was done for each. */
 
+import { auditReviewPath, isOutdatedSummary } from '../../common/chapter-review';
 import {
   type ChapterCand,
   chapterOfPath,
@@ -11,10 +12,7 @@ import {
 import type { TreeNode } from '../../common/records/node';
 import type { Invoke } from '../state/request';
 import { isPending } from './agent-json';
-import { auditReviewPath, isOutdatedSummary } from './layout';
 import { readWritingFile } from './writing-file';
-
-export { type ChapterCand, chapterHeadName, chapterOfPath, scanChapterCands } from '../../common/chapters';
 
 type Tree = readonly TreeNode[] | null | undefined;
 

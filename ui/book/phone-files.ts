@@ -1,9 +1,8 @@
 /** Files of a book that belong to one job of the phone. Its id ends up in a path, so each is checked first. */
 
 import { ofPhoneJob as ofJob } from '../../common/book-files';
-import { pad3, REBUILD_DIR } from './layout';
-
-export { bookCoverPreviewPath, isPhoneJobId, phoneBookPartsDir } from '../../common/book-files';
+import { pad3 } from '../../common/chapter-review';
+import { REBUILD_DIR } from './layout';
 
 export const phoneResourcesPath = ofJob('作品资料', (id) => `写作任务/作品资料-手机-${id}.json`);
 export const phoneShelfPath = ofJob('参考书架', (id) => `写作任务/参考书架-手机-${id}.json`);

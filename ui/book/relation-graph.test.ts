@@ -1,17 +1,10 @@
 import { expect, test } from 'vitest';
 import type { CharacterCard, Tier } from './characters';
+import { layoutEdgeLabels } from './edge-labels';
 import { parseGrowthLadder } from './growth-ladder';
 import type { CharacterState } from './ledgers';
-import {
-  filterEdges,
-  ladderEdges,
-  layoutEdgeLabels,
-  layoutGraph,
-  mergeEdges,
-  neighbors,
-  type RelationEdge,
-  settleEdges,
-} from './relation-graph';
+import { layoutGraph } from './relation-graph';
+import { filterEdges, ladderEdges, mergeEdges, neighbors, type RelationEdge, settleEdges } from './relations';
 
 const card = (name: string, tier: Tier = 'support', aliases: string[] = []) =>
   ({ name, tier, aliases }) as unknown as CharacterCard;

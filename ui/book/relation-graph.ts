@@ -3,9 +3,6 @@
 import { type CharacterCard, TIER_ORDER, type Tier } from './characters';
 import { type RelationEdge, tierByName } from './relations';
 
-export { layoutEdgeLabels } from './edge-labels';
-export * from './relations';
-
 const GRAPH_W = 640;
 const GRAPH_H = 560;
 export const MAX_NODES = 30;

@@ -3,8 +3,8 @@
 import type { BookProfile } from './book-profile';
 import type { BookStatsDeps } from './book-stats';
 import type { Canon } from './canon';
-import type { PlanThrill } from './hook-plan';
 import { PLAN_STEP_TITLE, planStepPath } from './layout';
+import type { PlanThrill } from './plan-rows';
 import type { RelationEdge } from './relations';
 import { createSnapshotCache } from './snapshot-cache';
 import type { CharacterTrack, MainLineProgress, PlaceRow } from './story-tracks';

@@ -1,19 +1,16 @@
 import { expect, test } from 'vitest';
 import { parseAnchorCard } from './anchor-card';
+import { SEGMENT_DIR, segmentPath } from './layout';
 import {
-  buildSegmentPlanPrompt,
   computeHorizon,
-  halfPlanHint,
-  hookLineForPlan,
   listSegments,
   needsReplan,
   parseSegmentName,
   parseSegmentPlan,
-  SEGMENT_DIR,
   segmentFor,
-  segmentPath,
   staleSegments,
 } from './segment-plans';
+import { buildSegmentPlanPrompt, halfPlanHint, hookLineForPlan } from './segment-prompt';
 
 test.each([
   ['第031-060章.md', { from: 31, to: 60 }],

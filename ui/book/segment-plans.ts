@@ -1,13 +1,10 @@
 /** The plans of thirty chapters each that follow one another while a book is written. */
 
-import { splitLines } from '../../common/text';
+import { head, splitLines } from '../../common/text';
 import type { AnchorCard } from './anchor-card';
-import { head, SEGMENT_DIR, STEP7_PATH } from './layout';
+import { SEGMENT_DIR, STEP7_PATH } from './layout';
 import { headerNumber } from './planning-lines';
 import { HORIZON_WARN, SEGMENT_SIZE } from './segment-prompt';
-
-export { SEGMENT_DIR, STEP7_PATH, segmentPath } from './layout';
-export * from './segment-prompt';
 
 export interface ChapterRange {
   readonly from: number;

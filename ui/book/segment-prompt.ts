@@ -1,8 +1,10 @@
 /** What the assistant is told about planning a book by halves and then thirty chapters at a time. */
 
+import { pad3 } from '../../common/chapter-review';
+import { head } from '../../common/text';
 import { type AnchorCard, anchorBlock, currentNode } from './anchor-card';
 import { hookStory } from './hook-notes';
-import { ANCHOR_PATH, head, pad3, STEP7_PATH, segmentPath } from './layout';
+import { ANCHOR_PATH, STEP7_PATH, segmentPath } from './layout';
 import { HOOK_KIND_LABEL, HOOK_PRIORITY_LABEL } from './plan-rows';
 
 export const SEGMENT_SIZE = 30;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { appendNote, applySettle, type SettleContext, type SettleHook } from './apply-settlement';
+import { appendNote, applySettle, type SettleContext } from './apply-settlement';
 import { parseGrowthLadder } from './growth-ladder';
 import {
   emptyDone,
@@ -10,6 +10,7 @@ import {
   type SettleSelection,
 } from './settlement';
 import { bookInMemory } from './small-book.testing';
+import type { SettleHook } from './summary-file';
 
 const SUMMARY = '章节结算/第007章-摘要.md';
 const MARKER = '章节结算/第007章-结算待复核.md';

@@ -1,9 +1,9 @@
 /** The settlement of a chapter as the assistant gave it, and what the author chose of it. */
 
 import type { HookKind } from '../../common/records/hooks';
+import { head } from '../../common/text';
 import { fieldsOf, filledOf, isRecord, listOf, textOf } from '../../common/values';
 import { findProtagonist, type GrowthLadder } from './growth-ladder';
-import { head } from './layout';
 import {
   type ChapterMood,
   type ChapterProgress,

@@ -3,8 +3,9 @@
 import { CodedError } from '../../common/errors';
 import type { HookDto } from '../../common/records/hooks';
 import type { Invoke } from '../state/request';
-import { applySettle, type SettleHook } from './apply-settlement';
+import { applySettle } from './apply-settlement';
 import { emptyDone, normalizeSettle } from './settlement';
+import type { SettleHook } from './summary-file';
 import { treeOf } from './testing';
 
 interface Entry {

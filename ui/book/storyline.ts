@@ -1,5 +1,6 @@
 /** What the settled summaries say about the course of a book, chapter by chapter. */
 
+import { type ChapterCand, chapterHeadName } from '../../common/chapters';
 import { splitLines } from '../../common/text';
 import {
   type Advance,
@@ -11,7 +12,7 @@ import {
   shortLine,
   type Thrill,
 } from './ledgers';
-import { type ChapterCand, chapterHeadName, secondFiles } from './manuscript';
+import { secondFiles } from './manuscript';
 import { parseGrowthFacts, parseSummaryFacts, parseThrills } from './summary';
 
 /** The summary of a settled chapter, read once. */

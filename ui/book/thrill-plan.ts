@@ -1,7 +1,6 @@
 /** The planned thrills as a file of the book's folder, which authors also edit by hand. */
 
-import { splitLines } from '../../common/text';
-import { head } from './layout';
+import { head, splitLines } from '../../common/text';
 import {
   blankThrill,
   chapterNo,

@@ -1,7 +1,8 @@
 import type { HostState } from '../state/host-state';
-import { type BookStats, bookStatsReadFailures } from './book-stats';
+import type { BookStats } from './book-stats';
 import { thrillAdvice } from './ledger-stats';
 import { REBUILD_SUGGEST } from './next-action';
+import { bookStatsReadFailures } from './stats-failures';
 
 /** Lower is more urgent. */
 const PRIORITY = {

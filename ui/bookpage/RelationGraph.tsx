@@ -1,18 +1,16 @@
 import { type KeyboardEvent, useMemo, useState } from 'react';
 import { TIER_LABEL, TIER_ORDER } from '../book/characters';
+import { layoutEdgeLabels } from '../book/edge-labels';
 import { notReadHere } from '../book/files-elsewhere';
 import {
   type DrawnEdge,
-  type EdgeFilter,
-  filterEdges,
   type RelationGraph as Layout,
-  layoutEdgeLabels,
   layoutGraph,
   MAX_NODES,
-  neighbors,
   type Point,
   type RelationNode,
 } from '../book/relation-graph';
+import { type EdgeFilter, filterEdges, neighbors } from '../book/relations';
 import type { BookResources } from '../book/resources';
 import { Dim } from '../widgets/Dim';
 import { isEscape } from '../widgets/keys';

@@ -1,7 +1,8 @@
 /** What the writing console makes of a run. */
 
 import { pad2 } from '../../common/text';
-import { isFinished, modeOf, nextJob, type OneClickRun, progressOf } from '../oneclick/run-model';
+import { isFinished, nextJob, progressOf } from '../oneclick/job-run';
+import { modeOf, type OneClickRun } from '../oneclick/run-model';
 
 /** Jobs that write into a chapter's file. */
 export const LIVE_KINDS: readonly string[] = ['ch-write', 'ch-revise'];

@@ -1,6 +1,6 @@
 /** A report on machine-like prose in a run of chapters. It only reads them. */
 
-import { pad3 } from '../book/layout';
+import { pad3 } from '../../common/chapter-review';
 import { grouped } from '../state/amounts';
 import { dayAndTime } from '../state/time';
 import { proseFindings } from './findings';
@@ -14,8 +14,6 @@ import {
 } from './local-audit';
 import { PROSE_RULES } from './prose-rules';
 import { countWords } from './text-units';
-
-export { aiAuditReportPath } from '../book/layout';
 
 export interface AiAuditInput {
   readonly ch: number;

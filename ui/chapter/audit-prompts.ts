@@ -6,7 +6,7 @@ import { type AnchorCard, anchorBlock } from '../book/anchor-card';
 import type { WritingForm } from '../book/scene-plan';
 import { type GenreProfile, genreBlock } from '../library/genres';
 import type { MethodItem } from '../library/method-cards';
-import type { ProseSkillBlock } from '../library/prose-skill';
+import { type ProseSkillBlock, proseBlock } from '../library/prose-skill';
 import { type BoundSkill, boundSkillBlock } from '../library/skill-binding';
 import { type ChapterContract, contractBlock, type PackHook } from './contract';
 import { type LocalFinding, SEV, type Severity } from './local-audit';
@@ -17,7 +17,6 @@ import {
   knowledgeBlocks,
   methodBlocks,
   type PackDigest,
-  proseBlock,
   type Recap,
   recapLines,
   section,

@@ -1,8 +1,8 @@
 /** An audit that was asked for: remembered over restarts, so that its result is found and can be called off. */
 
+import { chapterAuditPath } from '../../common/chapter-review';
 import { fieldsOf } from '../../common/values';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
-import { chapterAuditPath } from '../book/layout';
 import { isSameFile, readChapterFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import { readChapterField, writeChapterField } from './stage-inputs';

@@ -1,26 +1,23 @@
 /** The files of one chapter as its screens read and write them. Texts have plain line breaks; the core keeps a file's own. */
 
-import { messageOf } from '../../common/errors';
-import { toLf } from '../../common/text';
-import { madeTo } from '../../common/write-base';
-import { isPending } from '../book/agent-json';
-import { keepCopy } from '../book/keep-copy';
 import {
-  assistantDraftPath,
   auditReviewPath,
   chapterAuditPath,
   chapterSummaryPath,
   isOutdatedSummary,
   pad3,
-  previousDraftPath,
   settlementReviewPath,
-} from '../book/layout';
+} from '../../common/chapter-review';
+import { messageOf } from '../../common/errors';
+import { toLf } from '../../common/text';
+import { madeTo } from '../../common/write-base';
+import { isPending } from '../book/agent-json';
+import { keepCopy } from '../book/keep-copy';
+import { assistantDraftPath, previousDraftPath } from '../book/layout';
 import type { PlanTexts } from '../book/scene-plan';
 import { isSameFile, readStoredText, readWritingFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import { type ChapterAuditResult, parseAuditResult } from './audit-prompts';
-
-export { isPending } from '../book/agent-json';
 
 const lines = (text: string | null): string | null => text && toLf(text);
 

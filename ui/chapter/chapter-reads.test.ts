@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../../common/chapter-review';
 import { CodedError } from '../../common/errors';
-import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../book/layout';
 import { createChapterReads } from './chapter-reads';
 import type { FlowDeps } from './flow-core';
 import { type ChapterFlowInput, type FlowState, initialFlow } from './flow-state';

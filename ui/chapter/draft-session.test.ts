@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../../common/chapter-review';
 import { CodedError } from '../../common/errors';
-import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../book/layout';
 import type { Invoke } from '../state/request';
 import { pendingDraftChapters } from './draft-buffer';
 import {

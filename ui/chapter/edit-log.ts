@@ -5,8 +5,6 @@ import { PREFERENCE_PATH } from '../book/layout';
 import { average, countOf, countWords, dialogueChars, splitParagraphs, splitSentences } from './text-units';
 import { SOFT_ADVERBS, STOCK_PHRASES } from './vocabulary';
 
-export { EDIT_LOG_PATH, PREFERENCE_PATH } from '../book/layout';
-
 const EDIT_LOG_MAX_LINES = 50;
 /** A smaller change says nothing of the author. */
 export const EDIT_MIN_CHANGE = 0.05;

@@ -1,10 +1,10 @@
 /** What the chapter workbench knows, and what follows from it. */
 
+import type { ChapterCand } from '../../common/chapters';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookModel } from '../book/book-model';
 import type { BookProfile } from '../book/book-profile';
 import { chapterDraftPath, resolveWriteDir } from '../book/layout';
-import type { ChapterCand } from '../book/manuscript';
 import { type ChapterPlan, emptyChapterPlan } from '../book/scene-plan';
 import type { BoundSkills } from '../library/skill-binding';
 import type { ChapterAuditResult } from './audit-prompts';

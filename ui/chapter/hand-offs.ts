@@ -1,8 +1,10 @@
 /** Hands the stages of a chapter to the assistant, and puts into the book's folder what must be there before. */
 
+import { chapterAuditPath, pad3 } from '../../common/chapter-review';
 import { messageOf } from '../../common/errors';
+import { isPending } from '../book/agent-json';
 import { targetWordsOf } from '../book/book-profile';
-import { chapterAuditPath, chapterTaskPath, pad3 } from '../book/layout';
+import { chapterTaskPath } from '../book/layout';
 import { readChapterFile } from '../book/writing-file';
 import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding';
 import { isLocallyHosted } from '../state/host-state';
@@ -14,7 +16,7 @@ import {
   restoreAuditWait,
   storeAuditWait,
 } from './audit-wait';
-import { backUpDraft, isPending, pendingAudit, replaceFile } from './chapter-files';
+import { backUpDraft, pendingAudit, replaceFile } from './chapter-files';
 import { chapterWords } from './chapter-text';
 import { type FlowCore, type Place, placeOf } from './flow-core';
 import { hasText } from './flow-state';

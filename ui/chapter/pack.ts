@@ -1,14 +1,16 @@
 /** Everything that one stage of one chapter needs before its prompt can be built. */
 
+import { chapterSummaryPath } from '../../common/chapter-review';
 import { messageOf } from '../../common/errors';
 import type { KnowledgeInjection } from '../../common/records/knowledge';
+import { head } from '../../common/text';
 import { loadBookProfile } from '../book/book-profile';
 import { type BookStats, peekBookStats } from '../book/book-stats';
-import { emptyPlan, type HookPlan, type PlanHint, planHintFor } from '../book/hook-plan';
-import { loadPlanForWriting } from '../book/hook-plan-prompts';
-import { chapterSummaryPath, head } from '../book/layout';
+import { type PlanHint, planHintFor } from '../book/hook-plan';
+import { loadPlanForWriting } from '../book/hook-plan-store';
 import { thrillAdvice, thrillPlanAdvice } from '../book/ledger-stats';
 import { requireCurrentSummary } from '../book/manuscript';
+import { emptyPlan, type HookPlan } from '../book/plan-rows';
 import {
   type ChapterPlan,
   type ChapterProblem,

@@ -1,15 +1,13 @@
 /** Sections that the prompts of a chapter's stages share. Each comes as lines and ends with an empty one. */
 
+import { head } from '../../common/text';
 import type { PlanHint } from '../book/hook-plan';
-import { head } from '../book/layout';
 import { THRILL_LEVEL_LABEL } from '../book/ledgers';
 import type { PlanHook, PlanThrill } from '../book/plan-rows';
 import { hookLineForPlan } from '../book/segment-prompt';
 import { parseThrills, trimRecap } from '../book/summary';
 import type { MethodItem } from '../library/method-cards';
 import { type PackHook, priorityOf } from './contract';
-
-export { proseBlock } from '../library/prose-skill';
 
 /** The summary of a settled chapter as its file holds it. */
 export interface Recap {

@@ -1,8 +1,8 @@
 /** Waits for what the assistant writes, and takes it up once. */
 
+import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../../common/chapter-review';
 import { messageOf } from '../../common/errors';
 import { invalidateBookStats } from '../book/book-stats';
-import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../book/layout';
 import { clearAuditReview } from '../book/manuscript';
 import { invalidateBookResources } from '../book/resources';
 import {

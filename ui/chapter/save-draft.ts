@@ -2,20 +2,18 @@
 
 import { isSameBody } from '../../common/chapter-heading';
 import {
+  auditReviewPath,
   type ChapterReviewChange,
+  chapterAuditPath,
   chapterReviewChanges,
+  chapterSummaryPath,
   isOutdatedSummary,
+  settlementReviewPath,
+  settlePendingPath,
 } from '../../common/chapter-review';
 import { codeOf, messageOf } from '../../common/errors';
 import { toLf } from '../../common/text';
 import { madeTo, WHATEVER_IS_THERE, type WriteBase } from '../../common/write-base';
-import {
-  auditReviewPath,
-  chapterAuditPath,
-  chapterSummaryPath,
-  settlementReviewPath,
-  settlePendingPath,
-} from '../book/layout';
 import { isSameFile, readChapterFile, readStoredText, type StoredText } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import type { DraftBuffer } from './draft-buffer';

@@ -1,8 +1,8 @@
 /** The author's fields of a chapter, and how every caller turns them into the prompts of its stages. */
 
+import { chapterHeadName } from '../../common/chapters';
 import { nameOf } from '../../common/paths';
 import type { BookProfile } from '../book/book-profile';
-import { chapterHeadName } from '../book/manuscript';
 import type { ChapterPlan, WritingForm } from '../book/scene-plan';
 import type { BoundSkill } from '../library/skill-binding';
 import { readStored, tellStored, writeStored } from '../state/storage';

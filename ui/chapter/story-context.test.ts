@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { OUTDATED_SUMMARY_NOTICE } from '../../common/chapter-review';
 import { parseAnchorCard } from '../book/anchor-card';
-import { OUTDATED_SUMMARY_NOTICE } from '../book/layout';
 import { buildChapterContract, contractBlock, type PackHook, rows } from './contract';
 import {
   type CharacterNow,

@@ -1,10 +1,11 @@
 /** What a chapter must not contradict, gathered from the book's folder before any of its stages is handed over. */
 
-import { tail } from '../../common/text';
-import { ANCHOR_PATH, type AnchorCard, parseAnchorCard } from '../book/anchor-card';
+import { chapterSummaryPath } from '../../common/chapter-review';
+import { head, tail } from '../../common/text';
+import { type AnchorCard, parseAnchorCard } from '../book/anchor-card';
 import { type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { resolveStage, type StageInfo, stageBlock } from '../book/growth-stage';
-import { chapterSummaryPath, head, LADDER_PATH, PREFERENCE_PATH } from '../book/layout';
+import { ANCHOR_PATH, LADDER_PATH, PREFERENCE_PATH } from '../book/layout';
 import type { ChapterProgress, CharacterState, GrowthFacts, SummaryFacts } from '../book/ledgers';
 import { requireCurrentSummary } from '../book/manuscript';
 import { parseSegmentPlan, type SegmentRef, segmentFor } from '../book/segment-plans';

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { KnowledgeEntry } from '../../common/records/knowledge';
-import { fillCardTemplate, GROUP_TAG, missingSections, splitCards } from '../book/characters';
+import { fillCardTemplate, GROUP_TAG, missingSections } from '../book/card-sections';
+import { splitCards } from '../book/characters';
 import { localTime } from '../state/time';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';

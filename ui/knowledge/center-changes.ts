@@ -1,7 +1,7 @@
 import type { KnowledgeBase, KnowledgeEntry } from '../../common/records/knowledge';
+import { head } from '../../common/text';
 import { canonBaseOf } from '../book/book-records';
 import { invalidateBookStats } from '../book/book-stats';
-import { head } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
 import { type Ask, GIVE_UP } from '../widgets/confirm';
 import type { PromptQuestion } from '../widgets/prompt';

@@ -1,6 +1,6 @@
 import type { TreeNode } from '../../common/records/node';
 import type { OcrText } from '../../common/records/ocr';
-import { head } from '../book/layout';
+import { head } from '../../common/text';
 import type { Invoke } from '../state/request';
 
 const TEXT_PATH = /\.(md|txt|markdown)$/i;

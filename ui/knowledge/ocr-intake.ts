@@ -1,6 +1,6 @@
 import type { KnowledgeBase, KnowledgeEntryRow, KnowledgeImportItem } from '../../common/records/knowledge';
 import type { OcrText } from '../../common/records/ocr';
-import { head } from '../book/layout';
+import { head } from '../../common/text';
 import { BACKGROUND, type Invoke } from '../state/request';
 import { catLabel } from './categories';
 

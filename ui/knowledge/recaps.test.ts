@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { markOutdatedSummary } from '../../common/chapter-review';
 import type { KnowledgeInjectionItem } from '../../common/records/knowledge';
-import { markOutdatedSummary } from '../book/layout';
 import type { Invoke } from '../state/request';
 import { categoryShares, trialQuery, usedPercent } from './injection';
 import { fullText, loadRecaps } from './recaps';

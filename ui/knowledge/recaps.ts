@@ -1,5 +1,5 @@
+import { isOutdatedSummary } from '../../common/chapter-review';
 import type { TreeNode } from '../../common/records/node';
-import { isOutdatedSummary } from '../book/layout';
 import { SUMMARY_SUFFIX } from '../book/manuscript';
 import { readTree } from '../book/tree';
 import type { Invoke } from '../state/request';

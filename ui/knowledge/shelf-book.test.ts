@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ShelfEntry } from '../../common/records/shelf';
-import { loadShelfBook, sectionsOf } from './shelf-book';
+import { sectionsOf } from './book-sections';
+import { loadShelfBook } from './shelf-book';
 
 const titles = (text: string) => sectionsOf(text).map(({ title }) => title);
 const lines = (...all: string[]) => all.join('\n');

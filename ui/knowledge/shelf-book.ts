@@ -8,8 +8,6 @@ import { BACKGROUND, invoke } from '../state/request';
 import { type ShelfSection, sectionsOf } from './book-sections';
 import { comparePaths, TEXT_FILE } from './workspace-books';
 
-export { type ShelfSection, sectionsOf } from './book-sections';
-
 /** A reference book in memory. */
 export interface ShelfBook {
   readonly title: string;

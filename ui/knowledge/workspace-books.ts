@@ -2,8 +2,6 @@ import type { NodeEntry } from '../../common/records/node';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { roughSize } from './sizes';
 
-export type { ShelfEntry } from '../../common/records/shelf';
-
 export const KIND_LABEL: Readonly<Record<ShelfEntry['kind'], string>> = {
   'local-file': '本机文件',
   'workspace-file': '空间文件',

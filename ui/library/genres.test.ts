@@ -11,7 +11,7 @@ import {
   isGenreTarget,
 } from './genres';
 import { focusForBook } from './ladder-focus';
-import { PLAN_PRESETS } from './plan-presets';
+import { PLAN_PRESETS } from './texts/plan-presets';
 
 test.each([
   ['  仙侠 ', '仙侠'],

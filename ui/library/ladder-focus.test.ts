@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
-import { parseGrowthLadder, validateLadder } from '../book/growth';
+import { validateLadder } from '../book/growth-check';
+import { parseGrowthLadder } from '../book/growth-ladder';
 import { genreProfileOf } from './genres';
 import { buildLadderPrompt, buildLadderRepairPrompt, focusForBook, skeleton } from './ladder-focus';
 import { registerRemotePresets } from './plan-presets';

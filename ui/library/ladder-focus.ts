@@ -1,7 +1,7 @@
 /** The prompts that have the assistant write and mend the growth ladder. */
 
 import type { AnchorCard } from '../book/anchor-card';
-import type { LadderFinding } from '../book/growth';
+import type { LadderFinding } from '../book/growth-check';
 import { ANCHOR_PATH, LADDER_PATH, planStepPath } from '../book/layout';
 import { type GenreProfile, genreBlock } from './genres';
 import { planPresetOf } from './plan-presets';
@@ -13,8 +13,6 @@ import {
   type LadderAxis,
   type LadderFocus,
 } from './texts/ladder-focus';
-
-export type { LadderAxis, LadderFocus } from './texts/ladder-focus';
 
 const rowOf = (table: Readonly<Record<string, LadderFocus>>, key: string | null | undefined) =>
   key && Object.hasOwn(table, key) ? table[key] : undefined;

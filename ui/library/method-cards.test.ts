@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest';
+import type { ChapterProblem, WritingForm } from '../book/scene-plan';
 import {
-  type ChapterProblem,
   FORM_NOTES,
   METHOD_CARDS,
   METHOD_PROBLEM_LABELS,
   type MethodStage,
   renderMethodBody,
   resolveMethods,
-  type WritingForm,
 } from './method-cards';
 
 const STAGES: readonly MethodStage[] = ['plan', 'write', 'audit', 'revise', 'settle'];

@@ -9,13 +9,6 @@ import {
 import { CARD_TEXTS, WRITE_NOTES } from './texts/method-cards';
 import { METHOD_SOURCES, type MethodSource } from './texts/method-sources';
 
-export {
-  type ChapterProblem,
-  type PlanStage,
-  WRITING_FORM_LABELS,
-  type WritingForm,
-} from '../book/scene-plan';
-
 export const FORM_NOTES: Readonly<Record<WritingForm, string>> = {
   long: '长篇尺度：允许跨章铺垫与单元兑现，核对连续性、人物成长和长期因果。',
   short: '短篇尺度：聚焦有限人物与核心矛盾，核对完整因果和最终兑现，避免结尾另开无关主矛盾。',

@@ -7,11 +7,10 @@ import {
   builtinPlanPresetLib,
   defaultPlanPresetFor,
   emptyChoice,
-  extrasFor,
   loadPlanPresetChoice,
-  parsePayload,
   savePlanPresetChoice,
 } from './plan-presets';
+import { extrasFor, parsePayload } from './preset-library';
 
 const published = {
   version: '7',

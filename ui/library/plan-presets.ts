@@ -9,17 +9,6 @@ import { defaultPresetFor, GENRE_LABELS } from './genres';
 import { type PlanPreset, type PlanPresetLibrary, parsePayload } from './preset-library';
 import { PLAN_PRESETS, STEP_FOCUS } from './texts/plan-presets';
 
-export {
-  extrasFor,
-  ideasFor,
-  type PlanPreset,
-  type PlanPresetLibrary,
-  type PresetHook,
-  type PresetSeed,
-  parsePayload,
-} from './preset-library';
-export { PLAN_PRESET_SOURCES, PLAN_PRESETS } from './texts/plan-presets';
-
 const LIBRARY_KEY = 'nimbra.planPresetLib.v1';
 const PLAN_PRESET_VERSION = 1;
 

@@ -1,7 +1,7 @@
 /** The library of plan presets as the service publishes it, checked row by row. */
 
+import { head } from '../../common/text';
 import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
-import { head } from '../book/layout';
 
 /** A direction for a long book. */
 export interface PlanPreset {

@@ -6,9 +6,6 @@ import { fieldsOf, isRecord, textOf } from '../../common/values';
 import { invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 
-export type { PromptLibrary, PromptVariant } from '../../common/records/library';
-export { PROMPT_UNITS, type PromptUnit } from './texts/prompt-units';
-
 const LIBRARY_KEY = 'nimbra.promptLibrary.v1';
 
 /** The unit of a plan step's prompt. */

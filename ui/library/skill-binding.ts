@@ -1,14 +1,12 @@
 /** The built-in writing methods that each step's prompt brings along, within a budget. */
 
 import type { SkillItem } from '../../common/records/library';
+import { head } from '../../common/text';
 import { uniqueTexts } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
-import { head } from '../book/layout';
 import type { Invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { BUILTIN_SKILL, DEFAULT_USAGE, DESLOP_USAGE, USAGE } from './texts/skill-usage';
-
-export { BUILTIN_SKILL } from './texts/skill-usage';
 
 const { persona, positioning, hook, pacing, ensemble, audit, foreshadowing } = BUILTIN_SKILL;
 

@@ -1,3 +1,4 @@
+import { BATCH_SIZES } from '../../common/jobs/marker';
 import type { BookProfile } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
 import { isUnread } from '../book/known-stats';
@@ -15,7 +16,7 @@ import {
 } from './batch-form';
 import { ProseSkillNote } from './ProseSkillNote';
 import type { BatchPlan } from './run-jobs';
-import { BATCH_SIZES, lastOf } from './run-model';
+import { lastOf } from './run-model';
 import styles from './SetupForm.module.css';
 
 interface BatchSetupProps {

@@ -4,7 +4,8 @@ import { IconCheck } from '../widgets/icons';
 import { Spinner } from '../widgets/Spinner';
 import { describeGroup, groupByChapter, stepNameOf } from './chapter-groups';
 import styles from './JobList.module.css';
-import { isFinished, modeOf, nextJob, type OneClickJob, type OneClickRun } from './run-model';
+import { isFinished, nextJob } from './job-run';
+import { modeOf, type OneClickJob, type OneClickRun } from './run-model';
 
 interface MarkProps {
   job: OneClickJob;

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { type AnchorCard, nodeRange } from '../book/anchor-card';
-import { findProtagonist, type GrowthLadder, type LadderFinding } from '../book/growth';
+import type { LadderFinding } from '../book/growth-check';
+import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import { invoke } from '../state/request';
 import { useUnsaved } from '../state/use-unsaved';

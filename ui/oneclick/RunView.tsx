@@ -10,11 +10,12 @@ import { useNow } from '../widgets/use-now';
 import { BatchStageModels } from './BatchStageModels';
 import { getOneClickEngine } from './background';
 import { JobList } from './JobList';
+import { nextJob, progressOf, wasInFlight } from './job-run';
 import { LiveTail } from './LiveTail';
 import styles from './OneClickDrawer.module.css';
 import { OneClickReview } from './OneClickReview';
 import { leaveForSettings } from './one-click-store';
-import { modeOf, nextJob, type OneClickRun, progressOf, wasInFlight } from './run-model';
+import { modeOf, type OneClickRun } from './run-model';
 import {
   discardQuestion,
   doneText,

@@ -10,18 +10,13 @@ import { collectBackfillRows, parseGrowthBackfill } from '../settle/backfill';
 import { buildAnchorBackfillPrompt, buildGrowthBackfillPrompt } from '../settle/backfill-prompts';
 import { DEFAULT_BATCH_BUDGET, takeNextBatch } from '../settle/rebuild-batch';
 import { backfillMaterials } from './backfill-materials';
+import { isEditedSince, wasInFlight } from './job-run';
 import { keepEdited } from './keep-edited';
 import { titleOf, withBoundSkills } from './planning-jobs';
-import type { JobOutcome, RunContext } from './run-context';
+import type { RunContext } from './run-context';
+import type { JobOutcome } from './run-driver';
 import { insertNextBatch } from './run-jobs';
-import {
-  type BackfillTarget,
-  isEditedSince,
-  type OneClickJob,
-  type OneClickRun,
-  patchJobWithChapters,
-  wasInFlight,
-} from './run-model';
+import { type BackfillTarget, type OneClickJob, type OneClickRun, patchJobWithChapters } from './run-model';
 import { upsertSummarySection } from './summary-section';
 
 export async function runAnchorBackfill(

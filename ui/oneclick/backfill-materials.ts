@@ -1,6 +1,7 @@
 /** What a book that is already being written says of itself. */
 
-import { chapterSummaryPath, head } from '../book/layout';
+import { chapterSummaryPath } from '../../common/chapter-review';
+import { head } from '../../common/text';
 import { deriveManuscript, settledFiles } from '../book/manuscript';
 import { readTree } from '../book/tree';
 import { partitionKnowledge } from '../chapter/digests';

@@ -2,9 +2,8 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { markOutdatedSummary } from '../../common/chapter-review';
+import { chapterSummaryPath, markOutdatedSummary } from '../../common/chapter-review';
 import { CodedError } from '../../common/errors';
-import { chapterSummaryPath } from '../book/layout';
 import { useOutdatedSettlements } from './batch-form';
 
 function Form() {

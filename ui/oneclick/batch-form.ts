@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
+import { chapterSummaryPath, isOutdatedSummary } from '../../common/chapter-review';
+import { BATCH_DEFAULT, BATCH_SIZES } from '../../common/jobs/marker';
 import type { BookProfile } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
-import { chapterSummaryPath, isOutdatedSummary } from '../book/layout';
 import { probeFile } from '../book/writing-file';
 import { invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { type BatchPlan, planBatch } from './run-jobs';
-import { BATCH_DEFAULT, BATCH_SIZES } from './run-model';
 
 const countKey = (workspaceId: string): string => `nimbra.batchCount.v1:${workspaceId}`;
 

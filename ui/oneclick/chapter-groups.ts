@@ -1,6 +1,7 @@
 /** How a batch shows its jobs: chapter by chapter. */
 
-import { isFinished, nextJob, type OneClickJob, type OneClickRun } from './run-model';
+import { isFinished, nextJob } from './job-run';
+import type { OneClickJob, OneClickRun } from './run-model';
 
 export interface ChapterGroup {
   /** 0 for jobs of no chapter. */

@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { markOutdatedPending } from '../../common/chapter-review';
 import { CodedError } from '../../common/errors';
+import { hashText } from './job-run';
 import { chapterJobs, settleJobs } from './run-jobs';
-import { hashText, type OneClickJob } from './run-model';
+import type { OneClickJob } from './run-model';
 import { makeCore, makeRun, WS } from './testing';
 
 const LATE = { timeout: 30_000 };

@@ -1,7 +1,8 @@
 /** The jobs that write one chapter: plan, write, audit, revise and check it. */
 
+import { chapterAuditPath, chapterSummaryPath } from '../../common/chapter-review';
 import { messageOf } from '../../common/errors';
-import { chapterAuditPath, chapterPlanningPath, chapterSummaryPath, previousDraftPath } from '../book/layout';
+import { chapterPlanningPath, previousDraftPath } from '../book/layout';
 import { clearAuditReview } from '../book/manuscript';
 import { invalidateBookResources } from '../book/resources';
 import { loadChapterPlan, parsePlanningDocument, saveChapterPlan } from '../book/scene-plan';
@@ -15,11 +16,13 @@ import { resolveBoundSkills } from '../library/skill-binding';
 import { localFindings } from '../settle/chapter-materials';
 import { stageOf } from './chapter-stage';
 import { catalogued, listIssues, MIN_CHAPTER_WORDS, recordSkills } from './job-parts';
+import { isEditedSince, patchJob } from './job-run';
 import { keepText } from './keep-edited';
 import { runRevise } from './revise-job';
-import type { JobOutcome, RunContext } from './run-context';
+import type { RunContext } from './run-context';
+import type { JobOutcome } from './run-driver';
 import { insertReaudit } from './run-jobs';
-import { isEditedSince, type OneClickJob, patchJob } from './run-model';
+import type { OneClickJob } from './run-model';
 import { runApply, runSettle } from './settle-jobs';
 
 type ChapterRunner = (

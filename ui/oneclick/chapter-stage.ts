@@ -2,7 +2,8 @@ import type { BookProfile } from '../book/book-profile';
 import type { ChapterStage } from '../chapter/pack';
 import { type ChapterMaterials, chapterMaterials } from '../settle/chapter-materials';
 import { blocked } from './job-parts';
-import type { JobOutcome, RunContext } from './run-context';
+import type { RunContext } from './run-context';
+import type { JobOutcome } from './run-driver';
 import type { OneClickJob, PauseReason } from './run-model';
 
 interface Materials extends ChapterMaterials {

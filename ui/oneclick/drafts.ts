@@ -1,8 +1,8 @@
 /** What the author has typed into the setup forms, kept for each book until a run is begun. */
 
+import { head } from '../../common/text';
 import { fieldsOf, textOf } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
-import { head } from '../book/layout';
 import { defaultPlanPresetFor } from '../library/plan-presets';
 import { SYNOPSIS_MAX_CHARS } from '../library/synopsis-prompts';
 import { BACKFILL_TAIL_DEFAULT, BACKFILL_TAIL_OPTIONS } from '../settle/backfill';

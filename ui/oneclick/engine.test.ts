@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
 import { ANCHOR_PATH } from '../book/layout';
-import { hashText } from './run-model';
+import { hashText } from './job-run';
 import { progressLabel } from './run-texts';
 import { makeCore, makeRun, WS } from './testing';
 

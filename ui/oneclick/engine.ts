@@ -11,24 +11,13 @@ import {
 } from '../state/model-routes';
 import { localDay } from '../state/time';
 import { agentRound } from './agent-round';
-import { patchJobs } from './job-run';
+import { isActive, nextJob, patchJob, patchJobs, resetJob, touch, wasInFlight } from './job-run';
 import { useOneClick } from './one-click-store';
 import { patientReads } from './patient-reads';
-import type { OneClickDeps, RunContext, RunNotice, RunOrigin } from './run-context';
-import { createRunDriver, type JobContext, PAUSED_BY_USER } from './run-driver';
+import type { OneClickDeps, RunContext, RunOrigin } from './run-context';
+import { createRunDriver, type JobContext, PAUSED_BY_USER, type RunNotice } from './run-driver';
 import { redoLadder } from './run-jobs';
-import {
-  isActive,
-  modeOf,
-  nextJob,
-  type OneClickJob,
-  type OneClickRun,
-  patchJob,
-  resetJob,
-  runChatTitle,
-  touch,
-  wasInFlight,
-} from './run-model';
+import { modeOf, type OneClickJob, type OneClickRun, runChatTitle } from './run-model';
 import { batchOutcome, openingOutcome } from './run-outcome';
 import { oneClickRuns } from './run-storage';
 import { usableModels } from './stage-model';

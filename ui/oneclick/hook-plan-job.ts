@@ -10,7 +10,8 @@ import { discardFile, loadSavedPlan, type SavedPlan, savePlan } from '../book/ho
 import { HOOK_PLAN_DRAFT_PATH } from '../book/layout';
 import { type BoundSkill, boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding';
 import { joinBlocks, recordSkills } from './job-parts';
-import type { JobOutcome, RunContext } from './run-context';
+import type { RunContext } from './run-context';
+import type { JobOutcome } from './run-driver';
 import type { OneClickJob } from './run-model';
 
 export async function runHookPlan(

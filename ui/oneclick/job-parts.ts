@@ -6,8 +6,10 @@ import { invalidateBookStats } from '../book/book-stats';
 import type { LadderCheckOptions } from '../book/growth-check';
 import { readTree } from '../book/tree';
 import { BACKGROUND } from '../state/request';
-import type { JobOutcome, RunContext } from './run-context';
-import { type OneClickJob, type OneClickRun, withJobSkills } from './run-model';
+import { withJobSkills } from './job-run';
+import type { RunContext } from './run-context';
+import type { JobOutcome } from './run-driver';
+import type { OneClickJob, OneClickRun } from './run-model';
 
 /** The least words of a chapter that was written to its end. */
 export const MIN_CHAPTER_WORDS = 300;

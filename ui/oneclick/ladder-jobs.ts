@@ -2,13 +2,9 @@
 
 import { messageOf } from '../../common/errors';
 import { parseAnchorCard } from '../book/anchor-card';
-import {
-  LADDER_KB_TITLE,
-  type LadderFinding,
-  ladderKbSummary,
-  parseGrowthLadder,
-  validateLadder,
-} from '../book/growth';
+import { LADDER_KB_TITLE, ladderKbSummary } from '../book/growth-blocks';
+import { type LadderFinding, validateLadder } from '../book/growth-check';
+import { parseGrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import { genreRulesFor } from '../library/genres';
 import { buildLadderPrompt, buildLadderRepairPrompt } from '../library/ladder-focus';
@@ -19,7 +15,8 @@ import { backfillMaterials } from './backfill-materials';
 import { validateOpts } from './job-parts';
 import { keepEdited } from './keep-edited';
 import { titleOf, withBoundSkills } from './planning-jobs';
-import type { JobOutcome, RunContext } from './run-context';
+import type { RunContext } from './run-context';
+import type { JobOutcome } from './run-driver';
 import { insertRepair } from './run-jobs';
 import { modeOf, type OneClickJob, type OneClickRun } from './run-model';
 

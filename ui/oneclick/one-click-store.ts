@@ -2,8 +2,6 @@ import { create } from 'zustand';
 import { useApp } from '../state/app-store';
 import type { OneClickRun, RunMode } from './run-model';
 
-export { isActive, modeOf, type OneClickRun, progressOf } from './run-model';
-
 interface OneClick {
   /** By workspace. */
   readonly runs: Readonly<Record<string, OneClickRun>>;

@@ -19,10 +19,12 @@ import { ensurePromptLibrary, resolveVariantBody } from '../library/prompt-units
 import { boundSkillBlock, resolveBoundSkills } from '../library/skill-binding';
 import { authorSynopsisFile, buildSynopsisAnchorPrompt } from '../library/synopsis-prompts';
 import { countWhenCatalogued, joinBlocks, MIN_PRODUCT_CHARS, recordSkills } from './job-parts';
+import { isFinished, patchJob, wasInFlight } from './job-run';
 import { keepEdited, keepText } from './keep-edited';
-import type { JobOutcome, RunContext } from './run-context';
+import type { RunContext } from './run-context';
+import type { JobOutcome } from './run-driver';
 import { stepsOf, syncWithPlan } from './run-jobs';
-import { isFinished, modeOf, type OneClickJob, type OneClickRun, patchJob, wasInFlight } from './run-model';
+import { modeOf, type OneClickJob, type OneClickRun } from './run-model';
 
 /** The title as prompts and files name the book. */
 export const titleOf = ({ deps }: RunContext, { bookTitle, workspaceId }: OneClickRun): string =>

@@ -1,8 +1,9 @@
 /** The job that revises a chapter by what its audit and the checks on this computer have found. */
 
+import { chapterAuditPath } from '../../common/chapter-review';
 import { madeTo } from '../../common/write-base';
 import { stampOf } from '../book/keep-copy';
-import { chapterAuditPath, previousDraftPath } from '../book/layout';
+import { previousDraftPath } from '../book/layout';
 import { isSameFile, readStoredText } from '../book/writing-file';
 import { auditIn, backUpDraft } from '../chapter/chapter-files';
 import { chapterRevisePrompt, revisePicks } from '../chapter/stage-inputs';
@@ -11,8 +12,10 @@ import { reviseBoundSkills } from '../library/skill-binding';
 import { localFindings } from '../settle/chapter-materials';
 import { stageOf } from './chapter-stage';
 import { MIN_CHAPTER_WORDS, recordSkills } from './job-parts';
-import type { JobOutcome, RunContext } from './run-context';
-import { hashText, isEditedSince, type OneClickJob, patchJob } from './run-model';
+import { hashText, isEditedSince, patchJob } from './job-run';
+import type { RunContext } from './run-context';
+import type { JobOutcome } from './run-driver';
+import type { OneClickJob } from './run-model';
 
 /**
  * Every attempt at a revision begins with the text as it stood before the first one, unless the author has worked on

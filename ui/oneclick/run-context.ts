@@ -7,8 +7,6 @@ import type { RoundResult } from './agent-round';
 import type { DriverDeps, JobContext, Stopped } from './run-driver';
 import type { OneClickJob, OneClickRun } from './run-model';
 
-export type { JobOutcome, RunNotice } from './run-driver';
-
 export interface OneClickDeps extends DriverDeps {
   readonly loadProfile: (workspaceId: string) => BookProfile;
   readonly globalRoutes?: () => ModelRoutes;

@@ -3,7 +3,8 @@ import { runBatchJob } from './chapter-jobs';
 import { runHookPlan } from './hook-plan-job';
 import { runLadder, runLadderKb } from './ladder-jobs';
 import { runAnchor, runStep, runSynopsis } from './planning-jobs';
-import type { JobOutcome, RunContext } from './run-context';
+import type { RunContext } from './run-context';
+import type { JobOutcome } from './run-driver';
 import type { OneClickJob } from './run-model';
 
 /** Does one job with whatever its kind takes. */

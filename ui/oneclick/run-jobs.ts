@@ -1,26 +1,23 @@
 /** Which jobs a run has, and how the list changes while the run goes on. */
 
+import { chapterAuditPath, settlePendingPath } from '../../common/chapter-review';
+import { BATCH_DEFAULT, BATCH_SIZES } from '../../common/jobs/marker';
 import type { NovelPlan } from '../../common/records/plan';
 import {
   ANCHOR_PATH,
-  chapterAuditPath,
   chapterPlanningPath,
   HOOK_PLAN_DRAFT_PATH,
   LADDER_PATH,
-  settlePendingPath,
   stepResultPath,
 } from '../book/layout';
+import { isFinished, touch } from './job-run';
 import {
-  BATCH_DEFAULT,
-  BATCH_SIZES,
   type BatchScope,
-  isFinished,
   type JobKind,
   modeOf,
   type OneClickJob,
   type OneClickRun,
   pendingAgain,
-  touch,
 } from './run-model';
 
 /** The growth ladder is made of the steps before it; all others build on it. */

@@ -3,24 +3,6 @@
 import type { ModelRef } from '../../common/records/shared';
 import { type JobRun, patchJob, type RunJob } from './job-run';
 
-export { BATCH_DEFAULT, BATCH_SIZES } from '../../common/jobs/marker';
-export {
-  hashText,
-  isActive,
-  isEditedSince,
-  isFinished,
-  JOB_STATUS,
-  nextJob,
-  patchJob,
-  progressOf,
-  RUN_STATES,
-  type RunState,
-  resetJob,
-  touch,
-  wasInFlight,
-  withJobSkills,
-} from './job-run';
-
 export const RUN_VERSION = 1;
 
 export const JOB_KINDS = [

@@ -1,17 +1,16 @@
 /** The run of each book as the window's storage keeps it. */
 
 import { isRecord, listOf, textOf } from '../../common/values';
+import { JOB_STATUS, RUN_STATES } from './job-run';
 import {
   type AppliedItems,
   type BackfillScope,
   type BatchScope,
   JOB_KINDS,
-  JOB_STATUS,
   type OneClickJob,
   type OneClickRun,
   PAUSE_REASONS,
   RUN_MODES,
-  RUN_STATES,
   RUN_VERSION,
 } from './run-model';
 import { isFilled, isNumber, isText, oneOf, storedRuns } from './stored-runs';

@@ -3,7 +3,8 @@
 import type { BookProfile } from '../book/book-profile';
 import { genreRulesFor } from '../library/genres';
 import type { InlineConfirmOptions } from '../widgets/confirm';
-import { modeOf, nextJob, type OneClickRun, type RunMode } from './run-model';
+import { nextJob } from './job-run';
+import { modeOf, type OneClickRun, type RunMode } from './run-model';
 import { batchOutcome, openingOutcome } from './run-outcome';
 
 export const MODE_TITLE: Readonly<Record<RunMode, string>> = {

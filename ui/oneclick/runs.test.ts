@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { hashText, isEditedSince } from './job-run';
 import {
   buildBatchJobs,
   buildJobs,
@@ -9,7 +10,7 @@ import {
   redoLadder,
   syncWithPlan,
 } from './run-jobs';
-import { hashText, isEditedSince, type OneClickJob, runChatTitle } from './run-model';
+import { type OneClickJob, runChatTitle } from './run-model';
 import { sanitizeRun } from './run-storage';
 import { makeRun } from './testing';
 

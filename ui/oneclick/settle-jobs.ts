@@ -1,17 +1,17 @@
 /** The jobs that settle a chapter, and write what came of it into the book's ledgers. */
 
-import { messageOf } from '../../common/errors';
-import { extractAgentJson, isPending } from '../book/agent-json';
-import { applySettle, otherSettled, type SettleContext, type SettleTally } from '../book/apply-settlement';
-import { invalidateBookStats } from '../book/book-stats';
-import { forgetText } from '../book/kept-text';
 import {
   chapterSummaryPath,
   isOutdatedPending,
   isOutdatedSummary,
   OUTDATED_PENDING_MESSAGE,
   settlePendingPath,
-} from '../book/layout';
+} from '../../common/chapter-review';
+import { messageOf } from '../../common/errors';
+import { extractAgentJson, isPending } from '../book/agent-json';
+import { applySettle, otherSettled, type SettleContext, type SettleTally } from '../book/apply-settlement';
+import { invalidateBookStats } from '../book/book-stats';
+import { forgetText } from '../book/kept-text';
 import { invalidateBookResources } from '../book/resources';
 import {
   emptyDone,
@@ -26,8 +26,10 @@ import { settleHandoff, settlePromptFromSources } from '../settle/settle-prompt'
 import { settleProblems } from '../settle/settle-result';
 import { loadSettleSources } from '../settle/settle-sources';
 import { countWhenCatalogued } from './job-parts';
-import type { JobOutcome, RunContext } from './run-context';
-import { type AppliedItems, type OneClickJob, patchJob } from './run-model';
+import { patchJob } from './job-run';
+import type { RunContext } from './run-context';
+import type { JobOutcome } from './run-driver';
+import type { AppliedItems, OneClickJob } from './run-model';
 
 export async function runSettle(
   context: RunContext,

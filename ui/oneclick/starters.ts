@@ -1,10 +1,11 @@
 /** Begins a run: reads where the book stands, and refuses what would not fit it. */
 
+import { chapterSummaryPath, isOutdatedSummary } from '../../common/chapter-review';
 import { CodedError } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import { parseAnchorCard } from '../book/anchor-card';
 import { canonBaseOf } from '../book/book-records';
-import { ANCHOR_PATH, chapterSummaryPath, isOutdatedSummary, LADDER_PATH } from '../book/layout';
+import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import { deriveManuscript, settledFiles } from '../book/manuscript';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';

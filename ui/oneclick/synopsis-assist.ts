@@ -1,10 +1,9 @@
 /** Has the assistant invent a topic and a synopsis for an author who has none. */
 
-import { head, SYNOPSIS_DRAFT_PATH } from '../book/layout';
+import { head } from '../../common/text';
+import { SYNOPSIS_DRAFT_PATH } from '../book/layout';
 import { applyTemplate } from '../library/prompt-units';
 import { SYNOPSIS_MAX_CHARS, SYNOPSIS_MIN_CHARS } from '../library/synopsis-prompts';
-
-export { SYNOPSIS_DRAFT_PATH } from '../book/layout';
 
 export const OC_SYNOPSIS_WAIT = 'oc-synopsis';
 

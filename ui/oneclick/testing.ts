@@ -6,7 +6,8 @@ import { CodedError } from '../../common/errors';
 import type { Channel, Invoke, On } from '../state/request';
 import { createOneClickEngine } from './engine';
 import { useOneClick } from './one-click-store';
-import type { OneClickDeps, RunNotice } from './run-context';
+import type { OneClickDeps } from './run-context';
+import type { RunNotice } from './run-driver';
 import type { OneClickJob, OneClickRun } from './run-model';
 import { oneClickRuns } from './run-storage';
 

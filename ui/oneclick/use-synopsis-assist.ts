@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { useBookProfile } from '../book/book-state';
+import { SYNOPSIS_DRAFT_PATH } from '../book/layout';
 import {
   isBoxUntouched,
   lookForResult,
@@ -14,12 +15,7 @@ import { readWorkspaceText, readWritingFile } from '../book/writing-file';
 import { ensurePromptLibrary, resolveVariantBody } from '../library/prompt-units';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
-import {
-  buildSynopsisAssistPrompt,
-  OC_SYNOPSIS_WAIT,
-  parseSynopsisDraft,
-  SYNOPSIS_DRAFT_PATH,
-} from './synopsis-assist';
+import { buildSynopsisAssistPrompt, OC_SYNOPSIS_WAIT, parseSynopsisDraft } from './synopsis-assist';
 
 interface SynopsisBox {
   readonly workspaceId: string;

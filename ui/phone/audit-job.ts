@@ -1,14 +1,10 @@
 /** Checks a run of chapters for machine-like prose, and leaves a report in the book's folder. */
 
 import type { BookProfile } from '../book/book-profile';
+import { aiAuditReportPath } from '../book/layout';
 import { deriveManuscript } from '../book/manuscript';
 import { readTree } from '../book/tree';
-import {
-  type AiAuditInput,
-  aiAuditReportPath,
-  buildAiAuditMarkdown,
-  runAiAudit,
-} from '../chapter/ai-flavour';
+import { type AiAuditInput, buildAiAuditMarkdown, runAiAudit } from '../chapter/ai-flavour';
 import { replaceFile } from '../chapter/chapter-files';
 import { readChapterText } from '../settle/settle-sources';
 import { chaptersIn } from '../shelf/chapter-range';

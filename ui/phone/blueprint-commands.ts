@@ -1,5 +1,6 @@
 /** What the phone may ask of a blueprint. Each command answers with what was done. */
 
+import { head } from '../../common/text';
 import { type Fields, fieldsOf, listOf } from '../../common/values';
 import {
   type Blueprint,
@@ -29,7 +30,6 @@ import { LEVELS, type Level, type ReferenceItem, USES } from '../blueprint/refer
 import { redoField, regenerateBlueprint } from '../blueprint/regenerate';
 import { ensureRound, timeOf } from '../blueprint/round';
 import { loadBookProfile, saveBookProfile } from '../book/book-profile';
-import { head } from '../book/layout';
 import { localDay } from '../state/time';
 import { inspectPhoneStudyBook, phoneStudyBook } from '../studies/phone-book';
 import { type BlueprintDesk, readReferenceDraft } from './blueprint-state';

@@ -3,10 +3,12 @@
 import type { ShelfEntry } from '../../common/records/shelf';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { Blueprint } from '../blueprint/blueprint';
+import { readOptional } from '../blueprint/blueprint-file';
 import type { StoryCard } from '../blueprint/inspire';
-import { type Applicability, type LandingRow, readOptional } from '../blueprint/landing';
-import { parseReferenceDraft, REF_PLAN_PATH, type ReferenceDraft } from '../blueprint/reference-draft';
+import type { Applicability, LandingRow } from '../blueprint/landing';
+import { parseReferenceDraft, type ReferenceDraft } from '../blueprint/reference-draft';
 import type { RoundDeps } from '../blueprint/round';
+import { REF_PLAN_PATH } from '../book/layout';
 
 /** What the phone draws its page from; `message` to `landingDay` outlast a reply. */
 export interface PhoneBlueprintState {

@@ -3,9 +3,11 @@
 import type { BookProfile } from '../book/book-profile';
 import { newCharacterContent } from '../book/card-edits';
 import { TIER_LABEL } from '../book/characters';
+import { layoutEdgeLabels } from '../book/edge-labels';
 import { loadBookResources } from '../book/load-resources';
 import { phoneResourcesPath } from '../book/phone-files';
-import { type EdgeFilter, filterEdges, layoutEdgeLabels, layoutGraph } from '../book/relation-graph';
+import { layoutGraph } from '../book/relation-graph';
+import { type EdgeFilter, filterEdges } from '../book/relations';
 import type { BookResources } from '../book/resources';
 import { probeFile, readWritingFile } from '../book/writing-file';
 import { latestCommand } from '../oneclick/run-commands';

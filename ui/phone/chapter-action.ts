@@ -1,9 +1,10 @@
 /** The assistant writes, audits or revises a chapter for the phone, as long as it is still what the phone has seen. */
 
+import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../../common/chapter-review';
 import { jobModelRef } from '../../common/jobs/marker';
 import type { BookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
-import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath, chapterTaskPath } from '../book/layout';
+import { chapterTaskPath } from '../book/layout';
 import { clearAuditReview } from '../book/manuscript';
 import { invalidateBookResources } from '../book/resources';
 import { readWritingFile } from '../book/writing-file';
@@ -13,7 +14,7 @@ import { buildChapterTaskPrompt } from '../chapter/prompts';
 import { chapterAuditPrompt, chapterRevisePrompt, hasEvidence } from '../chapter/stage-inputs';
 import { chapterTaskFile } from '../chapter/task-file';
 import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding';
-import { hashText } from '../oneclick/run-model';
+import { hashText } from '../oneclick/job-run';
 import { createTurns } from '../oneclick/turns';
 import { type ChapterMaterials, chapterMaterials, localFindings } from '../settle/chapter-materials';
 import type { Invoke, On } from '../state/request';

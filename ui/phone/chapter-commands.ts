@@ -1,8 +1,9 @@
 /** What the author changes of a chapter's materials from the phone. */
 
+import { head } from '../../common/text';
 import { type Fields, fieldsOf, isRecord } from '../../common/values';
 import { type BookProfile, MAX_STYLE_PICK, saveBookProfile } from '../book/book-profile';
-import { chapterPlanningPath, head } from '../book/layout';
+import { chapterPlanningPath } from '../book/layout';
 import {
   type ChapterPlan,
   loadChapterPlan,

@@ -1,22 +1,23 @@
 /** Everything that the phone shows of one chapter, made of the same materials as the desktop's own workbench. */
 
-import { DEFAULT_TARGET_WORDS, loadBookProfile } from '../book/book-profile';
 import {
   auditReviewPath,
   chapterAuditPath,
   chapterSummaryPath,
   isOutdatedSummary,
   settlementReviewPath,
-} from '../book/layout';
+} from '../../common/chapter-review';
+import { isPending } from '../book/agent-json';
+import { DEFAULT_TARGET_WORDS, loadBookProfile } from '../book/book-profile';
+import { EDIT_LOG_PATH, STEP7_PATH } from '../book/layout';
 import { deriveManuscript } from '../book/manuscript';
 import { type ChapterPlan, loadChapterPlan } from '../book/scene-plan';
-import { computeHorizon, listSegments, needsReplan, STEP7_PATH } from '../book/segment-plans';
+import { computeHorizon, listSegments, needsReplan } from '../book/segment-plans';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { type ChapterAuditResult, parseAuditResult } from '../chapter/audit-prompts';
-import { isPending } from '../chapter/chapter-files';
 import { type GeneEntry, listMyResearch } from '../chapter/digests';
-import { countEditRecords, EDIT_LOG_PATH, PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
+import { countEditRecords, PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
 import { auditChapter, auditVerdict } from '../chapter/local-audit';
 import type { ChapterPack } from '../chapter/pack';
 import { splitHooks } from '../chapter/prompt-blocks';
@@ -28,7 +29,7 @@ import {
   type MethodStage,
   resolveMethods,
 } from '../library/method-cards';
-import { hashText } from '../oneclick/run-model';
+import { hashText } from '../oneclick/job-run';
 import { chapterMaterials, localFindings } from '../settle/chapter-materials';
 import { loadGlobalRoutes, ROUTE_STAGES } from '../state/model-routes';
 import type { Invoke } from '../state/request';

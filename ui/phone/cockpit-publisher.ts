@@ -1,6 +1,6 @@
 /** Writes the snapshots of books, each only when it says something new, and none too often. */
 
-import { COCKPIT_PATH } from '../book/layout';
+import { COCKPIT_PATH } from '../../common/book-files';
 import type { CockpitSnapshot } from './cockpit';
 
 const MIN_INTERVAL_MS = 20_000;

@@ -4,7 +4,6 @@ import type { AgentProvidersView } from '../../common/records/provider';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { type BookProfile, subscribeBookProfile } from '../book/book-profile';
 import {
-  bookStatsReadFailures,
   fetchBookStats,
   invalidateBookStats,
   isBookStatsFresh,
@@ -23,6 +22,7 @@ import {
   peekBookResources,
   subscribeBookResources,
 } from '../book/resources';
+import { bookStatsReadFailures } from '../book/stats-failures';
 import { probeFile } from '../book/writing-file';
 import { useOneClick } from '../oneclick/one-click-store';
 import { isLocallyHosted } from '../state/host-state';

@@ -6,14 +6,8 @@ import { DRIFT_WARN, MOOD_STREAK_WARN, thrillAdvice } from '../book/ledger-stats
 import { growthCardLines, type NextAction, nextActionOf } from '../book/next-action';
 import type { BookResources } from '../book/resources';
 import { type BookTodo, todosOf } from '../book/todos';
-import {
-  modeOf,
-  type OneClickJob,
-  type OneClickRun,
-  progressOf,
-  type RunMode,
-  type RunState,
-} from '../oneclick/run-model';
+import { progressOf, type RunState } from '../oneclick/job-run';
+import { modeOf, type OneClickJob, type OneClickRun, type RunMode } from '../oneclick/run-model';
 import { localDay } from '../state/time';
 import { type ResourceBlock, resourceBlock } from './resource-block';
 

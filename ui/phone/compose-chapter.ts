@@ -1,32 +1,22 @@
 /** Prompts about chapters: their scenes, their settlement, the next stretch of the plan, and the author's taste. */
 
+import { chapterSummaryPath, pad3, settlePendingPath } from '../../common/chapter-review';
 import { keepCopy } from '../book/keep-copy';
 import { forgetText } from '../book/kept-text';
 import {
   assistantDraftPath,
   chapterPlanningPath,
-  chapterSummaryPath,
-  pad3,
-  settlePendingPath,
-} from '../book/layout';
-import { deriveManuscript, settledChapters } from '../book/manuscript';
-import {
-  buildSegmentPlanPrompt,
-  computeHorizon,
-  listSegments,
-  previousSegment,
+  EDIT_LOG_PATH,
+  PREFERENCE_PATH,
   STEP7_PATH,
   segmentPath,
-} from '../book/segment-plans';
+} from '../book/layout';
+import { deriveManuscript, settledChapters } from '../book/manuscript';
+import { computeHorizon, listSegments, previousSegment } from '../book/segment-plans';
+import { buildSegmentPlanPrompt } from '../book/segment-prompt';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
-import {
-  buildPreferencePrompt,
-  countEditRecords,
-  EDIT_LOG_PATH,
-  PREFERENCE_MIN_RECORDS,
-  PREFERENCE_PATH,
-} from '../chapter/edit-log';
+import { buildPreferencePrompt, countEditRecords, PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
 import { buildChapterPlanningPrompt } from '../chapter/prompts';
 import { readChapterField, writeChapterField } from '../chapter/stage-inputs';
 import { chapterMaterials } from '../settle/chapter-materials';

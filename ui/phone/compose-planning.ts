@@ -2,15 +2,13 @@
 
 import { growthPromptsOf } from '../book/growth-banners';
 import { checkPlan } from '../book/hook-plan-check';
+import { loadInferInfo, loadInferMaterials, loadPlanMaterials } from '../book/hook-plan-materials';
 import {
   buildPlanCheckPrompt,
   buildPlanGeneratePrompt,
   buildPlanInferPrompt,
-  loadInferInfo,
-  loadInferMaterials,
-  loadPlanMaterials,
-  loadSavedPlan,
 } from '../book/hook-plan-prompts';
+import { loadSavedPlan } from '../book/hook-plan-store';
 import { ANCHOR_PATH, LADDER_PATH, stepResultPath } from '../book/layout';
 import { phoneHookPlanPath } from '../book/phone-files';
 import { readTree } from '../book/tree';

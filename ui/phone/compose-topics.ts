@@ -1,9 +1,10 @@
 /** Prompts that look for something worth writing. */
 
+import { radarResultPath } from '../book/layout';
 import { pickFrom } from '../short/category';
 import { buildShortRadarPrompt } from '../short/radar-prompt';
 import { anyShortTaxonomy, loadLatestShortTrend } from '../short/taxonomy';
-import { DEFAULT_RADAR_INPUT, radarResultPath, todayStr } from '../studies/radar';
+import { DEFAULT_RADAR_INPUT, todayStr } from '../studies/radar';
 import { buildRadarPrompt } from '../studies/radar-prompt';
 import type { ComposedPrompt } from './compose';
 import type { Job } from './phone-job';

@@ -1,8 +1,8 @@
 /** A cover that the author has made from the phone: drawn, looked at there, and taken or given up. */
 
+import { bookCoverPreviewPath } from '../../common/book-files';
 import { jobModelRef } from '../../common/jobs/marker';
 import type { CoverSize } from '../../common/records/cover';
-import { bookCoverPreviewPath } from '../book/phone-files';
 import { composeCover } from '../cover/cover-compose';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../state/request';

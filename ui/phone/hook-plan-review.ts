@@ -3,14 +3,9 @@
 import { messageOf } from '../../common/errors';
 import { invalidateBookStats } from '../book/book-stats';
 import { mergeGenerated, normalizeDueSuggestions, titleKey } from '../book/hook-plan';
-import {
-  applyDueSuggestions,
-  changeThrillFile,
-  loadInferMaterials,
-  loadSavedPlan,
-  parseDraftText,
-  savePlan,
-} from '../book/hook-plan-prompts';
+import { loadInferMaterials } from '../book/hook-plan-materials';
+import { parseDraftText } from '../book/hook-plan-results';
+import { applyDueSuggestions, changeThrillFile, loadSavedPlan, savePlan } from '../book/hook-plan-store';
 import { phoneHookPlanPath } from '../book/phone-files';
 import { MAX_PLAN_HOOKS, MAX_PLAN_THRILLS, type PlanThrill } from '../book/plan-rows';
 import { readThrillPlan, THRILL_HEADER, thrillsToMarkdown } from '../book/thrill-plan';

@@ -1,5 +1,6 @@
 /** What the phone is told of a short-story run. */
 
+import { nextJob, progressOf } from '../oneclick/job-run';
 import { cardToMarkdown, seedToMarkdown } from '../short/document-texts';
 import {
   parseShortAudit,
@@ -11,7 +12,7 @@ import {
   VERDICT_LABEL,
 } from '../short/documents';
 import { shortPaths } from '../short/folder';
-import { canRerun, nextJob, progressOf, type ShortRun, seedChoosing } from '../short/run-model';
+import { canRerun, type ShortRun, seedChoosing } from '../short/run-model';
 import { FAILED_RUN, formatRunMarker, NO_RUN, type RunMarker } from './run-marker';
 
 type Read = (path: string) => Promise<string | null>;

@@ -1,20 +1,17 @@
 /** The phone has the ledgers of an imported book rebuilt, a batch of chapters at a time. */
 
+import { isPhoneJobId } from '../../common/book-files';
+import { chapterSummaryPath, isOutdatedSummary, settlementReviewPath } from '../../common/chapter-review';
 import { parseWritingJob } from '../../common/jobs/marker';
 import type { Fields } from '../../common/values';
+import { isPending } from '../book/agent-json';
 import { applySettle, namesIn, type SettleContext } from '../book/apply-settlement';
 import type { BookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
-import {
-  chapterSummaryPath,
-  isOutdatedSummary,
-  rebuildResultPath,
-  settlementReviewPath,
-} from '../book/layout';
+import { rebuildResultPath } from '../book/layout';
 import { deriveManuscript } from '../book/manuscript';
 import {
-  isPhoneJobId,
   phoneRebuildManualPath,
   phoneRebuildResultPath,
   phoneRebuildSnapshotPath,
@@ -22,7 +19,7 @@ import {
 import { textFingerprint } from '../book/result-wait';
 import { emptyDone, type SettleSelection } from '../book/settlement';
 import { readWritingFile } from '../book/writing-file';
-import { isPending, replaceFile } from '../chapter/chapter-files';
+import { replaceFile } from '../chapter/chapter-files';
 import { gatherRecaps } from '../chapter/pack';
 import { latestCommand } from '../oneclick/run-commands';
 import {

@@ -1,8 +1,9 @@
 /** The phone looks after the reference books of this computer, and has them studied. */
 
+import { isPhoneJobId, phoneBookPartsDir } from '../../common/book-files';
 import type { ShelfEntry } from '../../common/records/shelf';
 import type { Fields } from '../../common/values';
-import { isPhoneJobId, phoneBookPartsDir, phoneShelfPath } from '../book/phone-files';
+import { phoneShelfPath } from '../book/phone-files';
 import { isOnShelfOf, workspaceBookChoice } from '../knowledge/workspace-books';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../state/request';

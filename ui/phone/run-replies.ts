@@ -5,14 +5,8 @@ import { ladderKbSummary } from '../book/growth-blocks';
 import { type LadderFinding, validateLadder } from '../book/growth-check';
 import { type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
-import {
-  modeOf,
-  nextJob,
-  type OneClickRun,
-  progressOf,
-  type RunMode,
-  wasInFlight,
-} from '../oneclick/run-model';
+import { nextJob, progressOf, wasInFlight } from '../oneclick/job-run';
+import { modeOf, type OneClickRun, type RunMode } from '../oneclick/run-model';
 import { batchOutcome, openingOutcome } from '../oneclick/run-outcome';
 import { collectBackfillRows } from '../settle/backfill';
 import { FAILED_RUN, formatRunMarker, NO_RUN, type PhoneAction, type RunMarker } from './run-marker';

@@ -1,9 +1,9 @@
 /** The author confirms a chapter's settlement on the phone, item by item, over as many replies as it takes. */
 
+import { settlePendingPath } from '../../common/chapter-review';
 import { fieldsOf } from '../../common/values';
 import { applySettle, otherSettled, type SettleContext, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
-import { settlePendingPath } from '../book/layout';
 import { phoneSettleReviewPath } from '../book/phone-files';
 import { invalidateBookResources } from '../book/resources';
 import { textFingerprint } from '../book/result-wait';

@@ -1,13 +1,15 @@
 /** Starts, steers and follows short-story runs for the phone. */
 
 import { messageOf } from '../../common/errors';
+import { modelRefOf } from '../../common/model-ref';
 import type { JobContext } from '../../common/records/writing-job';
 import { GATEWAY_PROVIDER_ID } from '../assistant/cloud-writer';
 import { readWorkspaceText, readWritingFile } from '../book/writing-file';
+import { isActive } from '../oneclick/job-run';
 import { latestCommand } from '../oneclick/run-commands';
 import { ensureShortEngine } from '../short/background';
 import type { ShortEngine } from '../short/engine';
-import { canRerun, isActive, jobById, type ShortRun, seedChoosing, shortModelRef } from '../short/run-model';
+import { canRerun, jobById, type ShortRun, seedChoosing } from '../short/run-model';
 import { useShortStory } from '../short/short-store';
 import { saveShortMeta } from '../short/story-profile';
 import { changeCardTitle, renameStory } from '../short/story-title';
@@ -60,7 +62,7 @@ interface Story {
 const BY_ROUTES = '按分工';
 
 function chooseAssistant({ engine, workspaceId, run }: Story, name: string): void {
-  const model = shortModelRef(name);
+  const model = modelRefOf(name);
   if (run.cloudModel) {
     if (model?.providerId !== GATEWAY_PROVIDER_ID) throw new Error('请为云空间选择云端写作助手。');
     engine.setCloudModel(workspaceId, model.modelId);

@@ -1,9 +1,9 @@
 /** Begins a short story that the phone asks for, in a workspace of its own. */
 
+import { modelRefOf } from '../../common/model-ref';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { ShortEngine } from '../short/engine';
 import { freeShortFolder, UNTITLED } from '../short/folder';
-import { shortModelRef } from '../short/run-model';
 import { taxonomyPickOf } from '../short/short-books';
 import { rememberStory } from '../short/story-profile';
 import type { Invoke } from '../state/request';
@@ -61,7 +61,7 @@ export async function startStory(
     reviewGate: true,
     knowledgeOff: knowledgeOff === true,
     ...(cloudModel ? { cloudModel } : {}),
-    writeModel: shortModelRef(writeModel),
-    auditModel: shortModelRef(auditModel),
+    writeModel: modelRefOf(writeModel),
+    auditModel: modelRefOf(auditModel),
   });
 }

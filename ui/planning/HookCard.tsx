@@ -1,6 +1,6 @@
 import type { HookKind } from '../../common/records/hooks';
 import { HOOK_KIND_HINT, HOOK_KIND_LABEL, HOOK_KINDS, type PlanHook } from '../book/plan-rows';
-import type { PresetHook } from '../library/plan-presets';
+import type { PresetHook } from '../library/preset-library';
 import { Badge } from '../widgets/Badge';
 import { useDrawerConfirm } from '../widgets/Drawer';
 import { IconButton } from '../widgets/IconButton';

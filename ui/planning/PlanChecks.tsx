@@ -1,6 +1,6 @@
 /** What is said of a plan: by this computer at once, by the assistant when asked. */
 
-import type { PlanIssue } from '../book/hook-plan';
+import type { PlanIssue } from '../book/hook-plan-check';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';

@@ -1,11 +1,7 @@
 import { useId, useState } from 'react';
-import {
-  ideasFor,
-  PLAN_PRESET_SOURCES,
-  type PlanPresetChoice,
-  type PresetSeed,
-  usePlanPresets,
-} from '../library/plan-presets';
+import { type PlanPresetChoice, usePlanPresets } from '../library/plan-presets';
+import { ideasFor, type PresetSeed } from '../library/preset-library';
+import { PLAN_PRESET_SOURCES } from '../library/texts/plan-presets';
 import { toast } from '../state/app-store';
 import { Disclosure } from '../widgets/Disclosure';
 import { useDrawerConfirm } from '../widgets/Drawer';

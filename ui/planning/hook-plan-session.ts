@@ -4,7 +4,6 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import { invalidateBookStats } from '../book/book-stats';
 import {
-  checkPlan,
   type DueSuggestion,
   hasUnnamedRows,
   mergeGenerated,
@@ -13,25 +12,28 @@ import {
   withUnnamedRows,
   writablePlan,
 } from '../book/hook-plan';
+import { checkPlan } from '../book/hook-plan-check';
 import {
-  applyDueSuggestions,
-  buildPlanCheckPrompt,
-  buildPlanGeneratePrompt,
-  buildPlanInferPrompt,
-  discardFile,
   type InferInfo,
   loadInferInfo,
   loadInferMaterials,
   loadPlanMaterials,
-  loadSavedPlan,
-  type PlanCheckResult,
   type PlanMaterials,
-  parseCheckText,
-  parseDraftText,
+} from '../book/hook-plan-materials';
+import {
+  buildPlanCheckPrompt,
+  buildPlanGeneratePrompt,
+  buildPlanInferPrompt,
+} from '../book/hook-plan-prompts';
+import { type PlanCheckResult, parseCheckText, parseDraftText } from '../book/hook-plan-results';
+import {
+  applyDueSuggestions,
+  discardFile,
+  loadSavedPlan,
   readDraft,
   savePlan,
   writeStub,
-} from '../book/hook-plan-prompts';
+} from '../book/hook-plan-store';
 import { emptyPlan, type HookPlan, type PlanHook } from '../book/plan-rows';
 import {
   lookForResult,

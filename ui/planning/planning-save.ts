@@ -2,8 +2,9 @@
 
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { madeTo } from '../../common/write-base';
-import { LADDER_KB_TITLE, LADDER_PATH, ladderKbSummary, parseGrowthLadder } from '../book/growth';
-import { planBackupPath } from '../book/layout';
+import { LADDER_KB_TITLE, ladderKbSummary } from '../book/growth-blocks';
+import { parseGrowthLadder } from '../book/growth-ladder';
+import { LADDER_PATH, planBackupPath } from '../book/layout';
 import type { Invoke } from '../state/request';
 import { hasContent, IN_CANON, IN_FILE, IN_RECORD, type PlanningSource } from './plan-sources';
 import { backupText, dependentsOf } from './planning-rules';

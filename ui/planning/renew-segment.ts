@@ -1,10 +1,12 @@
 /** Has the assistant plan a stretch of chapters anew, whose plan follows an older anchor card. */
 
-import { ANCHOR_PATH, parseAnchorCard } from '../book/anchor-card';
+import { chapterSummaryPath } from '../../common/chapter-review';
+import { parseAnchorCard } from '../book/anchor-card';
 import { keepCopy, previousPath } from '../book/keep-copy';
-import { chapterSummaryPath } from '../book/layout';
+import { ANCHOR_PATH } from '../book/layout';
 import { settledChapters } from '../book/manuscript';
-import { buildSegmentPlanPrompt, listSegments, previousSegment } from '../book/segment-plans';
+import { listSegments, previousSegment } from '../book/segment-plans';
+import { buildSegmentPlanPrompt } from '../book/segment-prompt';
 import { parseSummaryFacts } from '../book/summary';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
-import { checkPlan, hasUnnamedRows, type PlanIssue, planSignature, writablePlan } from '../book/hook-plan';
+import { hasUnnamedRows, planSignature, writablePlan } from '../book/hook-plan';
+import { checkPlan, type PlanIssue } from '../book/hook-plan-check';
 import { useAgentResultWait } from '../book/result-wait';
 import { useApp } from '../state/app-store';
 import { isLocallyHosted } from '../state/host-state';

@@ -2,10 +2,10 @@
 
 import { createStore } from 'zustand/vanilla';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
+import { head } from '../../common/text';
 import { fieldsOf } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
 import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
-import { head } from '../book/layout';
 import {
   isBoxUntouched,
   lookForResult,

@@ -1,4 +1,4 @@
-import { settlePendingPath } from '../book/layout';
+import { settlePendingPath } from '../../common/chapter-review';
 import { Button } from '../widgets/Button';
 import { Note } from '../widgets/Note';
 import { TextArea } from '../widgets/TextArea';

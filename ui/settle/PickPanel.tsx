@@ -1,4 +1,4 @@
-import { chapterHeadName } from '../book/manuscript';
+import { chapterHeadName } from '../../common/chapters';
 import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';
 import { EmptyState } from '../widgets/EmptyState';

@@ -1,6 +1,6 @@
 import { memo, useLayoutEffect, useMemo, useRef } from 'react';
+import { pad3 } from '../../common/chapter-review';
 import { useBookNav } from '../book/book-nav';
-import { pad3 } from '../book/layout';
 import { THRILL_LEVEL_LABEL } from '../book/ledgers';
 import { resolveOpTarget } from '../book/settlement';
 import { chapterWords } from '../chapter/chapter-text';

@@ -1,11 +1,8 @@
 /** Cuts the chapters that were never settled into batches that one prompt can carry. */
 
-import { tail, toLf } from '../../common/text';
-import { head } from '../book/layout';
-import type { ChapterCand } from '../book/manuscript';
+import type { ChapterCand } from '../../common/chapters';
+import { head, tail, toLf } from '../../common/text';
 import { grouped } from '../state/amounts';
-
-export { rebuildResultPath } from '../book/layout';
 
 /** Characters of chapter text in one batch. */
 export const BATCH_BUDGETS = [12_000, 20_000, 32_000, 48_000] as const;

@@ -10,7 +10,7 @@ import type { BookModel } from '../book/book-model';
 import { canonBaseOf } from '../book/book-records';
 import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
-import { LADDER_PATH } from '../book/layout';
+import { LADDER_PATH, rebuildResultPath } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
 import { lookForResult, type ProbeMode, STILL_WRITING, textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
@@ -27,7 +27,6 @@ import {
   DEFAULT_BATCH_BUDGET,
   type PendingChapter,
   type RebuildBatchChapter,
-  rebuildResultPath,
   takeNextBatch,
 } from './rebuild-batch';
 import { batchMemory } from './rebuild-memory';

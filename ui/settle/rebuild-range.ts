@@ -1,7 +1,7 @@
 /** Which chapters of a book are still to be rebuilt. */
 
+import type { ChapterCand } from '../../common/chapters';
 import type { BookModel } from '../book/book-model';
-import type { ChapterCand } from '../book/manuscript';
 import { estimateBatches } from './rebuild-batch';
 
 interface RangeChoice {

@@ -1,12 +1,6 @@
 /** What the author reviews of a rebuilt batch, and how the ticked items are written back. */
 
-import {
-  applySettle,
-  namesIn,
-  type SettleEntry,
-  type SettleHook,
-  type SettleTally,
-} from '../book/apply-settlement';
+import { applySettle, namesIn, type SettleEntry, type SettleTally } from '../book/apply-settlement';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
 import {
   canPlant,
@@ -17,6 +11,7 @@ import {
   type SettleResult,
   type SettleSelection,
 } from '../book/settlement';
+import type { SettleHook } from '../book/summary-file';
 import type { Invoke } from '../state/request';
 import {
   type EvidenceState,

@@ -1,9 +1,9 @@
 /** Writes what the author confirmed of a settlement into the book's ledgers. */
 
+import { settlePendingPath } from '../../common/chapter-review';
 import { applySettle, otherSettled, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
 import { forgetText } from '../book/kept-text';
-import { settlePendingPath } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
 import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';

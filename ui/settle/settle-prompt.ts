@@ -3,11 +3,11 @@
 import { nameOf } from '../../common/paths';
 import type { HookDto } from '../../common/records/hooks';
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
+import { head } from '../../common/text';
 import { JSON_INTO_FILE } from '../book/agent-json';
 import { anchorNodesBlock } from '../book/anchor-card';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
 import { hookStory } from '../book/hook-notes';
-import { head } from '../book/layout';
 import {
   growthPromptJson,
   growthPromptRules,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { markOutdatedPending, OUTDATED_PENDING_MESSAGE } from '../../common/chapter-review';
 import { parseGrowthLadder } from '../book/growth-ladder';
-import { markOutdatedPending, OUTDATED_PENDING_MESSAGE } from '../book/layout';
 import { normalizeSettle } from '../book/settlement';
 import { parseSettleRaw, settleProblems, settleUnusable } from './settle-result';
 

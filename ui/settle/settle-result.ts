@@ -1,9 +1,9 @@
 /** Reads an assistant's settlement back, and decides what a waiting screen does with it. */
 
+import { isOutdatedPending, OUTDATED_PENDING_MESSAGE } from '../../common/chapter-review';
 import { messageOf } from '../../common/errors';
 import { extractAgentJson } from '../book/agent-json';
 import type { GrowthLadder } from '../book/growth-ladder';
-import { isOutdatedPending, OUTDATED_PENDING_MESSAGE } from '../book/layout';
 import {
   filterSettleGrowth,
   type HookNames,

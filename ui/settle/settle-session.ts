@@ -1,13 +1,14 @@
 /** Takes one chapter after another through its settlement. It draws nothing. */
 
 import { createStore } from 'zustand/vanilla';
+import { isOutdatedPending, OUTDATED_PENDING_MESSAGE, settlePendingPath } from '../../common/chapter-review';
+import { scanChapterCands } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import { fieldsOf } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
 import { forgetText, keepText, openText } from '../book/kept-text';
-import { isOutdatedPending, OUTDATED_PENDING_MESSAGE, settlePendingPath } from '../book/layout';
-import { deriveManuscript, scanChapterCands } from '../book/manuscript';
+import { deriveManuscript } from '../book/manuscript';
 import {
   isBoxUntouched,
   lookForResult,

@@ -1,14 +1,16 @@
 /** What the settlement of one chapter is made from, read without any page. */
 
+import { type ChapterCand, scanChapterCands } from '../../common/chapters';
 import type { HookDto } from '../../common/records/hooks';
 import type { KnowledgeBase, KnowledgeEntryRow } from '../../common/records/knowledge';
 import type { TreeNode } from '../../common/records/node';
+import { head } from '../../common/text';
 import { type AnchorCard, parseAnchorCard } from '../book/anchor-card';
 import { loadBookProfile } from '../book/book-profile';
 import { canonBaseOf } from '../book/book-records';
 import { type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
-import { ANCHOR_PATH, head, LADDER_PATH } from '../book/layout';
-import { type ChapterCand, deriveManuscript, scanChapterCands } from '../book/manuscript';
+import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
+import { deriveManuscript } from '../book/manuscript';
 import { type ChapterPlan, loadChapterPlan, type PlanStorage } from '../book/scene-plan';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';

@@ -1,7 +1,7 @@
 /** What the settle page knows of its book and of the chapter that is settled. */
 
+import type { ChapterCand } from '../../common/chapters';
 import type { HookDto } from '../../common/records/hooks';
-import type { ChapterCand } from '../book/manuscript';
 import type { PlanWaitRecord } from '../book/result-wait';
 import { type ChapterPlan, emptyChapterPlan } from '../book/scene-plan';
 import type { AppState } from '../state/app-store';

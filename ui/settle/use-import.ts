@@ -1,12 +1,11 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { isNotesFolder } from '../../common/chapters';
+import { type ChapterCand, isNotesFolder } from '../../common/chapters';
 import { codeOf, messageOf } from '../../common/errors';
 import type { SkippedLocalFile } from '../../common/records/shelf';
 import { toLf } from '../../common/text';
 import type { BookModel } from '../book/book-model';
 import type { BookProfile } from '../book/book-profile';
 import { resolveWriteDir } from '../book/layout';
-import type { ChapterCand } from '../book/manuscript';
 import { readTree } from '../book/tree';
 import { splitChapterText } from '../chapter/chapter-text';
 import { toast, useApp } from '../state/app-store';

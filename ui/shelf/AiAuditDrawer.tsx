@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import type { BookModel } from '../book/book-model';
+import { aiAuditReportPath } from '../book/layout';
 import {
   type AiAuditChapter,
   type AiAuditReport,
-  aiAuditReportPath,
   buildAiAuditMarkdown,
   runAiAudit,
 } from '../chapter/ai-flavour';

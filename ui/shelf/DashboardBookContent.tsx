@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
+import type { ChapterCand } from '../../common/chapters';
+import { pad2 } from '../../common/text';
 import { type BookModel, useBookModel } from '../book/book-model';
 import type { BookRow } from '../book/book-state';
 import type { ReadStats } from '../book/known-stats';
-import { pad2 } from '../book/layout';
-import type { ChapterCand } from '../book/manuscript';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { Badge } from '../widgets/Badge';

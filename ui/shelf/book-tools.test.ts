@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import type { ChapterCand } from '../../common/chapters';
 import type { HookStatus } from '../../common/records/hooks';
 import { sanitizeBookProfile } from '../book/book-profile';
 import { computeHookStats } from '../book/hook-stats';
-import type { ChapterCand } from '../book/manuscript';
 import { fitTitle, splitTitle } from '../cover/cover-compose';
 import { imageServicesOf, sizeFor } from '../cover/cover-services';
 import { formOf, patchOf } from './book-form';

@@ -1,8 +1,8 @@
 /** Which chapters of a book a tool works on, and their texts. */
 
 import { useState } from 'react';
+import type { ChapterCand } from '../../common/chapters';
 import type { BookModel } from '../book/book-model';
-import type { ChapterCand } from '../book/manuscript';
 import { invoke } from '../state/request';
 
 export interface ChapterRange {

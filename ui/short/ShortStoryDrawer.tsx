@@ -1,4 +1,6 @@
 import { useEffect } from 'react';
+import { countWords } from '../chapter/text-units';
+import { progressOf } from '../oneclick/job-run';
 import { LiveTail } from '../oneclick/LiveTail';
 import { useApp } from '../state/app-store';
 import { routeKey } from '../state/model-routes';
@@ -15,14 +17,14 @@ import { TextArea } from '../widgets/TextArea';
 import { useCloudModels } from './cloud-models';
 import { shortPaths } from './folder';
 import parts from './parts.module.css';
-import { canRerun, progressOf, type ShortRun, seedChoosing } from './run-model';
+import { canRerun, type ShortRun, seedChoosing } from './run-model';
 import { STATE_LABEL, STATE_TONE } from './run-texts';
 import { ShortAssistantPicker } from './ShortAssistantPicker';
 import { ShortCardReview } from './ShortCardReview';
 import { ShortSeedReview } from './ShortSeedReview';
 import styles from './ShortStoryDrawer.module.css';
 import { StoryWork } from './StoryWork';
-import { countShortWords, storyBody } from './section-text';
+import { storyBody } from './section-text';
 import { type StoryActions, useStoryActions } from './use-story-actions';
 import { useCloudProgress, useOfferedKnowledge } from './use-story-feeds';
 import { type StoryFiles, useStoryFiles } from './use-story-files';
@@ -45,7 +47,7 @@ export function ShortStoryDrawer({ run, onClose }: ShortStoryDrawerProps) {
   const name = run.title || '未命名';
   const isChoosing = seedChoosing(run);
   const written = files.sections.filter(({ text }) => text.trim());
-  const words = written.reduce((sum, { text }) => sum + countShortWords(text), 0);
+  const words = written.reduce((sum, { text }) => sum + countWords(text), 0);
   const { done, total } = progressOf(run);
   const category = [
     [run.channelName, run.genreName].filter(Boolean).join(' · '),

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
+import { isActive, progressOf } from '../oneclick/job-run';
 import { grouped } from '../state/amounts';
 import { toast, useApp } from '../state/app-store';
 import { otherHostOf } from '../state/host-state';
@@ -14,13 +15,7 @@ import { PageHead } from '../widgets/PageHead';
 import { Progress } from '../widgets/Progress';
 import { BookModeTabs } from './BookModeTabs';
 import { ensureShortEngine } from './background';
-import {
-  isActive,
-  progressOf,
-  SHORT_DEFAULT_TARGET_WORDS,
-  type ShortRun,
-  shortSectionCount,
-} from './run-model';
+import { SHORT_DEFAULT_TARGET_WORDS, type ShortRun, shortSectionCount } from './run-model';
 import { actionOf, STATE_LABEL, STATE_TONE } from './run-texts';
 import { ShortRadarDrawer } from './ShortRadarDrawer';
 import { ShortSetupDrawer } from './ShortSetupDrawer';

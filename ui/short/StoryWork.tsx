@@ -1,16 +1,18 @@
 import { useEffect, useState } from 'react';
+import { pad2 } from '../../common/text';
+import { countWords } from '../chapter/text-units';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
 import { Labelled } from '../widgets/Labelled';
 import { Note } from '../widgets/Note';
 import { SEVERITY_LABEL, type ShortAudit, VERDICT_LABEL } from './documents';
-import { pad2, shortPaths } from './folder';
+import { shortPaths } from './folder';
 import parts from './parts.module.css';
 import { jobById, type ShortJob, type ShortRun } from './run-model';
 import { JOB_STATUS } from './run-texts';
 import styles from './ShortStoryDrawer.module.css';
-import { countShortWords, storyBody } from './section-text';
+import { storyBody } from './section-text';
 import type { StoryActions } from './use-story-actions';
 import type { StoryFiles } from './use-story-files';
 
@@ -66,7 +68,7 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
                   <span className={styles.name} title={title}>
                     {title}
                   </span>
-                  <span className={styles.number}>{countShortWords(text)} 字</span>
+                  <span className={styles.number}>{countWords(text)} 字</span>
                   {job?.status === 'done' && !isWriting ? (
                     <Button
                       size="sm"

@@ -3,11 +3,11 @@
 import { messageOf } from '../../common/errors';
 import type { CloudWriterRun } from '../../common/records/cloud-writer';
 import { GATEWAY_PROVIDER_ID, toCloudWriterStage } from '../assistant/cloud-writer';
+import { hashText, nextJob, patchJob, resetJob, touch, wasInFlight } from '../oneclick/job-run';
 import { patientReads } from '../oneclick/patient-reads';
 import type { Stopped } from '../oneclick/run-driver';
 import { cloudWriterErrorText, isCloudWriterRunEnded, rememberCloudRun } from '../state/cloud-runs';
 import type { ShortEngineContext, Turn, TurnOutcome } from './run-context';
-import { hashText, nextJob, patchJob, resetJob, touch, wasInFlight } from './run-model';
 
 const STOPPED: Stopped = { stop: true };
 const POLL_MS = 1500;

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { countWords } from '../chapter/text-units';
 import { cardToMarkdown, seedToMarkdown } from './document-texts';
 import {
   extractJson,
@@ -9,7 +10,7 @@ import {
   type ShortIssue,
   topIssues,
 } from './documents';
-import { countShortWords, renderManuscript, stripLeadingHeading } from './section-text';
+import { renderManuscript, stripLeadingHeading } from './section-text';
 
 const person = (name: string) => ({ name, role: '主角', want: '活着' });
 const card = {
@@ -129,7 +130,7 @@ test.each([
 });
 
 test('the documents read as an author expects them', () => {
-  expect(countShortWords('你好　世界\n')).toBe(4);
+  expect(countWords('你好　世界\n')).toBe(4);
   expect(renderManuscript('', [{ n: 1, title: '开端', text: ' 门开了。 ' }])).toBe(
     '## 第 1 节 开端\n\n门开了。\n',
   );

@@ -2,6 +2,7 @@
 
 import type { ModelRef } from '../../common/records/shared';
 import { agentRound } from '../oneclick/agent-round';
+import { isActive, isFinished, nextJob, resetJob, touch } from '../oneclick/job-run';
 import { createRunDriver, type JobContext, PAUSED_BY_USER } from '../oneclick/run-driver';
 import { usableModels } from '../oneclick/stage-model';
 import {
@@ -17,21 +18,16 @@ import {
   canRerun,
   confirmCard,
   createRun,
-  isActive,
-  isFinished,
   jobById,
   MOST_KNOWLEDGE_ENTRIES,
-  nextJob,
   type PickedSeed,
   pickSeed,
   reassemble,
   redoSeed,
   redraftCard,
-  resetJob,
   rewriteSection,
   type ShortRun,
   type ShortRunInput,
-  touch,
 } from './run-model';
 import { pauseRestored, shortRuns } from './run-storage';
 import { useShortStory } from './short-store';

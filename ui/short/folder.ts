@@ -1,10 +1,8 @@
 /** Where the files of a short story lie in its workspace. */
 
 import { safeFolderName } from '../../common/book-files';
-import { pad2 } from '../book/layout';
+import { pad2 } from '../../common/text';
 import type { Invoke } from '../state/request';
-
-export { pad2 } from '../book/layout';
 
 const SHORT_ROOT = '短篇';
 export const UNTITLED = '未命名短篇';

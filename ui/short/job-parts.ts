@@ -2,12 +2,14 @@
 
 import { messageOf } from '../../common/errors';
 import { replaceFile } from '../chapter/chapter-files';
+import { countWords } from '../chapter/text-units';
+import { patchJob } from '../oneclick/job-run';
 import type { JobOutcome, Stopped } from '../oneclick/run-driver';
 import { parseShortCard, type ShortCard } from './documents';
 import { shortPaths } from './folder';
 import type { ShortEngineContext } from './run-context';
-import { autoRepair, patchJob, type ShortJob, type ShortRun, shortSectionWords } from './run-model';
-import { countShortWords, type SectionText, stripLeadingHeading } from './section-text';
+import { autoRepair, type ShortJob, type ShortRun, shortSectionWords } from './run-model';
+import { type SectionText, stripLeadingHeading } from './section-text';
 
 export type JobRunner = (
   context: ShortEngineContext,
@@ -79,7 +81,7 @@ export const numbersOf = (sections: readonly { readonly n: number }[]): string =
   sections.map(({ n }) => n).join('、');
 
 export const blankOnes = <Section extends SectionText>(sections: readonly Section[]): Section[] =>
-  sections.filter(({ text }) => countShortWords(text) === 0);
+  sections.filter(({ text }) => countWords(text) === 0);
 
 /** The same document for the author to read; the JSON file is what counts. */
 export const writeCompanion = (

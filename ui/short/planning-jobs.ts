@@ -1,5 +1,6 @@
 /** The jobs before the writing: topics to choose from, and the creation card. */
 
+import { touch } from '../oneclick/job-run';
 import { keepEdited } from '../oneclick/keep-edited';
 import { cardToMarkdown, seedToMarkdown } from './document-texts';
 import { parseShortCard, parseShortSeed } from './documents';
@@ -7,7 +8,7 @@ import { shortPaths, UNTITLED } from './folder';
 import { type JobRunner, lengthsOf, retryOrPause, stopped, writeCompanion } from './job-parts';
 import { resolveStepKnowledge } from './knowledge';
 import { buildCardPrompt, buildCardRepairPrompt, buildSeedPrompt, writtenShorts } from './prompts';
-import { pickSeed, touch } from './run-model';
+import { pickSeed } from './run-model';
 import { withSkills } from './skills';
 import { withTitle } from './story-title';
 import { taxonomyCategories, taxonomyOf } from './taxonomy';

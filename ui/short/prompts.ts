@@ -1,6 +1,7 @@
 /** The prompts of a short story: one turn of an assistant each, with one result file. */
 
 import { cutEnding } from '../chapter/story-context';
+import { countWords } from '../chapter/text-units';
 import type { ShortCard, ShortIssue } from './documents';
 import { shortKnowledgeBlock } from './knowledge';
 import {
@@ -15,7 +16,7 @@ import {
 import { AUDIT_CHECKS, CANDIDATE_RULES, CARD_DEMANDS, REVISION_RULES, SURVEY } from './prompt-lists';
 import { SHORT_OUTLINE_RULES, SHORT_WRITING_RULES } from './prompt-rules';
 import { auditShape, cardShape, revisionShape, seedShape } from './prompt-shapes';
-import { countShortWords, type SectionText } from './section-text';
+import type { SectionText } from './section-text';
 import { loadShortBooks } from './short-books';
 import type { ShortCategory, ShortTaxonomyChoice } from './taxonomy';
 
@@ -283,7 +284,7 @@ export interface AuditPromptInput {
 
 export function buildAuditPrompt(input: AuditPromptInput): string {
   const { card, sections, targetWords, sectionWords } = input;
-  const total = sections.reduce((sum, { text }) => sum + countShortWords(text), 0);
+  const total = sections.reduce((sum, { text }) => sum + countWords(text), 0);
   const retryNote = input.retryNote?.trim();
   return [
     `你是短篇编辑。请对《${card.title}》做一次全篇自检，只报**有原文证据**的问题。`,

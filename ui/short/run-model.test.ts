@@ -1,17 +1,16 @@
 import { expect, test } from 'vitest';
+import { modelRefOf } from '../../common/model-ref';
+import { hashText, progressOf } from '../oneclick/job-run';
 import {
   autoRepair,
   confirmCard,
   createRun,
-  hashText,
   pickSeed,
-  progressOf,
   reassemble,
   redraftCard,
   rewriteSection,
   type ShortJob,
   type ShortRun,
-  shortModelRef,
   shortSectionWords,
 } from './run-model';
 import { pauseRestored, sanitizeRun } from './run-storage';
@@ -111,6 +110,6 @@ test.each<[Partial<ShortRun>, Partial<ShortJob>, string]>([
 
 test('texts and model keys are read as they are stored', () => {
   expect(['', 'abc', 'akd'].map(hashText)).toEqual(['811c9dc5:0', '1a47e90b:3', 'd368b73:3']);
-  expect(['', 'p', '/m', 'p/'].map(shortModelRef)).toEqual([null, null, null, null]);
-  expect(shortModelRef('p/a/b')).toEqual({ providerId: 'p', modelId: 'a/b' });
+  expect(['', 'p', '/m', 'p/'].map(modelRefOf)).toEqual([null, null, null, null]);
+  expect(modelRefOf('p/a/b')).toEqual({ providerId: 'p', modelId: 'a/b' });
 });

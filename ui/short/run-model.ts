@@ -12,20 +12,6 @@ import {
 } from '../oneclick/job-run';
 import { shortFolder, shortPaths } from './folder';
 
-export { modelRefOf as shortModelRef } from '../../common/model-ref';
-export {
-  hashText,
-  isActive,
-  isFinished,
-  nextJob,
-  patchJob,
-  progressOf,
-  resetJob,
-  touch,
-  wasInFlight,
-  withJobSkills,
-} from '../oneclick/job-run';
-
 export const SHORT_RUN_VERSION = 1;
 export const SHORT_TARGET_WORDS: readonly number[] = [6000, 8000, 12000, 20000];
 export const SHORT_DEFAULT_TARGET_WORDS = 8000;

@@ -8,8 +8,6 @@ export interface SectionText {
   readonly text: string;
 }
 
-export { countWords as countShortWords } from '../chapter/text-units';
-
 const WRAPPED = /^```(?:markdown|md|text)?[^\S\n]*\r?\n([\s\S]*)\r?\n```$/i;
 const HEADING = /^\s*#{1,3}\s*第\s*\d+\s*[节章][^\r\n]*[\r\n]+/;
 

@@ -2,7 +2,9 @@
 
 import { useEffect, useRef, useState } from 'react';
 import { codeOf, reasonOf } from '../../common/errors';
+import { modelRefOf } from '../../common/model-ref';
 import type { ShortGenre, ShortTaxonomy } from '../../common/records/library';
+import { isActive } from '../oneclick/job-run';
 import { toast, useApp } from '../state/app-store';
 import { type ChatModel, modelKey, useChatModels } from '../state/chat-models';
 import { invoke } from '../state/request';
@@ -13,13 +15,7 @@ import { ensureShortEngine } from './background';
 import { useCategory } from './category';
 import { type CloudModels, NO_CLOUD_MODEL, toCloudItems, useCloudModels } from './cloud-models';
 import { bareTitle, freeShortFolder, UNTITLED } from './folder';
-import {
-  isActive,
-  SHORT_DEFAULT_TARGET_WORDS,
-  type ShortRunInput,
-  type ShortTaxonomyPick,
-  shortModelRef,
-} from './run-model';
+import { SHORT_DEFAULT_TARGET_WORDS, type ShortRunInput, type ShortTaxonomyPick } from './run-model';
 import { useShortStory } from './short-store';
 import { rememberStory } from './story-profile';
 
@@ -153,7 +149,7 @@ export function useShortSetup({ initial = {}, onClose }: SetupOptions): ShortSet
       ...placed,
       reviewGate: true,
       knowledgeOff: !knowledge,
-      ...(isCloud ? { cloudModel } : { writeModel: shortModelRef(localWriter) }),
+      ...(isCloud ? { cloudModel } : { writeModel: modelRefOf(localWriter) }),
       ...(auditor && { auditModel: auditor.ref, auditModelLabel: auditor.name }),
     });
     setIdea(initial.idea ?? '');

@@ -2,8 +2,9 @@
 
 import type { SkillItem } from '../../common/records/library';
 import { skillLines } from '../library/skill-binding';
+import { withJobSkills } from '../oneclick/job-run';
 import type { Invoke } from '../state/request';
-import { type ShortJob, type ShortJobKind, type ShortRun, withJobSkills } from './run-model';
+import type { ShortJob, ShortJobKind, ShortRun } from './run-model';
 
 const SHORT_BUILTIN_SKILL = {
   craft: 'novel-short-story',

@@ -1,11 +1,11 @@
 /** All short stories of the account, and the way from a row of the list to a run. */
 
 import { useEffect, useMemo, useState } from 'react';
+import { modelRefOf } from '../../common/model-ref';
 import { loadBookProfile, saveBookProfile, subscribeBookProfile } from '../book/book-profile';
 import { useApp } from '../state/app-store';
 import { ensureShortEngine } from './background';
 import { UNTITLED } from './folder';
-import { shortModelRef } from './run-model';
 import type { ChosenWriter } from './StartDrawer';
 import {
   mergeShortBooks,
@@ -52,8 +52,8 @@ export function startStory(book: ShortBook, { cloudModel, writeModel }: ChosenWr
     title: title === UNTITLED ? (meta?.titleInput ?? '') : title,
     reviewGate: true,
     knowledgeOff: meta?.knowledgeOff ?? false,
-    auditModel: shortModelRef(meta?.auditModel),
-    writeModel: shortModelRef(writeModel),
+    auditModel: modelRefOf(meta?.auditModel),
+    writeModel: modelRefOf(writeModel),
     ...(cloudModel && { cloudModel }),
   });
 }

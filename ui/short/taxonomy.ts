@@ -16,8 +16,6 @@ import { textsOf } from './documents';
 import type { ShortRun } from './run-model';
 import { FALLBACK_SHORT_TAXONOMY } from './taxonomy-data';
 
-export { FALLBACK_SHORT_TAXONOMY };
-
 const SHORT_TAXONOMY_PLATFORM = 'tomato-short';
 const SHORT_TAXONOMY_CACHE_KEY = 'nimbra.short.taxonomy.v1';
 

@@ -2,6 +2,7 @@
 
 import { useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
+import { modelRefOf } from '../../common/model-ref';
 import { replaceKept } from '../book/keep-copy';
 import { readWritingFile } from '../book/writing-file';
 import { toast } from '../state/app-store';
@@ -11,7 +12,7 @@ import type { Ask } from '../widgets/confirm';
 import { ensureShortEngine } from './background';
 import type { ShortCandidate } from './documents';
 import { shortPaths, UNTITLED } from './folder';
-import { type ShortRun, shortModelRef } from './run-model';
+import type { ShortRun } from './run-model';
 import { storyBody } from './section-text';
 import { saveShortMeta } from './story-profile';
 import { changeCardTitle, renameStory } from './story-title';
@@ -80,7 +81,7 @@ export function useStoryActions({ run, files, load, ask }: StoryActionsOptions) 
         engine.setCloudModel(ws, key);
         saveShortMeta(ws, run, { cloudModel: key });
       } else {
-        engine.setWriteModel(ws, shortModelRef(key));
+        engine.setWriteModel(ws, modelRefOf(key));
         saveShortMeta(ws, run, { writeModel: key || undefined });
       }
     },

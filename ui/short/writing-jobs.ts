@@ -5,7 +5,8 @@ import { fieldsOf, listOf, textOf } from '../../common/values';
 import { keepCopy, previousPath } from '../book/keep-copy';
 import { isSameFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
-import { isEditedSince, wasInFlight } from '../oneclick/job-run';
+import { countWords } from '../chapter/text-units';
+import { hashText, isEditedSince, isFinished, patchJob, wasInFlight } from '../oneclick/job-run';
 import { keepEdited, keepText } from '../oneclick/keep-edited';
 import type { JobOutcome, Stopped } from '../oneclick/run-driver';
 import { parseShortAudit, parseShortRevision, type ShortCard, topIssues } from './documents';
@@ -24,8 +25,8 @@ import {
 } from './job-parts';
 import { buildAuditPrompt, buildRevisePrompt, buildSectionPrompt } from './prompts';
 import type { ShortEngineContext } from './run-context';
-import { hashText, isFinished, patchJob, type ShortJob, type ShortRun } from './run-model';
-import { countShortWords, renderManuscript, stripLeadingHeading } from './section-text';
+import type { ShortJob, ShortRun } from './run-model';
+import { renderManuscript, stripLeadingHeading } from './section-text';
 import { withSkills } from './skills';
 import { taxonomyOf } from './taxonomy';
 
@@ -86,12 +87,12 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
   else await keepText(context, workspaceId, job, previousPath(path), (await read(workspaceId, path)) ?? '');
   const turn = await context.agentRound(workspaceId, job, skilled, path, {
     stage: 'write',
-    isWhole: (text) => countShortWords(text) >= sectionWords * WHOLE && SENTENCE_END.test(text),
+    isWhole: (text) => countWords(text) >= sectionWords * WHOLE && SENTENCE_END.test(text),
   });
   if (turn.stop) return stopped(turn);
 
   const body = stripLeadingHeading(turn.text);
-  const length = countShortWords(body);
+  const length = countWords(body);
   const least = Math.max(200, Math.round(sectionWords / 2));
   if (length === 0) {
     const error = `这一节写成了空文件（目标是约 ${sectionWords} 字）。`;
@@ -180,8 +181,8 @@ function damageOf(before: readonly SectionFile[], after: readonly SectionFile[])
     };
   }
   const cut = after.filter(({ text }, at) => {
-    const length = countShortWords(before[at]!.text);
-    return length > 0 && countShortWords(text) < length / 2;
+    const length = countWords(before[at]!.text);
+    return length > 0 && countWords(text) < length / 2;
   });
   if (cut.length === 0) return null;
   const numbers = numbersOf(cut);
@@ -355,7 +356,7 @@ export const runAssemble: JobRunner = async (context, workspaceId, job) => {
   const failed = await writeOrPause(context, workspaceId, paths.manuscript, text, failure);
   if (failed) return stopped(failed);
   update(workspaceId, (current) => patchJob(current, job.id, { leftHash: hashText(text) }, now()));
-  const total = sections.reduce((sum, section) => sum + countShortWords(section.text), 0);
+  const total = sections.reduce((sum, section) => sum + countWords(section.text), 0);
   const note = `${sections.length} 节 · ${total} 字`;
   finish(workspaceId, job, kept ? `${note} · 你改过的存为 ${kept.slice(paths.root.length + 1)}` : note);
   return 'next';

@@ -1,3 +1,4 @@
+import { PERSONA_PINNED } from '../chapter/digests';
 import { StyleResultView } from '../knowledge/StyleResultView';
 import { grouped } from '../state/amounts';
 import { assistantDisplayText } from '../state/wording';
@@ -6,7 +7,7 @@ import { Button } from '../widgets/Button';
 import { Note } from '../widgets/Note';
 import { CopyReport } from './CopyReport';
 import type { PersonaPaneProps } from './PersonaPanes';
-import { PERSONA_PINNED, personaMissingKeys } from './persona';
+import { personaMissingKeys } from './persona';
 import styles from './Study.module.css';
 import { BasePicker, PasteBox, ResultHeading, VerdictBadge } from './StudyParts';
 

@@ -7,8 +7,6 @@ import { checkStyleOutput, indexFor, type StyleOutputCheck } from './copy-check'
 import { type EvidencePack, evidenceSource } from './evidence';
 import { entriesAbout, type StudyEntry, verdictTag, versioned } from './study-entry';
 
-export { PERSONA_PINNED } from '../chapter/digests';
-
 export type PersonaStudyResult = Readonly<Record<string, unknown>>;
 
 const PERSONA_REQUIRED_KEYS: readonly string[] = [

@@ -1,7 +1,8 @@
 /** The reference books of this computer, as the phone studies them. Every step reads the book anew. */
 
 import type { ShelfEntry } from '../../common/records/shelf';
-import { openShelfBook, type ShelfBook, type ShelfSection } from '../knowledge/shelf-book';
+import type { ShelfSection } from '../knowledge/book-sections';
+import { openShelfBook, type ShelfBook } from '../knowledge/shelf-book';
 import { isOnShelfOf } from '../knowledge/workspace-books';
 import type { Invoke } from '../state/request';
 import { isOverBudget, MOST_SOURCE_CHARS, MOST_SOURCES } from './structure-prompt';

@@ -8,6 +8,7 @@ import { fieldsOf } from '../../common/values';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { extractAgentJson } from '../book/agent-json';
 import { forgetText, keepText, openText } from '../book/kept-text';
+import { radarResultPath } from '../book/layout';
 import { lookForResult, type ProbeMode, STILL_WRITING, textFingerprint } from '../book/result-wait';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
@@ -22,7 +23,6 @@ import {
   type RadarFile,
   type RadarInput,
   radarFiles,
-  radarResultPath,
   seedFromCandidate,
 } from './radar';
 import { buildRadarPrompt } from './radar-prompt';

@@ -1,12 +1,6 @@
 import { expect, test } from 'vitest';
-import {
-  DEFAULT_RADAR_INPUT,
-  daysSinceLast,
-  radarDateOf,
-  radarFiles,
-  radarResultPath,
-  seedFromCandidate,
-} from './radar';
+import { radarResultPath } from '../book/layout';
+import { DEFAULT_RADAR_INPUT, daysSinceLast, radarDateOf, radarFiles, seedFromCandidate } from './radar';
 import { buildRadarPrompt } from './radar-prompt';
 import { normalizeRadar, radarProblems } from './radar-result';
 

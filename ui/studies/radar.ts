@@ -4,8 +4,6 @@ import { RADAR_DIR } from '../book/layout';
 import { DAY, localDay } from '../state/time';
 import type { RadarCandidate } from './radar-result';
 
-export { radarResultPath } from '../book/layout';
-
 export interface RadarInput {
   readonly platform: string;
   readonly channel: string;

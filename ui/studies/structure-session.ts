@@ -12,7 +12,8 @@ import {
   RESEARCH_FORMS,
   type StructureResearch,
 } from '../chapter/structure-research';
-import type { ShelfBook, ShelfSection } from '../knowledge/shelf-book';
+import type { ShelfSection } from '../knowledge/book-sections';
+import type { ShelfBook } from '../knowledge/shelf-book';
 import { placeOf } from '../state/unsaved';
 import { structureEntry } from './structure';
 import { buildStructureResearchPrompt } from './structure-prompt';

@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useAgentLive } from '../assistant/agent-live';
-import { isActive, modeOf, type OneClickRun, progressOf, useOneClick } from '../oneclick/one-click-store';
+import { isActive, progressOf } from '../oneclick/job-run';
+import { useOneClick } from '../oneclick/one-click-store';
+import { modeOf, type OneClickRun } from '../oneclick/run-model';
 import { agentStatusLine } from '../state/agent-notices';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { settlePendingPath } from '../../common/chapter-review';
 import { CodedError } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
-import { HOOK_PLAN_DRAFT_PATH, settlePendingPath } from '../book/layout';
+import { HOOK_PLAN_DRAFT_PATH } from '../book/layout';
 import type { ProbeMode } from '../book/result-wait';
 import { treeOf } from '../book/testing';
 import type { FlowCore } from '../chapter/flow-core';

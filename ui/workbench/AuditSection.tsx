@@ -1,4 +1,4 @@
-import { chapterAuditPath, pad3 } from '../book/layout';
+import { chapterAuditPath, pad3 } from '../../common/chapter-review';
 import { UnreadableResult } from '../book/UnreadableResult';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type ChapterCand, chapterHeadName } from '../../common/chapters';
 import { halfWidth } from '../../common/text';
-import { type ChapterCand, chapterHeadName } from '../book/manuscript';
 import { CHAPTER_STATE_LABEL, type ChapterState, chapterTag } from '../chapter/prompts';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';

@@ -7,14 +7,14 @@ import {
   PROBLEMS,
   planBudgetError,
   planningText,
+  WRITING_FORM_LABELS,
+  type WritingForm,
 } from '../book/scene-plan';
 import {
   METHOD_PROBLEM_LABELS,
   type MethodStage,
   resolveMethods,
-  WRITING_FORM_LABELS,
   WRITING_STAGE_LABELS,
-  type WritingForm,
 } from '../library/method-cards';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';

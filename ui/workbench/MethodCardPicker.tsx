@@ -1,5 +1,5 @@
+import { type ChapterProblem, WRITING_FORM_LABELS, type WritingForm } from '../book/scene-plan';
 import {
-  type ChapterProblem,
   METHOD_CARDS,
   METHOD_PROBLEM_LABELS,
   type MethodCard,
@@ -7,9 +7,7 @@ import {
   type MethodStage,
   renderMethodBody,
   resolveMethods,
-  WRITING_FORM_LABELS,
   WRITING_STAGE_LABELS,
-  type WritingForm,
 } from '../library/method-cards';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';

@@ -1,15 +1,11 @@
 /** What only this page asks of the assistant: the next stretch of the plan, and what the author's edits teach. */
 
-import { ANCHOR_PATH, parseAnchorCard } from '../book/anchor-card';
+import { chapterSummaryPath } from '../../common/chapter-review';
+import { parseAnchorCard } from '../book/anchor-card';
 import type { BookModel } from '../book/book-model';
-import { assistantDraftPath, chapterSummaryPath } from '../book/layout';
-import {
-  buildSegmentPlanPrompt,
-  type Horizon,
-  previousSegment,
-  type SegmentPlanTask,
-  type SegmentRef,
-} from '../book/segment-plans';
+import { ANCHOR_PATH, assistantDraftPath } from '../book/layout';
+import { type Horizon, previousSegment, type SegmentRef } from '../book/segment-plans';
+import { buildSegmentPlanPrompt, type SegmentPlanTask } from '../book/segment-prompt';
 import { probeFile } from '../book/writing-file';
 import { buildPreferencePrompt, PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
 import { useApp } from '../state/app-store';

@@ -1,11 +1,6 @@
 import { useEffect, useState } from 'react';
-import {
-  computeHorizon,
-  type Horizon,
-  listSegments,
-  type SegmentRef,
-  STEP7_PATH,
-} from '../book/segment-plans';
+import { STEP7_PATH } from '../book/layout';
+import { computeHorizon, type Horizon, listSegments, type SegmentRef } from '../book/segment-plans';
 import { readTree } from '../book/tree';
 import { probeFile } from '../book/writing-file';
 import { BACKGROUND, invoke } from '../state/request';

@@ -11,7 +11,9 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, test } from 'vitest';
-import { type KitContext, renderOrvikMd, writeAgentTemplates } from './kit';
+import { writeAgentTemplates } from './kit';
+import type { KitContext } from './kit-context';
+import { renderOrvikMd } from './orvik-md';
 import { fingerprintOf, versionOf } from './template-mark';
 
 const ALL = [

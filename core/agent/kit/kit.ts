@@ -22,9 +22,6 @@ import { agentEnv, agentEnvPs1, configJson, withEarlierSettings } from './settin
 import { shellRunner } from './shell-runner';
 import { fingerprintOf, TEMPLATE_VERSION, versionOf } from './template-mark';
 
-export type { KitContext };
-export { renderOrvikMd };
-
 interface KitFile {
   readonly path: string;
   readonly text: (context: KitContext) => string;

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../common/errors';
 import type { DesktopTask } from '../../../common/records/task';
-import { ApiError } from '../../net/api-client';
+import { ApiError } from '../../net/api-session';
 import type { LocalAgentDeps } from '../turn/agent-deps';
 import type { RunSlots } from '../turn/run-slots';
 import type { DelegatedJobs } from './delegated-jobs';

@@ -2,7 +2,7 @@ import type { AgentEvent } from '../../../common/agent/events';
 import { ANSWERING, THINKING, toolProgress, WAITING_FOR_MORE } from '../../../common/agent/live';
 import { netEventText } from '../../../common/agent/net-state';
 import { messageOf } from '../../../common/errors';
-import { ApiError } from '../../net/api-client';
+import { ApiError } from '../../net/api-session';
 import { toolTarget } from '../driver/book-paths';
 import type { LocalAgentDeps } from '../turn/agent-deps';
 import { keepUntold } from './untold-outcomes';

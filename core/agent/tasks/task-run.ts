@@ -14,7 +14,7 @@ import type {
   WritingJobKind,
 } from '../../../common/records/writing-job';
 import type { WritingJobHost } from '../../jobs/writing-job-host';
-import { ApiError } from '../../net/api-client';
+import { ApiError } from '../../net/api-session';
 import type { ChatPushes } from '../chats/chat-pushes';
 import { toolTarget, toRel } from '../driver/book-paths';
 import type { AgentRunResult, OrvikRuntime } from '../driver/runtime';

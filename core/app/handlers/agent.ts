@@ -1,7 +1,9 @@
 import type { AgentRequests } from '../../../common/channels/agent';
 import { CodedError, messageOf } from '../../../common/errors';
 import type { PromptTemplateDraft, SchedulerRequest } from '../../../common/records/task';
-import { type KitContext, renderOrvikMd, writeAgentTemplates } from '../../agent/kit/kit';
+import { writeAgentTemplates } from '../../agent/kit/kit';
+import type { KitContext } from '../../agent/kit/kit-context';
+import { renderOrvikMd } from '../../agent/kit/orvik-md';
 import { installScheduler } from '../../agent/kit/scheduler';
 import { agentLiveSnapshot } from '../../agent/tasks/live-buffers';
 import { agentChoice, type Handlers, num, type RawArg, required, str } from '../channels';
