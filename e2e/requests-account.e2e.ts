@@ -166,9 +166,12 @@ test('a job from the phone runs in the page that registered for it', async () =>
   });
   const sent = async () => (await jobs.jsonValue()) as WritingJobMessage[];
   await ask(page, 'writing-job:ready');
-  expect(await ask(page, 'writing-job:cockpit', { workspaceId, text: '{"v":1}' })).toEqual({ ok: true });
-  // The page may have written one before, whose last line break stays.
-  expect(JSON.parse(book.bytes('写作任务/驾驶舱快照.json').toString())).toEqual({ v: 1 });
+  // The page writes its own as well, and may come in between.
+  const written = async () => {
+    expect(await ask(page, 'writing-job:cockpit', { workspaceId, text: '{"v":1}' })).toEqual({ ok: true });
+    return JSON.parse(book.bytes('写作任务/驾驶舱快照.json').toString());
+  };
+  await expect.poll(written).toEqual({ v: 1 });
   expect(await ask(page, 'writing-job:cockpit', { workspaceId: 'x', text: '{}' })).toEqual({
     ok: false,
     reason: 'not-hosted',
