@@ -118,6 +118,8 @@ test('where only a book of the shelf can be worked on, another space says what i
   await picture(page, 'one-book-off-shelf');
   await button('加入书架', drawer).click();
   await expect.poll(() => drawer.getByText('没有绑定到本机托管的文件夹').count()).toBe(0);
+  await page.keyboard.press('Escape');
+  await drawer.waitFor({ state: 'detached' });
 });
 
 const OTHER = { account: 'other@example.com', password: '小楼一夜听春雨' };

@@ -33,7 +33,11 @@ const PLACES: Readonly<Record<string, { open(): Promise<Locator>; leave?(): Prom
       await openPage(page, '知识库');
       const field = page.getByLabel('条目正文');
       await field.or(button('新建条目')).first().waitFor(LATE);
-      if (!(await field.isVisible())) await button('新建条目').click();
+      // What was kept may open a moment after the page, and then nothing new can be begun.
+      if (!(await field.isVisible()))
+        await button('新建条目')
+          .click({ timeout: 3000 })
+          .catch(() => {});
       return field;
     },
   },
