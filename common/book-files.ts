@@ -11,8 +11,12 @@ export const BOOK_COVER_PATH = `${BOOK_COVER_DIR}/${BOOK_COVER_NAME}`;
 /** A text in one line of at most that length. */
 export const fold = (text: string, length: number): string => head(text.replace(/\s+/g, ' ').trim(), length);
 
+/** Without the characters that a file's name can't have on every system. */
+export const withoutReserved = (name: string): string => name.replace(/[\\/:*?"<>|]/g, '_');
+
 /** A title as part of a file name. */
-export const safeFileName = (title: string): string => fold(title.replace(/[\\/:*?"<>|\r\n\t]/g, '_'), 40);
+export const safeFileName = (title: string): string =>
+  fold(withoutReserved(title).replace(/[\r\n\t]/g, '_'), 40);
 
 /** A title as the name of a folder: Windows cannot open one that ends with a dot, and dots alone would lead out. */
 export const safeFolderName = (title: string): string => safeFileName(title).replace(/[. ]+$/, '');

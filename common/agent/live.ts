@@ -185,7 +185,7 @@ const firstText = (input: ToolInput, fields: readonly string[]): string | undefi
     | undefined;
 
 /** The first file that a patch changes. */
-function patchedFile(input: ToolInput): string | undefined {
+export function patchedFile(input: ToolInput): string | undefined {
   const patch = String(input.patch ?? input.input ?? '');
   return /^\*\*\* (?:Add|Update|Delete) File: (.+)$/m.exec(patch)?.[1]?.trim();
 }

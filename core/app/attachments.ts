@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { withoutReserved } from '../../common/book-files';
 import { CodedError } from '../../common/errors';
 
 const NAME_MAX = 120;
@@ -9,7 +10,7 @@ const NAME_MAX_BYTES = 230;
 
 /** A pasted file's name as part of a file name; its end, which says what it is, stays. */
 export function attachmentName(given: string): string {
-  const name = given.trim().replace(/[\\/:*?"<>|]/g, '_');
+  const name = withoutReserved(given.trim());
   const characters = [...name.slice(-NAME_MAX)];
   while (Buffer.byteLength(characters.join('')) > NAME_MAX_BYTES) characters.shift();
   return characters.join('') || '附件';

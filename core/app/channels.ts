@@ -48,6 +48,9 @@ export function str(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }
 
+/** A text that the request may leave out or empty. */
+export const optional = (value: unknown): string | undefined => str(value) || undefined;
+
 /** A text that the request cannot do without. */
 export function required(arg: RawArg, field: string): string {
   const value = str(arg[field]);

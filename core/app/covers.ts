@@ -11,7 +11,7 @@ import { CodedError } from '../../common/errors';
 import type { NodeEntry } from '../../common/records/node';
 import { atomicWrite } from '../disk/atomic-write';
 import { isThere } from '../disk/presence';
-import type { HostedWorkspace } from '../host/host-service';
+import type { HostedWorkspace } from '../host/hosted-workspace';
 import { isHiddenBy } from '../sync/exclude';
 import { reportOrQueue } from '../sync/local-ops';
 import { readExisting } from '../sync/save-text';

@@ -4,7 +4,7 @@ import type { RevisionSnippet } from '../../common/records/annotation';
 import { linesOf } from '../../common/text';
 import { isThere, requireRoot } from '../disk/presence';
 import { decodeText } from '../disk/text-file';
-import type { HostedWorkspace } from '../host/host-service';
+import type { HostedWorkspace } from '../host/hosted-workspace';
 import { snippetFor } from '../host/text-page';
 import type { LocalIndexRow } from '../store/rows';
 import type { AppContext } from './context';

@@ -1,5 +1,5 @@
 import type { HostOpRow } from '../store/rows';
-import type { VerbCall } from './host-service';
+import type { VerbCall } from './verb';
 
 interface Applied {
   readonly result: object;

@@ -19,7 +19,7 @@ import { decodeText, encodeText, mergeIntoOriginal } from '../disk/text-file';
 import type { LocalStore } from '../store/local-store';
 import { reportOrQueue } from '../sync/local-ops';
 import { isSameContent, readExisting } from '../sync/save-text';
-import type { HostedWorkspace } from './host-service';
+import type { HostedWorkspace } from './hosted-workspace';
 import { resolveSafe } from './resolve-safe';
 
 /** What tells a book's chapters from its other files. */

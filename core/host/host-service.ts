@@ -1,58 +1,17 @@
 import { HostError, messageOf } from '../../common/errors';
-import type { HostActivity, TrustRequest } from '../../common/records/host';
 import type { ProposalDiff } from '../../common/records/proposal';
 import { requireRoot } from '../disk/presence';
 import { Turns } from '../disk/turns';
-import type { LocalStore } from '../store/local-store';
-import type { LocalOpsTarget, Trash } from '../sync/local-ops';
-import type { IndexReporter } from '../sync/reporter';
+import type { LocalOpsTarget } from '../sync/local-ops';
 import { applyOnce } from './apply-once';
-import { type ChapterReviewWrite, markChangedChapters, type ReviewDeps } from './chapter-review';
+import { type ChapterReviewWrite, markChangedChapters } from './chapter-review';
+import type { HostedWorkspace } from './hosted-workspace';
 import { localProposalDiff, PROPOSAL_VERBS, sweepProposals } from './proposals';
 import { RecentText } from './recent-text';
 import { type HostClaim, type HubCalls, RelayRequest } from './relay-request';
 import { resolveSafe, resolveShared, type SafePath } from './resolve-safe';
+import type { HostDeps, Verb } from './verb';
 import { FILE_VERBS, localOpsOf } from './verbs';
-
-/** A workspace whose sync engine runs on this computer. */
-export interface HostedWorkspace {
-  readonly workspaceId: string;
-  readonly root: string;
-  /** The grant of hosting that the engine carries. */
-  readonly epoch: number;
-  readonly indexer: IndexReporter;
-  isExcluded(rel: string, isDir: boolean): boolean;
-}
-
-export interface HostDeps extends ReviewDeps {
-  /** The hub connection while it can carry calls. */
-  hub(): HubCalls | null;
-  workspace(id: string): HostedWorkspace | null;
-  hostedWorkspaces(): readonly HostedWorkspace[];
-  readonly store: LocalStore;
-  /** Now, by the clock that the deadlines of requests are made with. */
-  serviceTime(): number;
-  ownDeviceId(): string;
-  ownPublicKey(): string;
-  readonly proposalDir: string;
-  assistantSettings?(request: Readonly<Record<string, unknown>>): Promise<object>;
-  readonly trash: Trash;
-  onUntrustedApproval?(request: TrustRequest): void;
-  onReplaced?(workspaceId: string): void;
-  onActivity?(activity: HostActivity): void;
-  log?(message: string): void;
-}
-
-/** What a verb works with: a request that was claimed and may touch the folder. */
-export interface VerbCall {
-  readonly request: RelayRequest;
-  readonly ws: HostedWorkspace;
-  readonly args: Readonly<Record<string, unknown>>;
-  readonly deps: HostDeps;
-  readonly texts: RecentText;
-}
-
-export type Verb = (call: VerbCall) => Promise<void>;
 
 /** One settings action of another device; those that only look may run again. */
 const assistantSettings: Verb = async (call) => {

@@ -12,9 +12,10 @@ import { readExisting } from '../sync/save-text';
 import { applyOnce } from './apply-once';
 import { prepareChapterReview, reportChapterReview } from './chapter-review';
 import { canonicalDecision, diffDigest, fingerprintOf, verifySignature } from './device-keys';
-import type { HostDeps, HostedWorkspace, Verb, VerbCall } from './host-service';
+import type { HostedWorkspace } from './hosted-workspace';
 import { replaceText } from './replace-text';
 import { resolveSafe, resolveShared, type SafePath } from './resolve-safe';
+import type { HostDeps, Verb, VerbCall } from './verb';
 
 const DAY = 86_400_000;
 const KEEP_DECIDED = 7 * DAY;

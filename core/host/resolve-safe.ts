@@ -5,7 +5,7 @@ import { isInsideFolder, normalizePath, toNfc, unusableOnWindows } from '../../c
 import { isMissing } from '../disk/presence';
 import { realPath } from '../disk/real-path';
 import { isHiddenBy } from '../sync/exclude';
-import type { HostedWorkspace } from './host-service';
+import type { HostedWorkspace } from './hosted-workspace';
 
 /** Keys and scheduled scripts of this computer lie there; a book has no business in it. */
 const OWN_FOLDER = '.nimbra';

@@ -8,8 +8,10 @@ import { WsClient } from '../net/hub-client';
 import { ExcludeMatcher } from '../sync/exclude';
 import { Desk } from '../sync/testing';
 import { DeviceKeyring } from './device-keys';
-import { type HostDeps, type HostedWorkspace, HostService } from './host-service';
+import { HostService } from './host-service';
+import type { HostedWorkspace } from './hosted-workspace';
 import type { HubCalls } from './relay-request';
+import type { HostDeps } from './verb';
 
 export const memoryKeychain = () => {
   const entries = new Map<string, string>();

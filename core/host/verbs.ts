@@ -12,10 +12,11 @@ import { type LocalOpsTarget, localDelete, localMkdir, localMove } from '../sync
 import { REMOVED, readExisting } from '../sync/save-text';
 import { applyOnce } from './apply-once';
 import { prepareChapterReview, reportChapterReview } from './chapter-review';
-import type { HostDeps, HostedWorkspace, Verb, VerbCall } from './host-service';
+import type { HostedWorkspace } from './hosted-workspace';
 import { replaceText } from './replace-text';
 import { isOwnFolder, refuseUncovering, resolveSafe } from './resolve-safe';
 import { searchLocal } from './search-local';
+import type { HostDeps, Verb, VerbCall } from './verb';
 
 /** Largest file that other devices read as text. */
 const READ_TEXT_FILE_MAX = 20_000_000;

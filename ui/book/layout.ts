@@ -1,12 +1,12 @@
 /** Where every file lies that the application, its assistant and the phone exchange in a book's folder. */
 
-import { fold, safeFileName } from '../../common/book-files';
+import { fold, safeFileName, withoutReserved } from '../../common/book-files';
 import { pad3 } from '../../common/chapter-review';
 import { pad2 } from '../../common/text';
 import type { BookProfile } from './book-profile';
 
 /** As `safeFileName`, for the results of studies, where a line break is a space. */
-const studyName = (title: string, length: number) => fold(title.replace(/[\\/:*?"<>|]/g, '_'), length);
+const studyName = (title: string, length: number) => fold(withoutReserved(title), length);
 
 function join(dir: string, name: string): string {
   const folder = dir.replace(/\/+$/, '');

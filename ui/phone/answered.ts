@@ -35,9 +35,14 @@ function load(): readonly Entry[] {
   }
 }
 
-/** Undefined for a question that is still to be answered. */
-export const answerTo = (question: Question): PhoneAnswer | null | undefined =>
-  load().find((entry) => entry.question === questionName(question))?.answer;
+const entryOf = (question: Question): Entry | undefined =>
+  load().find((entry) => entry.question === questionName(question));
+
+/** What was answered; null as well for a command to a run, which has no other answer than how the run stands. */
+export const answerTo = (question: Question): PhoneAnswer | null => entryOf(question)?.answer ?? null;
+
+/** Whether the question was a command to a run, and that was given. */
+const hasSteered = (question: Question): boolean => entryOf(question)?.answer === null;
 
 export function keepAnswer(question: Question, answer: PhoneAnswer | null): void {
   const name = questionName(question);
@@ -77,7 +82,6 @@ export async function steerOnce(
   isRunThere: boolean,
   steer: () => Promise<PhoneAnswer | null>,
 ): Promise<PhoneAnswer | null> {
-  const isTakenUp = answerTo(question) === null;
-  if (isTakenUp && !(latestCommand(question.replies).first && isRunThere)) return null;
+  if (hasSteered(question) && !(latestCommand(question.replies).first && isRunThere)) return null;
   return answerOnce(question, steer);
 }

@@ -99,7 +99,7 @@ export function startPhoneJobs(deps: PhoneDeps): { dispose(): void } {
     { taskId, ...context }: JobContext,
     job: Stoppable,
     work: () => Promise<PhoneAnswer | null>,
-    failed: (message: string) => void = (message) => fail(taskId, message),
+    onFailure: (message: string) => void = (message) => fail(taskId, message),
   ): Promise<void> {
     stoppable.set(taskId, job);
     try {
@@ -108,7 +108,7 @@ export function startPhoneJobs(deps: PhoneDeps): { dispose(): void } {
       keepAnswer(context, answer);
       finish(taskId, { ok: true, ...answer });
     } catch (error) {
-      if (!job.cancelled) failed(messageOf(error));
+      if (!job.cancelled) onFailure(messageOf(error));
     } finally {
       if (stoppable.get(taskId) === job) stoppable.delete(taskId);
     }
@@ -116,7 +116,7 @@ export function startPhoneJobs(deps: PhoneDeps): { dispose(): void } {
 
   async function runPageJob(context: JobContext, page: NonNullable<ReturnType<typeof pageKindOf>>) {
     const { taskId, workspaceId, replies, job } = context;
-    const { needsProfile, heartbeat, failed } = page;
+    const { needsProfile, heartbeat, failureText } = page;
     const timer = heartbeat && setInterval(() => progress(taskId, heartbeat), HEARTBEAT_MS);
     const work = async () => {
       if (needsProfile) await deps.syncProfile?.(workspaceId);
@@ -124,7 +124,7 @@ export function startPhoneJobs(deps: PhoneDeps): { dispose(): void } {
     };
     /** Before the first answer the job fails; later the author can put it right with another reply. */
     const answerFailure = (message: string) => {
-      const replyBody = message || failed;
+      const replyBody = message || failureText;
       if (latestCommand(replies).first) fail(taskId, replyBody);
       else finish(taskId, { ok: true, annotationStatus: 'waiting_user', replyBody });
     };

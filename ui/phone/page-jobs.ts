@@ -10,7 +10,7 @@ interface PageKind<Kind extends WritingJobKind> {
   /** Says that the desktop is still at work, for jobs that may wait for the assistant or the author. */
   readonly heartbeat?: string;
   /** What the phone shows for a failure without a reason. */
-  readonly failed: string;
+  readonly failureText: string;
   readonly run: (deps: PhoneDeps, context: JobContext, job: Job<Kind>) => Promise<PhoneAnswer>;
 }
 
@@ -29,7 +29,7 @@ const PAGE_KINDS: { readonly [Kind in PageJobKind]: PageKind<Kind> } = {
   'blueprint-workbench': {
     needsProfile: true,
     heartbeat: '正在处理蓝图规划',
-    failed: '蓝图规划操作失败',
+    failureText: '蓝图规划操作失败',
     async run({ bookTitle }, { workspaceId, annotationId, replies }) {
       const { runPhoneBlueprint } = await import('./blueprint');
       return runPhoneBlueprint(workspaceId, annotationId, replies, bookTitle(workspaceId));
@@ -37,7 +37,7 @@ const PAGE_KINDS: { readonly [Kind in PageJobKind]: PageKind<Kind> } = {
   },
   'chapter-workbench': {
     needsProfile: true,
-    failed: '逐章写作读取失败',
+    failureText: '逐章写作读取失败',
     async run({ invoke, loadProfile }, { workspaceId, annotationId, replies }, { chapter }) {
       const { runPhoneChapterWorkbench } = await import('./chapter-workbench');
       const profile = loadProfile(workspaceId);
@@ -46,7 +46,7 @@ const PAGE_KINDS: { readonly [Kind in PageJobKind]: PageKind<Kind> } = {
   },
   'rebuild-workbench': {
     needsProfile: true,
-    failed: '导入重建操作失败',
+    failureText: '导入重建操作失败',
     async run({ invoke, loadProfile, bookTitle }, { workspaceId, annotationId, replies }, job) {
       const { runPhoneRebuild } = await import('./rebuild');
       const book = [loadProfile(workspaceId), bookTitle(workspaceId)] as const;
@@ -55,14 +55,14 @@ const PAGE_KINDS: { readonly [Kind in PageJobKind]: PageKind<Kind> } = {
   },
   'reference-shelf': {
     heartbeat: '正在处理参考书架操作',
-    failed: '参考书架操作失败',
+    failureText: '参考书架操作失败',
     async run({ invoke }, { workspaceId, annotationId, replies }) {
       const { runPhoneReferenceShelf } = await import('./reference-shelf');
       return runPhoneReferenceShelf(invoke, workspaceId, annotationId, replies);
     },
   },
   'sync-management': {
-    failed: '目录操作失败',
+    failureText: '目录操作失败',
     async run({ invoke }, { workspaceId, replies }) {
       const { runPhoneSync } = await import('./sync-management');
       return runPhoneSync(invoke, workspaceId, replies);
@@ -70,21 +70,21 @@ const PAGE_KINDS: { readonly [Kind in PageJobKind]: PageKind<Kind> } = {
   },
   'book-resources': {
     needsProfile: true,
-    failed: '作品资料读取失败',
+    failureText: '作品资料读取失败',
     async run({ invoke, loadProfile }, { workspaceId, annotationId, replies }) {
       const { runPhoneBookResources } = await import('./book-resources');
       return runPhoneBookResources(invoke, workspaceId, annotationId, replies, loadProfile(workspaceId));
     },
   },
   'hook-plan-review': {
-    failed: '开写计划确认失败',
+    failureText: '开写计划确认失败',
     async run({ invoke }, { workspaceId, annotationId, replies }, job) {
       const { runPhoneHookPlanReview } = await import('./hook-plan-review');
       return runPhoneHookPlanReview(invoke, workspaceId, annotationId, job, replies);
     },
   },
   'settle-review': {
-    failed: '章节结算确认失败',
+    failureText: '章节结算确认失败',
     async run({ invoke, bookTitle }, { workspaceId, annotationId, replies }, { chapter }) {
       const { runPhoneSettleReview } = await import('./settle-review');
       const title = bookTitle(workspaceId);

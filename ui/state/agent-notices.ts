@@ -1,6 +1,6 @@
 import type { AgentDoneEvent, ToolInput } from '../../common/agent/events';
 import { type AgentFailure, classifyFailure } from '../../common/agent/failure';
-import { TARGET_FIELDS } from '../../common/agent/live';
+import { patchedFile, TARGET_FIELDS } from '../../common/agent/live';
 import { type AgentNetState, describeNet } from '../../common/agent/net-state';
 import type { AgentStatusEntry } from '../../common/agent/pushes';
 
@@ -123,9 +123,6 @@ const asText = (value: unknown): string =>
 
 /** A tool call in one line. */
 export function describeToolInput(name: string, input: ToolInput): string {
-  const target = TARGET_FIELDS.map((field) => asText(input[field])).find(Boolean);
-  if (target) return `${name} ${target.slice(0, 160)}`;
-  const patch = asText(input.patch) || asText(input.input);
-  const file = /^\*\*\* (?:Add|Update|Delete) File: (.+)$/m.exec(patch)?.[1];
-  return file ? `${name} ${file.trim().slice(0, 160)}` : name;
+  const target = TARGET_FIELDS.map((field) => asText(input[field])).find(Boolean) ?? patchedFile(input);
+  return target ? `${name} ${target.slice(0, 160)}` : name;
 }

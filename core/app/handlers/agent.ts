@@ -6,13 +6,11 @@ import type { KitContext } from '../../agent/kit/kit-context';
 import { renderOrvikMd } from '../../agent/kit/orvik-md';
 import { installScheduler } from '../../agent/kit/scheduler';
 import { agentLiveSnapshot } from '../../agent/tasks/live-buffers';
-import { agentChoice, type Handlers, num, type RawArg, required, str } from '../channels';
+import { agentChoice, type Handlers, num, optional, type RawArg, required, str } from '../channels';
 import type { AppContext } from '../context';
 import { openAgentLiveWindow, takeAgentCenterHandoff } from '../windows';
 
 const RUNNER = 'nimbra-runner';
-
-const optional = (value: unknown): string | undefined => str(value) || undefined;
 
 export function agentHandlers(ctx: AppContext): Handlers<keyof AgentRequests> {
   /** Where the clear text of a token is kept, which the service gives out once. */

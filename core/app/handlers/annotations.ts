@@ -1,10 +1,8 @@
 import type { AnnotationRequests } from '../../../common/channels/annotation';
 import type { AnnotationDraft } from '../../../common/records/annotation';
-import { agentChoice, type Handlers, num, type RawArg, skillIds, str } from '../channels';
+import { agentChoice, type Handlers, num, optional, type RawArg, skillIds, str } from '../channels';
 import type { AppContext } from '../context';
 import { snippetOf } from '../hosted-files';
-
-const optional = (value: unknown): string | undefined => str(value) || undefined;
 
 export function annotationHandlers(ctx: AppContext): Handlers<keyof AnnotationRequests> {
   /** A new task may be one for this computer; whoever asked does not wait for it. */

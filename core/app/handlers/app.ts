@@ -1,10 +1,11 @@
 import { writeFile } from 'node:fs/promises';
-import { app, type BrowserWindow, dialog } from 'electron';
+import { app, type BrowserWindow } from 'electron';
 import type { AppRequests, GatewayRequests } from '../../../common/channels/app';
 import { CodedError } from '../../../common/errors';
 import type { ClientSettings } from '../../../common/records/settings';
 import { type Handlers, num, str } from '../channels';
 import type { AppContext } from '../context';
+import { pickTarget } from '../file-dialogs';
 
 type Channels = keyof AppRequests | keyof GatewayRequests;
 
@@ -44,10 +45,10 @@ export function appHandlers(ctx: AppContext, getMainWindow: () => BrowserWindow 
     'dialog:export-logs': async () => {
       const window = getMainWindow();
       if (!window) return { canceled: true };
-      const { canceled, filePath } = await dialog.showSaveDialog(window, { defaultPath: 'nimbra-logs.json' });
-      if (canceled || !filePath) return { canceled: true };
-      await writeFile(filePath, JSON.stringify(diagnostics(), null, 2));
-      return { canceled: false, path: filePath };
+      const path = await pickTarget(window, { defaultPath: 'nimbra-logs.json' });
+      if (!path) return { canceled: true };
+      await writeFile(path, JSON.stringify(diagnostics(), null, 2));
+      return { canceled: false, path };
     },
     'feedback:submit': async (arg) => {
       const { id } = await ctx.api.submitFeedback(str(arg.content), str(arg.contact).trim() || null);

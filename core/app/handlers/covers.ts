@@ -1,7 +1,9 @@
 import { writeFile } from 'node:fs/promises';
-import { type BrowserWindow, dialog, nativeImage, type SaveDialogOptions } from 'electron';
+import { type BrowserWindow, nativeImage } from 'electron';
+import { withoutReserved } from '../../../common/book-files';
 import type { CoverRequests } from '../../../common/channels/cover';
 import type { CoverSize } from '../../../common/records/cover';
+import { head } from '../../../common/text';
 import { withGatewaySession } from '../../agent/driver/runtime-launch';
 import { backgroundData, clearBackground, setBackground } from '../background';
 import { type Handlers, modelRef, type RawArg, str } from '../channels';
@@ -9,6 +11,7 @@ import type { AppContext } from '../context';
 import { generateCoverArt } from '../cover-art';
 import { BookCovers, pngBytes, pngDataUrl } from '../covers';
 import { pickFields } from '../fields';
+import { pickTarget } from '../file-dialogs';
 
 const TITLE_MAX = 120;
 const SYNOPSIS_MAX = 10_000;
@@ -27,10 +30,12 @@ function toDataUrl(bytes: Buffer): string | null {
 
 /** A book's title as part of a file name. */
 const fileTitle = (title: string): string =>
-  title
-    .replace(/[\\/:*?"<>|\r\n]/g, '_')
-    .trim()
-    .slice(0, 60) || '书籍';
+  head(
+    withoutReserved(title)
+      .replace(/[\r\n]/g, '_')
+      .trim(),
+    60,
+  ) || '书籍';
 
 export function coverHandlers(
   ctx: AppContext,
@@ -89,17 +94,13 @@ export function coverHandlers(
     'book-cover:export': async (arg) => {
       const { bytes } = await covers.read(str(arg.workspaceId));
       if (!bytes) throw new Error('请先保存书籍封面');
-      const options: SaveDialogOptions = {
+      const path = await pickTarget(getMainWindow(), {
         defaultPath: `${fileTitle(str(arg.title))}-封面.png`,
         filters: [{ name: 'PNG 图片', extensions: ['png'] }],
-      };
-      const window = getMainWindow();
-      const { canceled, filePath } = window
-        ? await dialog.showSaveDialog(window, options)
-        : await dialog.showSaveDialog(options);
-      if (canceled || !filePath) return { canceled: true };
-      await writeFile(filePath, bytes);
-      return { canceled: false, path: filePath };
+      });
+      if (!path) return { canceled: true };
+      await writeFile(path, bytes);
+      return { canceled: false, path };
     },
 
     'settings:bg-set': (arg) => setBackground(ctx, str(arg.path)),

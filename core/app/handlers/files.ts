@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile, readFile, writeFile } from 'node:fs/promises';
-import { type BrowserWindow, dialog, shell } from 'electron';
+import { type BrowserWindow, shell } from 'electron';
 import type { Requests } from '../../../common/channels';
 import type { FileRequests, NodeRequests } from '../../../common/channels/file';
 import { markReferences } from '../../../common/chapters';
@@ -16,7 +16,7 @@ import type {
   WorkspaceSearchPage,
 } from '../../../common/records/node';
 import { extOfPath, isTextExt } from '../../../common/text';
-import type { HostedWorkspace } from '../../host/host-service';
+import type { HostedWorkspace } from '../../host/hosted-workspace';
 import { isOwnFolder } from '../../host/resolve-safe';
 import { searchLocal } from '../../host/search-local';
 import { readLocalTextPage } from '../../host/text-page';
@@ -24,6 +24,7 @@ import { localDelete, localMkdir, localMove } from '../../sync/local-ops';
 import type { TextForm } from '../../sync/save-text';
 import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
+import { pickTarget } from '../file-dialogs';
 import { fileOf, hostedHere, localOfNode } from '../hosted-files';
 import {
   foundFiles,
@@ -298,16 +299,12 @@ export function fileHandlers(
     },
     'file:download': async (arg) => {
       const nodeId = str(arg.nodeId);
-      const options = { defaultPath: str(arg.name) || 'file' };
-      const window = getMainWindow();
-      const { canceled, filePath } = window
-        ? await dialog.showSaveDialog(window, options)
-        : await dialog.showSaveDialog(options);
-      if (canceled || !filePath) return { canceled: true };
+      const path = await pickTarget(getMainWindow(), { defaultPath: str(arg.name) || 'file' });
+      if (!path) return { canceled: true };
       const local = await localOfNode(ctx, nodeId);
-      if (local) await copyFile(await fileOf(ctx, local), filePath);
-      else await writeFile(filePath, await ctx.api.download(nodeId, str(arg.name)));
-      return { canceled: false, path: filePath };
+      if (local) await copyFile(await fileOf(ctx, local), path);
+      else await writeFile(path, await ctx.api.download(nodeId, str(arg.name)));
+      return { canceled: false, path };
     },
     'workspace:search': async (arg) => {
       const id = str(arg.id);

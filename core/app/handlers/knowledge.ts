@@ -1,10 +1,11 @@
-import { BrowserWindow, dialog, type OpenDialogOptions } from 'electron';
+import { BrowserWindow } from 'electron';
 import type { KnowledgeRequests, PlanRequests } from '../../../common/channels/knowledge';
 import { CodedError } from '../../../common/errors';
 import type { KnowledgeImportItem } from '../../../common/records/knowledge';
 import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 import { pickFields } from '../fields';
+import { pickPaths } from '../file-dialogs';
 import { createImportGuard } from '../import-guard';
 import {
   cleanKnowledgeTitle,
@@ -21,15 +22,11 @@ import { KnowledgeReader } from '../knowledge-reader';
 const TITLE_SAMPLES = 10;
 
 async function pickFolder(): Promise<string | null> {
-  const options: OpenDialogOptions = {
+  const [folder = null] = await pickPaths(BrowserWindow.getAllWindows()[0], {
     title: '选择要导入的知识目录（递归扫描 .md）',
     properties: ['openDirectory', 'createDirectory'],
-  };
-  const [window] = BrowserWindow.getAllWindows();
-  const { canceled, filePaths } = window
-    ? await dialog.showOpenDialog(window, options)
-    : await dialog.showOpenDialog(options);
-  return canceled ? null : (filePaths[0] ?? null);
+  });
+  return folder;
 }
 
 function importItem(value: unknown): KnowledgeImportItem {

@@ -1,4 +1,4 @@
-import { type BrowserWindow, dialog, type OpenDialogOptions } from 'electron';
+import type { BrowserWindow, OpenDialogOptions } from 'electron';
 import type { LibraryRequests } from '../../../common/channels/library';
 import { CodedError } from '../../../common/errors';
 import type { RadarAutoInput } from '../../../common/records/library';
@@ -6,6 +6,7 @@ import { sanitizeBookProfileInput } from '../book-profile-input';
 import { type Handlers, str } from '../channels';
 import type { AppContext } from '../context';
 import { pickFields } from '../fields';
+import { pickPaths } from '../file-dialogs';
 import { readSkillFile } from '../skill-intake';
 
 const SHORT_PLATFORM = 'tomato-short';
@@ -23,12 +24,8 @@ export function libraryHandlers(
   return {
     'skills:list': () => ctx.api.listSkills(),
     'skills:import-file': async () => {
-      const window = getMainWindow();
-      const { canceled, filePaths } = window
-        ? await dialog.showOpenDialog(window, SKILL_FILE)
-        : await dialog.showOpenDialog(SKILL_FILE);
-      const [file] = filePaths;
-      if (canceled || !file) return { canceled: true };
+      const [file] = await pickPaths(getMainWindow(), SKILL_FILE);
+      if (!file) return { canceled: true };
       const { pack, skippedRefs } = await readSkillFile(file);
       const { skillKey, updated = false } = await ctx.api.importSkill(pack);
       return {

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type BrowserWindow, dialog } from 'electron';
+import type { BrowserWindow } from 'electron';
 import type { LocalAgentRequests } from '../../../common/channels/local-agent';
 import type { ProviderDraft, ProviderTestDraft } from '../../../common/records/provider';
 import type { Ok } from '../../../common/records/shared';
@@ -7,6 +7,7 @@ import { testAssistant } from '../assistant-settings';
 import { saveAttachment } from '../attachments';
 import { type Handlers, modelRef, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
+import { pickPaths } from '../file-dialogs';
 
 const ok: Ok = { ok: true };
 
@@ -83,11 +84,11 @@ export function localAgentHandlers(
     'local-agent:attach-pick': async () => {
       const window = getMainWindow();
       if (!window) return { canceled: true, paths: [] };
-      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+      const paths = await pickPaths(window, {
         title: '选择要发给云端助手的附件',
         properties: ['openFile', 'multiSelections'],
       });
-      return { canceled, paths: filePaths };
+      return { canceled: paths.length === 0, paths };
     },
     'local-agent:attach-save': async (arg) => {
       const folder = join(ctx.userDataDir, 'agent-attachments');

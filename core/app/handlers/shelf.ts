@@ -1,10 +1,11 @@
 import { join } from 'node:path';
-import { type BrowserWindow, dialog, type OpenDialogOptions } from 'electron';
+import type { BrowserWindow, OpenDialogOptions } from 'electron';
 import type { ShelfRequests } from '../../../common/channels/shelf';
 import { CodedError } from '../../../common/errors';
 import { atomicWrite } from '../../disk/atomic-write';
 import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
+import { pickPaths } from '../file-dialogs';
 import { hostedHere } from '../hosted-files';
 import { readImportFiles } from '../manuscript-intake';
 import { isMobileBook, joinMobileParts } from '../mobile-book';
@@ -27,17 +28,9 @@ export function shelfHandlers(
     if (window) bringBack(window);
   };
 
-  const pick = async (options: OpenDialogOptions): Promise<readonly string[]> => {
-    const window = getMainWindow();
-    const { canceled, filePaths } = window
-      ? await dialog.showOpenDialog(window, options)
-      : await dialog.showOpenDialog(options);
-    return canceled ? [] : filePaths;
-  };
-
   const openFolder = async () => {
     bringWindow();
-    const [folder] = await pick({
+    const [folder] = await pickPaths(getMainWindow(), {
       title: '选择允许手机浏览的参考书文件夹',
       properties: ['openDirectory'],
     });
@@ -73,7 +66,7 @@ export function shelfHandlers(
       }),
     'shelf:pick-local': async (arg) => {
       if (arg.showWindow === true) bringWindow();
-      const paths = await pick({
+      const paths = await pickPaths(getMainWindow(), {
         ...TEXT_FILES,
         title: '选择参考书（本机 txt / md；正文只在本机读取，不会上传）',
       });
@@ -104,7 +97,7 @@ export function shelfHandlers(
     'shelf:remove': (arg) => ({ removed: shelf.remove(str(arg.id)) }),
     'shelf:read': (arg) => shelf.readLocal(str(arg.id)),
     'import:pick-files': async () => {
-      const paths = await pick({
+      const paths = await pickPaths(getMainWindow(), {
         ...TEXT_FILES,
         title: '选择要导入的书稿（本机 txt / md；正文只在本机读取，不会上传）',
       });

@@ -1,8 +1,9 @@
-import { type BrowserWindow, clipboard, dialog } from 'electron';
+import { type BrowserWindow, clipboard } from 'electron';
 import type { ShellRequests } from '../../../common/channels/shell';
 import { CodedError } from '../../../common/errors';
 import { type Handlers, num, required, str } from '../channels';
 import type { AppContext } from '../context';
+import { pickPaths } from '../file-dialogs';
 import {
   openAgentCenterWindow,
   openComposerWindow,
@@ -25,22 +26,22 @@ export function shellHandlers(
     'dialog:open-image': async () => {
       const window = getMainWindow();
       if (!window) return { canceled: true, paths: [] };
-      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+      const paths = await pickPaths(window, {
         title: '选择要识别的图片',
         properties: ['openFile', 'multiSelections'],
         filters: [{ name: '图片', extensions: ['png', 'jpg', 'jpeg', 'webp', 'heic', 'tif', 'tiff', 'bmp'] }],
       });
-      return { canceled, paths: filePaths };
+      return { canceled: paths.length === 0, paths };
     },
     'dialog:open-kro-video': async () => {
       const window = getMainWindow();
       if (!window) return { canceled: true, path: '' };
-      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+      const [path = ''] = await pickPaths(window, {
         title: '选择视频壁纸',
         properties: ['openFile'],
         filters: [{ name: '视频', extensions: ['mp4', 'webm', 'ogv'] }],
       });
-      return { canceled, path: filePaths[0] ?? '' };
+      return { canceled: path === '', path };
     },
     'shell:open-external': (arg) => {
       if (!openInBrowser(str(arg.url))) throw new CodedError('BAD_URL', '仅允许打开 http(s) 链接');

@@ -1,14 +1,15 @@
 import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { app, type BrowserWindow, dialog } from 'electron';
-import { safeFolderName } from '../../../common/book-files';
+import { app, type BrowserWindow } from 'electron';
+import { safeFolderName, withoutReserved } from '../../../common/book-files';
 import type { BindingRequests, WorkspaceRequests } from '../../../common/channels/workspace';
 import { CodedError, codeOf, messageOf } from '../../../common/errors';
 import type { ScanCounts, WorkspaceDto, WorkspaceListItem } from '../../../common/records/workspace';
 import { WorkspaceEngine } from '../../sync/engine';
 import { type Handlers, str } from '../channels';
 import { type AppContext, withCommonExcludes } from '../context';
+import { pickPaths, pickTarget } from '../file-dialogs';
 
 type Channels = keyof WorkspaceRequests | keyof BindingRequests;
 
@@ -104,22 +105,18 @@ export function workspaceHandlers(
       if (workspace?.storageMode !== 'cloud') {
         throw new CodedError('CLOUD_SPACE_NO_HOST', '只有云空间可以导出');
       }
-      const window = getMainWindow();
-      const options = { defaultPath: `nimbra-${zipName(workspace.name)}.zip` };
-      const { canceled, filePath } = window
-        ? await dialog.showSaveDialog(window, options)
-        : await dialog.showSaveDialog(options);
-      if (canceled || !filePath) return { canceled: true };
-      await writeFile(filePath, await ctx.api.cloudExport(id));
-      return { canceled: false, path: filePath };
+      const path = await pickTarget(getMainWindow(), {
+        defaultPath: `nimbra-${withoutReserved(workspace.name)}.zip`,
+      });
+      if (!path) return { canceled: true };
+      await writeFile(path, await ctx.api.cloudExport(id));
+      return { canceled: false, path };
     },
     'binding:pick-folder': async () => {
-      const window = getMainWindow();
-      const options = { properties: ['openDirectory' as const, 'createDirectory' as const] };
-      const { canceled, filePaths } = window
-        ? await dialog.showOpenDialog(window, options)
-        : await dialog.showOpenDialog(options);
-      return { canceled, path: canceled ? null : (filePaths[0] ?? null) };
+      const [path = null] = await pickPaths(getMainWindow(), {
+        properties: ['openDirectory', 'createDirectory'],
+      });
+      return { canceled: path === null, path };
     },
     'binding:prescan': async (arg) => {
       const workspaceId = str(arg.workspaceId);
@@ -186,6 +183,3 @@ export function workspaceHandlers(
     },
   };
 }
-
-/** A workspace may be called anything; the dialog is offered a name without folders in it. */
-const zipName = (name: string): string => name.replace(/[\\/:*?"<>|]/g, '_');

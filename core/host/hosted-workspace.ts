@@ -1,0 +1,11 @@
+import type { IndexReporter } from '../sync/reporter';
+
+/** A workspace whose sync engine runs on this computer. */
+export interface HostedWorkspace {
+  readonly workspaceId: string;
+  readonly root: string;
+  /** The grant of hosting that the engine carries. */
+  readonly epoch: number;
+  readonly indexer: IndexReporter;
+  isExcluded(rel: string, isDir: boolean): boolean;
+}

@@ -1,0 +1,37 @@
+import type { HostActivity, TrustRequest } from '../../common/records/host';
+import type { LocalStore } from '../store/local-store';
+import type { Trash } from '../sync/local-ops';
+import type { ReviewDeps } from './chapter-review';
+import type { HostedWorkspace } from './hosted-workspace';
+import type { RecentText } from './recent-text';
+import type { HubCalls, RelayRequest } from './relay-request';
+
+export interface HostDeps extends ReviewDeps {
+  /** The hub connection while it can carry calls. */
+  hub(): HubCalls | null;
+  workspace(id: string): HostedWorkspace | null;
+  hostedWorkspaces(): readonly HostedWorkspace[];
+  readonly store: LocalStore;
+  /** Now, by the clock that the deadlines of requests are made with. */
+  serviceTime(): number;
+  ownDeviceId(): string;
+  ownPublicKey(): string;
+  readonly proposalDir: string;
+  assistantSettings?(request: Readonly<Record<string, unknown>>): Promise<object>;
+  readonly trash: Trash;
+  onUntrustedApproval?(request: TrustRequest): void;
+  onReplaced?(workspaceId: string): void;
+  onActivity?(activity: HostActivity): void;
+  log?(message: string): void;
+}
+
+/** What a verb works with: a request that was claimed and may touch the folder. */
+export interface VerbCall {
+  readonly request: RelayRequest;
+  readonly ws: HostedWorkspace;
+  readonly args: Readonly<Record<string, unknown>>;
+  readonly deps: HostDeps;
+  readonly texts: RecentText;
+}
+
+export type Verb = (call: VerbCall) => Promise<void>;
