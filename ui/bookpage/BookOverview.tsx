@@ -13,6 +13,7 @@ import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { Dim } from '../widgets/Dim';
 import { IconArrowRight, IconCheck, IconDownload } from '../widgets/icons';
+import { LinkButton } from '../widgets/LinkButton';
 import { Progress } from '../widgets/Progress';
 import styles from './BookOverview.module.css';
 import { overviewTiles, type Tile } from './overview-tiles';
@@ -70,12 +71,6 @@ export function BookOverview({ ctx }: TabProps) {
     </div>
   );
 }
-
-const LinkButton = ({ onClick, children }: { onClick: () => void; children: string }) => (
-  <Button size="sm" variant="ghost" onClick={onClick}>
-    {children}
-  </Button>
-);
 
 function TileCard({ tile: { label, value, note, tab, isAlarming }, ctx }: { tile: Tile } & TabProps) {
   const figure = (

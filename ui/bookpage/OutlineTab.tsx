@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { isLimited } from '../book/digest-cards';
 import type { ChapterOutline, OutlinePart } from '../book/outline';
+import { PLANNING_SOURCE } from '../book/planning-docs';
 import type { BookResources } from '../book/resources';
 import { Button } from '../widgets/Button';
 import { Dim } from '../widgets/Dim';
@@ -13,11 +14,9 @@ import { NoResources, Section } from './parts';
 import parts from './parts.module.css';
 import { CHAPTER_STATE, openChapter, range, type TabProps } from './tab-context';
 
-const SOURCE = { file: '本书规划文件', record: '规划记录' } as const;
-
 /** A part of the outline with where it comes from, as soon as it has come. */
-const titleOf = (part: string, found: readonly unknown[], source?: keyof typeof SOURCE) =>
-  found.length > 0 ? `${part}（来自${source ? SOURCE[source] : '设定集'}）` : part;
+const titleOf = (part: string, found: readonly unknown[], source?: keyof typeof PLANNING_SOURCE) =>
+  found.length > 0 ? `${part}（来自${source ? PLANNING_SOURCE[source] : '设定集'}）` : part;
 
 /** The planned course of the book, and where its writing stands in it. */
 export function OutlineTab({ ctx }: TabProps) {

@@ -1,3 +1,4 @@
+import { PLANNING_SOURCE } from '../book/planning-docs';
 import type { PlanningDoc, PlanningKey } from '../book/resources';
 import { Button } from '../widgets/Button';
 import { Dim } from '../widgets/Dim';
@@ -8,8 +9,6 @@ import { Section } from './parts';
 import { shownText, type Topic } from './passages';
 import { openDocument, type TabProps } from './tab-context';
 
-const SOURCE = { file: '本书规划文件', record: '规划记录' } as const;
-
 interface PlanningDocumentsProps extends TabProps {
   steps: readonly PlanningKey[];
   /** Shows only what the documents say on it. */
@@ -19,7 +18,7 @@ interface PlanningDocumentsProps extends TabProps {
 function headingOf({ title, source }: PlanningDoc, topic?: Topic): string {
   const what =
     topic === 'places' ? '世界观规划（地点来源）' : topic === 'hooks' ? `${title}中的伏笔与爽点规划` : title;
-  return `${what} · ${SOURCE[source]}`;
+  return `${what} · ${PLANNING_SOURCE[source]}`;
 }
 
 /** What the planning steps say, from the book's files and from the planning record. */

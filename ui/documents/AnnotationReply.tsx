@@ -4,6 +4,7 @@ import { AgentChoiceModal } from '../assistant/AgentChoiceModal';
 import { SkillPickerPopover } from '../assistant/SkillPickerPopover';
 import { forgetText, useKeptText } from '../book/kept-text';
 import { invoke } from '../state/request';
+import { toggled } from '../state/toggled';
 import { placeOf } from '../state/unsaved';
 import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';
@@ -32,9 +33,6 @@ const replyName = (annotationId: string) => `reply/${annotationId}`;
 
 /** Lets go of the reply to an annotation that is gone. */
 export const forgetReply = (annotationId: string) => forgetText(placeOf(null, replyName(annotationId)));
-
-export const toggled = (ids: readonly string[], id: string): readonly string[] =>
-  ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id];
 
 /** The reply being written, with what it takes along for the assistant. */
 export function useReply(a: Annotation, thread: Thread, run: ReturnType<typeof useCardActions>['run']) {

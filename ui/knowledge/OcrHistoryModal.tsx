@@ -118,7 +118,7 @@ export function OcrHistoryModal({
     }
   }
 
-  const toggled = (open: string | null, id: string) => (open === id ? null : id);
+  const reopened = (open: string | null, id: string) => (open === id ? null : id);
   const refresh = (
     <Button size="sm" icon={<IconRefresh size={14} />} disabled={loading} onClick={() => void reload()}>
       刷新
@@ -185,9 +185,9 @@ export function OcrHistoryModal({
             appends={mode === 'browse'}
             categories={categories}
             expanded={expandedId === text.id}
-            onExpand={() => setExpandedId(toggled(expandedId, text.id))}
+            onExpand={() => setExpandedId(reopened(expandedId, text.id))}
             historyOpen={historyId === text.id}
-            onHistory={() => setHistoryId(toggled(historyId, text.id))}
+            onHistory={() => setHistoryId(reopened(historyId, text.id))}
             panel={panel?.id === text.id ? panel.kind : null}
             onPanel={(kind) => setPanel(kind && { id: text.id, kind })}
             edit={edit?.id === text.id ? edit : null}

@@ -53,6 +53,3 @@ export function contextChanges(plan: NovelPlan | null, context: PlanContext) {
 
 export const ownReferences = (bases: readonly KnowledgeBase[]): KnowledgeBase[] =>
   bases.filter(({ isOwn, kind, enabled }) => isOwn && kind === 'reference' && enabled);
-
-export const toggled = (ids: readonly string[], id: string): string[] =>
-  ids.includes(id) ? ids.filter((each) => each !== id) : [...ids, id];

@@ -4,14 +4,15 @@ import type { KnowledgeEntryRow } from '../../common/records/knowledge';
 import type { FileText, TreeNode } from '../../common/records/node';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { stepResultPath } from '../book/layout';
+import { PLANNING_SOURCE } from '../book/planning-docs';
 import { withoutUpdates, withUpdatesOf } from '../book/world';
 import { findNodeByPath } from '../knowledge/shelf-book';
 import type { Invoke } from '../state/request';
 import { readPlanningFile } from './planning-file';
 
-export const IN_RECORD = '规划记录';
+export const IN_RECORD = PLANNING_SOURCE.record;
 export const IN_CANON = '当前设定集';
-export const IN_FILE = '本书规划文件';
+export const IN_FILE = PLANNING_SOURCE.file;
 
 export type PlanningLabel = typeof IN_RECORD | typeof IN_CANON | typeof IN_FILE;
 

@@ -6,15 +6,9 @@ import type { NovelPlan } from '../../common/records/plan';
 import { forgetText } from '../book/kept-text';
 import { latest } from '../state/latest';
 import { BACKGROUND } from '../state/request';
+import { toggled } from '../state/toggled';
 import { placeOf } from '../state/unsaved';
-import {
-  contextChanges,
-  contextOf,
-  ownReferences,
-  type PlanContext,
-  type PlanShelf,
-  toggled,
-} from './plan-context';
+import { contextChanges, contextOf, ownReferences, type PlanContext, type PlanShelf } from './plan-context';
 import { HIDDEN, type WizardDeps, type WizardState } from './wizard-state';
 
 interface Wizard extends Pick<WizardDeps, 'invoke' | 'app' | 'workspaceId'> {

@@ -16,7 +16,6 @@ interface BookShelfProps {
   /** The next step of the current book was chosen. */
   onAction: (book: BookRow, key: NextActionKey) => void;
   /** Told after a book was picked or added. */
-  onSelect?: (workspaceId: string) => void;
   /** The third column. */
   side: ReactNode;
   /** Below the current book's card. */
@@ -26,16 +25,12 @@ interface BookShelfProps {
 type Shown = 'edit' | 'synopsis' | 'cover';
 
 /** The books of the shelf, and the one that is worked on. */
-export function BookShelf({ onAction, onSelect, side, children }: BookShelfProps) {
+export function BookShelf({ onAction, side, children }: BookShelfProps) {
   const { books, current, workspaceId, switchTo, removeFromShelf } = useBooks();
   const { byId } = useKnownStats(books);
   const [adding, setAdding] = useState(false);
   const [drawer, setDrawer] = useState<{ readonly book: BookRow; readonly shown: Shown } | null>(null);
   const close = () => setDrawer(null);
-  const pick = (id: string) => {
-    switchTo(id);
-    onSelect?.(id);
-  };
 
   return (
     <div className={styles.columns}>
@@ -54,7 +49,7 @@ export function BookShelf({ onAction, onSelect, side, children }: BookShelfProps
                   book={book}
                   stats={byId.get(book.id)}
                   current={book.id === workspaceId}
-                  onSelect={() => pick(book.id)}
+                  onSelect={() => switchTo(book.id)}
                 />
               </li>
             ))}
@@ -84,7 +79,7 @@ export function BookShelf({ onAction, onSelect, side, children }: BookShelfProps
         )}
         {children}
       </section>
-      {adding && <NewBookDrawer onClose={() => setAdding(false)} onDone={onSelect} />}
+      {adding && <NewBookDrawer onClose={() => setAdding(false)} />}
       {drawer?.shown === 'edit' && <BookEditDrawer book={drawer.book} onClose={close} />}
       {drawer?.shown === 'synopsis' && (
         <BookSynopsisDrawer workspaceId={drawer.book.id} title={drawer.book.name} onClose={close} />

@@ -10,6 +10,7 @@ import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { Card } from '../widgets/Card';
 import { IconChevronRight } from '../widgets/icons';
+import { LinkButton } from '../widgets/LinkButton';
 import { BookSynopsisDrawer } from '../workspaces/BookSynopsisDrawer';
 import { readBookSynopsis } from '../workspaces/book-synopsis';
 import styles from './DashboardBookContent.module.css';
@@ -72,12 +73,6 @@ export function DashboardBookContent({ book, read, statsReadFailed, refreshKey }
     </>
   );
 }
-
-const LinkButton = ({ onClick, children }: { onClick: () => void; children: string }) => (
-  <Button size="sm" variant="ghost" onClick={onClick}>
-    {children}
-  </Button>
-);
 
 interface PanelProps {
   read: ReadStats;

@@ -1,13 +1,14 @@
 import { useEffect, useState } from 'react';
 import { useBooks } from '../book/book-state';
 import { useOneClick } from '../oneclick/one-click-store';
+import { BookModeTabs } from '../short/BookModeTabs';
 import { useApp } from '../state/app-store';
 import type { WizardSeed } from '../state/app-store-tabs';
 import { Button } from '../widgets/Button';
 import { IconSparkles } from '../widgets/icons';
 import { PageHead } from '../widgets/PageHead';
 import { BookShelf } from './BookShelf';
-import { BlueprintDrawer, shortStories } from './joined';
+import { BlueprintDrawer, ShortStoryDrawerHost, ShortStoryHome } from './joined';
 import { doNext } from './open-work';
 import { PlanLaunchCard } from './PlanLaunchCard';
 import { type PlanMode, PlanStartDrawer } from './PlanStartDrawer';
@@ -32,14 +33,14 @@ export default function WriteCenter() {
   const { workspaceId, workspace, current, onShelf, addToShelf, switchTo } = useBooks();
   const mode = useApp(({ routeHint }) => (routeHint?.route === 'write' ? routeHint.mode : null));
   const seed = useApp(({ wizardSeed }) => wizardSeed);
-  useEffect(() => shortStories?.ensureShortEngine(), []);
+  useEffect(() => void import('../short/background').then((short) => short.ensureShortEngine()), []);
 
   // The pipeline, which takes the topic and the other hints, is only there beside the long novels.
   useEffect(() => {
     if (seed) setTab('long');
   }, [seed]);
   useEffect(() => {
-    if (mode) setTab(mode === 'short' && shortStories ? 'short' : 'long');
+    if (mode) setTab(mode === 'short' ? 'short' : 'long');
     if (mode !== 'short' && mode !== 'start-plan') return;
     useApp.getState().takeRouteHint('write');
     if (mode === 'start-plan') setPlanStart({ mode: 'wizard', start: 'choose' });
@@ -54,11 +55,11 @@ export default function WriteCenter() {
     else useApp.getState().openMode('write', 'plan');
   };
 
-  if (shortStories && tab === 'short') {
+  if (tab === 'short') {
     return (
       <div className={styles.page}>
-        <shortStories.ShortStoryHome onSwitchLong={() => setTab('long')} />
-        <shortStories.ShortStoryDrawerHost />
+        <ShortStoryHome onSwitchLong={() => setTab('long')} />
+        <ShortStoryDrawerHost />
       </div>
     );
   }
@@ -69,7 +70,7 @@ export default function WriteCenter() {
         icon={<IconSparkles size={20} />}
         note="在左侧选择一本书，在右侧查看进度、规划和写作入口。"
       >
-        {shortStories && <shortStories.BookModeTabs value={tab} onChange={setTab} />}
+        <BookModeTabs value={tab} onChange={setTab} />
       </PageHead>
       <BookShelf onAction={({ id }, key) => doNext(id, key)} side={<TodoHub />}>
         <PlanLaunchCard
@@ -108,7 +109,7 @@ export default function WriteCenter() {
         />
       )}
       <BlueprintDrawer />
-      {shortStories && <shortStories.ShortStoryDrawerHost />}
+      <ShortStoryDrawerHost />
     </div>
   );
 }

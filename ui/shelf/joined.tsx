@@ -1,7 +1,6 @@
-/** What the pages of the shelf show of other subjects: loaded when it is first seen, null while it is to be built. */
+/** What the pages of the shelf show of other subjects: loaded when it is first seen. */
 
 import { type ComponentType, lazy, Suspense } from 'react';
-import { BookModeTabs } from '../short/BookModeTabs';
 
 function joined<Props extends object>(
   load: () => Promise<{ readonly default: ComponentType<Props> }>,
@@ -22,19 +21,5 @@ export const HookPlanPanel = joined(() => import('../planning/HookPlanPanel'));
 
 export const BlueprintDrawer = joined(() => import('../blueprint/BlueprintDrawer'));
 
-interface ShortStories {
-  readonly BookModeTabs: ComponentType<{
-    value: 'long' | 'short';
-    onChange: (value: 'long' | 'short') => void;
-  }>;
-  readonly ShortStoryHome: ComponentType<{ onSwitchLong: () => void }>;
-  readonly ShortStoryDrawerHost: ComponentType;
-  ensureShortEngine(): void;
-}
-
-export const shortStories: ShortStories | null = {
-  BookModeTabs,
-  ShortStoryHome: joined(() => import('../short/ShortStoryHome')),
-  ShortStoryDrawerHost: joined(() => import('../short/ShortStoryDrawerHost')),
-  ensureShortEngine: () => void import('../short/background').then((short) => short.ensureShortEngine()),
-};
+export const ShortStoryHome = joined(() => import('../short/ShortStoryHome'));
+export const ShortStoryDrawerHost = joined(() => import('../short/ShortStoryDrawerHost'));

@@ -17,7 +17,16 @@ export type JobRunner = (
   job: ShortJob,
 ) => Promise<JobOutcome>;
 
-export const stopped = (_: Stopped): 'stop' => 'stop';
+/** Pauses the run with a message for the author, and ends the job. */
+export function pauseJob(
+  { pauseWith }: ShortEngineContext,
+  workspaceId: string,
+  message: string,
+  resetJobId?: string,
+): 'stop' {
+  pauseWith(workspaceId, 'error', message, resetJobId);
+  return 'stop';
+}
 
 export const lengthsOf = ({ targetWords, sectionCount }: ShortRun) => ({
   targetWords,
@@ -44,7 +53,7 @@ export function retryOrPause(
   context.update(workspaceId, (current) => patchJob(current, job.id, { retryNote: error }, context.now()));
   const { kept } = run.jobs.find(({ id }) => id === job.id) ?? {};
   const told = kept ? `${message}原来的存为 ${kept}。` : message;
-  return stopped(context.pauseWith(workspaceId, 'error', told, job.id));
+  return pauseJob(context, workspaceId, told, job.id);
 }
 
 export async function readCard(

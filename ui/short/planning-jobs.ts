@@ -5,7 +5,7 @@ import { keepEdited } from '../oneclick/keep-edited';
 import { cardToMarkdown, seedToMarkdown } from './document-texts';
 import { parseShortCard, parseShortSeed } from './documents';
 import { shortPaths, UNTITLED } from './folder';
-import { type JobRunner, lengthsOf, retryOrPause, stopped, writeCompanion } from './job-parts';
+import { type JobRunner, lengthsOf, pauseJob, retryOrPause, writeCompanion } from './job-parts';
 import { resolveStepKnowledge } from './knowledge';
 import { buildCardPrompt, buildCardRepairPrompt, buildSeedPrompt, writtenShorts } from './prompts';
 import { pickSeed } from './run-model';
@@ -42,7 +42,7 @@ export const runSeed: JobRunner = async (context, workspaceId, job) => {
   const order = run.cloudModel ? `${prompt}\n\n${NO_WEB}` : prompt;
   const skilled = await withSkills(context, workspaceId, job, 'seed', order);
   const turn = await context.agentRound(workspaceId, job, skilled, paths.seedJson, { stage: 'plan' });
-  if (turn.stop) return stopped(turn);
+  if (turn.stop) return 'stop';
 
   const seed = parseShortSeed(turn.text);
   if (!seed.ok) {
@@ -65,11 +65,11 @@ export const runSeed: JobRunner = async (context, workspaceId, job) => {
 const NO_IDEA = '这次短篇还没有故事想法，选题步也没做成：点「继续」重试选题，或放弃这次重新创建。';
 
 export const runCard: JobRunner = async (context, workspaceId, job) => {
-  const { deps, get, read, finish, pauseWith } = context;
+  const { deps, get, read, finish } = context;
   const run = get(workspaceId);
   if (!run) return 'stop';
   const { title, idea, extra, reviewNote: note } = run;
-  if (!idea.trim()) return stopped(pauseWith(workspaceId, 'error', NO_IDEA));
+  if (!idea.trim()) return pauseJob(context, workspaceId, NO_IDEA);
   const paths = shortPaths(run.folder);
   const previous = (await read(workspaceId, paths.cardJson)) ?? '';
   const order = { ...lengthsOf(run), idea, extra, note, resultPath: paths.cardJson };
@@ -89,7 +89,7 @@ export const runCard: JobRunner = async (context, workspaceId, job) => {
   const skilled = await withSkills(context, workspaceId, job, 'card', prompt);
   if (!job.retryNote) await keepEdited(context, workspaceId, job, paths.cardJson);
   const turn = await context.agentRound(workspaceId, job, skilled, paths.cardJson, { stage: 'plan' });
-  if (turn.stop) return stopped(turn);
+  if (turn.stop) return 'stop';
 
   const card = parseShortCard(turn.text, run.sectionCount);
   if (!card.ok) {

@@ -16,11 +16,11 @@ import {
   type JobRunner,
   lengthsOf,
   numbersOf,
+  pauseJob,
   readCard,
   readSections,
   retryOrPause,
   type SectionFile,
-  stopped,
   writeOrPause,
 } from './job-parts';
 import { buildAuditPrompt, buildRevisePrompt, buildSectionPrompt } from './prompts';
@@ -55,7 +55,7 @@ async function refuseSection(
 
 export const runSection: JobRunner = async (context, workspaceId, job) => {
   const { get, read, finish } = context;
-  const pause = (message: string) => stopped(context.pauseWith(workspaceId, 'error', message));
+  const pause = (message: string) => pauseJob(context, workspaceId, message);
   const run = get(workspaceId);
   if (!run) return 'stop';
   const { section: n, authorNote, retryNote } = job;
@@ -89,7 +89,7 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
     stage: 'write',
     isWhole: (text) => countWords(text) >= sectionWords * WHOLE && SENTENCE_END.test(text),
   });
-  if (turn.stop) return stopped(turn);
+  if (turn.stop) return 'stop';
 
   const body = stripLeadingHeading(turn.text);
   const length = countWords(body);
@@ -107,7 +107,7 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
   if (body !== turn.text.trim()) {
     const failure = `第 ${n} 节写好了，但回写文件失败：`;
     const failed = await writeOrPause(context, workspaceId, path, body, failure);
-    if (failed) return stopped(failed);
+    if (failed) return 'stop';
   }
   finish(workspaceId, job, `${length} 字`);
   return 'next';
@@ -115,7 +115,7 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
 
 export const runAudit: JobRunner = async (context, workspaceId, job) => {
   const { get, update, finish, now } = context;
-  const pause = (message: string) => stopped(context.pauseWith(workspaceId, 'error', message));
+  const pause = (message: string) => pauseJob(context, workspaceId, message);
   const run = get(workspaceId);
   if (!run) return 'stop';
   const card = await readCard(context, workspaceId, run);
@@ -150,7 +150,7 @@ export const runAudit: JobRunner = async (context, workspaceId, job) => {
     model: run.auditModel,
     allowUnchanged: job.attempts > 0,
   });
-  if (turn.stop) return stopped(turn);
+  if (turn.stop) return 'stop';
 
   const audit = parseShortAudit(turn.text, run.sectionCount);
   if (!audit.ok) {
@@ -258,7 +258,7 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
   const audit = parseShortAudit((await read(workspaceId, paths.auditJson)) ?? '', run.sectionCount);
   if (!card || !audit.ok) {
     const message = '自检结果缺失或格式坏了：先重做全篇自检，再修订。';
-    return stopped(context.pauseWith(workspaceId, 'error', message));
+    return pauseJob(context, workspaceId, message);
   }
   if (audit.value.issues.length === 0) {
     finish(workspaceId, job, '自检没有需要修的问题');
@@ -266,7 +266,7 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
   }
 
   const before = await sectionsToRevise(context, workspaceId, run, job, card);
-  if ('stop' in before) return stopped(before);
+  if ('stop' in before) return 'stop';
   const prompt = buildRevisePrompt({
     card,
     wishes: run,
@@ -281,13 +281,13 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
     stage: 'revise',
     allowUnchanged: job.attempts > 0,
   });
-  if (turn.stop) return stopped(turn);
+  if (turn.stop) return 'stop';
 
   const after = await readSections(context, workspaceId, run, card);
   const damage = damageOf(before, after);
   if (damage) {
     const failed = await restore(context, workspaceId, run, damage.sections, before);
-    if (failed) return stopped(failed);
+    if (failed) return 'stop';
   }
   const revision = parseShortRevision(turn.text, run.sectionCount);
   if (!revision.ok) {
@@ -308,7 +308,7 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
     if (raw.trim() === text) continue;
     const failure = `第 ${n} 节修订后回写失败：`;
     const failed = await writeOrPause(context, workspaceId, paths.section(n), text, failure);
-    if (failed) return stopped(failed);
+    if (failed) return 'stop';
   }
   const { fixed, skipped } = revision.value;
   // The changes of a turn that was begun earlier were in the files before.
@@ -340,7 +340,7 @@ async function keepManuscript(
 
 export const runAssemble: JobRunner = async (context, workspaceId, job) => {
   const { get, update, finish, now } = context;
-  const pause = (message: string) => stopped(context.pauseWith(workspaceId, 'error', message));
+  const pause = (message: string) => pauseJob(context, workspaceId, message);
   const run = get(workspaceId);
   if (!run) return 'stop';
   const card = await readCard(context, workspaceId, run);
@@ -354,7 +354,7 @@ export const runAssemble: JobRunner = async (context, workspaceId, job) => {
   const kept = await keepManuscript(context, workspaceId, job, paths, text);
   const failure = `成稿写不进 ${paths.manuscript}：`;
   const failed = await writeOrPause(context, workspaceId, paths.manuscript, text, failure);
-  if (failed) return stopped(failed);
+  if (failed) return 'stop';
   update(workspaceId, (current) => patchJob(current, job.id, { leftHash: hashText(text) }, now()));
   const total = sections.reduce((sum, section) => sum + countWords(section.text), 0);
   const note = `${sections.length} 节 · ${total} 字`;

@@ -23,7 +23,7 @@ test('a copied run is found whatever its punctuation, and is shown as far as it 
 test('names count only where the result has to be free of them', () => {
   const result = { 研究: '沈青总是先走', 模板: '一个总是先走的人', 更多: { 例: '老周' } };
   const namesIn = (nameScopeKeys?: string[]) =>
-    checkStyleOutput(result, SOURCE, 8, { nameScopeKeys, extraNames: ['沈青', ' 老周 ', '周'] }).names;
+    checkStyleOutput(result, SOURCE, { nameScopeKeys, extraNames: ['沈青', ' 老周 ', '周'] }).names;
   expect(namesIn()).toEqual([
     { name: '沈青', count: 2, via: 'speaker', leakedIn: '沈青总是先走' },
     { name: '老周', count: 0, via: 'speaker', leakedIn: '老周' },

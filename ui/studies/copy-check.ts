@@ -4,6 +4,8 @@ import { isRecord } from '../../common/values';
 import { extractNames, type NameCandidate } from './names';
 
 const MAX_DEPTH = 8;
+/** So many characters in a row that both texts share are no accident. */
+const GRAM = 8;
 const MAX_GRAMS = 20;
 const SNIPPET = 60;
 /** Laughter and the like stands in a book a thousand times; comparing with some of it is enough. */
@@ -57,11 +59,11 @@ const stringsOf = (...values: readonly unknown[]): string[] => {
   return strings;
 };
 
-/** Where each run of that length begins in a text. */
-function placesOf(text: string, length: number): Map<string, number[]> {
+/** Where each run of `GRAM` characters begins in a text. */
+function placesOf(text: string): Map<string, number[]> {
   const places = new Map<string, number[]>();
-  for (let at = 0; at + length <= text.length; at += 1) {
-    const run = text.slice(at, at + length);
+  for (let at = 0; at + GRAM <= text.length; at += 1) {
+    const run = text.slice(at, at + GRAM);
     const known = places.get(run);
     if (!known) places.set(run, [at]);
     else if (known.length < MAX_PLACES) known.push(at);
@@ -70,15 +72,15 @@ function placesOf(text: string, length: number): Map<string, number[]> {
 }
 
 /** How far a run that both texts share goes on, equally to both sides. */
-function reachOf(text: string, at: number, source: string, place: number, length: number): number {
+function reachOf(text: string, at: number, source: string, place: number): number {
   let reach = 0;
   while (
     at - reach > 0 &&
     place - reach > 0 &&
-    at + length + reach < text.length &&
-    place + length + reach < source.length &&
+    at + GRAM + reach < text.length &&
+    place + GRAM + reach < source.length &&
     text[at - reach - 1] === source[place - reach - 1] &&
-    text[at + length + reach] === source[place + length + reach]
+    text[at + GRAM + reach] === source[place + GRAM + reach]
   ) {
     reach += 1;
   }
@@ -88,14 +90,17 @@ function reachOf(text: string, at: number, source: string, place: number, length
 /** A source made ready to be compared with. */
 export interface SourceIndex {
   readonly chars: string;
-  readonly gramLength: number;
   readonly places: ReadonlyMap<string, readonly number[]>;
   readonly names: readonly NameCandidate[];
 }
 
-function indexSource(source: string, gramLength = 8): SourceIndex {
+function indexSource(source: string): SourceIndex {
   const chars = normalizeForGram(source);
-  return { chars, gramLength, places: placesOf(chars, gramLength), names: extractNames(source) };
+  return {
+    chars,
+    places: placesOf(chars),
+    names: extractNames(source),
+  };
 }
 
 const indexes = new WeakMap<object, SourceIndex>();
@@ -108,15 +113,15 @@ export function indexFor(owner: object, sourceOf: () => string): SourceIndex {
 }
 
 function copiedRuns(strings: readonly string[], index: SourceIndex): CopiedRun[] {
-  const { chars: source, gramLength: length, places } = index;
+  const { chars: source, places } = index;
   const counts = new Map<string, number>();
   for (const text of strings.map(normalizeForGram)) {
-    for (let at = 0; at + length <= text.length; at += 1) {
-      const found = places.get(text.slice(at, at + length));
+    for (let at = 0; at + GRAM <= text.length; at += 1) {
+      const found = places.get(text.slice(at, at + GRAM));
       if (!found) continue;
       let reach = 0;
-      for (const place of found) reach = Math.max(reach, reachOf(text, at, source, place, length));
-      const gram = text.slice(at - reach, at + length + reach);
+      for (const place of found) reach = Math.max(reach, reachOf(text, at, source, place));
+      const gram = text.slice(at - reach, at + GRAM + reach);
       counts.set(gram, (counts.get(gram) ?? 0) + 1);
     }
   }
@@ -145,10 +150,9 @@ function leakedNames(
 export function checkStyleOutput(
   result: unknown,
   source: string | SourceIndex,
-  gramLength = 8,
   { nameScopeKeys, extraNames = [] }: StyleCheckOptions = {},
 ): StyleOutputCheck {
-  const index = typeof source === 'string' ? indexSource(source, gramLength) : source;
+  const index = typeof source === 'string' ? indexSource(source) : source;
   const strings = stringsOf(result);
   const scope =
     nameScopeKeys && isRecord(result) ? stringsOf(...nameScopeKeys.map((key) => result[key])) : strings;

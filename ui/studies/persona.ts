@@ -40,7 +40,6 @@ export const checkPersona = (result: unknown, pack: EvidencePack): StyleOutputCh
   checkStyleOutput(
     result,
     indexFor(pack, () => evidenceSource(pack)),
-    8,
     {
       nameScopeKeys: PERSONA_TRANSFER_KEYS,
       extraNames: [pack.name, ...pack.aliases, ...pack.relations.map(({ name }) => name)],
