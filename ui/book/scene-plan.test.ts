@@ -107,8 +107,18 @@ test.each([
 test('a review is stored whole or not at all', () => {
   const kept = storage();
   const result = { chapter: 7, planningReview: [item(), item({ evidence: '没有' })] };
-  const confirm = (indices: number[], expected?: string) =>
-    saveConfirmedPlanningReview('w', 7, result, new Set(indices), BODY, false, kept, '2026', expected);
+  const confirm = (indices: number[], comparedWith = planningText(loadChapterPlan('w', 7, kept))) =>
+    saveConfirmedPlanningReview({
+      workspaceId: 'w',
+      chapter: 7,
+      result,
+      indices: new Set(indices),
+      body: BODY,
+      bodyTruncated: false,
+      comparedWith,
+      confirmedAt: '2026',
+      storage: kept,
+    });
   expect(confirm([])).toEqual({ saved: false, items: [], errors: [] });
   expect(confirm([0]).errors).toEqual(['本章规划尚未由作者采用，不能确认规划复盘']);
 

@@ -199,29 +199,34 @@ export function planningReviewPrompt(plan: ChapterPlan): string {
   ].join('\n\n');
 }
 
-interface SettledPlan {
-  readonly chapter: number | null;
-  readonly planningReview: readonly PlanningReviewItem[];
+interface ConfirmedReview {
+  readonly workspaceId: string;
+  readonly chapter: number;
+  readonly result: {
+    readonly chapter: number | null;
+    readonly planningReview: readonly PlanningReviewItem[];
+  };
+  /** The items of the result that the author confirmed. */
+  readonly indices: ReadonlySet<number>;
+  readonly body: string;
+  readonly bodyTruncated: boolean;
+  /** The plan that the settlement was compared with. */
+  readonly comparedWith: string;
+  readonly confirmedAt: string;
+  /** The window's own by default. */
+  readonly storage?: PlanStorage;
 }
 
 /** Stores the review items that the author confirmed, all of them or none. */
 export function saveConfirmedPlanningReview(
-  workspaceId: string,
-  chapter: number,
-  result: SettledPlan,
-  indices: ReadonlySet<number>,
-  chapterBody: string,
-  bodyTruncated = false,
-  storage?: PlanStorage,
-  confirmedAt = new Date().toISOString(),
-  /** The plan that the settlement was compared with. */
-  expectedPlanningText?: string,
+  confirmed: ConfirmedReview,
 ): CheckedReview & { readonly saved: boolean } {
+  const { workspaceId, chapter, result, indices, storage, confirmedAt } = confirmed;
   if (indices.size === 0) return { saved: false, items: [], errors: [] };
-  const { items, errors } = selectedPlanningReview(result, indices, chapterBody, bodyTruncated);
+  const { items, errors } = selectedPlanningReview(result, indices, confirmed.body, confirmed.bodyTruncated);
   const plan = loadChapterPlan(workspaceId, chapter, storage);
   const isOther = result.chapter !== null && result.chapter !== chapter;
-  const hasChanged = expectedPlanningText !== undefined && expectedPlanningText !== planningText(plan);
+  const hasChanged = confirmed.comparedWith !== planningText(plan);
   const problems = [
     ...errors,
     ...(isOther ? ['结果章号与当前章不同，不能确认本章规划复盘'] : []),

@@ -71,35 +71,35 @@ export function OneClickReview({ workspaceId, run, onRedo, onSkipChange }: OneCl
       {(materials || reading) && (
         <>
           {materials && materials.questions.length > 0 && (
-            <Part title="助手拿不准，等你确认">
+            <Section title="助手拿不准，等你确认">
               <ul className={styles.list}>
                 {materials.questions.map((question) => (
                   <li key={question}>{question}</li>
                 ))}
               </ul>
-            </Part>
+            </Section>
           )}
-          <Part title="锚点卡（以你的简介为准）">
+          <Section title="锚点卡（以你的简介为准）">
             {materials ? <Card card={materials.anchor} /> : <Reading />}
-          </Part>
-          <Part title="成长阶梯">{materials ? <Ladder ladder={materials.ladder} /> : <Reading />}</Part>
+          </Section>
+          <Section title="成长阶梯">{materials ? <Ladder ladder={materials.ladder} /> : <Reading />}</Section>
           {materials?.ladder && (
-            <Part title="自动校验">
+            <Section title="自动校验">
               <Findings findings={materials.findings} />
-            </Part>
+            </Section>
           )}
           {isBackfill && (
-            <Part title="成长记录补录表">
+            <Section title="成长记录补录表">
               <GrowthRows
                 growth={reading ? null : (materials?.growth ?? null)}
                 skip={run.backfill?.skip ?? []}
                 onSkipChange={onSkipChange}
               />
-            </Part>
+            </Section>
           )}
         </>
       )}
-      <Part title="不满意？告诉助手怎么改">
+      <Section title="不满意？告诉助手怎么改">
         <TextArea
           label="对成长阶梯的意见（会在现有文件的基础上修订，保留你手改过的内容）"
           rows={3}
@@ -118,14 +118,14 @@ export function OneClickReview({ workspaceId, run, onRedo, onSkipChange }: OneCl
         >
           按我的意见重做成长阶梯
         </Button>
-      </Part>
+      </Section>
     </div>
   );
 }
 
 const Reading = () => <p className={styles.dim}>读取中…</p>;
 
-const Part = ({ title, children }: { title: string; children: ReactNode }) => (
+const Section = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className={styles.part}>
     <h3>{title}</h3>
     {children}

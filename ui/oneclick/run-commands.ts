@@ -1,4 +1,4 @@
-/** Reads the author's replies to a run that was started from the phone. */
+/** Reads the author's replies to what was started from the phone: commands to a run, or words to a workbench. */
 
 export type EngineCommand =
   | { readonly cmd: 'confirm' | 'resume' | 'rerun' | 'skip' | 'discard' }

@@ -178,9 +178,16 @@ async function confirmPlanning(
   if (signature === state.reviewSignature) return;
   const plan = loadChapterPlan(workspaceId, chapter);
   if (!plan.adopted || planningText(plan, true) !== planning) throw new Error('本章规划已变化，请重新确认');
-  const { saved, errors } = saveConfirmedPlanningReview(
-    ...([workspaceId, chapter, result, new Set(planningIdx), body, bodyTruncated] as const),
-  );
+  const { saved, errors } = saveConfirmedPlanningReview({
+    workspaceId,
+    chapter,
+    result,
+    indices: new Set(planningIdx),
+    body,
+    bodyTruncated,
+    comparedWith: planning,
+    confirmedAt: new Date().toISOString(),
+  });
   if (!saved) throw new Error(errors.join('；'));
   state.reviewSignature = signature;
   await save();

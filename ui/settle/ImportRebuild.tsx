@@ -11,8 +11,8 @@ import { EmptyState } from '../widgets/EmptyState';
 import { IconBook, IconRefresh } from '../widgets/icons';
 import { Note } from '../widgets/Note';
 import { PageHead } from '../widgets/PageHead';
-import styles from './ChapterSettlePage.module.css';
 import { ImportPanel } from './ImportPanel';
+import styles from './parts.module.css';
 import { RebuildPanel } from './RebuildPanel';
 import type { SettleModeProps } from './SettleModeTabs';
 

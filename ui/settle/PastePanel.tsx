@@ -2,7 +2,7 @@ import { settlePendingPath } from '../../common/chapter-review';
 import { Button } from '../widgets/Button';
 import { Note } from '../widgets/Note';
 import { TextArea } from '../widgets/TextArea';
-import styles from './ChapterSettlePage.module.css';
+import styles from './parts.module.css';
 import type { SettleSession } from './settle-session';
 import type { SettleState } from './settle-state';
 

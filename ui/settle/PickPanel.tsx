@@ -2,7 +2,7 @@ import { chapterHeadName } from '../../common/chapters';
 import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';
 import { EmptyState } from '../widgets/EmptyState';
-import styles from './ChapterSettlePage.module.css';
+import styles from './parts.module.css';
 import type { SettleSession } from './settle-session';
 import { latestChapter, type SettleState, shownChapters } from './settle-state';
 

@@ -10,7 +10,7 @@ import { IconCopy, IconFileText, IconRobot } from '../widgets/icons';
 import { MarkdownView } from '../widgets/MarkdownView';
 import { Note } from '../widgets/Note';
 import { TextArea } from '../widgets/TextArea';
-import styles from './ChapterSettlePage.module.css';
+import styles from './parts.module.css';
 import type { SettleSession } from './settle-session';
 import { SETTLE_BODY_LIMIT } from './settle-sources';
 import { bodyOf, type SettleState } from './settle-state';

@@ -12,7 +12,7 @@ import { NumberField } from '../widgets/NumberField';
 import { Seg } from '../widgets/Seg';
 import { TextArea } from '../widgets/TextArea';
 import { Waiting } from '../widgets/Waiting';
-import page from './ChapterSettlePage.module.css';
+import page from './parts.module.css';
 import styles from './RebuildPanel.module.css';
 import { RebuildReview } from './RebuildReview';
 import { BATCH_BUDGETS } from './rebuild-batch';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Tabs } from '../widgets/Tabs';
-import styles from './ChapterSettlePage.module.css';
+import styles from './parts.module.css';
 
 export type SettleMode = 'single' | 'batch';
 

@@ -76,17 +76,17 @@ export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
     let { savedReview } = review;
     let reviewFailed = false;
     if (planningIdx.size > 0 && !due.reviewSaved) {
-      const { saved, errors } = saveConfirmedPlanningReview(
+      const { saved, errors } = saveConfirmedPlanningReview({
         workspaceId,
-        chapterNo,
+        chapter: chapterNo,
         result,
-        planningIdx,
+        indices: planningIdx,
         body,
         bodyTruncated,
+        comparedWith: planningText(plan),
+        confirmedAt: new Date(deps.now()).toISOString(),
         storage,
-        new Date(deps.now()).toISOString(),
-        planningText(plan),
-      );
+      });
       if (saved) {
         savedReview = due.reviewSignature;
         set({ plan: loadChapterPlan(workspaceId, chapterNo, storage) });

@@ -12,7 +12,7 @@ interface ShortCardReviewProps {
   busy: boolean;
 }
 
-const Part = ({ title, children }: { title: string; children: ReactNode }) => (
+const Section = ({ title, children }: { title: string; children: ReactNode }) => (
   <div>
     <h4>{title}</h4>
     {children}
@@ -49,22 +49,22 @@ export function ShortCardReview({ card, onPickTitle, busy }: ShortCardReviewProp
           </ChipGroup>
         </div>
       )}
-      <Part title="简介">
+      <Section title="简介">
         <ol className={styles.numbered}>
           {card.intro.map((sentence) => (
             <li key={sentence}>{sentence}</li>
           ))}
         </ol>
-      </Part>
-      <Part title="人物">
+      </Section>
+      <Section title="人物">
         {card.characters.map(({ name, role, want, secret }) => (
           <p key={name} className={styles.plain}>
             <b>{name}</b>（{role}）：想要 {want}
             {secret && <span className={styles.dim}>；秘密：{secret}</span>}
           </p>
         ))}
-      </Part>
-      <Part title="分节">
+      </Section>
+      <Section title="分节">
         <div className={styles.sections}>
           {card.sections.map(({ n, title, beat, hook }) => (
             <div key={n}>
@@ -76,13 +76,13 @@ export function ShortCardReview({ card, onPickTitle, busy }: ShortCardReviewProp
             </div>
           ))}
         </div>
-      </Part>
-      <Part title="反转">
+      </Section>
+      <Section title="反转">
         <p className={styles.plain}>{card.twist}</p>
-      </Part>
-      <Part title="结局">
+      </Section>
+      <Section title="结局">
         <p className={styles.plain}>{card.ending}</p>
-      </Part>
+      </Section>
     </section>
   );
 }

@@ -35,6 +35,8 @@ export interface FileSlice {
   currentPath: string;
   nodes: readonly NodeEntry[];
   nodesLoading: boolean;
+  /** The folder could not be listed the last time: `nodes` are older, perhaps of another folder. */
+  nodesOutdated: boolean;
   fileCategory: string;
   tree: readonly TreeNode[] | null;
   treeLoading: boolean;
@@ -128,6 +130,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
     currentPath: '',
     nodes: [],
     nodesLoading: false,
+    nodesOutdated: false,
     fileCategory: 'all',
     tree: null,
     treeLoading: false,
@@ -250,9 +253,11 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       set({ nodesLoading: true, currentPath: path });
       try {
         const nodes = await invoke('node:children', { workspaceId, path });
-        if (isCurrent()) set({ nodes });
+        if (isCurrent()) set({ nodes, nodesOutdated: false });
       } catch (error) {
-        if (isCurrent()) get().handleError(error);
+        if (!isCurrent()) return;
+        set({ nodesOutdated: true });
+        get().handleError(error);
       } finally {
         if (asked === browseSeq) set({ nodesLoading: false });
       }

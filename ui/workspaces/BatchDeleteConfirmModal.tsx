@@ -4,8 +4,7 @@ import { Button } from '../widgets/Button';
 import { Dialog } from '../widgets/Dialog';
 import { TextField } from '../widgets/TextField';
 import styles from './BatchDeleteConfirmModal.module.css';
-import { BATCH_DELETE_RISK_THRESHOLD } from './file-kinds';
-import { isBatchConfirmed } from './new-file';
+import { BATCH_DELETE_RISK_THRESHOLD, isBatchConfirmed } from './batch-delete';
 
 interface BatchDeleteConfirmModalProps {
   items: readonly Pick<NodeEntry, 'id' | 'path'>[];
@@ -36,12 +35,7 @@ export function BatchDeleteConfirmModal({
           <Button disabled={busy} autoFocus={count <= BATCH_DELETE_RISK_THRESHOLD} onClick={onCancel}>
             取消
           </Button>
-          <Button
-            variant="danger"
-            busy={busy}
-            disabled={!isBatchConfirmed(count, typed, BATCH_DELETE_RISK_THRESHOLD)}
-            onClick={onConfirm}
-          >
+          <Button variant="danger" busy={busy} disabled={!isBatchConfirmed(count, typed)} onClick={onConfirm}>
             {busy ? '删除中…' : `确认删除 ${count} 项`}
           </Button>
         </>

@@ -150,9 +150,6 @@ export const REVIEW_TEXT: Readonly<
   archived: { label: '已归档', tone: 'archived' },
 };
 
-/** A batch of more entries than this is deleted only after its number was typed. */
-export const BATCH_DELETE_RISK_THRESHOLD = 20;
-
 /** A modification time as the file list shows it: "2024-03-05 09:07". */
 export function fmtMtime(iso: string | null | undefined): string {
   const at = new Date(iso || Number.NaN);

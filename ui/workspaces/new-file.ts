@@ -1,5 +1,4 @@
 import { nameOf } from '../../common/paths';
-import { halfWidth } from '../../common/text';
 import { joinPath } from './file-kinds';
 
 export type NewFileExt = 'md' | 'txt';
@@ -11,7 +10,3 @@ export function newFile(folder: string, typed: string, ext: NewFileExt): { path:
   const heading = nameOf(fileName).replace(/\.[^./]+$/, '');
   return { path: joinPath(folder, fileName), text: `# ${heading}\n\n开始撰写你的内容…\n` };
 }
-
-/** Whether a batch delete may go ahead: a large one only when its number was typed. */
-export const isBatchConfirmed = (count: number, typed: string, threshold: number): boolean =>
-  count <= threshold || halfWidth(typed) === String(count);

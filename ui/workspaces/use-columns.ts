@@ -64,7 +64,7 @@ export function useColumns() {
     void take(async (isLatest) => {
       await app().browse('');
       if (isLatest()) hasBegun.current = true;
-      return isListingKnown() ? [{ path: '', items: app().nodes }] : null;
+      return isListingKnown(app()) ? [{ path: '', items: app().nodes }] : null;
     });
     return () => {
       ask.current();
@@ -77,7 +77,7 @@ export function useColumns() {
   // The breadcrumbs, a refresh and the sync engine change the store's listing from outside.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new listing is a reason.
   useEffect(() => {
-    if (!hasBegun.current || loading || nodesLoading || !isListingKnown()) return;
+    if (!hasBegun.current || loading || nodesLoading || !isListingKnown(app())) return;
     const shown = columns.at(-1);
     if (shown?.path !== currentPath) {
       if (rebuiltFor.current === nodes) return;
@@ -102,7 +102,7 @@ export function useColumns() {
     return take(async (isLatest) => {
       await app().browse(path);
       if (!isLatest()) return null;
-      if (isListingKnown()) return [...kept, { path, items: app().nodes }];
+      if (isListingKnown(app())) return [...kept, { path, items: app().nodes }];
       // Back to the folder that is still shown, so that nothing new is made in one that nobody sees.
       await app().browse(kept.at(-1)!.path);
       return null;

@@ -156,7 +156,7 @@ export function ProviderEditor({ initial, imageService = false, onClose, onSaved
           <p>{texts.explanation}</p>
         </div>
 
-        <Part number="01" title="连接信息" hint="使用服务商提供的接口信息">
+        <Section number="01" title="连接信息" hint="使用服务商提供的接口信息">
           <TextField label="连接名称" placeholder={texts.namePlaceholder} value={name} onChange={setName} />
           <div className={styles.field}>
             <span>请求方式</span>
@@ -191,9 +191,9 @@ export function ProviderEditor({ initial, imageService = false, onClose, onSaved
             value={key}
             onChange={setKey}
           />
-        </Part>
+        </Section>
 
-        <Part
+        <Section
           number="02"
           title="助手配置"
           hint="填写助手 ID，可自动识别参数"
@@ -218,7 +218,7 @@ export function ProviderEditor({ initial, imageService = false, onClose, onSaved
               />
             ))}
           </ul>
-        </Part>
+        </Section>
 
         <Switch
           label="启用连接"
@@ -266,7 +266,7 @@ function useRows({ models = [] }: ProviderInitial) {
   };
 }
 
-interface PartProps {
+interface SectionProps {
   number: string;
   title: string;
   hint: string;
@@ -274,7 +274,7 @@ interface PartProps {
   children: ReactNode;
 }
 
-const Part = ({ number, title, hint, action, children }: PartProps) => (
+const Section = ({ number, title, hint, action, children }: SectionProps) => (
   <section className={styles.part}>
     <header>
       <span className={styles.number}>{number}</span>
