@@ -2,8 +2,9 @@ import { Button } from '../widgets/Button';
 import { Card } from '../widgets/Card';
 import { Dim } from '../widgets/Dim';
 import { Note } from '../widgets/Note';
-import { DIGEST, limitNote } from './digest-cards';
+import { DIGEST } from './digest-cards';
 import styles from './ResourceDigest.module.css';
+import { limitNote } from './resource-gaps';
 import { useBookResources } from './use-book-resources';
 
 interface ResourceDigestProps {

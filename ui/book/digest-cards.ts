@@ -2,6 +2,7 @@
 
 import { TIER_LABEL } from './characters';
 import { filesElsewhere } from './files-elsewhere';
+import { isLimited, lacksCharacters, lacksSummaries, WORLD_KINDS } from './resource-gaps';
 import type { BookResources } from './resources';
 
 interface DigestCard {
@@ -13,24 +14,6 @@ interface DigestCard {
   /** In place of rows. */
   readonly empty: string;
 }
-
-export const WORLD_KINDS: readonly string[] = ['world', 'faction', 'glossary'];
-
-/** More entries of these kinds exist than were read. */
-export const isLimited = ({ canonLimited }: BookResources, kinds: readonly string[]): boolean =>
-  canonLimited?.categories.some((kind) => kinds.includes(kind)) ?? false;
-
-/** Whether characters may be missing: none can be counted then, nor added without a look for namesakes. */
-export const lacksCharacters = (res: BookResources): boolean =>
-  res.canonReadFailed || res.fileReadFailed?.ladder === true || isLimited(res, ['character']);
-
-export const lacksSummaries = ({ fileReadFailed }: BookResources): boolean =>
-  (fileReadFailed?.summaries?.length ?? 0) > 0;
-
-export const limitNote = ({ canonLimited }: BookResources): string | null =>
-  canonLimited
-    ? `只读取前 ${canonLimited.limit} 条设定，另有 ${canonLimited.omitted} 条未载入；请在知识库查看完整设定。`
-    : null;
 
 function worldCard(res: BookResources): DigestCard {
   const { canon, canonReadFailed } = res;

@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { useBookModel } from '../book/book-model';
 import { useBookProfile } from '../book/book-state';
-import { lacksSummaries } from '../book/digest-cards';
 import { notReadHere } from '../book/files-elsewhere';
 import { nextActionOf } from '../book/next-action';
 import { ResourceDigest } from '../book/ResourceDigest';
+import { lacksSummaries } from '../book/resource-gaps';
 import { ExportBookDrawer } from '../shelf/ExportBookDrawer';
 import { doNext } from '../shelf/open-work';
 import { grouped } from '../state/amounts';

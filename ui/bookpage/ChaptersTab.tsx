@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { lacksSummaries } from '../book/digest-cards';
 import { notReadHere } from '../book/files-elsewhere';
+import { lacksSummaries } from '../book/resource-gaps';
 import type { ChapterRow } from '../book/storyline';
 import { grouped } from '../state/amounts';
 import { Button } from '../widgets/Button';

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { canonBaseOf } from '../book/book-records';
 import { type CharacterCard, type EntryRef, TIER_LABEL, TIER_ORDER } from '../book/characters';
-import { isLimited, lacksCharacters } from '../book/digest-cards';
+import { isLimited, lacksCharacters } from '../book/resource-gaps';
 import { type BookResources, invalidateBookResources } from '../book/resources';
 import { invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';

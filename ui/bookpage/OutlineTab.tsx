@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import { isLimited } from '../book/digest-cards';
 import type { ChapterOutline, OutlinePart } from '../book/outline';
 import { PLANNING_SOURCE } from '../book/planning-docs';
+import { isLimited } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
 import { Button } from '../widgets/Button';
 import { Dim } from '../widgets/Dim';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { isLimited, lacksSummaries, WORLD_KINDS } from '../book/digest-cards';
 import { notReadHere } from '../book/files-elsewhere';
+import { isLimited, lacksSummaries, WORLD_KINDS } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
 import type { PlaceRow } from '../book/story-tracks';
 import { Button } from '../widgets/Button';

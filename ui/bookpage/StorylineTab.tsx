@@ -1,6 +1,6 @@
-import { lacksSummaries } from '../book/digest-cards';
 import { notReadHere } from '../book/files-elsewhere';
 import { DRIFT_WARN } from '../book/ledger-stats';
+import { lacksSummaries } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
 import type { MainLineNode, MainLineProgress } from '../book/story-tracks';
 import { Dim } from '../widgets/Dim';

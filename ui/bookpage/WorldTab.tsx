@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { TreeNode } from '../../common/records/node';
-import { isLimited, WORLD_KINDS } from '../book/digest-cards';
 import { LADDER_PATH } from '../book/layout';
+import { isLimited, WORLD_KINDS } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
 import { readTree } from '../book/tree';
 import { useApp } from '../state/app-store';

@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 import { useFollowEnd } from '../assistant/use-follow-end';
 import { filesLocalOf } from '../book/book-state';
-import { lacksSummaries } from '../book/digest-cards';
+import { lacksSummaries } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
 import { getOneClickEngine } from '../oneclick/background';
 import { JobList } from '../oneclick/JobList';

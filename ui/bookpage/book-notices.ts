@@ -1,6 +1,6 @@
 /** What is missing on the book page, and what to do about it. */
 
-import { limitNote } from '../book/digest-cards';
+import { limitNote } from '../book/resource-gaps';
 import type { FileFailures } from '../book/resources';
 import type { BookTabContext } from './tab-context';
 

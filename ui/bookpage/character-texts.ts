@@ -1,8 +1,8 @@
 /** How the book page speaks of characters and of what is known of them. */
 
 import type { CharacterCard } from '../book/characters';
-import { isLimited, lacksCharacters, lacksSummaries } from '../book/digest-cards';
 import type { RelationEdge } from '../book/relations';
+import { isLimited, lacksCharacters, lacksSummaries } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
 import type { CharacterTrack } from '../book/story-tracks';
 

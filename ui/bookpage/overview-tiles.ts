@@ -1,9 +1,9 @@
 /** The figures at the head of a book's page. */
 
 import type { BookStats } from '../book/book-stats';
-import { isLimited, lacksCharacters } from '../book/digest-cards';
 import { filesElsewhere } from '../book/files-elsewhere';
 import { formatWords } from '../book/next-action';
+import { isLimited, lacksCharacters } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
 import type { BookTabContext } from './tab-context';
 

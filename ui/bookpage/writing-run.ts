@@ -1,5 +1,6 @@
 /** What the writing console makes of a run. */
 
+import { JOB_LABEL } from '../../common/jobs/marker';
 import { pad2 } from '../../common/text';
 import { isFinished, nextJob, progressOf } from '../oneclick/job-run';
 import { modeOf, type OneClickRun } from '../oneclick/run-model';
@@ -24,7 +25,6 @@ export interface ConsoleStatus {
   readonly totalElapsedMs: number;
 }
 
-const MODE = { oneclick: '一键成书', backfill: '存量书接入', batch: '按批连写' } as const;
 const TONE = { running: 'run', paused: 'pause', review: 'review', done: 'done' } as const;
 
 function stateLabel({ state, pause }: OneClickRun): string {
@@ -49,7 +49,7 @@ export function consoleStatus(run: OneClickRun, now: number): ConsoleStatus {
   const place = ch === undefined ? -1 : chapters.indexOf(ch);
   const since = (start: number, end = now) => Math.max(0, end - start);
   return {
-    modeLabel: MODE[modeOf(run)],
+    modeLabel: JOB_LABEL[modeOf(run)],
     tone: TONE[state],
     stateLabel: stateLabel(run),
     current: next

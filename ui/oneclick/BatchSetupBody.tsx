@@ -7,13 +7,7 @@ import { GenreRulesToggle } from '../library/Pickers';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { Note } from '../widgets/Note';
 import { BatchStageModels } from './BatchStageModels';
-import {
-  type BatchForm,
-  batchPreview,
-  planEndWithin,
-  useLatestSettled,
-  useOutdatedSettlements,
-} from './batch-form';
+import { type BatchForm, planEndWithin, useOutdatedSettlements } from './batch-form';
 import { ProseSkillNote } from './ProseSkillNote';
 import type { BatchPlan } from './run-jobs';
 import { lastOf } from './run-model';
@@ -21,6 +15,8 @@ import styles from './SetupForm.module.css';
 
 interface BatchSetupProps {
   form: BatchForm;
+  /** What the batch would write; null while that is not known. */
+  plan: BatchPlan | null;
   profile: BookProfile;
   workspaceId: string;
   stats: BookStats | null;
@@ -29,9 +25,7 @@ interface BatchSetupProps {
 }
 
 /** What the author decides before the next chapters are written. */
-export function BatchSetupBody({ form, profile, workspaceId, stats, disabled }: BatchSetupProps) {
-  const latestSettled = useLatestSettled(workspaceId, stats?.currentChapter ?? null);
-  const plan = batchPreview(stats, profile, form.count, latestSettled);
+export function BatchSetupBody({ form, plan, profile, workspaceId, stats, disabled }: BatchSetupProps) {
   const earlier = stats?.unsettled.filter((chapter) => chapter !== stats.currentChapter) ?? [];
   const outdated = useOutdatedSettlements(workspaceId, earlier, (stats?.currentChapter ?? 0) + 1);
   const unsettled = earlier.filter((chapter) => !outdated.includes(chapter));

@@ -33,7 +33,9 @@ export function SetupBody({ setup }: { setup: RunSetup }) {
           <TextLink onClick={() => open('batch')}>按批连写</TextLink>
         </Note>
       )}
-      {mode === 'batch' && <BatchSetupBody {...form} form={setup.batch} stats={stats} />}
+      {mode === 'batch' && (
+        <BatchSetupBody {...form} form={setup.batch} plan={setup.batchPlan} stats={stats} />
+      )}
       {mode === 'backfill' && <BackfillSetupBody {...form} form={setup.backfill} stats={stats} />}
       {mode === 'oneclick' && (
         <OneClickSetupBody

@@ -7,10 +7,16 @@ import { nextJob } from './job-run';
 import { modeOf, type OneClickRun, type RunMode } from './run-model';
 import { batchOutcome, openingOutcome } from './run-outcome';
 
-export const MODE_TITLE: Readonly<Record<RunMode, string>> = {
-  oneclick: '一键成书 · 基于简介',
+/** What a run is called on this computer, after what it brings the author. */
+export const RUN_NAME: Readonly<Record<RunMode, string>> = {
+  oneclick: '一键成书',
   backfill: '补成长阶梯',
   batch: '按批连写',
+};
+
+export const MODE_TITLE: Readonly<Record<RunMode, string>> = {
+  ...RUN_NAME,
+  oneclick: '一键成书 · 基于简介',
 };
 
 type Tone = 'accent' | 'ok' | 'warn';

@@ -1,5 +1,6 @@
 /** What the phone reads of a one-click run: a line while it works, an answer when it has come to a halt. */
 
+import { JOB_LABEL } from '../../common/jobs/marker';
 import { parseAnchorCard } from '../book/anchor-card';
 import { ladderKbSummary } from '../book/growth-blocks';
 import { type LadderFinding, validateLadder } from '../book/growth-check';
@@ -14,13 +15,7 @@ import { FAILED_RUN, formatRunMarker, NO_RUN, type PhoneAction, type RunMarker }
 /** The text of a file of the book; null when there is none. */
 export type ReadFile = (path: string) => Promise<string | null>;
 
-const MODE_LABEL: Readonly<Record<RunMode, string>> = {
-  oneclick: '一键成书',
-  backfill: '存量书接入',
-  batch: '按批连写',
-};
-
-const modeLabel = (mode: RunMode = 'oneclick'): string => MODE_LABEL[mode];
+const modeLabel = (mode: RunMode = 'oneclick'): string => JOB_LABEL[mode];
 
 /** The run stands where the application was closed during a round of the assistant. */
 export const isInterrupted = (run: OneClickRun): boolean =>

@@ -3,6 +3,7 @@ import { useAgentLive } from '../assistant/agent-live';
 import { isActive, progressOf } from '../oneclick/job-run';
 import { useOneClick } from '../oneclick/one-click-store';
 import { modeOf, type OneClickRun } from '../oneclick/run-model';
+import { RUN_NAME } from '../oneclick/run-texts';
 import { agentStatusLine } from '../state/agent-notices';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -126,8 +127,6 @@ function HealthDetails({ entries, agent, version }: HealthDetailsProps) {
   );
 }
 
-const RUN_LABEL = { oneclick: '一键成书', backfill: '补成长阶梯', batch: '按批连写' };
-
 /** The word for where a run stands, and how it is coloured. */
 function runState(run: OneClickRun): { word: string; tone: 'ok' | 'warn' | 'review' } {
   if (run.state === 'review') return { word: '等你确认', tone: 'review' };
@@ -142,7 +141,7 @@ function OneClickRuns() {
   return Object.values(runs)
     .filter(isActive)
     .map((run) => {
-      const label = RUN_LABEL[modeOf(run)];
+      const label = RUN_NAME[modeOf(run)];
       const { word, tone } = runState(run);
       const { done, total } = progressOf(run);
       return (

@@ -4,6 +4,7 @@ import { Button } from '../widgets/Button';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { HostPill } from '../widgets/HostPill';
 import { hueColor } from '../widgets/hue';
+import { Labelled } from '../widgets/Labelled';
 import { Tabs } from '../widgets/Tabs';
 import { TextField } from '../widgets/TextField';
 import { CloudStorageChoice } from './CloudStorageChoice';
@@ -104,13 +105,6 @@ function NewSpace({ form }: { form: NewBookForm }) {
     </>
   );
 }
-
-const Labelled = ({ label, children }: { label: string; children: React.ReactNode }) => (
-  <div className={styles.labelled}>
-    <b>{label}</b>
-    {children}
-  </div>
-);
 
 function ExistingSpaces({ form }: { form: NewBookForm }) {
   if (form.others.length === 0) {
