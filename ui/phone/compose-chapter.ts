@@ -64,7 +64,12 @@ export async function composeScenePlan(
   const excluded = readPhoneChapterExclusions(workspaceId, chapter);
   const profile = loadProfile(workspaceId);
   const { pack, input, plan } = await chapterMaterials(
-    ...([invoke, workspaceId, chapter, profile, 'plan', excluded] as const),
+    invoke,
+    workspaceId,
+    chapter,
+    profile,
+    'plan',
+    excluded,
   );
   if (pack.blockingErrors.length > 0) throw new JobRejected(pack.blockingErrors.join('；'));
   return {

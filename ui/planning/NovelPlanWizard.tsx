@@ -124,7 +124,8 @@ function Wizard(props: NovelPlanWizardProps) {
       subhead={
         plan && (
           <Steps
-            {...{ state, session }}
+            state={state}
+            session={session}
             onReview={(key) =>
               key === OPENING ? onOpenChapter?.() : setReview({ step: key, assist: false })
             }
@@ -166,7 +167,10 @@ function Wizard(props: NovelPlanWizardProps) {
           <PlanContextSection workspaceId={workspaceId} state={state} session={session} />
           {step ? (
             <PlanStepForm
-              {...{ workspaceId, step, state, session }}
+              workspaceId={workspaceId}
+              step={step}
+              state={state}
+              session={session}
               onAddAssistant={addAssistant}
               onCover={() => setCoverOpen(true)}
             />

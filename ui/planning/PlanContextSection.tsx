@@ -35,7 +35,7 @@ export function PlanContextSection({ workspaceId, state, session }: PlanContextS
         <p className={styles.dim}>
           选择自己的参考库或已订阅的官方库。每一步按主题检索相关内容，本书设定集会自动带入。
         </p>
-        <References {...{ state, session }} onOcr={() => setOcrOpen(true)} />
+        <References state={state} session={session} onOcr={() => setOcrOpen(true)} />
       </Disclosure>
       <Disclosure
         summary={`本书 Skills：${appliedSkillIds.length} 个 · ${saved}`}

@@ -110,7 +110,9 @@ function Direction({ workspaceId, step, state, session, isOpen }: PlanStepFormPr
       {isOpen ? picker : <Disclosure summary={`创作方向：${chosen} · 查看或调整`}>{picker}</Disclosure>}
       {plan && (
         <PlanStepSkills
-          {...{ workspaceId, skills, appliedSkillIds }}
+          workspaceId={workspaceId}
+          skills={skills}
+          appliedSkillIds={appliedSkillIds}
           planId={plan.id}
           stepKey={step.key}
           disabled={busy}

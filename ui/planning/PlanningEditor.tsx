@@ -68,7 +68,13 @@ export function PlanningEditor({ ref, workspaceId, state, session, onAddAssistan
       />
       <KeptAside kept={{ aside, takeAside: session.takeAside, dropAside: session.dropAside }} />
       {step && !readOnly && (
-        <AssistPanel {...{ workspaceId, state, session, onAddAssistant }} title={step.title} />
+        <AssistPanel
+          workspaceId={workspaceId}
+          state={state}
+          session={session}
+          onAddAssistant={onAddAssistant}
+          title={step.title}
+        />
       )}
       {(suggestion || report) && <Suggestion state={state} session={session} />}
     </section>

@@ -58,9 +58,14 @@ export function ImportRebuild({ bookBar, tabs }: SettleModeProps) {
         <>
           {model.error && <Note>{model.error}</Note>}
           <GroupHead title="① 导入章节" note="书稿已经在工作区的正文目录里了？可以跳过这一步" />
-          <ImportPanel {...{ workspaceId, model, profile }} hostedByMe={isLocallyHosted(workspace)} />
+          <ImportPanel
+            workspaceId={workspaceId}
+            model={model}
+            profile={profile}
+            hostedByMe={isLocallyHosted(workspace)}
+          />
           <GroupHead title="② 批量重建" note="给没结算过的章补上摘要（下一章的前情）、伏笔台账和设定" />
-          <RebuildPanel {...{ workspaceId, workspace, model }} />
+          <RebuildPanel workspaceId={workspaceId} workspace={workspace} model={model} />
           <p className={styles.tip}>
             为什么要重建：长篇的「前情 / 伏笔 / 设定」是写作包的燃料。书稿是别处写的，这些燃料是空的—— 第 N+1
             章写出来就会忘掉前面埋过什么。重建一次，之后的逐章写作与结算就接得上了。

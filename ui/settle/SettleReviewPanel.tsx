@@ -88,7 +88,14 @@ export function SettleReviewPanel(props: SettleReviewPanelProps) {
           onGrowth={(growth) => set({ growth })}
         />
         {result.planningReview.length > 0 && (
-          <PlanReviewGroup {...{ state, review, body, set }} chapter={picked.ch} isSaved={due.reviewSaved} />
+          <PlanReviewGroup
+            state={state}
+            review={review}
+            body={body}
+            set={set}
+            chapter={picked.ch}
+            isSaved={due.reviewSaved}
+          />
         )}
 
         <ReviewGroup

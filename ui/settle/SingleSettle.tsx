@@ -156,7 +156,14 @@ function BookSettle({ workspaceId, bookBar, tabs }: SettleModeProps & { workspac
       {stage === 'prompt' && <PromptPanel session={session} state={state} workspaceId={workspaceId} />}
       {stage === 'paste' && <PastePanel session={session} state={state} />}
       {stage === 'review' && state.review && picked && (
-        <SettleReviewPanel {...{ session, state, picked, confirm, openLedger }} review={state.review} />
+        <SettleReviewPanel
+          session={session}
+          state={state}
+          picked={picked}
+          confirm={confirm}
+          openLedger={openLedger}
+          review={state.review}
+        />
       )}
       <p className={styles.tip}>
         为什么要有这一步：长篇最容易死在"埋了忘收"。每章花一分钟结算，台账里的<b>悬置章数</b>

@@ -33,7 +33,7 @@ export function PersonaSavePane({ session, state, bases, active }: PersonaPanePr
         <Button onClick={() => void study.readResult()}>读取待确认文件</Button>
         <span className={styles.dim}>或</span>
       </div>
-      <PasteBox {...{ study, state }} placeholder="把 云端助手 输出的 JSON 粘贴到这里…" />
+      <PasteBox study={study} state={state} placeholder="把 云端助手 输出的 JSON 粘贴到这里…" />
       {missing.length > 0 && (
         <Note>
           <p>产物不完整：缺 {assistantDisplayText(missing.join('、'))}</p>

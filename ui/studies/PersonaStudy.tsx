@@ -90,7 +90,8 @@ function StudyOfCharacter({ workspaceId, active }: PersonaStudyProps & { workspa
         )}
       </div>
       <WaitBanner
-        {...{ study, state }}
+        study={study}
+        state={state}
         what={`「${session.roleOf() || '角色'}」的角色研究结果`}
         readLabel="读取"
       />

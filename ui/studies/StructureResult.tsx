@@ -45,7 +45,8 @@ export function StructureResult({ session, state, active }: StructureResultProps
         <code className={styles.dim}>{structureResearchResultPath(openedAs || '参考书')}</code>
       </div>
       <PasteBox
-        {...{ study, state }}
+        study={study}
+        state={state}
         placeholder="粘贴 structure-research.v1 JSON；至少有一个带来源章与短证据的研究单元"
       />
       {result && <ResearchPreview research={result} />}

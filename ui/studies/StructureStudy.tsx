@@ -30,7 +30,7 @@ interface StructureStudyProps {
 export default function StructureStudy({ active }: StructureStudyProps) {
   const { workspaceId, workspace } = useWriteWorkspace();
   const isHosted = isLocallyHosted(workspace);
-  return <StudyOfStructure key={workspaceId} {...{ workspaceId, isHosted, active }} />;
+  return <StudyOfStructure key={workspaceId} workspaceId={workspaceId} isHosted={isHosted} active={active} />;
 }
 
 interface StudyOfStructureProps extends StructureStudyProps {
@@ -47,7 +47,7 @@ function StudyOfStructure({ workspaceId, isHosted, active }: StudyOfStructurePro
         <b>分析机制，再为本书重新设计。</b>
         研究单元记录原书观察，可迁移机制另列；短证据最多40字，未知信息如实标为未知。结果保存为个人参考知识，不能作为本书事实。
       </p>
-      <WaitBanner {...{ study, state }} what={`《${title}》的研究结果`} readLabel="回读研究结果" />
+      <WaitBanner study={study} state={state} what={`《${title}》的研究结果`} readLabel="回读研究结果" />
       {workspaceId ? (
         <ReferenceShelf
           workspaceId={workspaceId}
@@ -92,7 +92,7 @@ function StudyOfStructure({ workspaceId, isHosted, active }: StudyOfStructurePro
           </Disclosure>
         </section>
       )}
-      <StructureResult {...{ session, state, active }} />
+      <StructureResult session={session} state={state} active={active} />
     </div>
   );
 }

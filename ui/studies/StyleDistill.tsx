@@ -55,7 +55,8 @@ function StudyOfStyle({ workspaceId, active }: StyleDistillProps & { workspaceId
         onPick={(index) => session.go(STYLE_STAGES[index]!.key)}
       />
       <WaitBanner
-        {...{ study, state }}
+        study={study}
+        state={state}
         what={`《${state.entry?.title ?? '未命名'}》的蒸馏结果`}
         readLabel="读取"
       />

@@ -60,7 +60,8 @@ export function StyleSavePane({ session, state, style, bases, active }: StylePan
         <span className={styles.dim}>或</span>
       </div>
       <PasteBox
-        {...{ study, state }}
+        study={study}
+        state={state}
         placeholder="把 云端助手 输出的 JSON 粘贴到这里…"
         advice="（请修成合法 JSON 后再保存）"
       />

@@ -36,7 +36,15 @@ export default function TopicRadar({ active = true }: TopicRadarProps) {
     );
   }
   const isHosted = isLocallyHosted(workspace);
-  return <RadarOfBook key={workspaceId} {...{ workspaceId, isHosted, onShelf, active }} />;
+  return (
+    <RadarOfBook
+      key={workspaceId}
+      workspaceId={workspaceId}
+      isHosted={isHosted}
+      onShelf={onShelf}
+      active={active}
+    />
+  );
 }
 
 interface RadarOfBookProps {

@@ -107,7 +107,13 @@ function Methods({ plan, onChange }: PlanProps) {
           </Chip>
         ))}
       </ChipGroup>
-      <MethodCardPicker {...{ stage, form, problems, selectedKeys }} onSelect={select} />
+      <MethodCardPicker
+        stage={stage}
+        form={form}
+        problems={problems}
+        selectedKeys={selectedKeys}
+        onSelect={select}
+      />
     </Disclosure>
   );
 }
