@@ -25,6 +25,11 @@ export interface RewindRecord {
   readonly createdAt: number;
   readonly state: RewindState;
   readonly entries: readonly RewindEntry[];
+  /**
+   * Folders that were made for these files when they came into the state that they are in, relative to `root`. Records of
+   * earlier versions name none.
+   */
+  readonly folders?: readonly string[];
 }
 
 export interface RewindStep {

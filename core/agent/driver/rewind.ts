@@ -1,6 +1,6 @@
 import { createHash, randomInt } from 'node:crypto';
 import { createReadStream, readdirSync } from 'node:fs';
-import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type {
@@ -18,7 +18,7 @@ import { messageOf } from '../../../common/errors';
 import { isInsideFolder } from '../../../common/paths';
 import { atomicWrite } from '../../disk/atomic-write';
 import { sha256Of } from '../../disk/digest';
-import { isMissing } from '../../disk/presence';
+import { isMissing, isThere } from '../../disk/presence';
 import { realPath } from '../../disk/real-path';
 import { ownWrite, undoKeyOf } from '../../disk/turn-writes';
 import { toRel } from './book-paths';
@@ -87,6 +87,8 @@ interface JournalEntry {
   readonly p: string;
   readonly existed: boolean;
   readonly backup: string | null;
+  /** Those above the file that were not there. */
+  readonly folders?: readonly string[];
 }
 
 /** Makes the undo record of a turn that is over; null when the turn changed nothing. */
@@ -98,9 +100,14 @@ export async function finalizeRewind(
   const realRoot = await realPath(root).catch(() => resolve(root));
   await mkdir(join(dir, 'a'), { recursive: true });
   const entries: RewindEntry[] = [];
+  const folders = new Set<string>();
   for (const name of names.filter((name) => name.endsWith('.json'))) {
-    const entry = await entryOf(dir, realRoot, basename(name, '.json'));
-    if (entry) entries.push(entry);
+    const key = basename(name, '.json');
+    const journal = await readJournal(dir, key);
+    const entry = journal && (await entryOf(dir, realRoot, key, journal));
+    if (!entry) continue;
+    entries.push(entry);
+    for (const folder of journal.folders ?? []) folders.add(folder);
   }
   if (entries.length === 0) {
     await rm(dir, { recursive: true, force: true });
@@ -115,9 +122,13 @@ export async function finalizeRewind(
     createdAt: Date.now(),
     state: 'applied',
     entries,
+    folders: relativeTo(realRoot, folders),
   });
   return { id, files: entries.length };
 }
+
+const relativeTo = (root: string, folders: Iterable<string>): string[] =>
+  [...folders].flatMap((folder) => toRel(root, folder) ?? []);
 
 async function readJournal(dir: string, key: string): Promise<JournalEntry | null> {
   try {
@@ -128,10 +139,14 @@ async function readJournal(dir: string, key: string): Promise<JournalEntry | nul
   }
 }
 
-async function entryOf(dir: string, root: string, key: string): Promise<RewindEntry | null> {
-  const journal = await readJournal(dir, key);
-  const rel = journal && toRel(root, journal.p);
-  if (!journal || !rel) return null;
+async function entryOf(
+  dir: string,
+  root: string,
+  key: string,
+  journal: JournalEntry,
+): Promise<RewindEntry | null> {
+  const rel = toRel(root, journal.p);
+  if (!rel) return null;
   const existed = journal.existed === true;
   const before = existed && journal.backup ? await unlessMissing(readFile(join(dir, 'b', key))) : null;
   const beforeHash = before && sha256Of(before);
@@ -289,6 +304,7 @@ export const applyRewind = (dir: string, root: string, direction: RewindDirectio
 
     const state = direction === 'undo' ? 'reverted' : 'applied';
     const done: { readonly path: string; readonly bytes: Buffer | null }[] = [];
+    const folders = new Set<string>();
     try {
       for (const { rel, action } of plan.safe) {
         const entry = record.entries.find((entry) => entry.rel === rel)!;
@@ -301,17 +317,35 @@ export const applyRewind = (dir: string, root: string, direction: RewindDirectio
         };
         const wanted = action === 'restore' ? await readCopy(copyFor(dir, entry, direction)) : null;
         const bytes = await readExpected();
+        if (wanted) for (const folder of await missingAbove(record.root, entry.abs)) folders.add(folder);
         await putBack(record.root, entry.abs, wanted, async () => void (await readExpected()));
         done.push({ path: entry.abs, bytes });
       }
-      await writeRecord(dir, { ...record, state });
+      await writeRecord(dir, { ...record, state, folders: relativeTo(record.root, folders) });
     } catch (error) {
       for (const { path, bytes } of done.reverse()) await putBack(record.root, path, bytes).catch(() => {});
+      await removeEmpty(record.root, relativeTo(record.root, folders));
       return { ok: false, reason: 'failed', error: messageOf(error) };
     }
+    await removeEmpty(record.root, record.folders ?? []);
     const restored = plan.safe.filter(({ action }) => action === 'restore').length;
     return { ok: true, state, restored, deleted: plan.safe.length - restored };
   });
+
+/** The folders that a file needs and that are not there yet. */
+async function missingAbove(root: string, path: string): Promise<string[]> {
+  const missing: string[] = [];
+  for (let at = dirname(path); at !== root && !(await isThere(at)); at = dirname(at)) missing.push(at);
+  return missing;
+}
+
+/** Takes away folders that nobody has put anything into. */
+async function removeEmpty(root: string, folders: readonly string[]): Promise<void> {
+  const innerFirst = [...folders].sort((a, b) => b.length - a.length);
+  for (const folder of innerFirst.map((rel) => join(root, rel))) {
+    if (await staysInside(root, folder).catch(() => false)) await rmdir(folder).catch(() => {});
+  }
+}
 
 async function readCopy(copy: Copy | null): Promise<Buffer> {
   const bytes = copy && (await readFile(copy.path));

@@ -89,8 +89,13 @@ export function guard(rules: ToolTargets, realPath: (path: string) => string): v
         // Counts as too big: the undo of this turn is refused, not wrong.
       }
     }
+    const folders: string[] = [];
+    for (let at = path.dirname(file); at !== path.dirname(at) && !fs.existsSync(at); at = path.dirname(at)) {
+      folders.push(at);
+    }
     const entry = {
       p: file,
+      folders,
       existed: Boolean(found),
       backup: copied ? key : null,
       tooBig: Boolean(found) && !copied,
