@@ -44,7 +44,7 @@ export async function openModel(settings: ModelSettings, fetch: Fetch): Promise<
           }).chatModel(modelId),
         // The same model has another limit with each service, and too high a number is refused.
         extras: (prompt, { withoutLimit }) => ({
-          prompt: withSignatures(prompt),
+          prompt: withVideos(withSignatures(prompt)),
           ...(withoutLimit ? {} : { maxOutputTokens }),
         }),
       };
@@ -116,6 +116,19 @@ const withSignatures = (prompt: LanguageModelV3Prompt): LanguageModelV3Prompt =>
     const content = message.content.map((part) => {
       const { [FORMER_SIGNER]: former, ...options } = part.providerOptions ?? {};
       return former ? { ...part, providerOptions: { [SIGNER]: former, ...options } } : part;
+    });
+    return { ...message, content };
+  });
+
+/** The library knows no videos. What it is told of a part's form takes the place of its own. */
+const withVideos = (prompt: LanguageModelV3Prompt): LanguageModelV3Prompt =>
+  prompt.map((message) => {
+    if (message.role !== 'user') return message;
+    const content = message.content.map((part) => {
+      if (part.type !== 'file' || !part.mediaType.startsWith('video/')) return part;
+      const video_url = { url: `data:${part.mediaType};base64,${part.data}` };
+      const openaiCompatible = { type: 'video_url', text: undefined, video_url };
+      return { type: 'text', text: '', providerOptions: { openaiCompatible } } as const;
     });
     return { ...message, content };
   });

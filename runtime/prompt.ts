@@ -32,20 +32,33 @@ export function instructionsFor({ cwd, mode }: CommandLine, today: Date): string
   ].join('\n\n');
 }
 
-const IMAGES: Readonly<Record<string, string>> = {
+const MEDIA: Readonly<Record<string, string>> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
   '.jpeg': 'image/jpeg',
   '.gif': 'image/gif',
   '.webp': 'image/webp',
+  '.pdf': 'application/pdf',
+  '.mp4': 'video/mp4',
+  '.mov': 'video/quicktime',
+  '.webm': 'video/webm',
 };
-/** What the services take at most for one picture or document. */
+/** What the services take at most for one picture, document or video. */
 const MAX_MEDIA_BYTES = 5 * 1024 * 1024;
 const MAX_TEXT_BYTES = 16 * 1024 * 1024;
 
+function takesMedia(model: ModelSettings, mediaType: string): boolean | undefined {
+  if (mediaType === 'application/pdf') return model.supportsPdf;
+  // The other request forms have no place for a video.
+  if (mediaType.startsWith('video/')) {
+    return model.supportsVideo && model.apiType === 'openai-chat-completions';
+  }
+  return model.supportsImage;
+}
+
 type UserPart = LanguageModelV3TextPart | LanguageModelV3FilePart;
 
-/** The user's message: the prompt, then each attachment as text, as a picture, or as a word on why it is neither. */
+/** The user's message: the prompt, then each attachment as text, as a picture or video, or as a word on why it is neither. */
 export async function userMessage(
   { prompt, attachments }: CommandLine,
   model: ModelSettings,
@@ -66,11 +79,10 @@ async function attachmentPart(path: string, model: ModelSettings, tokens: number
   const extension = extname(path).toLowerCase();
   const note = (text: string): UserPart => ({ type: 'text', text: `附件 ${name}（${path}）：${text}` });
   try {
-    const mediaType = IMAGES[extension] ?? (extension === '.pdf' ? 'application/pdf' : null);
+    const mediaType = MEDIA[extension];
     const { size } = await stat(path);
     if (mediaType) {
-      const seen = mediaType === 'application/pdf' ? model.supportsPdf : model.supportsImage;
-      if (!seen) return note('所选助手不支持这种文件，看不到内容');
+      if (!takesMedia(model, mediaType)) return note('所选助手不支持这种文件，看不到内容');
       if (size > MAX_MEDIA_BYTES) return note('文件太大，没有附上');
       return { type: 'file', filename: name, mediaType, data: (await readFile(path)).toString('base64') };
     }

@@ -19,6 +19,7 @@ interface Capabilities {
   /** Absent: the service's own limit holds. */
   readonly maxOutputTokens?: number;
   readonly supportsImage?: boolean;
+  readonly supportsVideo?: boolean;
   readonly supportsPdf?: boolean;
   readonly supportsNativeWebSearch?: boolean;
 }
@@ -62,7 +63,11 @@ interface ProviderFile {
           readonly properties: {
             readonly contextWindow: number;
             readonly supportsNativeWebSearch: boolean;
-            readonly inputFormat: { readonly supportsImage: boolean; readonly supportsPdf: boolean };
+            readonly inputFormat: {
+              readonly supportsImage: boolean;
+              readonly supportsVideo: boolean;
+              readonly supportsPdf: boolean;
+            };
           };
           readonly optionSpecs: {
             readonly reasoningLevel: { readonly values: readonly string[]; readonly map: string };
@@ -100,6 +105,7 @@ export function readSettings(providerFile: string, builtinFile: string): Setting
         contextWindow: manual.properties.contextWindow,
         maxOutputTokens: manual.optionSpecs.maxOutputTokens.max,
         supportsImage: manual.properties.inputFormat.supportsImage,
+        supportsVideo: manual.properties.inputFormat.supportsVideo,
         supportsPdf: manual.properties.inputFormat.supportsPdf,
         supportsNativeWebSearch: manual.properties.supportsNativeWebSearch,
       }

@@ -316,18 +316,30 @@ test('requests go through the proxy that the system names', async () => {
   expect(proxy.asked).toEqual(['model.example:80']);
 });
 
-test('attachments come along as text, as pictures, or with a word on why not', async () => {
-  const files = { 'instructions.md': '写第三章', 'cover.png': 'PNG', 'archive.zip': 'PK\0\0\xff' };
+test('attachments come along as text, as pictures and videos, or with a word on why not', async () => {
+  const files = {
+    'instructions.md': '写第三章',
+    'cover.png': 'PNG',
+    'street.mp4': 'MP4',
+    'outline.pdf': 'PDF',
+    'archive.zip': 'PK\0\0\xff',
+  };
   const attachments = Object.entries(files).map(([name, text]) => {
     writeFileSync(join(work, name), text, 'latin1');
     return join(work, name);
   });
   writeFileSync(attachments[0]!, files['instructions.md']);
-  await turn([{ text: '好' }], { attachments, modelId: 'gpt-4o' });
+  const manual = { ...SMALL_MODEL, supportsImage: true, supportsVideo: true };
+  await turn([{ text: '好' }], { attachments, manual });
   const { content } = model.requests[0]!.body.messages[1];
-  expect(content.map((part: { type: string }) => part.type)).toEqual(['text', 'text', 'image_url', 'text']);
-  expect(content[1].text).toContain('写第三章');
-  expect(content[3].text).toContain('读不出文字内容');
+  expect(content).toEqual([
+    { type: 'text', text: '开始' },
+    { type: 'text', text: expect.stringContaining('写第三章') },
+    { type: 'image_url', image_url: { url: 'data:image/png;base64,UE5H' } },
+    { type: 'video_url', video_url: { url: 'data:video/mp4;base64,TVA0' } },
+    { type: 'text', text: expect.stringContaining('不支持这种文件') },
+    { type: 'text', text: expect.stringContaining('读不出文字内容') },
+  ]);
 });
 
 test('what a model may not do is answered, and the turn goes on', async () => {

@@ -138,10 +138,14 @@ function Advanced({ form, set, levelMap }: AdvancedProps) {
           </Chip>
           {toggles(INPUTS)}
         </ChipGroup>
+        <p className={styles.hint}>视频只能经「OpenAI 兼容（Chat Completions）」发给助手。</p>
       </div>
       <div className={styles.field} title="助手在 API 层面支持的能力">
         <span>助手能力</span>
         <ChipGroup label="助手能力">{toggles(CAPABILITIES)}</ChipGroup>
+        <p className={styles.hint}>
+          「原生联网搜索」用于 Anthropic Messages 和 OpenAI Responses；另外两项只作记录，不影响写作。
+        </p>
       </div>
       <Levels form={form} set={set} />
       <TextArea
