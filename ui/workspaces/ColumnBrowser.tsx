@@ -116,9 +116,10 @@ interface ColumnOfProps {
 function ColumnOf({ column, filter, isOpen, opening, onEnter, onKey, onMenu }: ColumnOfProps) {
   const entries = narrowByName(column.items, filter);
   if (entries.length === 0) {
+    // Below the columns stands that the search found nothing.
     return (
       <div className={styles.column}>
-        <p className={styles.empty}>{column.items.length === 0 ? '空目录' : '没有匹配的文件'}</p>
+        {column.items.length === 0 && <p className={styles.empty}>空目录</p>}
       </div>
     );
   }
