@@ -8,6 +8,7 @@ import type {
   RevisionEntry,
   SearchKind,
   TextPage,
+  TreeChange,
   TreeNode,
   WorkspaceSearchPage,
 } from '../records/node';
@@ -55,7 +56,21 @@ export interface NodeRequests {
   /** An empty or absent path is the root. */
   'node:children': { arg: InWorkspace & { readonly path?: string }; result: readonly NodeEntry[] };
   'node:get': { arg: ById; result: NodeEntry };
-  'node:tree': { arg: InWorkspace & { readonly depth?: number }; result: readonly TreeNode[] };
+  /**
+   * A long book has a long tree: a window asks for its version (`versioned`), and fetches what changed `since` the version
+   * that it holds (0: none) when that is another one. Whoever keeps no versions answers the tree.
+   */
+  'node:tree':
+    | {
+        arg: InWorkspace & {
+          readonly depth?: number;
+          readonly versioned?: undefined;
+          readonly since?: undefined;
+        };
+        result: readonly TreeNode[];
+      }
+    | { arg: InWorkspace & { readonly versioned: true }; result: number | readonly TreeNode[] }
+    | { arg: InWorkspace & { readonly since: number }; result: TreeChange };
   'node:mkdir': { arg: AtPath; result: { readonly path?: string; readonly via?: 'local' } };
   /** `toLine` 0 or absent: to the end. */
   'node:text': {

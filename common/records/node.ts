@@ -58,6 +58,19 @@ export interface TreeNode {
   readonly children?: readonly TreeNode[];
 }
 
+/** A part of a folder's new list: nodes that stayed as they were, a node that came, or a folder that holds other nodes. */
+export type TreeStep =
+  | { readonly from: number; readonly count: number }
+  | { readonly node: TreeNode }
+  | { readonly folder: TreeNode; readonly from: number; readonly steps: readonly TreeStep[] };
+
+/** How a book's tree came from the one that a window holds. */
+export interface TreeChange {
+  /** Of the tree to which the steps lead. */
+  readonly version: number;
+  readonly steps: readonly TreeStep[];
+}
+
 export type LineEnding = 'lf' | 'crlf';
 
 export interface TextLine {

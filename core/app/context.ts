@@ -32,6 +32,7 @@ import { Keychain } from '../store/keychain';
 import { LocalStore } from '../store/local-store';
 import { type EngineBinding, WorkspaceEngine } from '../sync/engine';
 import { applyPhoneAssistantSettings } from './assistant-settings';
+import { BookTrees } from './book-trees';
 import { installContextMenu, uninstallContextMenu } from './context-menu';
 import { ReferenceShelf } from './reference-shelf';
 import { moveToTrash } from './trash';
@@ -110,6 +111,7 @@ export class AppContext {
   pendingBindPath: string | null = null;
   readonly userDataDir = app.getPath('userData');
   readonly shelf = new ReferenceShelf(join(this.userDataDir, 'reference-shelf.json'));
+  readonly trees = new BookTrees(this);
   /** Begun at once: the shell takes longer to get ready than the store to open. */
   private readonly opening = LocalStore.open(this.userDataDir);
   private push: PushFn | null = null;
@@ -148,6 +150,7 @@ export class AppContext {
       loadTokens: () => this.keychain.tokens(),
       saveTokens: (tokens) => this.keychain.setTokens(tokens),
       onUnauthorized: () => this.signInExpired(),
+      onChange: (path) => this.trees.noteRequest(path),
     });
     this.api.apiBase = this.settings.apiBase;
     this.store.resetRunningOps();
@@ -408,6 +411,7 @@ export class AppContext {
   /** Forgets the account for good, so that the next sign-in asks the service who it is. */
   forgetAccount(): void {
     this.store.setSetting(ACCOUNT_ID_KEY, null);
+    this.trees.clear();
     this.resetIdentity();
   }
 

@@ -98,6 +98,7 @@ export class HostDesk {
       },
       localAgent: { poll: () => {} },
       bridge: { pushTaskEvent: () => {} },
+      trees: { noteEvent: () => {} },
       onHostReplaced: (id) => this.replaced.push(id),
       signInExpired: () => {},
       engineIds: () => [this.ws.workspaceId],

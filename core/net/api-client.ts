@@ -268,7 +268,7 @@ export class ApiClient extends ApiSession {
   }
 
   tree(workspaceId: string, depth = 3): Promise<readonly TreeNode[]> {
-    return this.get('/api/v1/sync/nodes/tree', { workspaceId, depth });
+    return this.list('/api/v1/sync/nodes/tree', { workspaceId, depth });
   }
 
   node(id: string): Promise<NodeDto> {
@@ -908,10 +908,13 @@ export class ApiClient extends ApiSession {
   }
 
   private async nodes(query: Query): Promise<NodeEntry[]> {
-    const path = '/api/v1/sync/nodes';
-    const nodes = await this.get<readonly NodeDto[]>(path, query);
-    if (!Array.isArray(nodes)) throw noAnswer('the reply is not a list', path, this.apiBase);
-    return nodes.map(toEntry);
+    return (await this.list<NodeDto>('/api/v1/sync/nodes', query)).map(toEntry);
+  }
+
+  private async list<Item>(path: string, query: Query): Promise<readonly Item[]> {
+    const items = await this.get<readonly Item[]>(path, query);
+    if (!Array.isArray(items)) throw noAnswer('the reply is not a list', path, this.apiBase);
+    return items;
   }
 }
 

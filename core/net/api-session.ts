@@ -44,6 +44,8 @@ export interface SessionDeps {
   saveTokens(tokens: AuthTokens | null): void | Promise<void>;
   /** The service refused to renew the sign-in. */
   onUnauthorized?(): void;
+  /** A request that may have changed something has ended, however it ended. */
+  onChange?(path: string): void;
 }
 
 export type RefreshOutcome = 'ok' | 'invalid' | 'unreachable';
@@ -102,6 +104,8 @@ export class ApiSession {
       return data;
     } catch (error) {
       throw error instanceof ApiError ? error : noAnswer(error, path, apiBase);
+    } finally {
+      if (method !== 'GET') this.deps.onChange?.(path);
     }
   }
 

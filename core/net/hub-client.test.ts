@@ -60,6 +60,7 @@ beforeEach(async () => {
     },
     localAgent: { poll: note('poll') },
     bridge: { pushTaskEvent: note('bridge') },
+    trees: { noteEvent: () => {} },
     onHostReplaced: note('replaced'),
     signInExpired: note('expired'),
     engineIds: () => [workspaceId],

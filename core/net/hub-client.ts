@@ -29,6 +29,7 @@ export interface HubContext {
   };
   readonly localAgent: { poll(): unknown };
   readonly bridge: { pushTaskEvent(event: ServerEvent): void };
+  readonly trees: { noteEvent(event: ServerEvent): void };
   onHostReplaced(workspaceId: string): unknown;
   /** The service refused to renew the sign-in. */
   signInExpired(): void;
@@ -62,6 +63,8 @@ export class WsClient {
   private attempts = 0;
   private timer: NodeJS.Timeout | null = null;
   private readonly subscribed = new Set<string>();
+  /** What the service has agreed to tell of, and over which connection. */
+  private readonly followed = new Map<string, { readonly hub: HubConnection }>();
   /** Counts attempts and stops: whoever waited compares it to see whether it was overtaken. */
   private round = 0;
 
@@ -140,18 +143,34 @@ export class WsClient {
 
   async subscribeWorkspace(workspaceId: string): Promise<void> {
     this.subscribed.add(workspaceId);
-    await this.tell('SubscribeWorkspace', workspaceId);
+    const hub = this.hub();
+    if (!hub) return;
+    try {
+      await hub.invoke('SubscribeWorkspace', workspaceId);
+      if (this.subscribed.has(workspaceId) && !this.following(workspaceId)) {
+        this.followed.set(workspaceId, { hub });
+      }
+    } catch {
+      // The next connection subscribes again.
+    }
+  }
+
+  /** The subscription to a workspace's events; none while some may be missed. After a gap it is another one. */
+  following(workspaceId: string): object | null {
+    const subscription = this.followed.get(workspaceId);
+    return subscription && subscription.hub === this.hub() ? subscription : null;
   }
 
   async unsubscribeWorkspace(workspaceId: string): Promise<void> {
     this.subscribed.delete(workspaceId);
+    this.followed.delete(workspaceId);
     await this.tell('UnsubscribeWorkspace', workspaceId);
   }
 
   /** A new connection knows nothing of the old one's subscriptions. */
   async resubscribeAll(): Promise<void> {
     for (const id of this.ctx.engineIds()) this.subscribed.add(id);
-    for (const id of [...this.subscribed]) await this.tell('SubscribeWorkspace', id);
+    for (const id of [...this.subscribed]) await this.subscribeWorkspace(id);
   }
 
   /** Presence is worth nothing when it comes late, so it is dropped while offline. */
@@ -164,6 +183,7 @@ export class WsClient {
   }
 
   onEvent(event: ServerEvent): void {
+    this.ctx.trees.noteEvent(event);
     this.ctx.broadcast('ws:event', event);
     if (event.t === 'agent.task.updated') this.ctx.bridge.pushTaskEvent(event);
   }

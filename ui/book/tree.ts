@@ -1,12 +1,44 @@
 import type { TreeNode } from '../../common/records/node';
+import { cutTree } from '../../common/tree';
+import { readWholeTree } from '../state/book-tree';
 import type { Invoke, RequestOptions } from '../state/request';
+
+type Nodes = readonly TreeNode[];
 
 /** As deep as anything that the pages look for in a book's folder. */
 const DEPTH = 6;
 
-/** What lies in a book's folder. */
-export const readTree = (
+const cuts = new WeakMap<Nodes, Nodes>();
+
+/**
+ * What lies in a book's folder. As long as nothing changes it is the same list, and after a change every node and folder that
+ * stayed as it was is the same object.
+ */
+export async function readTree(
   invoke: Invoke,
   workspaceId: string,
   options?: RequestOptions,
-): Promise<readonly TreeNode[]> => invoke('node:tree', { workspaceId, depth: DEPTH }, options);
+): Promise<Nodes> {
+  const whole = await readWholeTree(invoke, workspaceId, options);
+  const tree = cuts.get(whole) ?? cutTree(whole, DEPTH);
+  cuts.set(whole, tree);
+  return tree;
+}
+
+const pathsIn = (tree: Nodes): string[] =>
+  tree.flatMap(({ path, children }) => [path, ...pathsIn(children ?? [])]);
+
+/** What came, went or changed between two trees that `readTree` gave. A folder isn't named for what it holds. */
+export function changedPaths(before: Nodes, after: Nodes): string[] {
+  if (before === after) return [];
+  const gone = new Map(before.map((node) => [node.path, node]));
+  const changed = after.flatMap((node) => {
+    const old = gone.get(node.path);
+    gone.delete(node.path);
+    if (old === node) return [];
+    if (!old?.children !== !node.children)
+      return pathsIn([{ ...node, children: node.children ?? old?.children }]);
+    return node.children ? changedPaths(old!.children!, node.children) : [node.path];
+  });
+  return [...changed, ...pathsIn([...gone.values()])];
+}

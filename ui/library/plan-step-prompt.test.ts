@@ -68,7 +68,7 @@ test.each([
   ['FILE_EXISTS', '正文里已有 正文/第001章_开篇.md，没有覆盖；成稿仍保留在设定集里'],
   ['ENOSPC', '没能写进正文（磁盘已满）；成稿仍保留在设定集里'],
 ])('a first chapter that cannot be written (%s) stays in the settings', async (code, text) => {
-  const spy = core({ 'file:write': new CodedError(code, '磁盘已满') });
+  const spy = core({ 'node:tree': [], 'file:write': new CodedError(code, '磁盘已满') });
   const landing = await landOpeningChapter({
     invoke: asInvoke(spy),
     workspaceId: 'w',

@@ -3,7 +3,6 @@ import { copyFile, readFile, writeFile } from 'node:fs/promises';
 import { type BrowserWindow, shell } from 'electron';
 import type { Requests } from '../../../common/channels';
 import type { FileRequests, NodeRequests } from '../../../common/channels/file';
-import { markReferences } from '../../../common/chapters';
 import { CodedError, codeOf } from '../../../common/errors';
 import { hasHiddenSegment, isHiddenEntry, parentOf } from '../../../common/paths';
 import type {
@@ -16,6 +15,7 @@ import type {
   WorkspaceSearchPage,
 } from '../../../common/records/node';
 import { extOfPath, isTextExt } from '../../../common/text';
+import { cutTree } from '../../../common/tree';
 import type { HostedWorkspace } from '../../host/hosted-workspace';
 import { isOwnFolder } from '../../host/resolve-safe';
 import { searchLocal } from '../../host/search-local';
@@ -26,14 +26,7 @@ import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 import { pickTarget } from '../file-dialogs';
 import { fileOf, hostedHere, localOfNode } from '../hosted-files';
-import {
-  foundFiles,
-  locate,
-  previewType,
-  pruneHiddenTree,
-  readForEditor,
-  withLocalState,
-} from '../local-files';
+import { foundFiles, locate, previewType, readForEditor, withLocalState } from '../local-files';
 
 const SEARCH_HITS_MAX = 500;
 /** Where the line ending of a long text shows. */
@@ -218,9 +211,9 @@ export function fileHandlers(
     'node:get': (arg) => ctx.api.nodeEntry(str(arg.id)),
     'node:tree': async (arg) => {
       const workspaceId = str(arg.workspaceId);
-      const tree = await ctx.api.tree(workspaceId, num(arg.depth, 3));
-      const shown = ctx.settings.showDotFiles ? tree : pruneHiddenTree(tree);
-      return markReferences(shown, ctx.shelf.pathsIn(workspaceId));
+      if (typeof arg.since === 'number') return ctx.trees.changeSince(workspaceId, arg.since);
+      if (arg.versioned === true) return ctx.trees.version(workspaceId);
+      return cutTree(await ctx.trees.read(workspaceId), num(arg.depth, 3));
     },
     'node:mkdir': async (arg) => {
       const workspaceId = str(arg.workspaceId);

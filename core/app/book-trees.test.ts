@@ -1,0 +1,182 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { TreeNode } from '../../common/records/node';
+import { takeSteps } from '../../common/tree';
+import { BookTrees } from './book-trees';
+
+type Nodes = readonly TreeNode[];
+
+const file = (path: string, size = 1): TreeNode => ({ id: path, type: 'file', path, name: path, size });
+/** The state of the service's catalogue. */
+let files: Nodes;
+/** Requests that wait for `answer`. */
+let asked: { answer(): void; fail(): void }[];
+let subscription: object | null;
+let settings: { showDotFiles: boolean };
+let shelf: string[];
+let trees: BookTrees;
+
+beforeEach(() => {
+  files = [file('1.md'), file('2.md')];
+  asked = [];
+  subscription = {};
+  settings = { showDotFiles: false };
+  shelf = [];
+  trees = new BookTrees({
+    api: {
+      tree: () => {
+        const state = structuredClone(files);
+        return new Promise((done, fail) => {
+          asked.push({ answer: () => done(state), fail: () => fail(new Error('offline')) });
+        });
+      },
+    },
+    ws: { following: () => subscription, subscribeWorkspace: async () => {} },
+    get settings() {
+      return settings;
+    },
+    shelf: { pathsIn: () => shelf },
+  });
+});
+
+const soon = () => new Promise((done) => setTimeout(done, 5));
+
+/** Reads, with an answer to the request that this takes; none when the tree is known. */
+async function read(): Promise<Nodes> {
+  const before = asked.length;
+  const tree = trees.read('W');
+  asked[before]?.answer();
+  return tree;
+}
+
+test('a tree is asked for once until something changes, and keeps what stays', async () => {
+  const together = [trees.read('W'), trees.read('W')];
+  asked[0]!.answer();
+  const [one, other] = await Promise.all(together);
+  expect(other).toBe(one);
+  expect(await read()).toBe(one);
+  expect(asked).toHaveLength(1);
+
+  files = [file('1.md'), file('2.md', 2)];
+  trees.noteEvent({ t: 'sync.changed', workspaceId: 'W' });
+  const after = await read();
+  expect(after).toEqual(files);
+  expect(after[0]).toBe(one![0]);
+  expect(asked).toHaveLength(2);
+});
+
+test.each<[string, () => void]>([
+  ['the service told of a change', () => trees.noteEvent({ t: 'sync.changed', workspaceId: 'W' })],
+  ['an annotation changed', () => trees.noteEvent({ t: 'annotation.updated', annotationId: 'a' })],
+  ['this computer reported files', () => trees.noteRequest('/api/v1/private/workspaces/W/index')],
+  ['a file was saved into the cloud', () => trees.noteRequest('/api/v1/workspaces/W/cloud/files/save')],
+  ['a file was reviewed', () => trees.noteRequest('/api/v1/sync/nodes/1/review')],
+  ['an annotation was made', () => trees.noteRequest('/api/v1/annotations')],
+  ['a task was completed', () => trees.noteRequest('/api/agent/v1/tasks/1/complete')],
+  [
+    'the connection was lost and came back',
+    () => {
+      subscription = {};
+    },
+  ],
+  [
+    'hidden files are shown',
+    () => {
+      settings = { showDotFiles: true };
+    },
+  ],
+  [
+    'a book came onto the shelf',
+    () => {
+      shelf = ['2.md'];
+    },
+  ],
+  ['another account signed in', () => trees.clear()],
+])('a tree is asked for again after %s', async (_, happen) => {
+  await read();
+  happen();
+  await read();
+  expect(asked).toHaveLength(2);
+  await read();
+  expect(asked).toHaveLength(2);
+});
+
+test.each<[string, () => void]>([
+  ['the change of another book', () => trees.noteEvent({ t: 'sync.changed', workspaceId: 'V' })],
+  ['a report of another book', () => trees.noteRequest('/api/v1/private/workspaces/V/index')],
+  ['a renewed lock', () => trees.noteRequest('/api/v1/sync/nodes/1/lock/renew')],
+  ['a new hook', () => trees.noteRequest('/api/v1/hooks')],
+])('%s leaves a tree as it is', async (_, happen) => {
+  await read();
+  happen();
+  await read();
+  expect(asked).toHaveLength(1);
+});
+
+test('an answer counts for the state at its asking', async () => {
+  const early = trees.read('W');
+  files = [file('1.md'), file('2.md'), file('3.md')];
+  trees.noteRequest('/api/v1/sync/nodes/dir');
+  // One request at a time: both wait for the next.
+  const late = [trees.read('W'), trees.read('W')];
+  await soon();
+  expect(asked).toHaveLength(1);
+  asked[0]!.answer();
+  expect(await early).toHaveLength(2);
+  await soon();
+  asked[1]!.answer();
+  expect((await Promise.all(late)).map((tree) => tree.length)).toEqual([3, 3]);
+  expect(await read()).toHaveLength(3);
+  expect(asked).toHaveLength(2);
+});
+
+test('while nobody tells of changes, nothing is kept', async () => {
+  subscription = null;
+  await read();
+  await read();
+  expect(asked).toHaveLength(2);
+  subscription = {};
+  await read();
+  await read();
+  expect(asked).toHaveLength(3);
+});
+
+test('a failure is told to those who wait for it, and the next one asks again', async () => {
+  const both = Promise.allSettled([trees.read('W'), trees.read('W')]);
+  asked[0]!.fail();
+  expect((await both).map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+  expect(await read()).toHaveLength(2);
+});
+
+test('nobody waits long for an answer that does not come, and it never replaces a later one', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const lost = trees.read('W');
+  files = [file('1.md'), file('2.md'), file('3.md')];
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  await soon();
+  expect(await read()).toHaveLength(3);
+  asked[0]!.answer();
+  expect(await lost).toHaveLength(3);
+  expect(await read()).toHaveLength(3);
+  expect(asked).toHaveLength(2);
+});
+
+test('two windows that hold different states get to the same one', async () => {
+  const held: Nodes[] = [];
+  const versions = [0];
+  for (const size of [1, 2, 3]) {
+    files = [file('1.md'), file('2.md', size)];
+    trees.drop('W');
+    held.push(structuredClone(await read()));
+    versions.push(await trees.version('W'));
+  }
+  for (const [index, tree] of [[], ...held].entries()) {
+    const { version, steps } = await trees.changeSince('W', versions[index]!);
+    expect(version).toBe(versions.at(-1));
+    expect(takeSteps(tree, structuredClone(steps))).toEqual(files);
+  }
+  // A version from before a sign-out means nothing any more.
+  trees.clear();
+  await read();
+  expect(takeSteps([], (await trees.changeSince('W', versions[1]!)).steps)).toEqual(files);
+});
