@@ -13,10 +13,12 @@ import type {
   HostProposalState,
   LocalIndexRow,
   NewPendingOp,
+  OpPlaces,
   PendingOp,
   SkippedFile,
   TrustedDeviceKey,
 } from './rows';
+import { OP_COUNTS } from './schema';
 import { Sqlite, type SqlParams } from './sqlite';
 
 /** Every write within this time of the first one reaches the file together with it. */
@@ -138,20 +140,15 @@ export class LocalStore {
    * are gone do no harm, the table never gives one out again.
    */
   private readonly opIds = new Map<string, number[]>();
-  /** Ids of the queued moves, for the same reason. */
-  private readonly moveIds = new Set<number>();
+  /** The queued moves, for the same reason. */
+  private readonly moves = new Map<number, OpPlaces>();
 
   private constructor(
     readonly db: Sqlite,
     private readonly unlock: () => void,
   ) {
-    const ops = db.all<Pick<PendingOp, 'id' | 'workspace_id' | 'path' | 'op'>>(
-      'SELECT id, workspace_id, path, op FROM pending_ops',
-    );
-    for (const op of ops) {
-      this.opIds.set(opKey(op), [...(this.opIds.get(opKey(op)) ?? []), op.id]);
-      if (op.op === 'move') this.moveIds.add(op.id);
-    }
+    db.exec(OP_COUNTS);
+    for (const op of db.all<PendingOp>('SELECT * FROM pending_ops')) this.noteOp(op);
   }
 
   static async open(dir: string): Promise<LocalStore> {
@@ -169,9 +166,9 @@ export class LocalStore {
     return new LocalStore(db, lock);
   }
 
-  /** The one way for statements that change data worth keeping. */
+  /** The one way for statements that change data worth keeping. One that finds nothing to change costs no write-back. */
   write(sql: string, params: SqlParams = []): void {
-    this.db.run(sql, params);
+    if (this.db.run(sql, params) === 0) return;
     this.writes++;
     this.scheduleFlush();
   }
@@ -267,6 +264,15 @@ export class LocalStore {
     return this.db.get('SELECT * FROM local_index WHERE workspace_id = ? AND path = ?', [workspaceId, path]);
   }
 
+  /** All paths in one text: thousands of rows would hold the core for a moment that the windows feel. */
+  indexPaths(workspaceId: string): string[] {
+    const found = this.db.get<{ paths: string }>(
+      'SELECT json_group_array(path) AS paths FROM local_index WHERE workspace_id = ?',
+      [workspaceId],
+    );
+    return JSON.parse(found!.paths);
+  }
+
   allIndex(workspaceId: string): LocalIndexRow[] {
     return this.db.all('SELECT * FROM local_index WHERE workspace_id = ? ORDER BY path', [workspaceId]);
   }
@@ -331,9 +337,16 @@ export class LocalStore {
       [op.workspace_id, op.op, op.path, op.new_path ?? null, op.enqueued_at],
     );
     const id = this.lastId();
-    this.opIds.set(opKey(op), [...kept, id]);
-    if (op.op === 'move') this.moveIds.add(id);
+    this.opIds.set(opKey(op), kept);
+    this.noteOp({ ...op, id, new_path: op.new_path ?? null });
     return id;
+  }
+
+  private noteOp(op: OpPlaces & Pick<PendingOp, 'op'>): void {
+    const ids = this.opIds.get(opKey(op));
+    if (ids) ids.push(op.id);
+    else this.opIds.set(opKey(op), [op.id]);
+    if (op.op === 'move') this.moves.set(op.id, op);
   }
 
   /** Takes back the deletions below a path that have not been sent; returns their paths. */
@@ -350,27 +363,29 @@ export class LocalStore {
     return this.db.get('SELECT * FROM pending_ops WHERE id = ?', [id]);
   }
 
-  /** What later operations on the same places have to wait for: every move, and what is being reported right now. */
-  opsAhead(workspaceId: string): PendingOp[] {
-    const running = this.db.all<PendingOp>(
-      "SELECT * FROM pending_ops WHERE workspace_id = ? AND state = 'running'",
-      [workspaceId],
-    );
-    const moves = [...this.moveIds].flatMap((id) => {
-      const move = this.opById(id);
-      if (!move) this.moveIds.delete(id);
-      return move?.workspace_id === workspaceId ? [move] : [];
-    });
-    return [...running, ...moves];
+  /** What is being reported right now. */
+  runningOps(workspaceId: string): OpPlaces[] {
+    return this.db.all("SELECT * FROM pending_ops WHERE workspace_id = ? AND state = 'running'", [
+      workspaceId,
+    ]);
   }
 
-  /** Due is also what would wait longer than anything may: the clock was set back. */
-  nextOps(workspaceId: string, limit = 8): PendingOp[] {
+  /** What later operations on the same places have to wait for: every move, and what is being reported right now. */
+  opsAhead(workspaceId: string): OpPlaces[] {
+    const moves = [...this.moves.values()].filter((move) => move.workspace_id === workspaceId);
+    return [...this.runningOps(workspaceId), ...moves];
+  }
+
+  /**
+   * The next ones behind an id. Due is also what would wait longer than anything may: the clock was set back.
+   * The plus keeps the engine on the order of the ids, where it would sort the whole queue for each answer.
+   */
+  nextOps(workspaceId: string, limit = 8, after = 0): PendingOp[] {
     const now = Date.now();
     return this.db.all(
-      `SELECT * FROM pending_ops WHERE workspace_id = ? AND state IN ('queued', 'failed')
+      `SELECT * FROM pending_ops WHERE id > ? AND +workspace_id = ? AND state IN ('queued', 'failed')
        AND (next_retry_at IS NULL OR next_retry_at <= ? OR next_retry_at > ?) ORDER BY id LIMIT ?`,
-      [workspaceId, now, now + RETRY_CAP_MS, limit],
+      [after, workspaceId, now, now + RETRY_CAP_MS, limit],
     );
   }
 
@@ -384,6 +399,7 @@ export class LocalStore {
   }
 
   markOpDone(id: number): void {
+    this.moves.delete(id);
     this.write('DELETE FROM pending_ops WHERE id = ?', [id]);
   }
 
@@ -403,7 +419,7 @@ export class LocalStore {
   unfinishedOps(workspaceId?: string): { queued: number; running: number; failed: number } {
     const counts = { queued: 0, running: 0, failed: 0 };
     const rows = this.db.all<{ state: PendingOp['state']; n: number }>(
-      `SELECT state, COUNT(*) AS n FROM pending_ops ${workspaceId ? 'WHERE workspace_id = ?' : ''} GROUP BY state`,
+      `SELECT state, SUM(n) AS n FROM op_counts ${workspaceId ? 'WHERE workspace_id = ?' : ''} GROUP BY state`,
       workspaceId ? [workspaceId] : [],
     );
     for (const { state, n } of rows) counts[state] = n;
@@ -561,6 +577,9 @@ export class LocalStore {
   forgetWorkspace(workspaceId: string): void {
     for (const table of ['local_index', 'pending_ops', 'skipped_files', 'sync_cursor']) {
       this.write(`DELETE FROM ${table} WHERE workspace_id = ?`, [workspaceId]);
+    }
+    for (const move of this.moves.values()) {
+      if (move.workspace_id === workspaceId) this.moves.delete(move.id);
     }
     this.deleteSetting(BINDING + workspaceId);
     this.deleteSetting(`remote-deletes:${workspaceId}`);

@@ -32,6 +32,9 @@ export interface PendingOp {
   next_retry_at: number | null;
 }
 
+/** Where an operation changes something. */
+export type OpPlaces = Pick<PendingOp, 'id' | 'workspace_id' | 'path' | 'new_path'>;
+
 export type NewPendingOp = Pick<PendingOp, 'workspace_id' | 'op' | 'path' | 'enqueued_at'> & {
   new_path?: string | null;
 };

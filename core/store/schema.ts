@@ -146,3 +146,28 @@ CREATE TABLE IF NOT EXISTS agent_chat_queue (
 );
 CREATE INDEX IF NOT EXISTS ix_agent_chat_queue_chat ON agent_chat_queue (chat_id, position);
 `;
+
+/**
+ * How many operations wait, counted as they come and go: a book queues thousands, and is asked for them after each step.
+ * Only in memory; the file keeps the operations themselves.
+ */
+export const OP_COUNTS = `
+CREATE TEMP TABLE op_counts (
+  workspace_id TEXT NOT NULL,
+  state TEXT NOT NULL,
+  n INTEGER NOT NULL,
+  PRIMARY KEY (workspace_id, state)
+);
+INSERT INTO op_counts SELECT workspace_id, state, COUNT(*) FROM pending_ops GROUP BY workspace_id, state;
+
+CREATE TEMP TRIGGER op_queued AFTER INSERT ON pending_ops BEGIN
+  INSERT INTO op_counts VALUES (new.workspace_id, new.state, 1) ON CONFLICT DO UPDATE SET n = n + 1;
+END;
+CREATE TEMP TRIGGER op_ended AFTER DELETE ON pending_ops BEGIN
+  UPDATE op_counts SET n = n - 1 WHERE workspace_id = old.workspace_id AND state = old.state;
+END;
+CREATE TEMP TRIGGER op_changed AFTER UPDATE OF state ON pending_ops BEGIN
+  UPDATE op_counts SET n = n - 1 WHERE workspace_id = old.workspace_id AND state = old.state;
+  INSERT INTO op_counts VALUES (new.workspace_id, new.state, 1) ON CONFLICT DO UPDATE SET n = n + 1;
+END;
+`;

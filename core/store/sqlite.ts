@@ -20,10 +20,15 @@ class LocalStoreUnavailableError extends Error {
 /** The database lives in memory: its own care for crashes would cost most of each statement and protect nothing. */
 const IN_MEMORY = 'PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA locking_mode = EXCLUSIVE;';
 
+interface Prepared {
+  readonly statement: Statement;
+  readonly columns: readonly string[];
+}
+
 /** The database in memory, and the one file that holds its last complete image. */
 export class Sqlite {
   /** Prepared once for each text. */
-  private readonly statements = new Map<string, Statement>();
+  private readonly statements = new Map<string, Prepared>();
   /** Counts the images taken, so that an older one never replaces a newer one. */
   private images = 0;
   /** The write in the background, until it has ended in one way or the other. */
@@ -43,21 +48,34 @@ export class Sqlite {
     return sqlite;
   }
 
-  run(sql: string, params: SqlParams = []): void {
+  /** Returns how many rows that has changed. */
+  run(sql: string, params: SqlParams = []): number {
     this.all(sql, params);
+    return this.database.getRowsModified();
   }
 
   all<Row = Record<string, SqlValue>>(sql: string, params: SqlParams = []): Row[] {
-    const statement = this.statements.get(sql) ?? this.database.prepare(sql);
-    this.statements.set(sql, statement);
+    const { statement, columns } = this.statements.get(sql) ?? this.prepare(sql);
     try {
       statement.bind([...params]);
       const rows: Row[] = [];
-      while (statement.step()) rows.push(statement.getAsObject() as Row);
+      while (statement.step()) {
+        const values = statement.get();
+        const row: Record<string, SqlValue> = {};
+        for (let at = 0; at < columns.length; at++) row[columns[at]!] = values[at]!;
+        rows.push(row as Row);
+      }
       return rows;
     } finally {
       statement.reset();
     }
+  }
+
+  private prepare(sql: string): Prepared {
+    const statement = this.database.prepare(sql);
+    const prepared = { statement, columns: statement.getColumnNames() };
+    this.statements.set(sql, prepared);
+    return prepared;
   }
 
   get<Row = Record<string, SqlValue>>(sql: string, params: SqlParams = []): Row | undefined {

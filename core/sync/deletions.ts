@@ -1,4 +1,4 @@
-import { toNfc } from '../../common/paths';
+import { isWithin, toNfc } from '../../common/paths';
 import { requireRoot } from '../disk/presence';
 import type { HostedFolder } from './folder';
 import { pacer } from './pace';
@@ -65,8 +65,8 @@ export class Deletions {
 
   /** It will be in the catalogue in a moment, whatever the baseline says now. */
   private isBeingReported(path: string): boolean {
-    const { currentFile } = this.state;
-    return currentFile === path || currentFile?.startsWith(`${path}/`) === true;
+    const { store, workspaceId } = this.folder;
+    return store.runningOps(workspaceId).some((op) => isWithin(op.path, path));
   }
 
   /** Nobody has to confirm what has come back. */

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { DiskReader, sha256File } from './disk-reader';
+import { DiskReader, readEntry, sha256File } from './disk-reader';
 
 let dir: string;
 beforeEach(() => {
@@ -14,9 +14,18 @@ test('one thread answers question after question', async () => {
   const file = join(dir, '第1章.md');
   writeFileSync(file, '夜色很长。');
   const reader = new DiskReader();
-  expect((await reader.ask('list', dir)).entries).toMatchObject([{ name: '第1章.md', isDir: false }]);
-  expect(await reader.ask('hash', [file])).toEqual([await sha256File(file)]);
-  await expect(reader.ask('list', join(dir, 'gone'))).rejects.toMatchObject({ code: 'ENOENT' });
-  expect((await reader.ask('list', dir)).entries).toHaveLength(1);
+  const gone = join(dir, 'gone');
+  const [found, missing] = await reader.ask('list', [dir, gone]);
+  expect(found).toMatchObject({ entries: [{ name: '第1章.md', isDir: false }], unreadable: [] });
+  expect(missing).toMatchObject({ code: 'ENOENT' });
+  expect(await reader.ask('hash', [file, gone])).toEqual([await sha256File(file), null]);
+  const wanted = [15, 14].map((bytesUpTo) => ({ file, bytesUpTo }));
+  const alone = await Promise.all(wanted.map(readEntry));
+  expect(alone).toMatchObject([
+    { size: 15, bytes: expect.any(Uint8Array) },
+    { size: 15, bytes: null },
+  ]);
+  // Structured like an answer that has come out of the thread.
+  expect(await reader.ask('read', wanted)).toEqual(structuredClone(alone));
   await reader.close();
 });

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { open } from 'node:fs/promises';
+import { open, readFile, stat } from 'node:fs/promises';
 import { Worker } from 'node:worker_threads';
+import { sha256Of } from '../disk/digest';
 import { realPathSync } from '../disk/real-path';
 
 export interface DiskListing {
@@ -21,14 +22,41 @@ export interface DiskEntry {
   readonly realPath?: string;
 }
 
-interface Questions {
-  /** What a folder holds. */
-  readonly list: { readonly arg: string; readonly result: DiskListing };
-  /** The SHA-256 of each file in lower-case hexadecimal; null for one that cannot be read now. */
-  readonly hash: { readonly arg: readonly string[]; readonly result: readonly (string | null)[] };
+/** A file as its report describes it; a folder has nothing but its name. */
+export type FoundEntry =
+  | { readonly isDir: true }
+  | {
+      readonly isDir: false;
+      readonly size: number;
+      /** Whole milliseconds. */
+      readonly mtimeMs: number;
+      readonly inode: string;
+      readonly sha256: string;
+      /** What the digest was made of, for a file that is not larger than asked for. */
+      readonly bytes: Uint8Array | null;
+    };
+
+export interface Wanted {
+  readonly file: string;
+  /** The size up to which the bytes are wanted as well. */
+  readonly bytesUpTo: number;
 }
 
-type Answer = { readonly value: unknown } | { readonly failure: { code?: string; message: string } };
+export interface Failure {
+  readonly code?: string;
+  readonly message: string;
+}
+
+interface Questions {
+  /** What each folder holds, or why nobody can tell. */
+  readonly list: { readonly arg: readonly string[]; readonly result: readonly (DiskListing | Failure)[] };
+  /** The SHA-256 of each file in lower-case hexadecimal; null for one that cannot be read now. */
+  readonly hash: { readonly arg: readonly string[]; readonly result: readonly (string | null)[] };
+  /** What lies at each place, or why nobody can tell. */
+  readonly read: { readonly arg: readonly Wanted[]; readonly result: readonly (FoundEntry | Failure)[] };
+}
+
+type Answer = { readonly value: unknown } | { readonly failure: Failure };
 
 /**
  * Lists folders and hashes files in a thread of its own: thousands of small files cost the core's event loop more in
@@ -83,60 +111,104 @@ function answerQuestions(realPath: (path: string) => string): void {
   const buffer = Buffer.allocUnsafe(1 << 20);
 
   const answers: { [name: string]: (arg: never) => unknown } = {
-    list(dir: string) {
-      const entries: object[] = [];
-      const unreadable: string[] = [];
-      const found = fs.readdirSync(dir, { withFileTypes: true });
-      found.sort((a, b) => (a.name < b.name ? -1 : 1));
-      for (const entry of found) {
-        try {
-          const full = path.join(dir, entry.name);
-          const stats = fs.statSync(full);
-          const isDir = stats.isDirectory();
-          if (!isDir && !stats.isFile()) continue;
-          entries.push({
-            name: entry.name,
-            isDir,
-            size: isDir ? 0 : stats.size,
-            mtimeMs: Math.floor(stats.mtimeMs),
-            ...(entry.isSymbolicLink() ? { realPath: realPath(full) } : {}),
-          });
-        } catch (error) {
-          const { code } = error as NodeJS.ErrnoException;
-          // Gone since it was listed, or a link that leads nowhere.
-          if (code !== 'ENOENT' && code !== 'ELOOP') unreadable.push(entry.name);
-        }
-      }
-      return { entries, unreadable };
-    },
-    hash: (files: readonly string[]) => files.map(digestOf),
+    list: (dirs: readonly string[]) => dirs.map(orFailure(contentsOf)),
+    hash: (files: readonly string[]) =>
+      files.map(orFailure(digestOf)).map((digest) => (typeof digest === 'string' ? digest : null)),
+    read: (wanted: readonly Wanted[]) => wanted.map(orFailure(entryAt)),
   };
 
-  function digestOf(file: string): string | null {
-    let handle: number | null = null;
+  function orFailure<Arg, Result>(ask: (arg: Arg) => Result): (arg: Arg) => Result | Failure {
+    return (arg) => {
+      try {
+        return ask(arg);
+      } catch (error) {
+        return failureOf(error);
+      }
+    };
+  }
+
+  function entryAt({ file, bytesUpTo }: Wanted): FoundEntry {
+    const stats = fs.statSync(file);
+    if (stats.isDirectory()) return { isDir: true };
+    const bytes = stats.size <= bytesUpTo ? fs.readFileSync(file) : null;
+    return {
+      isDir: false,
+      size: bytes?.length ?? stats.size,
+      mtimeMs: Math.floor(stats.mtimeMs),
+      inode: String(fs.statSync(file, { bigint: true }).ino),
+      sha256: bytes ? crypto.createHash('sha256').update(bytes).digest('hex') : digestOf(file),
+      bytes,
+    };
+  }
+
+  function contentsOf(dir: string): DiskListing {
+    const entries: DiskEntry[] = [];
+    const unreadable: string[] = [];
+    const found = fs.readdirSync(dir, { withFileTypes: true });
+    found.sort((a, b) => (a.name < b.name ? -1 : 1));
+    for (const entry of found) {
+      try {
+        const full = path.join(dir, entry.name);
+        const stats = fs.statSync(full);
+        const isDir = stats.isDirectory();
+        if (!isDir && !stats.isFile()) continue;
+        entries.push({
+          name: entry.name,
+          isDir,
+          size: isDir ? 0 : stats.size,
+          mtimeMs: Math.floor(stats.mtimeMs),
+          ...(entry.isSymbolicLink() ? { realPath: realPath(full) } : {}),
+        });
+      } catch (error) {
+        const { code } = error as NodeJS.ErrnoException;
+        // Gone since it was listed, or a link that leads nowhere.
+        if (code !== 'ENOENT' && code !== 'ELOOP') unreadable.push(entry.name);
+      }
+    }
+    return { entries, unreadable };
+  }
+
+  function digestOf(file: string): string {
+    const handle = fs.openSync(file, 'r');
     try {
-      handle = fs.openSync(file, 'r');
       const digest = crypto.createHash('sha256');
       for (let read = -1; read !== 0; ) {
         read = fs.readSync(handle, buffer, 0, buffer.length, null);
         digest.update(buffer.subarray(0, read));
       }
       return digest.digest('hex');
-    } catch {
-      return null;
     } finally {
-      if (handle !== null) fs.closeSync(handle);
+      fs.closeSync(handle);
     }
+  }
+
+  function failureOf(error: unknown): Failure {
+    const { code, message } = error as NodeJS.ErrnoException;
+    return { code, message };
   }
 
   parentPort?.on('message', ({ name, arg }: { name: string; arg: never }) => {
     try {
       parentPort.postMessage({ value: answers[name]?.(arg) });
     } catch (error) {
-      const { code, message } = error as NodeJS.ErrnoException;
-      parentPort.postMessage({ failure: { code, message } });
+      parentPort.postMessage({ failure: failureOf(error) });
     }
   });
+}
+
+/** The thread's answer for a single file, which is not worth a thread. */
+export async function readEntry({ file, bytesUpTo }: Wanted): Promise<FoundEntry> {
+  const stats = await stat(file);
+  if (stats.isDirectory()) return { isDir: true };
+  const bytes = stats.size <= bytesUpTo ? await readFile(file) : null;
+  return {
+    isDir: false,
+    size: bytes?.length ?? stats.size,
+    mtimeMs: Math.floor(stats.mtimeMs),
+    inode: String((await stat(file, { bigint: true })).ino),
+    sha256: bytes ? sha256Of(bytes) : await sha256File(file),
+    bytes,
+  };
 }
 
 /** The lower-case hexadecimal SHA-256 of a file's bytes, read piece by piece whatever its size. */

@@ -3,6 +3,7 @@ import { mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync }
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Bench } from '../../stand-ins/service/testing';
+import { ApiError } from '../net/api-session';
 import { deleteThreshold } from './deletions';
 import { DiskReader } from './disk-reader';
 import { retryDelay } from './queue';
@@ -202,10 +203,10 @@ test('a failed report is tried once per pass, again later, and never given up', 
   const heal = bench.service.fail({ kind: 'refuse', status: 502, path: /\/index$/ });
   await desk.engine.fullScan();
   await vi.waitFor(() => expect(desk.store.listFailures(desk.binding.workspaceId)).toHaveLength(2));
-  expect(asked).toHaveBeenCalledTimes(2);
+  expect(asked).toHaveBeenCalledTimes(1);
   expect(desk.messages).toContain('error b.md：服务按测试要求拒绝了请求');
   await desk.engine.tick();
-  expect(asked).toHaveBeenCalledTimes(2);
+  expect(asked).toHaveBeenCalledTimes(1);
 
   heal();
   desk.engine.retryOne('a.md');
@@ -214,6 +215,81 @@ test('a failed report is tried once per pass, again later, and never given up', 
   desk.engine.retryAll();
   await drained();
   expect(desk.engine.snapshot()).toMatchObject({ phase: 'idle', message: '目录已是最新', errorCount: 0 });
+});
+
+test('new files go in calls of two hundred, after what they must follow', async () => {
+  write('第一稿.md');
+  await reportAll();
+  const idOf = (path: string) => bench.service.ctx.catalogue.at(desk.binding.workspaceId, path)?.id;
+  const entry = idOf('第一稿.md');
+  const tell = (...paths: string[]) =>
+    desk.engine.handleEvents(paths.map((relPath) => ({ kind: 'add', relPath })));
+  const writeVolume = async (dir: string, count: number) => {
+    const paths = Array.from({ length: count }, (_, i) => `${dir}/${i}.md`);
+    for (const path of paths) write(path);
+    await tell(dir, ...paths);
+  };
+  desk.engine.holdReports();
+  await writeVolume('卷一', 230);
+  renameSync(join(desk.root, '第一稿.md'), join(desk.root, '旧稿.md'));
+  write('第一稿.md', '重写');
+  await tell('第一稿.md', '旧稿.md');
+  await writeVolume('卷二', 5);
+  const asked = reports();
+  await desk.engine.releaseReports(desk.binding.bindingEpoch, false);
+  await drained();
+  const calls = asked.mock.calls.map(([, , items]) => `${items[0]!.op} ${items.length}`);
+  expect(calls).toEqual(['upsert 200', 'upsert 31', 'move 1', 'upsert 7']);
+  expect(desk.catalogue()).toEqual(desk.disk());
+  expect(idOf('旧稿.md')).toBe(entry);
+});
+
+test.each([
+  ['refuses the whole call over it', true],
+  ['refuses it alone', false],
+])(
+  'one file among many that the service will not have keeps out none of the others: it %s',
+  async (_, whole) => {
+    const refusal = { error: 'INVALID_ARGUMENT', message: '名称不合法' };
+    const { reportIndex } = desk.api;
+    reports().mockImplementation(async (id, epoch, items) => {
+      const isBad = ({ path }: { path: string }) => path === '30.md';
+      if (whole && items.some(isBad)) throw new ApiError(refusal.error, refusal.message, 400);
+      const answer = await reportIndex.call(
+        desk.api,
+        id,
+        epoch,
+        whole ? items : items.filter((item) => !isBad(item)),
+      );
+      const answers = [...answer.items];
+      return { ...answer, items: items.map((item) => (isBad(item) ? refusal : answers.shift()!)) };
+    });
+    for (let i = 0; i < 60; i++) write(`${i}.md`);
+    await reportAll();
+    const { '30.md': refused, ...others } = desk.disk();
+    expect(refused).toBeDefined();
+    expect(desk.catalogue()).toEqual(others);
+    expect(desk.engine.skippedList()).toMatchObject([{ path: '30.md', reason: 'invalid' }]);
+  },
+);
+
+test('a call whose answer is lost is sent again and changes nothing twice', async () => {
+  const { reportIndex } = desk.api;
+  const asked = reports().mockImplementationOnce(async (...args) => {
+    await reportIndex.apply(desk.api, args);
+    throw new ApiError('NETWORK', '网络连接失败', 0);
+  });
+  for (const path of ['卷一/1.md', '卷一/2.md', '卷二/1.md']) write(path);
+  await desk.engine.fullScan();
+  await vi.waitFor(() => expect(desk.engine.snapshot()).toMatchObject({ errorCount: 5 }));
+  const nodes = () => bench.service.ctx.catalogue.list(desk.binding.workspaceId);
+  const before = nodes();
+  expect(desk.store.allIndex(desk.binding.workspaceId)).toEqual([]);
+  desk.engine.retryAll();
+  await drained();
+  expect(asked).toHaveBeenCalledTimes(2);
+  expect(nodes()).toEqual(before);
+  expect(desk.store.allIndex(desk.binding.workspaceId)).toHaveLength(5);
 });
 
 test('what the service refuses for good is listed, not retried', async () => {
@@ -391,8 +467,10 @@ test('a file that another program has locked holds up none of the others', async
     ...[name, arg]: Parameters<typeof ask>
   ) {
     const answer = await ask.call(this, name, arg);
-    if (name !== 'hash') return answer;
-    return (answer as string[]).map((digest, at) => (String(arg[at]).endsWith('.docx') ? null : digest));
+    if (name === 'list') return answer;
+    const refusal = name === 'hash' ? null : { code: 'EBUSY', message: 'EBUSY' };
+    const isLocked = (wanted: unknown) => JSON.stringify(wanted).includes('.docx');
+    return (answer as unknown[]).map((found, at) => (isLocked(arg[at]) ? refusal : found));
   } as typeof ask);
   const { describe } = desk.engine.indexer;
   const unreadable = vi.spyOn(desk.engine.indexer, 'describe').mockImplementation(async (path) => {

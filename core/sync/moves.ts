@@ -159,12 +159,17 @@ async function follow(
   come: readonly Arrival[],
 ): Promise<number> {
   const { store, workspaceId } = folder;
-  const written = come.flatMap(({ path }) => folder.row(path) ?? []);
+  const pace = pacer();
+  const written: LocalIndexRow[] = [];
+  for (const { path } of come) {
+    await pace();
+    const row = folder.row(path);
+    if (row) written.push(row);
+  }
   const former = [...gone, ...written].filter(({ type }) => type === 'file');
   if (former.length === 0) return 0;
   const sizes = new Set(former.map(({ size }) => size));
   const traces: Trace[] = [];
-  const pace = pacer();
   for (const { path, isDir, size } of come) {
     await pace();
     if (isDir || !sizes.has(size)) continue;

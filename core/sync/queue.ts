@@ -3,19 +3,23 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, messageOf } from '../../common/errors';
 import { parentOf } from '../../common/paths';
 import { UP_TO_DATE } from '../../common/records/sync';
-import { holdsPath, isThere, requireRoot } from '../disk/presence';
-import { ApiError } from '../net/api-session';
+import { holdsPath, isMissing, isThere, requireRoot } from '../disk/presence';
 import { RETRY_CAP_MS } from '../store/local-store';
 import type { PendingOp } from '../store/rows';
-import { sha256File } from './disk-reader';
+import { DiskReader } from './disk-reader';
 import { type HostedFolder, writtenExt } from './folder';
 import { mustFollow } from './op-order';
-import type { IndexReporter } from './reporter';
+import {
+  type DescribedEntry,
+  folderEntry,
+  type IndexReporter,
+  isRefusal,
+  PERMANENT_INDEX_ERRORS,
+  REPORT_MAX,
+} from './reporter';
 import type { EngineState } from './state';
 
-const TICK_BATCH = 8;
 const STOP_WAIT_MS = 3000;
-const PERMANENT_INDEX_ERRORS = ['INVALID_ARGUMENT', 'PATH_CONFLICT', 'PATH_CASE_CONFLICT', 'INVALID_OP'];
 
 /** How long a failed operation waits, by the number of its failures before this one. */
 export const retryDelay = (attempts: number): number => Math.min(RETRY_CAP_MS, 1000 * 2 ** attempts);
@@ -27,10 +31,15 @@ export interface QueueHooks {
   readonly onReplaced: () => void;
 }
 
-/** Reports what waits in the store's queue, one operation after another, each as the disk is by then. */
+/**
+ * Reports what waits in the store's queue in its order, each as the disk is by then. Files and folders that follow one
+ * another go in one call: a book has thousands.
+ */
 export class ReportQueue {
   private pass: Promise<void> = Promise.resolve();
   private isBusy = false;
+  /** Reads what goes in one call, as long as a pass lasts. */
+  private reader: DiskReader | null = null;
   /** Changes only wait until the service has had time to say whether this computer still hosts the folder. */
   isHeld = false;
   /** Somebody has reason to doubt the catalogue; it can be checked only when nothing is left to report. */
@@ -63,43 +72,46 @@ export class ReportQueue {
     const { folder, state } = this;
     const { session } = state;
     const { store, workspaceId } = folder;
-    let ops = store.nextOps(workspaceId, TICK_BATCH);
+    let ops = store.nextOps(workspaceId, REPORT_MAX);
     if (ops.length === 0) {
       this.settle(true);
       return this.checkIfDue();
     }
     if (!session.active) Object.assign(session, { active: true, done: 0, total: this.opsLeft() });
     this.isBusy = true;
-    // What has failed may be due again before the pass ends; what must follow another operation has its turn later.
-    const left = new Set<number>();
     try {
       while (ops.length > 0 && state.isRunning) {
-        state.say('indexing', `正在更新目录 ${session.done}/${session.total}（剩 ${this.opsLeft()}）`);
-        for (const op of ops) {
+        const last = ops.at(-1)!.id;
+        for (let run = this.takeRun(ops); run.length > 0; run = this.takeRun(ops)) {
+          state.say('indexing', `正在更新目录 ${session.done}/${session.total}（剩 ${this.opsLeft()}）`);
+          await this.attempt(run);
+          session.done += run.length;
+          session.total = Math.max(session.total, session.done + this.opsLeft());
           if (!state.isRunning) break;
-          if (this.mustWait(op)) {
-            left.add(op.id);
-            continue;
-          }
-          const isDone = await this.attempt(op);
-          if (!isDone) left.add(op.id);
-          if (isFolderChange(op) && (!isDone || op.attempts > 0)) this.isCheckDue = true;
-          session.done++;
-          const counts = store.countOps(workspaceId);
-          session.total = Math.max(session.total, session.done + counts.queued + counts.failed);
-          state.emit(counts);
         }
-        ops = store
-          .nextOps(workspaceId, TICK_BATCH + left.size)
-          .filter((op) => !left.has(op.id))
-          .slice(0, TICK_BATCH);
+        // What has failed may be due again before the pass ends; like what must follow another one, it has its turn later.
+        ops = store.nextOps(workspaceId, REPORT_MAX, last);
       }
     } finally {
       state.currentFile = null;
       this.isBusy = false;
+      void this.reader?.close();
+      this.reader = null;
     }
     this.settle(false);
     this.checkIfDue();
+  }
+
+  /** Takes what can go next off the list: one operation, or all reports up to the next other one. */
+  private takeRun(ops: PendingOp[]): PendingOp[] {
+    const ahead = this.folder.store.opsAhead(this.folder.workspaceId);
+    const run: PendingOp[] = [];
+    while (ops.length > 0 && (run.length === 0 || (isReport(run[0]!) && isReport(ops[0]!)))) {
+      const op = ops.shift()!;
+      const earlier = ahead.filter(({ id }) => id < op.id);
+      if (!mustFollow(op, earlier)) run.push(op);
+    }
+    return run;
   }
 
   private checkIfDue(): void {
@@ -128,44 +140,64 @@ export class ReportQueue {
     return queued + failed;
   }
 
-  private mustWait(op: PendingOp): boolean {
-    const earlier = this.folder.store.opsAhead(this.folder.workspaceId).filter(({ id }) => id < op.id);
-    return mustFollow(op, earlier);
-  }
-
-  /** False when the operation has failed and stays in the queue. */
-  private async attempt(op: PendingOp): Promise<boolean> {
-    this.state.currentFile = op.path;
-    this.folder.store.markOpRunning(op.id);
-    try {
-      await this.perform(op);
-      this.folder.store.markOpDone(op.id);
-      return true;
-    } catch (error) {
-      return this.handleOpError(op, error);
+  private async attempt(run: readonly PendingOp[]): Promise<void> {
+    const { store } = this.folder;
+    this.state.currentFile = run[0]!.path;
+    for (const { id } of run) store.markOpRunning(id);
+    const failures = await this.perform(run).catch((error) => run.map(() => error));
+    let trouble = '';
+    for (const [at, op] of run.entries()) {
+      const failure = failures[at];
+      const isOver = !failure || (await this.giveUp(op, failure));
+      if (isOver) {
+        store.markOpDone(op.id);
+      } else {
+        store.markOpFailed(op.id, messageOf(failure), retryDelay(op.attempts));
+        trouble = `${op.path}：${messageOf(failure)}`;
+      }
+      if (!isReport(op) && (!isOver || op.attempts > 0)) this.isCheckDue = true;
     }
+    if (failures.some((failure) => codeOf(failure) === 'HOST_REPLACED')) this.endHosting();
+    else if (trouble) this.state.say('error', trouble);
   }
 
-  private async perform({ op, path, new_path }: PendingOp): Promise<void> {
+  /** Returns what went wrong with each. */
+  private async perform(run: readonly PendingOp[]): Promise<unknown[]> {
+    const { op, path, new_path } = run[0]!;
     switch (op) {
       case 'upload':
       case 'mkdir':
-        try {
-          return await this.applyIndex(path);
-        } catch (error) {
-          if (codeOf(error) !== 'PATH_CASE_CONFLICT' || !(await this.followRespelling(path))) throw error;
-          return this.applyIndex(path);
-        }
+        return this.reportRespelled(run.map((one) => one.path));
       case 'move':
         await requireRoot(this.folder.root);
-        return this.reportMove(path, new_path!);
+        await this.reportMove(path, new_path!);
+        return [];
       case 'delete':
         await requireRoot(this.folder.root);
-        if (!(await this.folder.hosts(path))) return this.indexer.remove([path]);
+        if (!(await this.folder.hosts(path))) {
+          await this.indexer.remove([path]);
+          return [];
+        }
         // The path has come back while the deletion waited; a folder may have come back with less in it.
         this.isCheckDue = true;
-        return this.applyIndex(path);
+        return this.applyIndex([path]);
     }
+  }
+
+  private async reportRespelled(paths: readonly string[]): Promise<unknown[]> {
+    const failures = await this.applyIndex(paths);
+    let hasMoved = false;
+    for (const [at, path] of paths.entries()) {
+      if (codeOf(failures[at]) !== 'PATH_CASE_CONFLICT') continue;
+      try {
+        // The folder that was in its way may have been in the way of an earlier one, too.
+        hasMoved = (await this.followRespelling(path)) || hasMoved;
+        if (hasMoved) [failures[at]] = await this.applyIndex([path]);
+      } catch (error) {
+        failures[at] = error;
+      }
+    }
+    return failures;
   }
 
   /**
@@ -179,11 +211,11 @@ export class ReportQueue {
     for (let depth = 1; depth <= segments.length; depth++) {
       const place = segments.slice(0, depth).join('/');
       const former = store
-        .allIndex(workspaceId)
-        .find((row) => row.path !== place && row.path.toLowerCase() === place.toLowerCase());
-      if (!former || (await holdsPath(this.folder.root, former.path))) continue;
-      await this.indexer.move(former.path, place);
-      store.renameIndexPrefix(workspaceId, former.path, place);
+        .indexPaths(workspaceId)
+        .find((known) => known !== place && known.toLowerCase() === place.toLowerCase());
+      if (!former || (await holdsPath(this.folder.root, former))) continue;
+      await this.indexer.move(former, place);
+      store.renameIndexPrefix(workspaceId, former, place);
       hasMoved = true;
     }
     return hasMoved;
@@ -191,7 +223,9 @@ export class ReportQueue {
 
   private async reportMove(from: string, to: string): Promise<void> {
     if (await this.folder.hides(to)) return this.indexer.remove([from, to]);
-    await this.reportParent(to);
+    const parents = this.unknownParents(to);
+    for (const parent of parents) await this.indexer.mkdir(parent);
+    await this.noteGone(parents);
     // Whether all that the folder holds was there to be moved, the service does not say.
     if (this.folder.row(to)?.type === 'dir') this.isCheckDue = true;
     try {
@@ -208,40 +242,83 @@ export class ReportQueue {
     }
   }
 
-  /** Reports a path as it is on disk now, unless the catalogue has it so already. */
-  async applyIndex(path: string): Promise<void> {
-    const file = this.folder.abs(path);
-    const row = this.folder.row(path);
-    if (!(await isThere(file))) {
-      // Whether its entry may go is for the check to say, which knows what else is missing.
+  /** Reports paths as they are on disk now, unless the catalogue has them so already; returns what went wrong with each. */
+  private async applyIndex(paths: readonly string[]): Promise<unknown[]> {
+    const failures = new Map<string, unknown>();
+    const entries = new Map<string, DescribedEntry>();
+    const parents: string[] = [];
+    const described = await this.describe(paths);
+    for (const [at, path] of paths.entries()) {
+      const entry = described[at]!;
+      if (entry instanceof Error) {
+        const failure = isMissing(entry) ? await this.noteMissing(path) : entry;
+        if (failure) failures.set(path, failure);
+      } else if (!this.isKnown(entry)) {
+        for (const parent of this.unknownParents(path)) {
+          if (entries.has(parent)) continue;
+          entries.set(parent, folderEntry(parent));
+          parents.push(parent);
+        }
+        entries.set(path, entry);
+      }
+    }
+    const news = [...entries.values()];
+    const formerFolders = new Set(paths.filter((path) => this.folder.row(path)?.type === 'dir'));
+    const results = await this.indexer.report(news);
+    for (const [at, { item }] of news.entries()) {
+      const result = results[at];
+      if (result instanceof Error) failures.set(item.path, result);
+      // A file in the place of a folder has taken away what the folder held.
+      else if (item.type === 'file' && formerFolders.has(item.path)) this.forgetContents(item.path);
+    }
+    await this.noteGone(parents);
+    return paths.map((path) => failures.get(path));
+  }
+
+  private describe(paths: readonly string[]): Promise<(DescribedEntry | Error)[]> {
+    if (paths.length === 1) {
+      return this.indexer.describe(paths[0]!).then(
+        (entry) => [entry],
+        (error) => [error],
+      );
+    }
+    this.reader ??= new DiskReader();
+    return this.indexer.describeAll(paths, this.reader).catch((error) => {
+      // A thread that has ended answers nobody any more.
+      this.reader = null;
+      throw error;
+    });
+  }
+
+  /** Whether its entry may go is for the check to say, which knows what else is missing. */
+  private async noteMissing(path: string): Promise<unknown> {
+    try {
       await requireRoot(this.folder.root);
-      if (row) this.isCheckDue = true;
-      return;
+    } catch (error) {
+      return error;
     }
-    const stats = await stat(file);
-    if (stats.isDirectory()) {
-      await this.reportParent(path);
-      return this.indexer.mkdir(path);
-    }
-    if (row?.node_id && row.size === stats.size && row.sha256 === (await sha256File(file))) {
-      const mtime_ms = Math.floor(stats.mtimeMs);
-      if (row.mtime_ms !== mtime_ms) this.folder.store.upsertIndex({ ...row, mtime_ms });
-      return;
-    }
-    await this.reportParent(path);
-    await this.indexer.upsert(path);
-    // A file in the place of a folder has taken away what the folder held.
-    if (row?.type === 'dir') this.forgetContents(path);
+    if (this.folder.row(path)) this.isCheckDue = true;
+    return null;
+  }
+
+  private isKnown({ item }: DescribedEntry): boolean {
+    const row = this.folder.row(item.path);
+    if (item.type === 'dir' || !row?.node_id) return false;
+    if (row.size !== item.size || row.sha256 !== item.rawSha256) return false;
+    if (row.mtime_ms !== item.mtimeMs) this.folder.store.upsertIndex({ ...row, mtime_ms: item.mtimeMs });
+    return true;
+  }
+
+  /** What was moved into a folder may have moved on, and the folder have gone, before anybody knew of it. */
+  private async noteGone(parents: readonly string[]): Promise<void> {
+    for (const path of parents) if (!(await isThere(this.folder.abs(path)))) this.isCheckDue = true;
   }
 
   /** A file brings its folders into the catalogue; without a baseline row nobody would report that they are gone. */
-  private async reportParent(path: string): Promise<void> {
+  private unknownParents(path: string): string[] {
     const parent = parentOf(path);
-    if (parent === '' || this.folder.row(parent)?.type === 'dir') return;
-    await this.reportParent(parent);
-    await this.indexer.mkdir(parent);
-    // What was moved into it may have moved on, and the folder have gone, before anybody knew of it.
-    if (!(await isThere(this.folder.abs(parent)))) this.isCheckDue = true;
+    if (parent === '' || this.folder.row(parent)?.type === 'dir') return [];
+    return [...this.unknownParents(parent), parent];
   }
 
   private forgetContents(path: string): void {
@@ -250,37 +327,27 @@ export class ReportQueue {
     }
   }
 
-  /** True when the operation is given up, false when it waits for its next attempt. */
-  async handleOpError(op: Pick<PendingOp, 'id' | 'path' | 'attempts'>, error: unknown): Promise<boolean> {
-    const { id, path, attempts } = op;
+  /** Whether the service will never take the path; then it is listed among what was left out. */
+  private async giveUp({ path }: PendingOp, error: unknown): Promise<boolean> {
     const code = codeOf(error) ?? '';
-    if (PERMANENT_INDEX_ERRORS.includes(code)) {
-      this.folder.store.markOpDone(id);
-      const size = await stat(this.folder.abs(path)).then(
-        (stats) => stats.size,
-        () => 0,
-      );
-      const reason = code === 'PATH_CASE_CONFLICT' ? 'case_conflict' : 'invalid';
-      this.folder.skip(path, reason, size, writtenExt(path), Date.now());
-      return true;
-    }
-    this.folder.store.markOpFailed(id, messageOf(error), retryDelay(attempts));
-    if (code !== 'HOST_REPLACED') {
-      this.state.say('error', `${path}：${messageOf(error)}`);
-      return false;
-    }
+    if (!PERMANENT_INDEX_ERRORS.includes(code)) return false;
+    const size = await stat(this.folder.abs(path)).then(
+      (stats) => stats.size,
+      () => 0,
+    );
+    const reason = code === 'PATH_CASE_CONFLICT' ? 'case_conflict' : 'invalid';
+    this.folder.skip(path, reason, size, writtenExt(path), Date.now());
+    return true;
+  }
+
+  private endHosting(): void {
     this.state.enter(
       'replaced',
       'blocked',
       '本机已不是该空间的托管电脑（已被另一台电脑接管），已停止上报目录',
     );
     this.hooks.onReplaced();
-    return false;
   }
 }
 
-/** Whether the service has answered that it will not do this, now or later. */
-const isRefusal = (error: unknown): boolean =>
-  error instanceof ApiError && (error.status === 422 || PERMANENT_INDEX_ERRORS.includes(error.code));
-
-const isFolderChange = ({ op }: PendingOp): boolean => op === 'move' || op === 'delete';
+const isReport = ({ op }: PendingOp): boolean => op === 'upload' || op === 'mkdir';

@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '../../common/errors';
 import type { IndexItem, IndexResult, RelocateRequest, RelocationResult } from '../../common/records/sync';
@@ -8,16 +8,26 @@ import { decodeText } from '../disk/text-file';
 import type { ApiClient } from '../net/api-client';
 import { ApiError } from '../net/api-session';
 import type { LocalStore } from '../store/local-store';
-import { sha256File } from './disk-reader';
+import { type DiskReader, type Failure, type FoundEntry, readEntry, type Wanted } from './disk-reader';
 import { relocate } from './reanchor';
 
 /** Items of one report call. */
-const BATCH = 200;
+export const REPORT_MAX = 200;
+/** Files whose bytes are held at once. */
+const READ_AT_ONCE = 16;
 /** Larger texts are reported by size and digest alone. */
 const DESCRIBE_TEXT_MAX = 8 * 1024 * 1024;
 
 /** The service's side of the catalogue. */
 export type CatalogueApi = Pick<ApiClient, 'reportIndex' | 'reportRelocations'>;
+
+/** The codes of reports that the service will never take, however often they come. */
+export const PERMANENT_INDEX_ERRORS = [
+  'INVALID_ARGUMENT',
+  'PATH_CONFLICT',
+  'PATH_CASE_CONFLICT',
+  'INVALID_OP',
+];
 
 type UpsertItem = Extract<IndexItem, { op: 'upsert' }>;
 type FileItem = Extract<UpsertItem, { type: 'file' }>;
@@ -26,6 +36,8 @@ export interface DescribedEntry {
   readonly item: UpsertItem;
   /** What the baseline keeps; a mixed file counts as "lf". */
   readonly lineEnding: 'lf' | 'crlf';
+  /** Null for a folder. */
+  readonly inode: string | null;
 }
 
 export interface UpsertResult {
@@ -58,83 +70,136 @@ export class IndexReporter {
   }
 
   async describe(path: string): Promise<DescribedEntry> {
-    const file = this.abs(path);
-    const stats = await stat(file);
-    if (stats.isDirectory()) return { item: { op: 'upsert', path, type: 'dir' }, lineEnding: 'lf' };
-    const rawSha256 = await sha256File(file);
-    const text =
-      isTextExt(extOfPath(path)) && stats.size <= DESCRIBE_TEXT_MAX ? readable(await readFile(file)) : null;
+    return this.entryOf(path, await readEntry(this.wanted(path)));
+  }
+
+  /** The same for many, read in a thread; for what cannot be read, why. */
+  async describeAll(paths: readonly string[], reader: DiskReader): Promise<(DescribedEntry | Error)[]> {
+    const slices: Promise<(DescribedEntry | Error)[]>[] = [];
+    for (let from = 0; from < paths.length; from += READ_AT_ONCE) {
+      const slice = paths.slice(from, from + READ_AT_ONCE);
+      const found = reader.ask(
+        'read',
+        slice.map((path) => this.wanted(path)),
+      );
+      // Described while the thread reads the next ones.
+      slices.push(found.then((all) => all.map((one, at) => this.describedOrNot(slice[at]!, one))));
+    }
+    return (await Promise.all(slices)).flat();
+  }
+
+  private describedOrNot(path: string, found: FoundEntry | Failure): DescribedEntry | Error {
+    return 'message' in found ? Object.assign(new Error(found.message), found) : this.entryOf(path, found);
+  }
+
+  private wanted(path: string): Wanted {
+    return { file: this.abs(path), bytesUpTo: isTextExt(extOfPath(path)) ? DESCRIBE_TEXT_MAX : -1 };
+  }
+
+  private entryOf(path: string, found: FoundEntry): DescribedEntry {
+    if (found.isDir) return folderEntry(path);
+    const { size, mtimeMs, inode, sha256, bytes } = found;
+    const text = bytes && readable(bytes);
     return {
       item: {
         op: 'upsert',
         path,
         type: 'file',
-        size: stats.size,
-        rawSha256,
+        size,
+        rawSha256: sha256,
         ...(text && { encoding: text.encoding, hasBom: text.hasBom, lineEnding: text.lineEnding }),
         lineCount: text && countLines(text.text),
-        mtimeMs: Math.floor(stats.mtimeMs),
+        mtimeMs,
       },
       lineEnding: text?.lineEnding === 'crlf' ? 'crlf' : 'lf',
+      inode,
     };
   }
 
   async send(items: readonly IndexItem[]): Promise<IndexResult[]> {
     const results: IndexResult[] = [];
-    for (let from = 0; from < items.length; from += BATCH) {
-      const slice = items.slice(from, from + BATCH);
+    for (let from = 0; from < items.length; from += REPORT_MAX) {
+      const slice = items.slice(from, from + REPORT_MAX);
       const answer = await this.api.reportIndex(this.workspaceId, this.epoch(), slice);
       results.push(...(answer?.items ?? []));
     }
     return results;
   }
 
-  async upsert(path: string, extra: Partial<FileItem> = {}): Promise<UpsertResult> {
-    const { item, lineEnding } = await this.describe(path);
-    const merged = { ...item, ...extra } as UpsertItem;
-    const [result] = await this.send([merged]);
-    if (!result) throw new ApiError('INDEX_FAILED', `索引上报无返回：${path}`, 500);
-    if (result.error) throw refusal(result, `索引上报失败：${path}（${result.error}）`);
-
-    const accepted = {
-      nodeId: result.nodeId ?? null,
-      revisionId: result.revisionId ?? null,
-      revNo: result.revNo ?? null,
-      changed: result.changed ?? false,
-    };
-    if (merged.type === 'dir') {
-      this.keepFolder(path, accepted.nodeId);
-      return { ...accepted, sha256: '', size: 0, lineCount: null };
+  /**
+   * Reports entries in their order, in as few calls as that takes. The baseline takes over each one that the service
+   * accepted; for every other one comes back why it did not.
+   */
+  async report(entries: readonly DescribedEntry[]): Promise<(UpsertResult | Error)[]> {
+    const answers = await this.answersTo(entries.map(({ item }) => item));
+    const results = entries.map((entry, at) => this.takeOver(entry, answers[at]));
+    for (const [at, { item }] of entries.entries()) {
+      const answer = answers[at];
+      if (!answer || answer instanceof Error) continue;
+      const { nodeId, revisionId, relocate } = answer;
+      if (!relocate?.length || !nodeId || !revisionId) continue;
+      // The file is reported either way; the service asks again with the file's next report.
+      await this.relocate(item.path, nodeId, revisionId, relocate).catch(() => {});
     }
-    const inode = await stat(this.abs(path), { bigint: true }).then(
-      (stats) => String(stats.ino),
-      () => null,
-    );
+    return results;
+  }
+
+  /** Where the service refuses a call as a whole, its halves show which item that is about. */
+  private async answersTo(items: readonly IndexItem[]): Promise<(IndexResult | Error | undefined)[]> {
+    if (items.length <= REPORT_MAX) {
+      try {
+        const results = await this.send(items);
+        return items.map((_, at) => results[at]);
+      } catch (error) {
+        if (items.length < 2 || !isAboutItems(error)) return items.map(() => error as Error);
+      }
+    }
+    const cut = items.length > REPORT_MAX ? REPORT_MAX : Math.ceil(items.length / 2);
+    const first = await this.answersTo(items.slice(0, cut));
+    return [...first, ...(await this.answersTo(items.slice(cut)))];
+  }
+
+  private takeOver(entry: DescribedEntry, answer: IndexResult | Error | undefined): UpsertResult | Error {
+    const { item, lineEnding, inode } = entry;
+    const { path } = item;
+    const isFile = item.type === 'file';
+    if (answer instanceof Error) return answer;
+    if (isFile && !answer) return new ApiError('INDEX_FAILED', `索引上报无返回：${path}`, 500);
+    if (answer?.error) {
+      return refusal(answer, isFile ? `索引上报失败：${path}（${answer.error}）` : `建目录索引失败：${path}`);
+    }
+    const { nodeId = null, revisionId = null, revNo = null, changed = false } = answer ?? {};
+    const { size, rawSha256, lineCount, mtimeMs } = isFile ? item : NO_FILE;
     this.store.upsertIndex({
       workspace_id: this.workspaceId,
       path,
-      type: 'file',
-      size: merged.size,
-      mtime_ms: merged.mtimeMs,
+      type: item.type,
+      size,
+      mtime_ms: mtimeMs ?? Date.now(),
       inode,
-      sha256: merged.rawSha256,
-      node_id: accepted.nodeId,
-      revision_id: accepted.revisionId,
-      rev_no: accepted.revNo,
+      sha256: rawSha256 || null,
+      node_id: nodeId,
+      revision_id: isFile ? revisionId : null,
+      rev_no: isFile ? revNo : null,
       line_ending: lineEnding,
-      line_count: merged.lineCount,
+      line_count: lineCount,
     });
-    if (result.relocate?.length && accepted.nodeId && accepted.revisionId) {
-      // The file is reported either way; the service asks again with the file's next report.
-      await this.relocate(path, accepted.nodeId, accepted.revisionId, result.relocate).catch(() => {});
-    }
-    return { ...accepted, sha256: merged.rawSha256, size: merged.size, lineCount: merged.lineCount };
+    return { nodeId, revisionId, revNo, changed, sha256: rawSha256, size, lineCount };
+  }
+
+  async upsert(path: string, extra: Partial<FileItem> = {}): Promise<UpsertResult> {
+    const { item, ...entry } = await this.describe(path);
+    return this.reportOne({ ...entry, item: { ...item, ...extra } as UpsertItem });
   }
 
   async mkdir(path: string): Promise<void> {
-    const [result] = await this.send([{ op: 'upsert', path, type: 'dir' }]);
-    if (result?.error) throw refusal(result, `建目录索引失败：${path}`);
-    this.keepFolder(path, result?.nodeId ?? null);
+    await this.reportOne(folderEntry(path));
+  }
+
+  private async reportOne(entry: DescribedEntry): Promise<UpsertResult> {
+    const [result] = await this.report([entry]);
+    if (result instanceof Error) throw result;
+    return result!;
   }
 
   /** The baseline has followed already, as the disk had: by now another file may stand at the old path. */
@@ -180,23 +245,15 @@ export class IndexReporter {
     if (applied > 0) this.onRelocated?.(applied);
     return applied;
   }
-
-  private keepFolder(path: string, nodeId: string | null): void {
-    this.store.upsertIndex({
-      workspace_id: this.workspaceId,
-      path,
-      type: 'dir',
-      size: 0,
-      mtime_ms: Date.now(),
-      sha256: null,
-      node_id: nodeId,
-      revision_id: null,
-      rev_no: null,
-      line_ending: 'lf',
-      line_count: null,
-    });
-  }
 }
+
+const NO_FILE = { size: 0, rawSha256: '', lineCount: null, mtimeMs: null };
+
+export const folderEntry = (path: string): DescribedEntry => ({
+  item: { op: 'upsert', path, type: 'dir' },
+  lineEnding: 'lf',
+  inode: null,
+});
 
 /** The decoded text, or null for bytes that are no text in any known encoding. */
 function readable(bytes: Uint8Array) {
@@ -210,3 +267,11 @@ function readable(bytes: Uint8Array) {
 
 const refusal = (result: IndexResult, fallback: string) =>
   new ApiError(result.error!, result.message || fallback, 422);
+
+/** Whether the service has answered that it will not do this, now or later. */
+export const isRefusal = (error: unknown): boolean =>
+  error instanceof ApiError && (error.status === 422 || PERMANENT_INDEX_ERRORS.includes(error.code));
+
+/** Whether the service may have failed over what is in the call: one bad item must not keep out the others. */
+const isAboutItems = (error: unknown): boolean =>
+  isRefusal(error) || (error instanceof ApiError && [400, 413, 500].includes(error.status ?? 0));

@@ -94,7 +94,10 @@ export class FolderScans {
     const differing = [found.onlyLocal, found.diff, found.onlyServer, found.folders];
     if (differing.some((paths) => [...paths].some(isMoving))) this.queue.checkWhenEmpty();
     const gone = await folder.stillGone([...found.onlyServer].filter((path) => !isOpen(path)));
-    const goneFolders = await folder.stillGone([...found.folders].filter((path) => !isOpen(path)));
+    const foldersHere = new Set(entries.flatMap(({ isDir, relPath }) => (isDir ? toNfc(relPath) : [])));
+    const goneFolders = await folder.stillGone(
+      [...found.folders].filter((path) => !foldersHere.has(path) && !isOpen(path)),
+    );
     await deletions.release();
     if (!state.isRunning) return NO_DIFFERENCE;
 
@@ -241,18 +244,21 @@ export class FolderScans {
     return moved;
   }
 
-  private follow(
+  private async follow(
     entries: readonly ScanEntry[],
     gone: readonly LocalIndexRow[],
     isSame: IsSame,
   ): Promise<number> {
-    const come = entries.flatMap((entry): Arrival[] => {
+    const come: Arrival[] = [];
+    const pace = pacer();
+    for (const entry of entries) {
+      await pace();
       const { relPath, isDir, size } = entry;
       const row = this.folder.row(toNfc(relPath));
-      if (row && (isDir ? row.type === 'dir' : isSame(entry, row))) return [];
+      if (row && (isDir ? row.type === 'dir' : isSame(entry, row))) continue;
       const gate = this.folder.gate(relPath, isDir);
-      return gate.ok ? [{ path: gate.relPath, isDir, size }] : [];
-    });
+      if (gate.ok) come.push({ path: gate.relPath, isDir, size });
+    }
     return followMoves(this.folder, gone, come);
   }
 
@@ -260,7 +266,8 @@ export class FolderScans {
   private missing(entries: readonly ScanEntry[], unread: readonly string[]): LocalIndexRow[] {
     const here = new Set(entries.map(({ relPath }) => toNfc(relPath)));
     const { store, workspaceId } = this.folder;
-    return store.allIndex(workspaceId).filter(({ path }) => !here.has(path) && !isBelow(path, unread));
+    const missing = store.indexPaths(workspaceId).filter((path) => !here.has(path) && !isBelow(path, unread));
+    return missing.sort().flatMap((path) => this.folder.row(path) ?? []);
   }
 
   /** What binding the folder would report; changes nothing. */

@@ -85,8 +85,9 @@ export class EngineState {
     return this.folder.store.countOps(this.folder.workspaceId);
   }
 
-  snapshot({ queued, failed } = this.counts()): SyncStatusSnapshot {
+  snapshot(): SyncStatusSnapshot {
     const { session, shown, held } = this;
+    const { queued, failed } = this.counts();
     const { store, workspaceId } = this.folder;
     const lastSyncAt = store.lastSyncAt(workspaceId);
     const isDraining = this.phase === 'indexing' && session.total > 0;
@@ -108,8 +109,8 @@ export class EngineState {
     };
   }
 
-  emit(counts?: { readonly queued: number; readonly failed: number }): void {
+  emit(): void {
     // The store may be closed by now, and nobody listens any more.
-    if (this.current !== 'stopped') this.onStatus(this.snapshot(counts));
+    if (this.current !== 'stopped') this.onStatus(this.snapshot());
   }
 }

@@ -1,9 +1,9 @@
 import { join, sep } from 'node:path';
-import { CodedError, messageOf } from '../../common/errors';
+import { CodedError } from '../../common/errors';
 import { isInsideFolder, isNimbraTempName } from '../../common/paths';
 import { extOfPath } from '../../common/text';
 import { realPath } from '../disk/real-path';
-import { type DiskEntry, DiskReader } from './disk-reader';
+import { type DiskEntry, type DiskListing, DiskReader, type Failure } from './disk-reader';
 import type { ExcludeMatcher } from './exclude';
 import { pacer } from './pace';
 
@@ -35,6 +35,15 @@ export interface FolderScan {
   readonly leftovers: readonly string[];
 }
 
+const LISTED_AT_ONCE = 100;
+const HASHED_AT_ONCE = 100;
+
+/** A folder to walk into, with the real folders on the way there. */
+interface Folder {
+  readonly dir: string;
+  readonly trail: readonly string[];
+}
+
 /** A younger temporary file may be in use at this moment. */
 const LEFTOVER_AGE_MS = 3_600_000;
 
@@ -43,31 +52,34 @@ export async function walkFolder(root: string, options: WalkOptions): Promise<Fo
   const { exclude, knownDigest } = options;
   const reader = new DiskReader();
   const entries: ScanEntry[] = [];
+  const unknown: { relPath: string; sha256: string | null }[] = [];
   const unread: string[] = [];
   const leftovers: string[] = [];
   const oldest = Date.now() - LEFTOVER_AGE_MS;
   const pace = pacer();
   const realRoot = await realPath(root).catch(() => root);
 
-  async function list(dir: string, relDir: string): Promise<readonly DiskEntry[]> {
-    try {
-      const listing = await reader.ask('list', dir);
-      for (const name of listing.unreadable) unread.push(relDir === '' ? name : `${relDir}/${name}`);
-      return listing.entries;
-    } catch (error) {
-      if (relDir === '') throw new CodedError('IO_ERROR', `文件夹无法读取：${root}（${messageOf(error)}）`);
-      unread.push(relDir);
-      return [];
+  /** A folder that cannot be looked into is noted, and empty for the walk. */
+  function contentsOf(found: DiskListing | Failure, relDir: string): readonly DiskEntry[] {
+    if ('entries' in found) {
+      for (const name of found.unreadable) unread.push(relDir === '' ? name : `${relDir}/${name}`);
+      return found.entries;
     }
+    if (relDir === '') throw new CodedError('IO_ERROR', `文件夹无法读取：${root}（${found.message}）`);
+    unread.push(relDir);
+    return [];
   }
 
   /** `trail` holds the real folders that the way here led through, to notice a link back to one of them. */
-  async function walk(dir: string, relDir: string, trail: readonly string[]): Promise<void> {
-    const found = await list(dir, relDir);
-    const kept: (DiskEntry & { relPath: string; sha256: string | null })[] = [];
-    for (const entry of found) {
+  async function walk(
+    dir: string,
+    relDir: string,
+    trail: readonly string[],
+    found: DiskListing | Failure,
+  ): Promise<void> {
+    const kept: { entry: ScanEntry; folder: Folder | null }[] = [];
+    for (const { name, isDir, size, mtimeMs, realPath } of contentsOf(found, relDir)) {
       await pace();
-      const { name, isDir, size, mtimeMs, realPath } = entry;
       const relPath = relDir === '' ? name : `${relDir}/${name}`;
       if (isNimbraTempName(name)) {
         if (!isDir && name.startsWith('.') && mtimeMs < oldest) leftovers.push(join(dir, name));
@@ -77,37 +89,55 @@ export async function walkFolder(root: string, options: WalkOptions): Promise<Fo
       if (realPath !== undefined && !isInsideFolder(realRoot, realPath, sep)) continue;
       if (exclude.isExcluded(relPath, isDir)) continue;
       const sha256 = isDir ? null : (knownDigest?.(relPath, size, mtimeMs) ?? null);
-      kept.push({ ...entry, relPath, sha256 });
+      const entry = { relPath, size, mtimeMs, sha256, ext: isDir ? '' : extOfPath(name), isDir };
+      kept.push({ entry, folder: isDir ? folderOf(join(dir, name), name, trail, realPath) : null });
+      if (knownDigest && !isDir && !sha256) unknown.push(entry);
     }
-    const unknown = kept.filter((entry) => knownDigest && !entry.isDir && !entry.sha256);
-    if (unknown.length > 0) {
-      const digests = await reader.ask(
-        'hash',
-        unknown.map((entry) => join(dir, entry.name)),
-      );
-      unknown.forEach((entry, at) => {
-        entry.sha256 = digests[at]!;
-      });
-    }
-
-    for (const { name, relPath, size, mtimeMs, sha256, isDir, realPath } of kept) {
-      const ext = isDir ? '' : extOfPath(name);
-      entries.push({ relPath, size, mtimeMs, sha256, ext, isDir });
-      await pace();
-      if (!isDir) continue;
-      if (realPath === undefined) {
-        const real = join(trail.at(-1)!, name);
-        await walk(join(dir, name), relPath, [...trail.slice(0, -1), real]);
-      } else if (!trail.some((passed) => isInsideFolder(realPath, passed, sep))) {
-        await walk(join(dir, name), relPath, [...trail, realPath]);
+    const folders = kept.flatMap(({ folder }) => folder ?? []);
+    let listed: readonly (DiskListing | Failure)[] = [];
+    let at = 0;
+    for (const { entry, folder } of kept) {
+      entries.push(entry);
+      if (!folder) continue;
+      // Side by side, since a question to the thread costs more than most folders.
+      if (at % LISTED_AT_ONCE === 0) {
+        const next = folders.slice(at, at + LISTED_AT_ONCE);
+        listed = await reader.ask(
+          'list',
+          next.map((one) => one.dir),
+        );
       }
+      await walk(folder.dir, entry.relPath, folder.trail, listed[at % LISTED_AT_ONCE]!);
+      at++;
     }
   }
 
   try {
-    await walk(root, '', [realRoot]);
+    const [found] = await reader.ask('list', [root]);
+    await walk(root, '', [realRoot], found!);
+    for (let from = 0; from < unknown.length; from += HASHED_AT_ONCE) {
+      const slice = unknown.slice(from, from + HASHED_AT_ONCE);
+      const digests = await reader.ask(
+        'hash',
+        slice.map(({ relPath }) => join(root, relPath)),
+      );
+      for (const [at, entry] of slice.entries()) entry.sha256 = digests[at]!;
+    }
     return { entries, unread, leftovers };
   } finally {
     await reader.close();
   }
+}
+
+/** Null for a link that leads back to where it came from. */
+function folderOf(
+  dir: string,
+  name: string,
+  trail: readonly string[],
+  realPath: string | undefined,
+): Folder | null {
+  if (realPath === undefined) return { dir, trail: [...trail.slice(0, -1), join(trail.at(-1)!, name)] };
+  return trail.some((passed) => isInsideFolder(realPath, passed, sep))
+    ? null
+    : { dir, trail: [...trail, realPath] };
 }
