@@ -7,6 +7,7 @@ import type {
   WritingJob,
   WritingJobMessage,
 } from '../../common/records/writing-job';
+import { afterAwake } from './awake-time';
 
 const COMPOSE_TIMEOUT_MS = 30_000;
 const ENSURE_UI_TIMEOUT_MS = 40_000;
@@ -46,7 +47,7 @@ interface Running {
   readonly job: WritingJob;
   readonly onProgress: (text: string) => void;
   readonly resolve: (result: WritingJobResult) => void;
-  timer: NodeJS.Timeout;
+  stopLimit: () => void;
 }
 
 const failed = (error: string): WritingJobResult => ({
@@ -125,21 +126,27 @@ export class WritingJobHost {
   run(context: JobContext, onProgress: (text: string) => void): Promise<WritingJobResult> {
     return new Promise((resolve) => {
       const { taskId, workspaceId, job } = context;
-      this.running.set(taskId, { workspaceId, job, onProgress, resolve, timer: this.silenceTimer(taskId) });
+      this.running.set(taskId, {
+        workspaceId,
+        job,
+        onProgress,
+        resolve,
+        stopLimit: this.limitSilence(taskId),
+      });
       if (!this.send({ type: 'run', ...context })) this.finish(taskId, failed(NO_WINDOW));
     });
   }
 
-  private silenceTimer(taskId: string): NodeJS.Timeout {
-    return setTimeout(() => this.finish(taskId, failed(SILENT)), RUN_SILENCE_MS);
+  private limitSilence(taskId: string): () => void {
+    return afterAwake(RUN_SILENCE_MS, () => this.finish(taskId, failed(SILENT)));
   }
 
   /** A sign of life; an empty text only keeps the job alive. */
   progress(taskId: string, text: string): void {
     const job = this.running.get(taskId);
     if (!job) return;
-    clearTimeout(job.timer);
-    job.timer = this.silenceTimer(taskId);
+    job.stopLimit();
+    job.stopLimit = this.limitSilence(taskId);
     const shown = text.trim();
     if (shown !== '') job.onProgress(shown);
   }
@@ -149,7 +156,7 @@ export class WritingJobHost {
     const job = this.running.get(taskId);
     if (!job) return;
     this.running.delete(taskId);
-    clearTimeout(job.timer);
+    job.stopLimit();
     job.resolve(result);
   }
 

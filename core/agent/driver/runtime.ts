@@ -7,6 +7,7 @@ import { type AgentFailure, classifyFailure, missingFolderFailure } from '../../
 import { codeOf, messageOf } from '../../../common/errors';
 import { whenFree } from '../../disk/atomic-write';
 import { isThere, missingRoot, requireRoot } from '../../disk/presence';
+import { afterAwake } from '../../jobs/awake-time';
 import { CommandChanges } from './command-changes';
 import { RunFold, type RunTotals } from './events';
 import { type GuardEnv, prepareHome } from './home';
@@ -285,10 +286,10 @@ export class OrvikRuntime {
 
     let timedOut = false;
     const timeoutMs = options.timeoutMs ?? DEFAULT_TIMEOUT_MS;
-    const timer = setTimeout(() => {
+    const stopLimit = afterAwake(timeoutMs, () => {
       timedOut = true;
       killTree(child);
-    }, timeoutMs);
+    });
     const commands = new CommandChanges(options.cwd);
     const onEvent = (event: AgentEvent) => {
       commands.observe(event);
@@ -296,7 +297,7 @@ export class OrvikRuntime {
     };
     const fold = new RunFold(options.resumeSessionId ?? null, onEvent, () => killTree(child));
     const { exitCode, stderrTail } = await readToEnd(child, fold, onEvent);
-    clearTimeout(timer);
+    stopLimit();
 
     const { rewindDir, sandbox } = options;
     const rewind =
