@@ -3,6 +3,7 @@ import type { DeviceInfo, SignInProfile, TokenReply } from '../../common/records
 import { DEFAULT_API_BASE } from '../../common/records/settings';
 import type { ServiceReply } from '../../common/records/shared';
 import type { AuthTokens } from '../store/keychain';
+import { readAnew } from './connections';
 
 /** Time-out of interactive sign-in calls and of the refresh. */
 const AUTH_TIMEOUT_MS = 20_000;
@@ -85,12 +86,14 @@ export class ApiSession {
       const tokens = await this.deps.loadTokens();
       if (!tokens && this.leaving) return await this.leaving.request(method, path, body, options);
       const url = addressOf(apiBase + path, options.query);
-      const reply = await exchange(url, {
+      const sending = {
         method,
         headers: headersOf(tokens, options),
         body: bodyOf(body, options),
         timeoutMs: options.timeoutMs,
-      });
+      };
+      const send = (abort?: AbortController) => exchange(url, sending, abort);
+      const reply = await (method === 'GET' ? readAnew(send) : send());
       const mayRenew = options.retryAuth !== false && tokens?.refreshToken;
       // Whoever has signed out meanwhile needs no new tokens, and has not lost any.
       if (reply.status === 401 && mayRenew && (await this.deps.loadTokens())) {
@@ -302,8 +305,11 @@ interface Sending {
 }
 
 /** Sends and reads the whole reply within the time-out. */
-async function exchange(url: URL, { timeoutMs, ...sending }: Sending): Promise<Reply> {
-  const abort = new AbortController();
+async function exchange(
+  url: URL,
+  { timeoutMs, ...sending }: Sending,
+  abort = new AbortController(),
+): Promise<Reply> {
   const timer = timeoutMs ? setTimeout(() => abort.abort(), timeoutMs) : undefined;
   try {
     const response = await fetch(url, { ...sending, signal: abort.signal });

@@ -1,7 +1,7 @@
 import { createServer, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { renewConnections } from './connections';
+import { readAnew, renewConnections } from './connections';
 
 let server: Server;
 let url: string;
@@ -47,4 +47,13 @@ it('lets a request end that is still being answered', async () => {
   renewConnections();
   open[0]!.end('in the end');
   expect(await slow).toBe('in the end');
+});
+
+it('asks again at once for what was being read', async () => {
+  const slow = readAnew(async ({ signal }) => (await fetch(`${url}/later`, { signal })).text());
+  await expect.poll(() => open.length).toBe(1);
+  renewConnections();
+  await expect.poll(() => open.length).toBe(2);
+  open[1]!.end('the second time');
+  expect(await slow).toBe('the second time');
 });

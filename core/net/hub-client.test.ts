@@ -150,6 +150,13 @@ test('a lost connection comes back and stands as before', async () => {
   vi.useRealTimers();
   await vi.waitFor(() => expect(client.online).toBe(true));
   expect(logged().filter((line) => line.startsWith('closed'))).toHaveLength(1);
+
+  // After a sleep the pages hear of a new connection, too, though nobody saw the old one end.
+  await client.wake();
+  expect(pushes.slice(-2)).toEqual([
+    ['ws:state', { state: 'connecting' }],
+    ['ws:state', { state: 'online' }],
+  ]);
 });
 
 const RECONNECTS = [1000, 2000, 4000, 8000, 16_000, 32_000, 60_000];

@@ -241,11 +241,17 @@ export class WsClient {
   /** The computer has slept: the connection may only look open. */
   async wake(): Promise<void> {
     renewConnections();
+    if (this.online) {
+      // Pages read again what they could not, once they hear that the connection is back.
+      this.state = 'connecting';
+      this.ctx.broadcast('ws:state', { state: this.state });
+    }
     await this.connect();
   }
 
   private lose(): void {
-    renewConnections();
+    // Where no connection to the hub can be made, the other ones may be well.
+    if (this.online) renewConnections();
     this.state = 'offline';
     this.conn = null;
     this.scheduleReconnect();
