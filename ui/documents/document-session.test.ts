@@ -166,15 +166,23 @@ test('a change from outside is shown at once, unless the editor holds text of it
 test('a save whose answer was lost does not become a conflict with oneself', async () => {
   const session = await open();
   type(session, '甲');
-  core.afterWrite = async () => {
+  const lose = async () => {
     throw new CodedError('TIMEOUT', '服务器响应超时');
   };
+  core.afterWrite = lose;
   await session.save();
   expect(now(session)).toMatchObject({ dirty: true, saveError: { code: 'TIMEOUT' } });
   type(session, '甲乙');
   core.afterWrite = async () => {};
   await session.save();
   expect(core.files.get(PATH)).toBe('甲乙');
+  expect(now(session)).toMatchObject({ dirty: false, conflict: null, saveError: null });
+
+  // Or the file is seen to hold the text, before its author saves again.
+  type(session, '甲乙丙');
+  core.afterWrite = lose;
+  await session.save();
+  await look(session);
   expect(now(session)).toMatchObject({ dirty: false, conflict: null, saveError: null });
 });
 

@@ -93,7 +93,8 @@ export function createDocumentSession(
   /** Compares the editor with the file, and keeps a draft of whatever the file does not hold. */
   function weigh() {
     const dirty = hasOwn() || state.getState().conflict === 'gone';
-    if (dirty !== state.getState().dirty) set({ dirty });
+    // What a failed save was to bring may have arrived all the same.
+    if (dirty !== state.getState().dirty) set(dirty ? { dirty } : { dirty, saveError: null });
     if (dirty) draftTimer ??= setTimeout(keepDraft, DRAFT_MS);
     else if (sent.length === 0) void dropDraft();
   }
