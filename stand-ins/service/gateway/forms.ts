@@ -26,6 +26,10 @@ const textOf = (content: unknown): string =>
         .filter(Boolean)
         .join('\n');
 
+/** Where an answer had broken off, the agent asks for its rest: the order is the one before. */
+const isOrder = ({ role, content }: Fields): boolean =>
+  role === 'user' && !textOf(content).startsWith('（上一条回复在传输中断开了');
+
 const parametersOf = (schema: unknown): string[] => Object.keys(fields(fields(schema).properties));
 
 /** Small pieces, as a real model sends them. */
@@ -40,7 +44,7 @@ const seconds = (): number => Math.floor(Date.now() / 1000);
 export const chatForm: Form = {
   read(body) {
     const messages = list(body.messages).map(fields);
-    const last = messages.findLastIndex((message) => message.role === 'user');
+    const last = messages.findLastIndex(isOrder);
     const names = new Map<string, string>();
     const steps: Step[] = [];
     for (const message of messages.slice(last + 1)) {
@@ -119,7 +123,7 @@ export const messagesForm: Form = {
     const messages = list(body.messages).map(fields);
     const hasResults = (message: Fields) =>
       list(message.content).some((part) => fields(part).type === 'tool_result');
-    const last = messages.findLastIndex((message) => message.role === 'user' && !hasResults(message));
+    const last = messages.findLastIndex((message) => isOrder(message) && !hasResults(message));
     const names = new Map<string, string>();
     const steps: Step[] = [];
     for (const part of messages.slice(last + 1).flatMap((message) => list(message.content).map(fields))) {
@@ -185,7 +189,7 @@ export const responsesForm: Form = {
   read(body) {
     const items =
       typeof body.input === 'string' ? [{ role: 'user', content: body.input }] : list(body.input).map(fields);
-    const last = items.findLastIndex((item) => item.role === 'user');
+    const last = items.findLastIndex(isOrder);
     const names = new Map<string, string>();
     const steps: Step[] = [];
     for (const item of items.slice(last + 1).map(fields)) {
