@@ -30,15 +30,23 @@ async function newUserData(userDataDir: string, settings: Partial<ClientSettings
   return userDataDir;
 }
 
-export async function createWorld(settings: Partial<ClientSettings> = {}): Promise<World> {
+interface WorldOptions extends Pick<LaunchOptions, 'env'> {
+  /** The service's clock. */
+  readonly now?: () => number;
+}
+
+export async function createWorld(
+  settings: Partial<ClientSettings> = {},
+  { now, env }: WorldOptions = {},
+): Promise<World> {
   const dir = mkdtempSync(join(tmpdir(), 'vellicor-world-'));
-  const service = await startService({ dataDir: join(dir, 'service') });
+  const service = await startService({ dataDir: join(dir, 'service'), now });
   service.createAccount(WRITER.account, WRITER.password, '子瞻');
   const userDataDir = await newUserData(join(dir, 'user-data'), { apiBase: service.url, ...settings });
   const world: World = {
     dir,
     service,
-    app: await launchApp({ userDataDir }),
+    app: await launchApp({ userDataDir, env }),
     async restart(options = {}) {
       await world.app.close();
       world.app = await launchApp({ userDataDir, ...options });
