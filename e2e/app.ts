@@ -8,7 +8,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import '../ui/startup/globals';
 import type { Controls } from '../stand-ins/desktop/control';
 
-const ROOT = join(import.meta.dirname, '..');
+const ROOT = process.cwd();
 
 const HASHES = {
   main: '',

@@ -47,7 +47,8 @@ function states(chapter: number): CharacterState[] {
   ];
 }
 
-function summary(chapter: number): string {
+/** A chapter's summary as its settlement writes it. */
+export function summary(chapter: number): string {
   const advance = chapter > 52 ? 'side' : pick(['main', 'main', 'side', 'main', 'none'], chapter);
   const node = chapter <= 30 ? 'N1' : 'N2';
   const thrill = { kind: '打脸', level: pick(['小', '中', '大'], chapter), note: pick(THRILLS, chapter) };
