@@ -119,7 +119,12 @@ const CHAT = upsertOf<AgentChat>(
 const UNDER = "workspace_id = ? AND (path = ? OR (path >= ? || '/' AND path < ? || '0'))";
 const under = (workspaceId: string, path: string) => [workspaceId, path, path, path];
 
+/** Thousands of operations begin and end together. */
+const AMONG = 'id IN (SELECT value FROM json_each(?))';
+
 const opKey = (op: Pick<PendingOp, 'workspace_id' | 'path'>) => `${op.workspace_id}\n${op.path}`;
+
+const isUntried = ({ state, attempts }: PendingOp) => state === 'queued' && attempts === 0;
 
 const BINDING = 'binding:';
 
@@ -325,19 +330,24 @@ export class LocalStore {
    * the new operation's id.
    */
   enqueue(op: NewPendingOp): number {
-    const kept = (this.opIds.get(opKey(op)) ?? []).filter((id) => {
-      const old = this.opById(id);
-      const stays =
-        old?.state === 'running' || old?.op === 'move' || (old?.op === 'delete' && op.op === 'mkdir');
-      if (old && !stays) this.markOpDone(id);
-      return stays;
-    });
+    const known = (this.opIds.get(opKey(op)) ?? []).flatMap((id) => this.opById(id) ?? []);
+    const [same] = known;
+    // Two scans find the same thousands of files. Only behind a move would the newer request mean another file.
+    if (known.length === 1 && isUntried(same!) && same!.op === op.op && this.moves.size === 0)
+      return same!.id;
+    const kept = known.filter(
+      (old) => old.state === 'running' || old.op === 'move' || (old.op === 'delete' && op.op === 'mkdir'),
+    );
+    this.markOpDone(...known.flatMap((old) => (kept.includes(old) ? [] : old.id)));
     this.write(
       'INSERT INTO pending_ops (workspace_id, op, path, new_path, enqueued_at) VALUES (?, ?, ?, ?, ?)',
       [op.workspace_id, op.op, op.path, op.new_path ?? null, op.enqueued_at],
     );
     const id = this.lastId();
-    this.opIds.set(opKey(op), kept);
+    this.opIds.set(
+      opKey(op),
+      kept.map((old) => old.id),
+    );
     this.noteOp({ ...op, id, new_path: op.new_path ?? null });
     return id;
   }
@@ -389,8 +399,8 @@ export class LocalStore {
     );
   }
 
-  markOpRunning(id: number): void {
-    this.write("UPDATE pending_ops SET state = 'running' WHERE id = ?", [id]);
+  markOpRunning(...ids: number[]): void {
+    this.write(`UPDATE pending_ops SET state = 'running' WHERE ${AMONG}`, [JSON.stringify(ids)]);
   }
 
   /** Due at once, as if it had never been tried. */
@@ -398,9 +408,9 @@ export class LocalStore {
     this.write("UPDATE pending_ops SET state = 'queued' WHERE id = ?", [id]);
   }
 
-  markOpDone(id: number): void {
-    this.moves.delete(id);
-    this.write('DELETE FROM pending_ops WHERE id = ?', [id]);
+  markOpDone(...ids: number[]): void {
+    for (const id of ids) this.moves.delete(id);
+    this.write(`DELETE FROM pending_ops WHERE ${AMONG}`, [JSON.stringify(ids)]);
   }
 
   markOpFailed(id: number, error: string, retryDelayMs: number): void {

@@ -52,7 +52,7 @@ interface Questions {
   readonly list: { readonly arg: readonly string[]; readonly result: readonly (DiskListing | Failure)[] };
   /** The SHA-256 of each file in lower-case hexadecimal; null for one that cannot be read now. */
   readonly hash: { readonly arg: readonly string[]; readonly result: readonly (string | null)[] };
-  /** What lies at each place, or why nobody can tell. */
+  /** What lies at each place, or why nobody can tell; of many large files only the first ones, at least one. */
   readonly read: { readonly arg: readonly Wanted[]; readonly result: readonly (FoundEntry | Failure)[] };
 }
 
@@ -109,12 +109,22 @@ function answerQuestions(realPath: (path: string) => string): void {
   const crypto = process.getBuiltinModule('node:crypto');
   const { parentPort } = process.getBuiltinModule('node:worker_threads');
   const buffer = Buffer.allocUnsafe(1 << 20);
+  /** A folder of old novels must not fill the memory. */
+  const ANSWER_BYTES = 1 << 24;
 
   const answers: { [name: string]: (arg: never) => unknown } = {
     list: (dirs: readonly string[]) => dirs.map(orFailure(contentsOf)),
     hash: (files: readonly string[]) =>
       files.map(orFailure(digestOf)).map((digest) => (typeof digest === 'string' ? digest : null)),
-    read: (wanted: readonly Wanted[]) => wanted.map(orFailure(entryAt)),
+    read(wanted: readonly Wanted[]) {
+      const found: (FoundEntry | Failure)[] = [];
+      for (let bytes = 0; found.length < wanted.length && bytes < ANSWER_BYTES; ) {
+        const entry = orFailure(entryAt)(wanted[found.length]!);
+        if ('bytes' in entry) bytes += entry.bytes?.length ?? 0;
+        found.push(entry);
+      }
+      return found;
+    },
   };
 
   function orFailure<Arg, Result>(ask: (arg: Arg) => Result): (arg: Arg) => Result | Failure {

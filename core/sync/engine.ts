@@ -256,6 +256,8 @@ export class WorkspaceEngine {
   }
 
   private async checkNewEpoch(): Promise<void> {
+    // What is about to be reported would only be found missing.
+    if (this.binding.epochChanged) await this.queue.tried();
     if (!this.binding.epochChanged || !this.state.isRunning) return;
     this.binding.epochChanged = false;
     await this.manifestCheck();

@@ -87,6 +87,7 @@ export class ExcludeMatcher {
   }
 
   isExcluded(relPath: string, isDir = false): boolean {
+    if (this.rules.length === 0) return false;
     // As a disk spells it, which may be another normal form than that of the rules.
     const path = toNfc(relPath.replaceAll('\\', '/').replace(/^\/+/, ''));
     const whole = folded(path);

@@ -109,16 +109,19 @@ export class HostedFolder {
     return null;
   }
 
-  /** The folder's entries; digests of unchanged files come from the baseline. */
-  scan({ hash = true }: { readonly hash?: boolean } = {}): Promise<FolderScan> {
+  /**
+   * The folder's entries. Digests of unchanged files come from the baseline; where entries are only compared with that,
+   * nobody needs those of a file that it does not have in this size.
+   */
+  scan(digests: 'all' | 'compared' | 'none'): Promise<FolderScan> {
     return walkFolder(this.root, {
       exclude: this.rules,
-      knownDigest: hash
-        ? (relPath, size, mtimeMs) => {
-            const row = this.row(toNfc(relPath));
-            return row?.size === size && row.mtime_ms === mtimeMs ? row.sha256 : null;
-          }
-        : undefined,
+      digestOf: (relPath, size, mtimeMs) => {
+        if (digests === 'none') return null;
+        const row = this.row(toNfc(relPath));
+        if (row?.size !== size) return digests === 'all' ? 'unknown' : null;
+        return row.mtime_ms === mtimeMs ? (row.sha256 ?? 'unknown') : 'unknown';
+      },
     });
   }
 }

@@ -115,11 +115,9 @@ export async function reportOrQueue(
   const enqueued_at = Date.now();
   const ids = ops.map((op) => store.enqueue({ workspace_id: workspaceId, ...op, enqueued_at }));
   if (ops.some((op) => mustFollow(op, earlier))) return;
-  for (const id of ids) store.markOpRunning(id);
+  store.markOpRunning(...ids);
   const reported = report().then(
-    () => {
-      for (const id of ids) store.markOpDone(id);
-    },
+    () => store.markOpDone(...ids),
     () => {
       for (const id of ids) store.markOpQueued(id);
     },

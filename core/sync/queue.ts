@@ -63,6 +63,11 @@ export class ReportQueue {
     await this.pass;
   }
 
+  /** Settled when everything that is due now has been tried. */
+  async tried(): Promise<void> {
+    await this.pass;
+  }
+
   /** Settled when no report is under way, unless the service keeps it waiting. */
   async idle(): Promise<void> {
     await Promise.race([this.pass, wait(STOP_WAIT_MS, undefined, { ref: false })]);
@@ -143,20 +148,22 @@ export class ReportQueue {
   private async attempt(run: readonly PendingOp[]): Promise<void> {
     const { store } = this.folder;
     this.state.currentFile = run[0]!.path;
-    for (const { id } of run) store.markOpRunning(id);
+    store.markOpRunning(...run.map(({ id }) => id));
     const failures = await this.perform(run).catch((error) => run.map(() => error));
+    const done: number[] = [];
     let trouble = '';
     for (const [at, op] of run.entries()) {
       const failure = failures[at];
       const isOver = !failure || (await this.giveUp(op, failure));
       if (isOver) {
-        store.markOpDone(op.id);
+        done.push(op.id);
       } else {
         store.markOpFailed(op.id, messageOf(failure), retryDelay(op.attempts));
         trouble = `${op.path}：${messageOf(failure)}`;
       }
       if (!isReport(op) && (!isOver || op.attempts > 0)) this.isCheckDue = true;
     }
+    store.markOpDone(...done);
     if (failures.some((failure) => codeOf(failure) === 'HOST_REPLACED')) this.endHosting();
     else if (trouble) this.state.say('error', trouble);
   }

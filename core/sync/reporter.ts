@@ -13,8 +13,6 @@ import { relocate } from './reanchor';
 
 /** Items of one report call. */
 export const REPORT_MAX = 200;
-/** Files whose bytes are held at once. */
-const READ_AT_ONCE = 16;
 /** Larger texts are reported by size and digest alone. */
 const DESCRIBE_TEXT_MAX = 8 * 1024 * 1024;
 
@@ -75,17 +73,13 @@ export class IndexReporter {
 
   /** The same for many, read in a thread; for what cannot be read, why. */
   async describeAll(paths: readonly string[], reader: DiskReader): Promise<(DescribedEntry | Error)[]> {
-    const slices: Promise<(DescribedEntry | Error)[]>[] = [];
-    for (let from = 0; from < paths.length; from += READ_AT_ONCE) {
-      const slice = paths.slice(from, from + READ_AT_ONCE);
-      const found = reader.ask(
-        'read',
-        slice.map((path) => this.wanted(path)),
-      );
-      // Described while the thread reads the next ones.
-      slices.push(found.then((all) => all.map((one, at) => this.describedOrNot(slice[at]!, one))));
+    const wanted = paths.map((path) => this.wanted(path));
+    const described: (DescribedEntry | Error)[] = [];
+    while (described.length < paths.length) {
+      const found = await reader.ask('read', wanted.slice(described.length));
+      for (const one of found) described.push(this.describedOrNot(paths[described.length]!, one));
     }
-    return (await Promise.all(slices)).flat();
+    return described;
   }
 
   private describedOrNot(path: string, found: FoundEntry | Failure): DescribedEntry | Error {

@@ -66,7 +66,7 @@ export class FolderScans {
   private async compareWithService(changed: ReadonlySet<string>): Promise<ManifestResult> {
     const { folder, state, deletions } = this;
     await requireRoot(folder.root);
-    const { entries, unread } = await folder.scan();
+    const { entries, unread } = await folder.scan('all');
     // Nothing has gone that lies elsewhere now.
     await this.follow(entries, this.missing(entries, unread), isSameByText);
     const missed = this.missing(entries, unread);
@@ -159,7 +159,7 @@ export class FolderScans {
     });
     state.say('scanning', '扫描本地文件夹…');
     const { total, indexable, queued } = await this.watchingChanges(async (changed) => {
-      const { entries, unread } = await folder.scan();
+      const { entries, unread } = await folder.scan('compared');
       await this.followLosses(entries, unread, changed, isSameByText);
       return this.queueDifferences(entries, changed, isSameByText);
     });
@@ -191,7 +191,7 @@ export class FolderScans {
     const { folder, state, queue } = this;
     try {
       const queued = await this.watchingChanges(async (changed) => {
-        const { entries, unread, leftovers } = await folder.scan({ hash: false });
+        const { entries, unread, leftovers } = await folder.scan('none');
         if (!state.isRunning) return null;
         for (const file of leftovers) await rm(file, { force: true }).catch(() => {});
         const moved = await this.followLosses(entries, unread, changed, isSameByTime);
@@ -214,7 +214,7 @@ export class FolderScans {
   async followFromDisk(lost: readonly string[]): Promise<void> {
     const told = new Set(lost.map(toNfc));
     await this.watchingChanges(async (changed) => {
-      const { entries, unread } = await this.folder.scan({ hash: false });
+      const { entries, unread } = await this.folder.scan('none');
       await this.follow(entries, this.missing(entries, unread), isSameByTime);
       // A folder was renamed after something in it had gone, or the watch was too late to see everything.
       const left = this.missing(entries, unread);
@@ -272,7 +272,7 @@ export class FolderScans {
 
   /** What binding the folder would report; changes nothing. */
   async prescan(): Promise<PrescanResult> {
-    const { entries } = await this.folder.scan({ hash: false });
+    const { entries } = await this.folder.scan('none');
     const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
     const counts = { files: 0, dirs: 0, bytes: 0 };
     const skipped: PrescanResult['skipped'][number][] = [];

@@ -14,7 +14,7 @@ export interface ScanEntry {
   readonly size: number;
   /** Whole milliseconds. */
   readonly mtimeMs: number;
-  /** Null for a folder, for a walk without digests, and for a file that another program keeps to itself. */
+  /** Null for a folder, for a file whose digest nobody asked for, and for one that another program keeps to itself. */
   readonly sha256: string | null;
   /** Lower-case; empty for a folder. */
   readonly ext: string;
@@ -23,8 +23,8 @@ export interface ScanEntry {
 
 export interface WalkOptions {
   readonly exclude: ExcludeMatcher;
-  /** The digest that is already known for a file of this size and time; a walk without it leaves digests out. */
-  readonly knownDigest?: (relPath: string, size: number, mtimeMs: number) => string | null;
+  /** The digest that is known for a file of this size and time, "unknown" to have it read, null when nobody asks. */
+  readonly digestOf: (relPath: string, size: number, mtimeMs: number) => string | null;
 }
 
 export interface FolderScan {
@@ -49,7 +49,7 @@ const LEFTOVER_AGE_MS = 3_600_000;
 
 /** Everything in the folder that the exclude rules leave, depth first in name order, each folder before its contents. */
 export async function walkFolder(root: string, options: WalkOptions): Promise<FolderScan> {
-  const { exclude, knownDigest } = options;
+  const { exclude, digestOf } = options;
   const reader = new DiskReader();
   const entries: ScanEntry[] = [];
   const unknown: { relPath: string; sha256: string | null }[] = [];
@@ -88,10 +88,10 @@ export async function walkFolder(root: string, options: WalkOptions): Promise<Fo
       // Nobody could open what a link outside the folder leads to.
       if (realPath !== undefined && !isInsideFolder(realRoot, realPath, sep)) continue;
       if (exclude.isExcluded(relPath, isDir)) continue;
-      const sha256 = isDir ? null : (knownDigest?.(relPath, size, mtimeMs) ?? null);
+      const sha256 = isDir ? null : digestOf(relPath, size, mtimeMs);
       const entry = { relPath, size, mtimeMs, sha256, ext: isDir ? '' : extOfPath(name), isDir };
       kept.push({ entry, folder: isDir ? folderOf(join(dir, name), name, trail, realPath) : null });
-      if (knownDigest && !isDir && !sha256) unknown.push(entry);
+      if (sha256 === 'unknown') unknown.push(entry);
     }
     const folders = kept.flatMap(({ folder }) => folder ?? []);
     let listed: readonly (DiskListing | Failure)[] = [];

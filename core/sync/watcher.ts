@@ -28,6 +28,7 @@ export interface WatcherOptions {
 }
 
 const POLL_MS = 200;
+const ASKED_AT_ONCE = 16;
 const KINDS: readonly WatchEventKind[] = ['add', 'change', 'unlink', 'addDir', 'unlinkDir'];
 
 /** Begins the path of an event that reports a failure of the watch itself. */
@@ -71,6 +72,10 @@ export class WorkspaceWatcher {
       atomic: false,
       ignored: (path, stats) => this.isIgnored(this.rel(path), stats),
     });
+    // It asks for so many entries at once, and would hold the core until all of their answers are dealt with.
+    const { createScanStream } = watcher;
+    watcher.createScanStream = (dir, options) =>
+      createScanStream.call(watcher, dir, { ...options, highWaterMark: ASKED_AT_ONCE });
     this.watch = watcher;
     this.ready = new Promise((resolve) => {
       watcher.once('ready', resolve);
@@ -103,7 +108,9 @@ export class WorkspaceWatcher {
   }
 
   rel(path: string): string {
-    return relative(this.options.localRoot, path).split(sep).join('/');
+    const { localRoot } = this.options;
+    const isBelow = path.startsWith(localRoot + sep);
+    return (isBelow ? path.slice(localRoot.length + 1) : relative(localRoot, path)).replaceAll(sep, '/');
   }
 
   private isIgnored(relPath: string, stats?: Stats): boolean {
