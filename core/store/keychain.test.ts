@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmdirSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Keychain, type StringEncryption } from './keychain';
 
 /** Encryption that only the same user can undo. */
@@ -23,7 +23,10 @@ beforeEach(() => {
   dir = join(mkdtempSync(join(tmpdir(), 'vellicor-')), 'user');
   file = join(dir, 'nimbra-credentials.bin');
 });
-afterEach(() => rmSync(join(dir, '..'), { recursive: true }));
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(join(dir, '..'), { recursive: true });
+});
 
 it('keeps credentials over a restart, encrypted and for the owner alone', () => {
   const first = new Keychain(dir, userOf('me'));
@@ -65,6 +68,7 @@ it('starts empty on the file of another account, which stays until the next writ
 });
 
 it('gives each of two shells its own credentials back, in whatever order they start', () => {
+  vi.spyOn(Date, 'now').mockReturnValue(1);
   new Keychain(dir, userOf('desktop')).set('model', 'sk-1');
   new Keychain(dir, userOf('browser')).set('model', 'sk-2');
   const desktop = new Keychain(dir, userOf('desktop'));

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { KeychainBackend } from '../../common/records/account';
 import { readIfThereSync, replaceFileSync } from './whole-file';
@@ -69,7 +69,7 @@ export class Keychain {
   writeBlob(entries: ReadonlyMap<string, string>): void {
     if (!this.available) return;
     const text = JSON.stringify(Object.fromEntries(entries));
-    if (this.isForeign) renameSync(this.file, `${this.file}${ASIDE}${Date.now()}`);
+    if (this.isForeign) renameSync(this.file, this.freeAside());
     this.isForeign = false;
     replaceFileSync(this.file, this.encryption.encryptString(text), undefined, 0o600);
     try {
@@ -79,6 +79,13 @@ export class Keychain {
     }
     for (const file of this.takenUp) rmSync(file, { force: true });
     this.takenUp = [];
+  }
+
+  /** Two may be set aside within a millisecond, and the earlier one is deleted once its entries are taken up. */
+  private freeAside(): string {
+    let at = Date.now();
+    while (existsSync(`${this.file}${ASIDE}${at}`)) at++;
+    return `${this.file}${ASIDE}${at}`;
   }
 
   /** Oldest first. */
