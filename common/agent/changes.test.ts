@@ -7,6 +7,7 @@ import {
   mergeChange,
   parseTodos,
   type WriteCall,
+  withoutFormerPlaces,
 } from './changes';
 
 describe('the to-do list of a turn', () => {
@@ -110,10 +111,10 @@ describe('the changes of one file', () => {
       change('a.md', { op: 'create' }),
       moved('b.md', 'c.md'),
     ];
-    expect(list.reduce(mergeChange, [])).toEqual([
-      change('a.md', { op: 'create' }),
-      change('c.md', { from: ['a.md', 'b.md'] }),
-    ]);
+    const merged = list.reduce(mergeChange, []);
+    expect(merged).toEqual([change('a.md', { op: 'create' }), change('c.md', { from: ['a.md', 'b.md'] })]);
+    const touched = ['a.md', 'b.md', 'c.md', '命令写的.md'];
+    expect(withoutFormerPlaces(touched, merged)).toEqual(['a.md', 'c.md', '命令写的.md']);
   });
 
   it('show a diff of limited length', () => {

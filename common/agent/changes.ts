@@ -135,3 +135,12 @@ function joined(before: ChangeEntry, change: ChangeEntry): ChangeEntry {
     ...(from.length > 0 ? { from } : {}),
   };
 }
+
+/** Of the paths that a turn has touched those that it tells of: a file that was moved is one, where it lies now. */
+export function withoutFormerPlaces(
+  paths: readonly string[],
+  changes: readonly ChangeEntry[],
+): readonly string[] {
+  const former = new Set(changes.flatMap(({ from = [] }) => from));
+  return paths.filter((path) => !former.has(path) || changes.some((change) => change.path === path));
+}

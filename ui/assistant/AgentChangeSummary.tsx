@@ -8,7 +8,7 @@ import { Button } from '../widgets/Button';
 import { type DiffLine, DiffLines } from '../widgets/DiffLines';
 import { IconChevronRight } from '../widgets/icons';
 import styles from './AgentChangeSummary.module.css';
-import { changeKind, changePlace, changesSummary, lineCounts, UNSAFE_TEXT } from './live-texts';
+import { changeKind, changePlace, changesSummary, countMoved, lineCounts, UNSAFE_TEXT } from './live-texts';
 
 function kindOf(line: string): DiffLine['kind'] {
   if (/^(@@|⋯)/.test(line)) return 'd-hunk';
@@ -42,7 +42,7 @@ const WORDS = {
 /** What a turn did to the files, with the way back. */
 export function AgentChangeSummary({ changes, rewind, busy, onReveal, ...turn }: AgentChangeSummaryProps) {
   const [open, setOpen] = useState(false);
-  const undo = useRewind({ ...turn, rewind });
+  const undo = useRewind({ ...turn, changes, rewind });
   const summary = changesSummary(changes);
   const reverted = rewind?.state === 'reverted';
   const what = reverted ? '把这一轮的改动重新写回文件' : '把这一轮改过的文件恢复成改之前的样子';
@@ -108,10 +108,10 @@ function ChangedFile({ change, onReveal }: { change: ChangeEntry; onReveal: (pat
   );
 }
 
-type Turn = Pick<AgentChangeSummaryProps, 'chatId' | 'rewind' | 'onDone' | 'onError'>;
+type Turn = Pick<AgentChangeSummaryProps, 'chatId' | 'changes' | 'rewind' | 'onDone' | 'onError'>;
 
 /** A dry run first; nothing is written unless every file is safe. */
-function useRewind({ chatId, rewind, onDone, onError }: Turn) {
+function useRewind({ chatId, changes, rewind, onDone, onError }: Turn) {
   const [asked, setAsked] = useState<{ preview: RewindPreview; state: RewindState } | null>(null);
   const [refused, setRefused] = useState<RewindPlan | null>(null);
   const [working, setWorking] = useState(false);
@@ -134,6 +134,7 @@ function useRewind({ chatId, rewind, onDone, onError }: Turn) {
     setRefused(null);
   };
   return {
+    changes,
     preview,
     refused,
     working,
@@ -151,12 +152,13 @@ function useRewind({ chatId, rewind, onDone, onError }: Turn) {
         const { direction } = preview;
         const result = await invoke('local-agent:rewind-apply', { chatId, rewindId, direction });
         if (result.ok) {
-          const { restored, deleted } = result;
+          const moved = countMoved(preview.plan.safe, changes);
+          const [restored, deleted] = [result.restored - moved, result.deleted - moved];
           cancel();
           onDone(
             direction === 'undo'
-              ? `已撤销：恢复 ${restored} 个文件，删除 ${deleted} 个新建的文件`
-              : `已重新应用 ${restored + deleted} 个文件的改动`,
+              ? `已撤销：恢复 ${restored} 个文件，删除 ${deleted} 个新建的文件${moved > 0 ? `，移回 ${moved} 个文件` : ''}`
+              : `已重新应用 ${restored + deleted + moved} 个文件的改动`,
           );
         } else if (result.reason === 'unsafe') {
           setRefused(result.plan);
@@ -173,7 +175,7 @@ function useRewind({ chatId, rewind, onDone, onError }: Turn) {
 
 type RewindQuestionProps = ReturnType<typeof useRewind> & { preview: RewindPreview };
 
-function RewindQuestion({ preview, refused, working, apply, cancel }: RewindQuestionProps) {
+function RewindQuestion({ changes, preview, refused, working, apply, cancel }: RewindQuestionProps) {
   const { title, verb, button } = WORDS[preview.direction];
   const { safe, unsafe } = refused ?? preview.plan;
   return (
@@ -185,7 +187,7 @@ function RewindQuestion({ preview, refused, working, apply, cancel }: RewindQues
       </p>
       <p className={styles.plan}>
         <span className={styles.safe}>
-          可安全{verb} {safe.length}
+          可安全{verb} {safe.length - countMoved(safe, changes)}
         </span>
         <span className={unsafe.length > 0 ? styles.unsafe : styles.none}>
           不能安全{verb} {unsafe.length}

@@ -23,6 +23,12 @@ export function foldTodos(todos: readonly TodoItem[], showAll: boolean): readonl
   return lastDone ? [...open, lastDone] : open;
 }
 
+/** Once a turn has ended, what it had begun is still to be done. */
+const atRest = ({ content, status }: TodoItem): TodoItem => ({
+  content,
+  status: status === 'completed' ? status : 'pending',
+});
+
 const todoText = ({ status, activeForm, content }: TodoItem) =>
   (status === 'in_progress' && activeForm) || content;
 
@@ -33,7 +39,8 @@ interface AgentStatusPanelProps {
 }
 
 /** How far the assistant has come, and what it has changed so far. */
-export function AgentStatusPanel({ todos, changes, running }: AgentStatusPanelProps) {
+export function AgentStatusPanel({ todos: given, changes, running }: AgentStatusPanelProps) {
+  const todos = running ? given : given.map(atRest);
   const [open, setOpen] = useState(true);
   const [showAll, setShowAll] = useState(false);
   const withTodos = todos.length > 0 && (running || hasOpenTodos(todos));
@@ -66,9 +73,7 @@ export function AgentStatusPanel({ todos, changes, running }: AgentStatusPanelPr
               {shown.map((todo, at) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: two items may read the same.
                 <li key={at} data-status={todo.status}>
-                  <span className={styles.mark}>
-                    {TODO_MARK[running || todo.status === 'completed' ? todo.status : 'pending']}
-                  </span>
+                  <span className={styles.mark}>{TODO_MARK[todo.status]}</span>
                   {todoText(todo)}
                 </li>
               ))}

@@ -49,15 +49,17 @@ const TOOL_MARK = {
 };
 
 const ToolRows = ({ tools }: { tools: readonly LiveTool[] }) => (
-  <ul className={styles.tools} aria-label="工具">
-    {tools.map(({ id, name, target, ok }) => (
-      <li key={id} data-state={toolState(ok)} title={target ? `${name} · ${target}` : name}>
-        <span className={styles.mark}>{TOOL_MARK[toolState(ok)]}</span>
-        <b>{name}</b>
-        {target && <span className={styles.target}>{target}</span>}
-      </li>
-    ))}
-  </ul>
+  <div className={styles.steps}>
+    <ul className={styles.tools} aria-label="工具">
+      {tools.map(({ id, name, target, ok }) => (
+        <li key={id} data-state={toolState(ok)} title={target ? `${name} · ${target}` : name}>
+          <span className={styles.mark}>{TOOL_MARK[toolState(ok)]}</span>
+          <b>{name}</b>
+          {target && <span className={styles.target}>{target}</span>}
+        </li>
+      ))}
+    </ul>
+  </div>
 );
 
 function MetaLine({ meta: { model, usage, changedFiles = [], changes } }: { meta: ChatMessageMeta }) {

@@ -1,5 +1,5 @@
 import type { ChangeEntry, TodoItem } from '../../common/agent/changes';
-import type { RewindUnsafeReason } from '../../common/agent/rewind';
+import type { RewindStep, RewindUnsafeReason } from '../../common/agent/rewind';
 
 export function thinkLabel(ms: number): string {
   const seconds = Math.round(ms / 1000);
@@ -35,6 +35,15 @@ export const changePlace = ({ path, from }: ChangeEntry): string => (from ? `${f
 /** "+3 −1", with a minus sign of its own width. */
 export const lineCounts = ({ additions, deletions }: Pick<ChangeEntry, 'additions' | 'deletions'>): string =>
   `+${additions} −${deletions}`;
+
+/** How many files an undo or a redo only moves: each takes it two steps, one at either place. */
+export function countMoved(steps: readonly RewindStep[], changes: readonly ChangeEntry[]): number {
+  const actions = new Map(steps.map(({ rel, action }) => [rel, action]));
+  return changes.filter(({ path, from: [old = ''] = [] }) => {
+    const [there, here] = [actions.get(old), actions.get(path)];
+    return there !== undefined && here !== undefined && there !== here;
+  }).length;
+}
 
 /** Why a file of a turn can't safely be put back. */
 export const UNSAFE_TEXT: Readonly<Record<RewindUnsafeReason, string>> = {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { withoutFormerPlaces } from '../../../common/agent/changes';
 import { type AgentChat, COMMON_WS_ID } from '../../../common/agent/chats';
 import type { AgentChatEvent, AgentEvent } from '../../../common/agent/events';
 import { classifyFailure } from '../../../common/agent/failure';
@@ -175,8 +176,9 @@ export class ChatTurn {
     let outcome: QueueOutcome = 'error';
     try {
       const result = await running;
-      changedFiles = changedInBook(this.root, result);
-      const told = await this.finish(result, changedFiles);
+      const touched = changedInBook(this.root, result);
+      changedFiles = withoutFormerPlaces(touched, this.work.changes);
+      const told = await this.finish(result, changedFiles, touched);
       const { inputTokens, outputTokens } = result;
       // A stop that came after the last word changes nothing but what follows.
       if (told.ok || told.cancelled) outcome = this.slot.isCancelled ? 'stopped' : 'ok';
@@ -193,7 +195,11 @@ export class ChatTurn {
     }
   }
 
-  private async finish(result: AgentRunResult, changedFiles: readonly string[]): Promise<TurnOutcome> {
+  private async finish(
+    result: AgentRunResult,
+    changedFiles: readonly string[],
+    touched: readonly string[],
+  ): Promise<TurnOutcome> {
     const { deps, models } = this.services;
     const { store } = deps;
     const { id: chatId, workspace_id: workspaceId } = this.chat;
@@ -222,7 +228,7 @@ export class ChatTurn {
     }
     try {
       if (workspaceId === COMMON_WS_ID) return outcome;
-      const marks = await deps.afterRun(workspaceId, changedFiles);
+      const marks = await deps.afterRun(workspaceId, touched);
       const dir = rewind && rewindDirOf(rewindBase, chatId, rewind.id);
       if (dir) await includeRewindSystemChanges(dir, marks);
       return outcome;

@@ -1,3 +1,4 @@
+import { withoutFormerPlaces } from '../../../common/agent/changes';
 import type { AgentEvent } from '../../../common/agent/events';
 import { classifyFailure } from '../../../common/agent/failure';
 import { WAITING_FOR_ANSWER } from '../../../common/agent/live';
@@ -296,9 +297,10 @@ class TaskRun {
     const limit = this.limits.reached;
     // Who goes on in the task's chat begins a session of the chat's own.
     void forgetSession(deps.dataDir(workspaceId), result.sessionId);
-    this.changedFiles = changedInBook(this.root, result);
+    const touched = changedInBook(this.root, result);
+    this.changedFiles = withoutFormerPlaces(touched, work.changes);
     try {
-      await deps.afterRun(workspaceId, this.changedFiles);
+      await deps.afterRun(workspaceId, touched);
     } catch (thrown) {
       const error = messageOf(thrown);
       const failure = classifyFailure({ message: error });
