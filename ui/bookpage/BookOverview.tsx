@@ -118,9 +118,7 @@ function RecentChapters({ ctx: { workspaceId, res, loading } }: TabProps) {
                 <Badge tone={row.pending ? 'warn' : row.state === 'settled' ? 'ok' : undefined}>
                   {chapterStateText(row)}
                 </Badge>
-                <small>
-                  {grouped(row.words)} 字 {row.settledAt}
-                </small>
+                <small>{[`${grouped(row.words)} 字`, row.settledAt].filter(Boolean).join(' · ')}</small>
               </span>
               {row.summary && <span className={styles.summary}>{row.summary}</span>}
             </button>

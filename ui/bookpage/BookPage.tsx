@@ -3,6 +3,7 @@ import { bookTitleOf } from '../book/book-profile';
 import { useBookScope } from '../book/book-scope';
 import { useBookProfile, useBookStats, useBooks } from '../book/book-state';
 import { isBookStatsLoading } from '../book/book-stats';
+import { OffShelf } from '../book/OffShelf';
 import { isBookResourcesLoading, type PlanningKey } from '../book/resources';
 import { bookStatsReadFailures } from '../book/stats-failures';
 import { useBookResources } from '../book/use-book-resources';
@@ -27,9 +28,11 @@ export default function BookPage() {
   return workspaceId ? <BookPageInner key={workspaceId} workspaceId={workspaceId} /> : <NoBook />;
 }
 
-const NoBook = () => (
+/** `workspaceId`: the space that is worked on, which is no book yet. */
+const NoBook = ({ workspaceId }: { workspaceId?: string }) => (
   <div className={styles.page}>
     <PageHead title="作品" />
+    {workspaceId && <OffShelf workspaceId={workspaceId} />}
     <EmptyState
       icon={<IconBook size={24} />}
       title="先去「我的书」选一本书"
@@ -83,7 +86,7 @@ export function BookPageInner({ workspaceId }: { workspaceId: string }) {
     else if (!isBookStatsLoading(workspaceId)) read.refresh();
   }, [inFront, workspaceId]);
 
-  if (!books.some(({ id }) => id === workspaceId)) return <NoBook />;
+  if (!books.some(({ id }) => id === workspaceId)) return <NoBook workspaceId={workspaceId} />;
 
   const statsFailed =
     read.readFailed || (read.stats !== null && bookStatsReadFailures(read.stats).length > 0);

@@ -110,9 +110,7 @@ function Act({ act, current }: { act: OutlinePart; current?: number }) {
   return (
     <article className={styles.act} data-current={position === '正在写'}>
       <h3>{act.title}</h3>
-      <Dim>
-        {range(act.from, act.to)} · {ACT_STATE[position]}
-      </Dim>
+      <Dim>{[range(act.from, act.to), ACT_STATE[position]].filter(Boolean).join(' · ')}</Dim>
       <CollapsedText text={act.text} lines={6} />
     </article>
   );

@@ -17,6 +17,7 @@ import { isEscape } from '../widgets/keys';
 import { Note } from '../widgets/Note';
 import { Seg } from '../widgets/Seg';
 import { RELATION_SOURCE, relationsOf } from './character-texts';
+import { edgePath } from './edge-path';
 import parts from './parts.module.css';
 import styles from './RelationGraph.module.css';
 import { TierBadge, tierColour } from './TierBadge';
@@ -124,7 +125,7 @@ function Drawing({ graph, labels, title, focus, onFocus }: DrawingProps) {
           data-dim={dims(edge.a === focus || edge.b === focus)}
         >
           <title>{edgeText(edge)}</title>
-          <line x1={edge.x1} y1={edge.y1} x2={edge.x2} y2={edge.y2} data-told={edge.source === 'settle'} />
+          <path d={edgePath(edge, graph.nodes, labels[index]!)} data-told={edge.source === 'settle'} />
           <text x={labels[index]!.x} y={labels[index]!.y}>
             {edge.label}
           </text>
