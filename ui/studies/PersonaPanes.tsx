@@ -18,7 +18,6 @@ export interface PersonaPaneProps {
   persona: PersonaState;
   bases: ReferenceBases;
   /** The screen is in front. */
-  active: boolean;
 }
 
 const unitOf = ({ book }: StudyState<unknown>): string => (book?.singleFile ? '段' : '章');

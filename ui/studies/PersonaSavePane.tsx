@@ -9,9 +9,9 @@ import { CopyReport } from './CopyReport';
 import type { PersonaPaneProps } from './PersonaPanes';
 import { personaMissingKeys } from './persona';
 import styles from './Study.module.css';
-import { BasePicker, PasteBox, ResultHeading, VerdictBadge } from './StudyParts';
+import { BasePicker, PasteBox, VerdictBadge } from './StudyParts';
 
-export function PersonaSavePane({ session, state, bases, active }: PersonaPaneProps) {
+export function PersonaSavePane({ session, state, bases }: PersonaPaneProps) {
   const { study } = session;
   const { result, wait, saving, savedAs } = state;
   const check = result?.check;
@@ -21,7 +21,7 @@ export function PersonaSavePane({ session, state, bases, active }: PersonaPanePr
   return (
     <section className={styles.pane} aria-label="存为人物声线">
       <div>
-        <ResultHeading active={active}>查看或粘贴人物声线结果</ResultHeading>
+        <h3>查看或粘贴人物声线结果</h3>
         <p className={styles.dim}>
           {wait
             ? '提示词已交给助手，请在对话中选择助手并按发送；完成后会自动读回结果。也可以在下方直接粘贴。'

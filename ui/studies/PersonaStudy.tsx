@@ -14,7 +14,7 @@ import { PersonaSavePane } from './PersonaSavePane';
 import { findBuiltinPersona } from './persona';
 import { createPersonaSession, PERSONA_STAGES } from './persona-session';
 import styles from './Study.module.css';
-import { WaitBanner } from './StudyParts';
+import { useStepInView, WaitBanner } from './StudyParts';
 import { useReferenceBases } from './use-reference-bases';
 import { useStudySession } from './use-study';
 
@@ -69,10 +69,11 @@ function StudyOfCharacter({ workspaceId, active }: PersonaStudyProps & { workspa
     label,
     disabled: (index >= 1 && !state.book) || (index >= 3 && !pack),
   }));
-  const pane = { session, state, persona, bases, active };
+  const ref = useStepInView(stage, active);
+  const pane = { session, state, persona, bases };
 
   return (
-    <div className={styles.study}>
+    <div ref={ref} className={styles.study}>
       <div className={styles.top}>
         <StepBar
           label="角色研究的步骤"

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { UnreadableResult } from '../book/UnreadableResult';
 import { grouped } from '../state/amounts';
 import { toast } from '../state/app-store';
@@ -132,13 +132,18 @@ export const PasteBox = ({ study, state, placeholder, advice = '' }: PasteBoxPro
   />
 );
 
-/** Brings the heading of the last step into view when the step comes up. */
-export function ResultHeading({ active, children }: { active: boolean; children: ReactNode }) {
-  const heading = useRef<HTMLHeadingElement>(null);
+/** For the element of a study that goes step by step: each step comes up with its beginning in view. */
+export function useStepInView(step: string, active: boolean): RefObject<HTMLDivElement | null> {
+  const study = useRef<HTMLDivElement>(null);
+  const shown = useRef(step);
   useEffect(() => {
-    if (active) heading.current?.scrollIntoView({ block: 'nearest' });
-  }, [active]);
-  return <h3 ref={heading}>{children}</h3>;
+    if (!active || step === shown.current) return;
+    shown.current = step;
+    // As much of the step as there is room for, and at least the bar above it.
+    study.current?.scrollIntoView({ block: 'nearest' });
+    study.current?.firstElementChild?.scrollIntoView({ block: 'nearest' });
+  }, [step, active]);
+  return study;
 }
 
 interface BasePickerProps {

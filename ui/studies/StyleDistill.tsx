@@ -9,7 +9,7 @@ import { EmptyState } from '../widgets/EmptyState';
 import { IconBook } from '../widgets/icons';
 import { StepBar } from '../widgets/StepBar';
 import styles from './Study.module.css';
-import { WaitBanner } from './StudyParts';
+import { useStepInView, WaitBanner } from './StudyParts';
 import distill from './StyleDistill.module.css';
 import { ProtocolPane, ShardPane, StylePromptPane } from './StylePanes';
 import { StyleSavePane } from './StyleSavePane';
@@ -44,10 +44,11 @@ function StudyOfStyle({ workspaceId, active }: StyleDistillProps & { workspaceId
   const at = STYLE_STAGES.findIndex(({ key }) => key === stage);
   const isClosed = !state.book || state.progress !== '';
   const steps = STYLE_STAGES.map(({ label }, index) => ({ label, disabled: index > at && isClosed }));
-  const pane = { session, state, style, bases, active };
+  const ref = useStepInView(stage, active);
+  const pane = { session, state, style, bases };
 
   return (
-    <div className={styles.study}>
+    <div ref={ref} className={styles.study}>
       <StepBar
         label="文风蒸馏的步骤"
         steps={steps}

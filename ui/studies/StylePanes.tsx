@@ -19,7 +19,6 @@ export interface StylePaneProps {
   style: StyleState;
   bases: StyleBases;
   /** The screen is in front. */
-  active: boolean;
 }
 
 export function ProtocolPane({ session, state, style, bases }: StylePaneProps) {

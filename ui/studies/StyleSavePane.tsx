@@ -7,7 +7,7 @@ import { Note } from '../widgets/Note';
 import { CopyReport } from './CopyReport';
 import type { LeakedName, StyleOutputCheck } from './copy-check';
 import styles from './Study.module.css';
-import { BasePicker, PasteBox, ResultHeading, VerdictBadge } from './StudyParts';
+import { BasePicker, PasteBox, VerdictBadge } from './StudyParts';
 import type { StylePaneProps } from './StylePanes';
 import { styleTitle } from './style';
 import { protocolOf } from './style-protocols';
@@ -38,7 +38,7 @@ function StyleReport({ check }: { check: StyleOutputCheck }) {
   );
 }
 
-export function StyleSavePane({ session, state, style, bases, active }: StylePaneProps) {
+export function StyleSavePane({ session, state, style, bases }: StylePaneProps) {
   const { study } = session;
   const { entry, result, wait, saving, savedAs } = state;
   const { baseId, entries } = bases;
@@ -47,7 +47,7 @@ export function StyleSavePane({ session, state, style, bases, active }: StylePan
   return (
     <section className={styles.pane} aria-label="存为文风">
       <div>
-        <ResultHeading active={active}>查看或粘贴文风结果</ResultHeading>
+        <h3>查看或粘贴文风结果</h3>
         <p className={styles.dim}>
           {wait
             ? '提示词已交给助手，请在对话中选择助手并按发送；完成后会自动读回结果。也可以在下方直接粘贴。'

@@ -2,6 +2,7 @@
 
 import type { TrendSignal } from '../../common/records/library';
 import { type Fields, fieldsOf, isRecord, listOf } from '../../common/values';
+import { bareTitle } from '../short/folder';
 
 export interface RadarCandidate {
   readonly title: string;
@@ -53,7 +54,8 @@ export function normalizeRadar(value: unknown): RadarResult {
     candidates: listOf(raw.candidates)
       .filter(isRecord)
       .map((one) => ({
-        ...texts(one, 'title', 'genre', 'logline', 'hook', 'readers', 'differentiator', 'fit', 'difficulty'),
+        title: bareTitle(textOf(one.title)),
+        ...texts(one, 'genre', 'logline', 'hook', 'readers', 'differentiator', 'fit', 'difficulty'),
         comps: listOf(one.comps)
           .filter(isRecord)
           .map((comp) => texts(comp, 'kind', 'why'))

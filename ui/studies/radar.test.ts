@@ -45,7 +45,10 @@ test('an answer of any shape is read, and what is empty falls away', () => {
   }
   const { signals, candidates } = normalizeRadar({
     signals: [{ trend: 3 }, { trend: ' ' }, 'x'],
-    candidates: [{ title: ' 甲 ', comps: [{ why: 'y' }, { kind: 'k' }], risks: ['', 'r'] }, { hook: 'h' }],
+    candidates: [
+      { title: ' 《甲》 ', comps: [{ why: 'y' }, { kind: 'k' }], risks: ['', 'r'] },
+      { hook: 'h' },
+    ],
   });
   expect(signals.map(({ trend }) => trend)).toEqual(['3']);
   expect(candidates).toMatchObject([{ title: '甲', comps: [{ kind: 'k', why: '' }], risks: ['r'] }]);
