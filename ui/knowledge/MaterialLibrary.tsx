@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
+import { onBackOnline } from '../state/back-online';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
@@ -30,7 +31,9 @@ export function MaterialLibrary({ workspaceId, source, active }: MaterialLibrary
   const materials = useMaterials(source, active, refresh);
   const references = useReferences(workspaceId, active, refresh);
   const isOfficial = source === 'official';
-  const reload = () => setRefresh((count) => count + 1);
+  const reload = useCallback(() => setRefresh((count) => count + 1), []);
+  const isFailed = materials.error !== '';
+  useEffect(() => (isFailed ? onBackOnline(reload) : undefined), [isFailed, reload]);
   const toggle = (id: string) => {
     materials.clearError();
     void references.toggle(id);

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { getWriteWorkspaceId, isOnShelf, loadBookProfile } from '../book/book-profile';
 import { useWriteWorkspace } from '../book/book-state';
 import { useAgentResultWait } from '../book/result-wait';
 import { useCatalogueChanges } from '../book/use-catalogue-changes';
@@ -26,7 +27,7 @@ interface TopicRadarProps {
 
 /** Market research for a new novel: trends with their sources, and topics with their risks. */
 export default function TopicRadar({ active = true }: TopicRadarProps) {
-  const { workspaceId, workspace, onShelf } = useWriteWorkspace();
+  const { workspaceId, workspace } = useWriteWorkspace();
   if (!workspaceId) {
     return (
       <EmptyState
@@ -36,28 +37,19 @@ export default function TopicRadar({ active = true }: TopicRadarProps) {
     );
   }
   const isHosted = isLocallyHosted(workspace);
-  return (
-    <RadarOfBook
-      key={workspaceId}
-      workspaceId={workspaceId}
-      isHosted={isHosted}
-      onShelf={onShelf}
-      active={active}
-    />
-  );
+  return <RadarOfBook key={workspaceId} workspaceId={workspaceId} isHosted={isHosted} active={active} />;
 }
 
 interface RadarOfBookProps {
   workspaceId: string;
   isHosted: boolean;
-  onShelf: boolean;
   active: boolean;
 }
 
-function useRadarSession({ workspaceId, isHosted, onShelf }: RadarOfBookProps): RadarSession {
-  const place = useRef({ isHosted, onShelf });
+function useRadarSession({ workspaceId, isHosted }: RadarOfBookProps): RadarSession {
+  const hosted = useRef(isHosted);
   useEffect(() => {
-    place.current = { isHosted, onShelf };
+    hosted.current = isHosted;
   });
   const [session] = useState(() =>
     createRadarSession({
@@ -65,8 +57,9 @@ function useRadarSession({ workspaceId, isHosted, onShelf }: RadarOfBookProps): 
       workspaceId,
       app: useApp.getState,
       storage: localStorage,
-      isHosted: () => place.current.isHosted,
-      isOnShelf: () => place.current.onShelf,
+      isHosted: () => hosted.current,
+      // As the page of all books sees it: here, every space with a page of its own counts as chosen.
+      isOnShelf: () => isOnShelf(loadBookProfile(workspaceId), workspaceId === getWriteWorkspaceId()),
       now: () => new Date(),
     }),
   );
