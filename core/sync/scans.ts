@@ -249,6 +249,8 @@ export class FolderScans {
     gone: readonly LocalIndexRow[],
     isSame: IsSame,
   ): Promise<number> {
+    // What was never reported can't have moved.
+    if (this.folder.store.countIndexedFiles(this.folder.workspaceId) === 0) return 0;
     const come: Arrival[] = [];
     const pace = pacer();
     for (const entry of entries) {

@@ -72,6 +72,14 @@ export class Catalogue {
       .sort((one, other) => (one.path < other.path ? -1 : 1));
   }
 
+  /** The path's entry and everything below it. */
+  private under(workspaceId: string, path: string): Node[] {
+    const node = this.at(workspaceId, path);
+    if (node?.type === 'file') return [node];
+    const all = [...(this.paths.get(workspaceId)?.values() ?? [])];
+    return node ? all.filter((one) => !one.deleted && isUnder(one.path, path)) : [];
+  }
+
   at(workspaceId: string, path: string): Node | undefined {
     const node = this.paths.get(workspaceId)?.get(path);
     return node?.deleted ? undefined : node;
@@ -134,7 +142,7 @@ export class Catalogue {
     const node = this.at(workspaceId, from) ?? fail(404, 'NOT_FOUND', `服务端没有这个路径：${from}`);
     if (from === to) return node;
     if (isUnder(to, from)) fail(409, 'PATH_CONFLICT', '不能把文件夹移到它自己里面');
-    const moving = this.list(workspaceId).filter((one) => isUnder(one.path, from));
+    const moving = this.under(workspaceId, from);
     const target = this.at(workspaceId, to);
     if (target) fail(409, 'PATH_CONFLICT', `目标已存在：${to}`);
     for (const one of moving) this.unindex(one);
@@ -153,7 +161,7 @@ export class Catalogue {
 
   /** Removes the path and everything under it; tells how many entries there were. */
   remove(workspaceId: string, path: string): number {
-    const gone = this.list(workspaceId).filter((one) => isUnder(one.path, path));
+    const gone = this.under(workspaceId, path);
     const updatedAt = this.ctx.iso();
     for (const node of gone) {
       this.unindex(node);

@@ -157,7 +157,9 @@ export class Nodes {
     const children = new Map<string, Node[]>();
     for (const node of this.ctx.catalogue.list(workspaceId)) {
       const parent = parentOf(node.path);
-      children.set(parent, [...(children.get(parent) ?? []), node]);
+      const siblings = children.get(parent);
+      if (siblings) siblings.push(node);
+      else children.set(parent, [node]);
     }
     const grow = (folder: string, left: number): TreeNode[] =>
       inOrder(children.get(folder) ?? []).map((node) => ({
