@@ -67,10 +67,12 @@ test('a failed fetch falls back to the last library, else to the copy of another
   };
   let ensure = await openWindow();
   expect(await ensure({ refresh: false })).toMatchObject({ source: 'builtin' });
+  invoke.mockRejectedValueOnce({ code: 'NOT_PUBLISHED', status: 404 });
+  expect(await ensure({ refresh: false })).toMatchObject({ source: 'unpublished' });
   invoke.mockResolvedValueOnce(published);
   expect(await ensure({ refresh: false })).toMatchObject({ version: '7' });
   await ensure({ refresh: false });
-  expect(invoke).toHaveBeenCalledTimes(2);
+  expect(invoke).toHaveBeenCalledTimes(3);
   invoke.mockResolvedValueOnce({ version: '8', payload: { presets: [{ id: 'a' }] } });
   expect(await ensure()).toMatchObject({ version: '7' });
   ensure = await openWindow();

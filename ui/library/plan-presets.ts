@@ -13,9 +13,9 @@ const LIBRARY_KEY = 'nimbra.planPresetLib.v1';
 const PLAN_PRESET_VERSION = 1;
 
 /** What a book starts from without the service. */
-export const builtinPlanPresetLib = (): PlanPresetLibrary => ({
+export const builtinPlanPresetLib = (source: 'builtin' | 'unpublished' = 'builtin'): PlanPresetLibrary => ({
   version: 'builtin',
-  source: 'builtin',
+  source,
   genres: GENRE_LABELS.map((name) => ({ name, defaultPreset: defaultPresetFor(name) })),
   presets: PLAN_PRESETS,
   ideas: [],
@@ -68,14 +68,19 @@ function readCopy(): PlanPresetLibrary | null {
 }
 
 async function fetchLibrary(): Promise<PlanPresetLibrary> {
-  const reply = await invoke('plan-presets:get', {}, { background: true }).catch(() => null);
-  const library = reply && parsePayload(reply);
-  if (library) {
-    const { version, payload } = reply;
-    writeStored(LIBRARY_KEY, JSON.stringify({ at: Date.now(), version, payload }));
-    return adopt(library);
+  let source: 'builtin' | 'unpublished' = 'unpublished';
+  try {
+    const reply = await invoke('plan-presets:get', {}, { background: true });
+    const library = parsePayload(reply);
+    if (library) {
+      const { version, payload } = reply;
+      writeStored(LIBRARY_KEY, JSON.stringify({ at: Date.now(), version, payload }));
+      return adopt(library);
+    }
+  } catch (error) {
+    if ((error as { status?: unknown } | null)?.status !== 404) source = 'builtin';
   }
-  return cached?.source === 'server' ? cached : adopt(readCopy() ?? builtinPlanPresetLib());
+  return cached?.source === 'server' ? cached : adopt(readCopy() ?? builtinPlanPresetLib(source));
 }
 
 /** The published library, else the one seen last, else the built-in one; never fails. */
@@ -93,7 +98,7 @@ export function ensurePlanPresets({
 
 function libraryAtHand(): PlanPresetLibrary {
   const copy = readCopy();
-  return copy ? adopt(copy) : builtinPlanPresetLib();
+  return copy ? adopt(copy) : (cached ?? builtinPlanPresetLib());
 }
 
 /** The library at hand at once, then the published one. */

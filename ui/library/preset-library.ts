@@ -41,7 +41,8 @@ export interface PresetHook {
 
 export interface PlanPresetLibrary {
   readonly version: string;
-  readonly source: 'server' | 'builtin';
+  /** Built in either because the service has not answered yet, or because it publishes none. */
+  readonly source: 'server' | 'builtin' | 'unpublished';
   readonly genres: readonly { readonly name: string; readonly defaultPreset: string }[];
   readonly presets: readonly PlanPreset[];
   readonly ideas: readonly PresetSeed[];

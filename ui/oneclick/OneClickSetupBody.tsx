@@ -31,6 +31,12 @@ const SYNOPSIS_ROOM = SYNOPSIS_MAX_CHARS + 200;
 const CHAIN =
   '锚点卡 → 定位 / 核心创意 / 世界观 → 成长阶梯（力量体系、资源、财富、社会地位、人际关系、角色、阶段对照）→ 人物 / 势力 / 大纲 / 分章 / 简介包装 → 第一章';
 
+/** Why there are no ready-made synopses and requests to pick from. */
+const NO_CANDIDATES = {
+  builtin: '预设库候选（简介、要求）还没拉到：可能刚打开时没连上服务端——重开这个面板会自动重试。',
+  unpublished: '服务端现在没有提供预设库候选（简介、要求）。',
+};
+
 interface OneClickSetupProps {
   form: OneClickForm;
   profile: BookProfile;
@@ -48,6 +54,7 @@ export function OneClickSetupBody(props: OneClickSetupProps) {
   const { form, profile, workspaceId, bookTitle, disabled } = props;
   const { draft, set } = form;
   const { genre } = profile;
+  const presets = usePlanPresets();
   const help = useSynopsisAssist({
     workspaceId,
     bookTitle,
@@ -64,10 +71,8 @@ export function OneClickSetupBody(props: OneClickSetupProps) {
         3–5 章（每章有闸门，一批做完就停）。
       </p>
       <SynopsisField {...props} help={help} />
-      {usePlanPresets().source === 'builtin' && (
-        <p className={styles.dim}>
-          现在没有预设库候选（简介、要求）：没连上服务端，或服务端没有提供。重开这个面板会再读一次。创作方向用的是内置的，不受影响。
-        </p>
+      {presets.source !== 'server' && (
+        <p className={styles.dim}>{NO_CANDIDATES[presets.source]}创作方向用的是内置的，不受影响。</p>
       )}
       <DirectionPicker
         heading="创作方向（决定成长阶梯里哪几条轴是主轴）"
