@@ -42,13 +42,20 @@ export function otherFiles(tree: readonly TreeNode[], plan: NovelPlan | null): s
   return [...files.filter((path) => !isCopy(path)), ...files.filter(isCopy)];
 }
 
-/** The copy of a step is named after records; its author knows the step and the day. */
+const dayAndTime = (at: Date) => at.toLocaleString('zh-CN', { dateStyle: 'long', timeStyle: 'medium' });
+
+/** Copies are named after records and moments; their author knows the text and the day. */
 export function fileLabel(path: string): string {
   const [, key = '', at] = /\/规划备份\/.+-([a-z]+)-(\d+)\.md$/.exec(path) ?? [];
   const title = Object.hasOwn(PLAN_STEP_TITLE, key) && PLAN_STEP_TITLE[key as PlanStepKey];
-  if (!title) return path.slice(PLANNING_DIR.length);
-  const day = new Date(Number(at)).toLocaleString('zh-CN', { dateStyle: 'long', timeStyle: 'medium' });
-  return `「${title}」的备份 · ${day}`;
+  if (title) return `「${title}」的备份 · ${dayAndTime(new Date(Number(at)))}`;
+
+  const [, text, stamp] = /\/(?:第\d+步-)?([^/]+)-上一版(?:-(\d{8}-\d{6}))?\.\w+$/.exec(path) ?? [];
+  if (!text) return path.slice(PLANNING_DIR.length);
+  const [year, month, day, hours, minutes, seconds] = (stamp?.match(/^\d{4}|\d\d/g) ?? []).map(Number);
+  return stamp
+    ? `「${text}」更早的一版 · ${dayAndTime(new Date(year!, month! - 1, day, hours, minutes, seconds))}`
+    : `「${text}」的上一版`;
 }
 
 /** Where the drawer opens. */

@@ -344,5 +344,8 @@ test('old copies open last, and the copy of a step is named after the step', () 
   expect(firstSelection(null, tree)).toEqual({ kind: 'file', path: LADDER });
   expect(otherFiles(tree, null).toSorted()).toEqual([backup, previous, LADDER!].toSorted());
   expect(fileLabel(backup)).toMatch(/^「世界观」的备份 · 2026年3月\d+日/);
-  expect(fileLabel(previous)).toBe('成长阶梯-上一版.md');
+  expect(fileLabel(previous)).toBe('「成长阶梯」的上一版');
+  expect(fileLabel('立项规划/第3步-世界观-上一版-20260304-050607.md')).toBe(
+    '「世界观」更早的一版 · 2026年3月4日 05:06:07',
+  );
 });
