@@ -5,27 +5,16 @@ import { useOneClick } from '../oneclick/one-click-store';
 import { useApp } from '../state/app-store';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
-import { Chip, ChipGroup } from '../widgets/Chip';
 import { EmptyState } from '../widgets/EmptyState';
-import { isEnterSubmit } from '../widgets/keys';
-import { Labelled } from '../widgets/Labelled';
-import { TextField } from '../widgets/TextField';
 import { TextLink } from '../widgets/TextLink';
 import { BookChoice } from './BookChoice';
-import {
-  type Blueprint,
-  bookLength,
-  LENGTH_NOTE,
-  LENGTH_PRESETS,
-  MAX_WAN_CHARS,
-  START_KINDS,
-} from './blueprint';
-import { isWhole } from './checks';
+import { type Blueprint, START_KINDS } from './blueprint';
 import { useBlueprintDrawer } from './drawer-store';
 import styles from './LaunchStep.module.css';
 import { WHY_NOT } from './landing';
 import screen from './Screen.module.css';
 import { STARTS } from './starts';
+import { TargetLength } from './TargetLength';
 import { useLaunchCheck } from './use-launch-check';
 
 function planStepByStep() {
@@ -91,7 +80,7 @@ interface ReadyProps {
 }
 
 function Ready({ ws, blueprint, unreadable }: ReadyProps) {
-  const { go, hide } = useBlueprintDrawer.getState();
+  const { place, go, hide } = useBlueprintDrawer();
   const [lengthError, setLengthError] = useState('');
   return (
     <div className={screen.screen}>
@@ -109,7 +98,12 @@ function Ready({ ws, blueprint, unreadable }: ReadyProps) {
           蓝图文件读不出来：{unreadable}。可以从头再生成一份（会覆盖它）。
         </p>
       )}
-      <TargetLength error={lengthError} onError={setLengthError} />
+      <TargetLength
+        wanChars={place.wanChars}
+        error={lengthError}
+        onError={setLengthError}
+        onChange={(wanChars) => go({ wanChars })}
+      />
       <ul className={styles.starts}>
         {START_KINDS.map((start) => {
           const { title, detail, action, time } = STARTS[start];
@@ -146,64 +140,5 @@ function Ready({ ws, blueprint, unreadable }: ReadyProps) {
         </TextLink>
       </p>
     </div>
-  );
-}
-
-interface TargetLengthProps {
-  /** Why the typed length is refused: until it is mended, nothing goes on with another one. */
-  error: string;
-  onError: (error: string) => void;
-}
-
-function TargetLength({ error, onError }: TargetLengthProps) {
-  const { place, go } = useBlueprintDrawer();
-  const { wanChars } = place;
-  /** As typed; null while a preset is chosen. */
-  const [custom, setCustom] = useState<string | null>(null);
-  const { chapters, volumes } = bookLength(wanChars);
-
-  const choose = (length: number) => {
-    setCustom(null);
-    onError('');
-    go({ wanChars: length });
-  };
-  const commit = () => {
-    const typed = custom?.trim() ? Number(custom) : Number.NaN;
-    const isSound = isWhole(typed, 1, MAX_WAN_CHARS);
-    onError(isSound ? '' : '填 1 到 1000 之间的整数');
-    if (isSound) go({ wanChars: typed });
-  };
-  return (
-    <Labelled label="目标篇幅">
-      <ChipGroup label="目标篇幅">
-        {LENGTH_PRESETS.map((length) => (
-          <Chip key={length} pressed={custom === null && wanChars === length} onClick={() => choose(length)}>
-            {length}万
-          </Chip>
-        ))}
-        <Chip pressed={custom !== null} onClick={() => setCustom(String(wanChars))}>
-          自定义
-        </Chip>
-      </ChipGroup>
-      {custom !== null && (
-        <TextField
-          label="自定义篇幅（万字）"
-          type="number"
-          min={1}
-          max={MAX_WAN_CHARS}
-          className={styles.length}
-          error={error}
-          value={custom}
-          onChange={setCustom}
-          onBlur={commit}
-          onKeyDown={(event) => {
-            if (isEnterSubmit(event)) commit();
-          }}
-        />
-      )}
-      <p className={screen.note}>
-        ≈ {chapters} 章 · {volumes} 卷{LENGTH_NOTE}
-      </p>
-    </Labelled>
   );
 }

@@ -75,10 +75,16 @@ test('a field that was settled elsewhere while it was open is replaced only when
   act(() => root.unmount());
 });
 
-test('the editor tells the length that its blueprint has, and leads back to the starts', async () => {
-  const file = serializeBlueprint(makeBlueprint({ wanChars: 30 }));
+test('the length of a blueprint can be changed as long as it is not in the plans, and the starts take it over', async () => {
+  let file = serializeBlueprint(makeBlueprint({ wanChars: 30 }));
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
-  vi.stubGlobal('nimbra', { on: () => () => {}, invoke: async () => ({ text: file }) });
+  vi.stubGlobal('nimbra', {
+    on: () => () => {},
+    async invoke(channel: string, { text = '' } = {}) {
+      if (channel === 'file:write') file = text;
+      return { text: file };
+    },
+  });
   useBlueprintDrawer.setState({ place: { step: 'edit', start: 'notes', wanChars: 200 } });
   const [page, foot] = [document.createElement('div'), document.createElement('div')];
   const root = createRoot(page);
@@ -89,9 +95,13 @@ test('the editor tells the length that its blueprint has, and leads back to the 
       </DrawerFrameContext>,
     ),
   );
-  expect(page.textContent).toContain('约 30 万字、150 章、3 卷');
-  const back = [...foot.querySelectorAll('button')].find((one) => one.textContent === '回到起点');
-  await act(async () => back!.click());
-  expect(useBlueprintDrawer.getState().place).toEqual({ step: 'launch', start: 'notes', wanChars: 200 });
+  const click = (within: Element, name: string) =>
+    act(async () => [...within.querySelectorAll('button')].find((one) => one.textContent === name)!.click());
+  expect(page.querySelector('[aria-pressed=true]')?.textContent).toBe('30万');
+  expect(page.textContent).toContain('150 章 · 3 卷');
+  await click(page, '50万');
+  expect(parseBlueprint(file).length).toEqual({ wanChars: 50, chapters: 250, volumes: 5 });
+  await click(foot, '回到起点');
+  expect(useBlueprintDrawer.getState().place).toEqual({ step: 'launch', start: 'notes', wanChars: 50 });
   act(() => root.unmount());
 });

@@ -6,8 +6,16 @@ import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import { placeOf } from '../state/unsaved';
 import { useUnsaved } from '../state/use-unsaved';
-import { aiKeys, type Blueprint, type BlueprintFields, editField, type FieldKey } from './blueprint';
+import {
+  aiKeys,
+  type Blueprint,
+  type BlueprintFields,
+  bookLength,
+  editField,
+  type FieldKey,
+} from './blueprint';
 import { latestBlueprint, readBlueprint, validateField, writeBlueprint } from './blueprint-file';
+import { useBlueprintDrawer } from './drawer-store';
 import { normalizeLines } from './field-texts';
 import { type RedoSession, redoSessions } from './redo-sessions';
 import { redoField, regenerateBlueprint } from './regenerate';
@@ -93,7 +101,7 @@ export function useBlueprintEditor(ws: string) {
   useEffect(() => {
     shownField.current = edited;
   });
-  const [cardError, setCardError] = useState<{ key: FieldKey; message: string } | null>(null);
+  const [cardError, setCardError] = useState<{ key: FieldKey | 'length'; message: string } | null>(null);
   const [saving, setSaving] = useState(false);
   const [runFailure, setRunFailure] = useState(() => {
     const { message = '', raw = '' } = refusedRound(ws, ['blueprint']) ?? {};
@@ -144,6 +152,23 @@ export function useBlueprintEditor(ws: string) {
       else if (isTyped) beginWith(JSON.stringify(checked));
     } catch (error) {
       setCardError({ key, message: `没能保存：${messageOf(error)}` });
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  /** The book's target from now on: for what is generated anew, and for its plans. */
+  async function saveLength(wanChars: number): Promise<void> {
+    if (!blueprint || wanChars === blueprint.length.wanChars) return;
+    setCardError(null);
+    setSaving(true);
+    try {
+      const { blueprint: current, base } = await latestBlueprint(invoke, ws, blueprint);
+      const updatedAt = new Date().toISOString();
+      await write({ ...current, length: bookLength(wanChars), updatedAt }, base);
+      useBlueprintDrawer.getState().go({ wanChars });
+    } catch (error) {
+      setCardError({ key: 'length', message: `没能保存：${messageOf(error)}` });
     } finally {
       setSaving(false);
     }
@@ -219,6 +244,7 @@ export function useBlueprintEditor(ws: string) {
       setCardError(null);
     },
     save,
+    saveLength,
     regenerate: () => void regenerate(),
     openRedo: (key: FieldKey) => showRedo({ key, note: openText(noteAt(key)).text, ...NO_FAILURE }),
     closeRedo: () => showRedo(null),
