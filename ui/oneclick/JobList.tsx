@@ -14,7 +14,7 @@ interface MarkProps {
   paused: boolean;
 }
 
-function Mark({ job: { status }, active, paused }: MarkProps) {
+function Mark({ job: { status, isQueued }, active, paused }: MarkProps) {
   const mark = (label: string, sign: React.ReactNode) => (
     <span className={styles.mark} role="img" aria-label={label}>
       {sign}
@@ -23,7 +23,8 @@ function Mark({ job: { status }, active, paused }: MarkProps) {
   if (status === 'done') return mark('已完成', <IconCheck size={14} />);
   if (status === 'skipped') return mark('已跳过', '–');
   if (active && status === 'running') {
-    return paused ? mark('已暂停', '❚❚') : mark('正在做', <Spinner size={13} />);
+    if (paused) return mark('已暂停', '❚❚');
+    return isQueued ? mark('排队中', '…') : mark('正在做', <Spinner size={13} />);
   }
   return <span className={styles.mark} aria-hidden />;
 }
@@ -35,8 +36,8 @@ interface JobRowProps extends MarkProps {
 }
 
 function JobRow({ job, active, paused, now, title = job.title }: JobRowProps) {
-  const { status, startedAt, note, skills = [] } = job;
-  const isWorking = active && status === 'running' && !paused && startedAt !== undefined;
+  const { status, startedAt, isQueued, note, skills = [] } = job;
+  const isWorking = active && status === 'running' && !paused && !isQueued && startedAt !== undefined;
   const names = skills.join('、');
   return (
     <li className={styles.job} data-status={status} aria-current={active ? 'step' : undefined}>

@@ -173,7 +173,7 @@ export async function agentRound<Run extends JobRun>(
   try {
     const onTurn = (begins: boolean) =>
       void note(begins ? { leftHash: undefined } : { leftHash: untouched, isQueued: true });
-    const onTaken = async () => void note({ isQueued: undefined });
+    const onTaken = async () => void note({ isQueued: undefined, startedAt: now() });
     outcome = await runWhenFree({ ...tools, sleep, onTurn, onTaken }, { chatId, text, model, forPhone });
   } catch (error) {
     if (!isOn()) return STOPPED;
