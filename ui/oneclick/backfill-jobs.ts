@@ -181,7 +181,8 @@ export async function runGrowthApply(
   }
   const skipped = unproved + missing + unwanted;
   const reasons = `依据对不上 ${unproved} / 摘要不存在 ${missing} / 你取消 ${unwanted}`;
-  const unwritten = parts > 0 ? `；另有 ${parts} 项内容因依据不过关未写入（见确认页『已跳过的内容』）` : '';
+  const unwritten =
+    parts > 0 ? `；另有 ${parts} 项内容因依据不过关未写入（确认时列在『已跳过的内容』里）` : '';
   finish(workspaceId, job, `已写入 ${written} 章，跳过 ${skipped} 章（${reasons}）${unwritten}`);
   return 'next';
 }

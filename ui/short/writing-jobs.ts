@@ -9,7 +9,7 @@ import { countWords } from '../chapter/text-units';
 import { hashText, isEditedSince, isFinished, patchJob, wasInFlight } from '../oneclick/job-run';
 import { keepEdited, keepText } from '../oneclick/keep-edited';
 import type { JobOutcome, Stopped } from '../oneclick/run-driver';
-import { parseShortAudit, parseShortRevision, type ShortCard, topIssues } from './documents';
+import { parseShortAudit, parseShortRevision, type ShortCard, topIssues, VERDICT_LABEL } from './documents';
 import { type ShortPaths, shortPaths } from './folder';
 import {
   blankOnes,
@@ -158,7 +158,7 @@ export const runAudit: JobRunner = async (context, workspaceId, job) => {
     return retryOrPause(context, workspaceId, job, audit.error, message);
   }
   const { verdict, issues } = audit.value;
-  finish(workspaceId, job, `${verdict} · ${issues.length} 个问题`);
+  finish(workspaceId, job, `${VERDICT_LABEL[verdict]} · ${issues.length} 个问题`);
   if (issues.length === 0) {
     const skipped = { status: 'skipped', finishedAt: now(), note: '自检没有发现问题' } as const;
     update(workspaceId, (current) => {

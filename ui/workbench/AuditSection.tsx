@@ -101,7 +101,7 @@ function AgentAudit({ bench }: PartProps) {
       )}
       {agentAudit?.observations.length === 0 && (
         <p className={styles.fine}>
-          <IconCheck size={14} /> 云端助手 审稿：没有发现问题（{agentAudit.verdict}）。
+          <IconCheck size={14} /> 云端助手 审稿：没有发现问题。
         </p>
       )}
       {agentAudit?.observations.map((observation, index) => (
