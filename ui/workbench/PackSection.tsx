@@ -22,12 +22,16 @@ const MOST_PERSONAS = 6;
 const MOST_SKILLS = 5;
 const UNCHECKED = '未通过校验';
 
+/** Nothing read is not nothing there. */
+const UNREAD = { loading: '正在读取…', error: '没能读到，已选的都还在。', ready: '' };
+
 /** What the assistant takes along, and what the author wants it to take. */
 export function PackSection({ bench }: LoopProps) {
   const { workspaceId, flow, title, profile, materials, missingMaterials } = bench;
   const { pack, packBusy, chapter, excluded, setExcluded, assemble } = flow;
   const [skillOpen, setSkillOpen] = useState(false);
   const skillIds = profile.skillIds ?? [];
+  const unread = UNREAD[materials.status];
   return (
     <Section
       step={1}
@@ -97,14 +101,14 @@ export function PackSection({ bench }: LoopProps) {
       <div className={styles.pair}>
         <Materials
           title={`文风基因（最多 ${MAX_STYLE_PICK} 本；来自「素材工坊」）`}
-          none="还没有。去「素材工坊」把一本你选定的参考书蒸成文风。"
+          none={unread || '还没有。去「素材工坊」把一本你选定的参考书蒸成文风。'}
           entries={bench.styles}
           chosen={flow.styleIds}
           onToggle={(id) => bench.toggleGene('styleIds', id, MAX_STYLE_PICK)}
         />
         <Materials
           title="人物声线（来自「素材工坊 · 角色研究」）"
-          none="还没有。去「素材工坊」研究一个参考书里的角色。"
+          none={unread || '还没有。去「素材工坊」研究一个参考书里的角色。'}
           entries={bench.personas}
           chosen={flow.personaIds}
           onToggle={(id) => bench.toggleGene('personaIds', id, MOST_PERSONAS)}
