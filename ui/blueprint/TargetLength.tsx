@@ -22,6 +22,7 @@ export function TargetLength({ wanChars, error, onError, onChange, disabled }: T
   /** As typed; null while a preset is chosen. */
   const [custom, setCustom] = useState<string | null>(null);
   const { chapters, volumes } = bookLength(wanChars);
+  const isPreset = LENGTH_PRESETS.includes(wanChars);
 
   const choose = (length: number) => {
     setCustom(null);
@@ -47,8 +48,12 @@ export function TargetLength({ wanChars, error, onError, onChange, disabled }: T
             {length}万
           </Chip>
         ))}
-        <Chip pressed={custom !== null} disabled={disabled} onClick={() => setCustom(String(wanChars))}>
-          自定义
+        <Chip
+          pressed={custom !== null || !isPreset}
+          disabled={disabled}
+          onClick={() => setCustom(String(wanChars))}
+        >
+          自定义{!isPreset && ` · ${wanChars}万`}
         </Chip>
       </ChipGroup>
       {custom !== null && (
