@@ -239,10 +239,10 @@ test('a book keeps its tab; what cannot be read is said, and what was read stays
   await text('…共 12 条').waitFor(LATE);
   const restore = world.service.fail({ kind: 'refuse', status: 500, path: '/api/v1/' });
   await button('刷新', true).click();
-  await text('刷新失败，当前显示上次读到的作品资源').waitFor(LATE);
+  await text('部分作品统计暂时读不到').waitFor(LATE);
   expect(await text('…共 12 条').isVisible()).toBe(true);
   await picture(page, 'bookpage-failed');
   restore();
   await button('刷新', true).click(LATE);
-  await text('刷新失败').waitFor({ state: 'detached', ...LATE });
+  await text('部分作品统计暂时读不到').waitFor({ state: 'detached', ...LATE });
 });

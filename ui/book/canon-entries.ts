@@ -64,6 +64,9 @@ export interface CanonEntries {
   };
 }
 
+/** By workspace, as last read: it stays in sight while the service is away. */
+const lastRead = new Map<string, CanonEntries>();
+
 /** `bases`: the service's answer; null when the request failed. */
 export async function readCanonEntries(
   workspaceId: string,
@@ -88,7 +91,7 @@ export async function readCanonEntries(
       return null;
     };
     const first = await get();
-    if (!first) return [];
+    if (!first) return cached ? [cached] : [];
     const latest = first.updatedAt === row.updatedAt ? first : ((await get(true)) ?? first);
     const entry = { ...row, ...latest };
     if (entry.updatedAt === row.updatedAt) entryCache.set(row.id, entry);
@@ -98,7 +101,10 @@ export async function readCanonEntries(
 
   try {
     const base = canonBaseOf(sound(asItems(bases), isBase), workspaceId);
-    if (!base) return { entries: [], readFailed };
+    if (!base) {
+      lastRead.delete(workspaceId);
+      return { entries: [], readFailed };
+    }
     const listing = await invoke('knowledge:entries', { baseId: base.id }, BACKGROUND);
     const eligible = sound(asItems(listing), isSummary)
       .filter(({ enabled, category }) => enabled !== false && ENTRY_CATEGORIES.includes(category))
@@ -106,13 +112,15 @@ export async function readCanonEntries(
     const entries = await mapPool(eligible.slice(0, MAX_ENTRIES), readEntry);
     const omitted = eligible.slice(MAX_ENTRIES);
     const categories = [...new Set(omitted.map(({ category }) => category))].sort();
-    return {
+    const read = {
       entries: entries.flat(),
       readFailed,
       ...(omitted.length > 0 ? { limited: { limit: MAX_ENTRIES, omitted: omitted.length, categories } } : {}),
     };
+    lastRead.set(workspaceId, read);
+    return read;
   } catch {
-    return { entries: [], readFailed: true };
+    return { entries: [], ...lastRead.get(workspaceId), readFailed: true };
   }
 }
 

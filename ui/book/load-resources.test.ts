@@ -152,6 +152,15 @@ test.each([
   expect(canon.world).toHaveLength(sections);
 });
 
+test('the settings that were read stay while the service is away', async () => {
+  const answers = canonOf([entry('庚')]);
+  await loadBookResources('W', {}, bookWith({}, answers));
+  const away = { ...answers, 'knowledge:bases': new Error('offline') };
+  const { canon, canonReadFailed } = await loadBookResources('W', {}, bookWith({}, away));
+  expect(canonReadFailed).toBe(true);
+  expect(canon.world).toMatchObject([{ entryId: '庚' }]);
+});
+
 test('an entry is fetched once for each version, and afresh when the core still has the old one', async () => {
   const asked: object[] = [];
   const load = (updatedAt: string) => {
