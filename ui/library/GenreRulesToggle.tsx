@@ -25,6 +25,8 @@ interface GenreRulesToggleProps {
   scope?: keyof typeof WHERE;
   /** Offers the genres to choose from. */
   picker?: boolean;
+  /** What the form above it says, which is not saved yet. */
+  chosenGenre?: string;
   disabled?: boolean;
   /** Both are empty texts for no genre. */
   onGenreChange?: (previous: string, next: string) => void;
@@ -36,10 +38,13 @@ export function GenreRulesToggle({
   workspaceId,
   scope = 'all',
   picker = false,
+  chosenGenre,
   disabled,
   onGenreChange,
 }: GenreRulesToggleProps) {
-  const [{ genre = '', genreRulesOff }, saveProfile] = useBookProfile(workspaceId);
+  const [{ genre: savedGenre = '', genreRulesOff }, saveProfile] = useBookProfile(workspaceId);
+  const genre = chosenGenre ?? savedGenre;
+  const elsewhere = chosenGenre === undefined ? '在「编辑书」里选一个' : '在上面选一个';
   const rules = library.genreProfileOf(genre);
 
   const pick = (name: string) => {
@@ -71,7 +76,7 @@ export function GenreRulesToggle({
       ) : (
         <p className={styles.note}>
           {genre ? `题材「${genre}」没有对应的题材规范` : '这本书还没设题材'}：
-          {picker ? '在下面选一个' : '在「编辑书」里选一个'}，就会按对应的题材规范写。
+          {picker ? '在下面选一个' : elsewhere}，就会按对应的题材规范写。
         </p>
       )}
       {picker && (genre ? <Disclosure summary={`换题材（现在：${genre}）`}>{genres}</Disclosure> : genres)}

@@ -104,7 +104,7 @@ export function BookEditDrawer({ book, onClose }: BookEditDrawerProps) {
         <div className={styles.group}>
           <b>写作方法</b>
           <AutoSkillsToggle workspaceId={book.id} scope="all" />
-          <GenreRulesToggle workspaceId={book.id} scope="all" />
+          <GenreRulesToggle workspaceId={book.id} scope="all" chosenGenre={form.genre} />
         </div>
       </div>
     </Drawer>
