@@ -130,7 +130,7 @@ function openSpace({ id }: WorkspaceListItem) {
 }
 
 function Spaces() {
-  useFreshCounts();
+  useFreshCounts('dashboard');
   const workspaces = useApp((app) => app.workspaces);
   if (workspaces.length === 0) {
     return (

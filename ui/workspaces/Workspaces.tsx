@@ -134,7 +134,7 @@ export default function Workspaces() {
   const currentId = useApp((state) => state.currentWorkspaceId);
   const wsHome = useApp((state) => state.wsHome);
   const steps = useSpaceSteps();
-  useFreshCounts();
+  useFreshCounts('workspaces');
   const [settingsOf, setSettingsOf] = useState<WorkspaceListItem | null>(null);
   const current = workspaces.find(({ id }) => id === currentId) ?? workspaces[0] ?? null;
   return (

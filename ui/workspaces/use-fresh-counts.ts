@@ -2,10 +2,10 @@ import { useEffect } from 'react';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
 import { isSyncing } from './sync-progress';
 
-/** A space's number of files and its size are known anew once its catalogue is. */
-export function useFreshCounts(): void {
-  const isBusy = useApp(({ statusByWs }) => Object.values(statusByWs).some(isSyncing));
+/** The number of files in each space and their size, for a page that comes into view or whose catalogue is done. */
+export function useFreshCounts(route: string): void {
+  const isWanted = useApp((app) => app.route === route && !Object.values(app.statusByWs).some(isSyncing));
   useEffect(() => {
-    if (!isBusy) void refreshWorkspacesQuietly();
-  }, [isBusy]);
+    if (isWanted) void refreshWorkspacesQuietly();
+  }, [isWanted]);
 }
