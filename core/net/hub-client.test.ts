@@ -16,6 +16,7 @@ let pushes: unknown[];
 let calls: string[];
 let ctx: HubContext;
 let client: WsClient;
+let api: ApiClient;
 
 const note = (name: string) => (arg?: unknown) => {
   calls.push(arg === undefined ? name : `${name} ${JSON.stringify(arg)}`);
@@ -41,7 +42,7 @@ beforeEach(async () => {
   tokens = tokensOf(desk);
   pushes = [];
   calls = [];
-  const api = new ApiClient({
+  api = new ApiClient({
     loadTokens: () => tokens,
     saveTokens: (next) => {
       tokens = next;
@@ -157,6 +158,18 @@ test('a lost connection comes back and stands as before', async () => {
     ['ws:state', { state: 'connecting' }],
     ['ws:state', { state: 'online' }],
   ]);
+});
+
+test('what was read while nothing got through is read when the connection is back', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const heal = bench.service.fail({ kind: 'offline', path: '/hub/sync' });
+  await client.connect();
+  const silence = { kind: 'slow', ms: 600_000, path: '/api/v1/workspaces', times: 1 } as const;
+  bench.service.fail(silence);
+  const read = api.get('api/v1/workspaces');
+  heal();
+  await client.connect();
+  expect(await read).toMatchObject({ items: [{ id: workspaceId }] });
 });
 
 const RECONNECTS = [1000, 2000, 4000, 8000, 16_000, 32_000, 60_000];

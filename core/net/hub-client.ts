@@ -125,6 +125,8 @@ export class WsClient {
     if (this.conn !== conn) return;
     this.log('connected');
     this.state = 'online';
+    // What was sent while nothing got through may wait for ever.
+    if (this.attempts > 0) renewConnections();
     this.attempts = 0;
     await this.resubscribeAll();
     if (this.conn !== conn) return;
