@@ -83,6 +83,18 @@ export function chapterOfPath(path: string | null | undefined): number | null {
   return labelled(EPISODE);
 }
 
+/** By file: a tree that is read again holds the same objects for all that did not change. */
+const numbers = new WeakMap<TreeNode, number | null>();
+
+/** The same number for a file of a tree; a book has thousands, and each page asks for all of them. */
+export function chapterOfFile(file: TreeNode): number | null {
+  const known = numbers.get(file);
+  if (known !== undefined) return known;
+  const chapter = chapterOfPath(file.path);
+  numbers.set(file, chapter);
+  return chapter;
+}
+
 /** Whether a file's name says that it holds notes; "perhaps" when one of their words is part of a longer title. */
 function namesNotes(name: string): boolean | 'perhaps' {
   if (OWN_CHAPTER_NAME.test(name)) return false;
@@ -92,9 +104,17 @@ function namesNotes(name: string): boolean | 'perhaps' {
 
 const at = (dir: string, ch: number) => `${dir}/${ch}`;
 
+interface Found {
+  readonly cand: ChapterCand;
+  readonly notes: ReturnType<typeof namesNotes>;
+}
+
+/** What each file was found to be; null is no chapter. */
+const findings = new WeakMap<TreeNode, Found | null>();
+
 /** The chapter files of a folder tree by number; files of one number stay in the tree's order. */
 export function scanChapterCands(tree: readonly TreeNode[] | undefined): ChapterCand[] {
-  const found = candsOf(tree).map((cand) => ({ cand, notes: namesNotes(cand.name) }));
+  const found = findingsIn(tree);
   const sure = new Set(found.flatMap(({ cand, notes }) => (notes ? [] : [at(cand.dir, cand.ch)])));
   // A chapter may be called 资料室. What lies beside the chapter of its number is a note, and so is a numbered document
   // that stands in no row of chapters.
@@ -107,16 +127,27 @@ export function scanChapterCands(tree: readonly TreeNode[] | undefined): Chapter
     .sort((a, b) => a.ch - b.ch);
 }
 
-function candsOf(nodes: readonly TreeNode[] | undefined, inReference?: true): ChapterCand[] {
+function findingsIn(nodes: readonly TreeNode[] | undefined, inReference?: true): Found[] {
   if (!Array.isArray(nodes)) return [];
-  return (nodes as readonly TreeNode[]).flatMap((node): ChapterCand[] => {
+  return (nodes as readonly TreeNode[]).flatMap((node): Found[] => {
     const isReference = inReference ?? node.isReference;
-    if (node.type === 'dir') return candsOf(node.children, isReference);
-    const { id, path, name, size = null } = node;
-    const dir = parentOf(path);
-    const ch = MANUSCRIPT_EXT.test(name) && !isNotesFolder(dir) ? chapterOfPath(path) : null;
-    return ch ? [{ id, path, name, ch, size, dir, ...(isReference && { isReference }) }] : [];
+    if (node.type === 'dir') return findingsIn(node.children, isReference);
+    let found = findings.get(node);
+    if (found === undefined || (found && found.cand.isReference !== isReference)) {
+      found = findIn(node, isReference);
+      findings.set(node, found);
+    }
+    return found ? [found] : [];
   });
+}
+
+function findIn(file: TreeNode, isReference: true | undefined): Found | null {
+  const { id, path, name, size = null } = file;
+  const dir = parentOf(path);
+  const ch = MANUSCRIPT_EXT.test(name) && !isNotesFolder(dir) ? chapterOfFile(file) : null;
+  if (!ch) return null;
+  const cand = { id, path, name, ch, size, dir, ...(isReference && { isReference }) };
+  return { cand, notes: namesNotes(name) };
 }
 
 /** What stands in a name before the chapter's number; it may be the volume. */

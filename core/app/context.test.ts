@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { Pushes } from '../../common/channels';
+import type { TreeNode } from '../../common/records/node';
 import { type Service, startService } from '../../stand-ins/service/service';
 import { LocalStore } from '../store/local-store';
 import { AppContext } from './context';
@@ -205,6 +206,38 @@ it('opens its folder while the service is silent, and gives it up when another c
   await expect(
     fileHandlers(desk.ctx, () => null)['file:read']({ workspaceId: id, path: '一.md' }),
   ).rejects.toMatchObject({ code: 'NETWORK' });
+});
+
+it('shows each change of a book as soon as the service has it, and asks for nothing in between', async () => {
+  const { desk, id } = await host();
+  const laptop = await Computer.open('laptop');
+  await laptop.signIn();
+  const files = fileHandlers(desk.ctx, () => null);
+  const asked = vi.spyOn(desk.ctx.api, 'tree');
+  const version = () => files['node:tree']({ workspaceId: id, versioned: true });
+  const shown = async () => {
+    const [last] = [await version(), await version()];
+    const requests = asked.mock.calls.length;
+    expect(await version()).toBe(last);
+    expect(asked.mock.calls.length).toBe(requests);
+    return files['node:tree']({ workspaceId: id, depth: 6 });
+  };
+  await expect.poll(() => desk.ctx.ws.following(id), PATIENT).not.toBeNull();
+  const [first] = (await shown()) as readonly TreeNode[];
+  expect(first).toMatchObject({ path: '一.md', reviewStatus: 'draft', openAnnotationCount: 0 });
+
+  await files['node:review']({ nodeId: first!.id, body: { reviewStatus: 'approved' } });
+  expect(await shown()).toMatchObject([{ reviewStatus: 'approved' }]);
+  const note = { fileId: first!.id, startLine: 1, endLine: 1, body: '？', priority: 'normal' } as const;
+  await desk.ctx.api.createAnnotation({ ...note, executor: 'client' }, 'note');
+  expect(await shown()).toMatchObject([{ openAnnotationCount: 1 }]);
+  await files['node:mkdir']({ workspaceId: id, path: '卷一' });
+  expect(await shown()).toMatchObject([{ path: '卷一' }, { path: '一.md' }]);
+
+  await laptop.ctx.api.setReview(first!.id, { reviewStatus: 'archived' });
+  await expect.poll(shown, PATIENT).toMatchObject([{}, { reviewStatus: 'archived' }]);
+  desk.write('二.md');
+  await expect.poll(shown, PATIENT).toMatchObject([{}, { path: '二.md' }, {}]);
 });
 
 it('a cloud space keeps no folder', async () => {

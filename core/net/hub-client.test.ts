@@ -140,16 +140,23 @@ test('another window leaves the connection alone, another account gets its own',
 });
 
 test('a lost connection comes back and stands as before', async () => {
+  expect(client.following(workspaceId)).toBeNull();
   await client.start();
+  const following = client.following(workspaceId);
+  expect(following).not.toBeNull();
   await client.subscribeWorkspace(workspaceId);
+  expect(client.following(workspaceId)).toBe(following);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   bench.service.ctx.hub.dropAll();
   await vi.waitFor(() => expect(pushes.at(-1)).toEqual(['ws:state', { state: 'offline' }]));
   expect(client.hub()).toBeNull();
+  expect(client.following(workspaceId)).toBeNull();
   await client.announceAnnotationEditing(workspaceId, 'note-1', true);
   vi.advanceTimersByTime(1000);
   vi.useRealTimers();
-  await vi.waitFor(() => expect(client.online).toBe(true));
+  // What happened meanwhile was not told.
+  await vi.waitFor(() => expect(client.following(workspaceId)).not.toBeNull());
+  expect(client.following(workspaceId)).not.toBe(following);
   expect(logged().filter((line) => line.startsWith('closed'))).toHaveLength(1);
 
   // After a sleep the pages hear of a new connection, too, though nobody saw the old one end.

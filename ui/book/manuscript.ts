@@ -3,12 +3,13 @@
 import { auditReviewPath, isOutdatedSummary } from '../../common/chapter-review';
 import {
   type ChapterCand,
-  chapterOfPath,
+  chapterOfFile,
   type ManuscriptFiles,
   manuscriptOf,
   scanChapterCands,
   unnumberedParts,
 } from '../../common/chapters';
+import { isWithin } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
 import type { Invoke } from '../state/request';
 import { isPending } from './agent-json';
@@ -51,17 +52,18 @@ export function sampleChapters(cands: readonly ChapterCand[], count: number): Ch
   return numbers.filter((_, index) => taken.has(index));
 }
 
-function filesOf(tree: Tree): TreeNode[] {
+/** The files in a folder of the book, at any depth. */
+function filesIn(folder: string, tree: Tree): TreeNode[] {
   if (!Array.isArray(tree)) return [];
-  return (tree as readonly TreeNode[]).flatMap((node) =>
-    node.type === 'dir' ? filesOf(node.children) : [node],
-  );
+  return (tree as readonly TreeNode[]).flatMap((node) => {
+    if (!isWithin(node.path, folder)) return [];
+    return node.type === 'dir' ? filesIn(folder, node.children) : [node];
+  });
 }
 
 function chapterFiles(tree: Tree, folder: string, suffix: string) {
-  return filesOf(tree).flatMap((file) => {
-    const chapter =
-      file.path.startsWith(`${folder}/`) && file.path.endsWith(suffix) ? chapterOfPath(file.path) : null;
+  return filesIn(folder, tree).flatMap((file) => {
+    const chapter = file.path.endsWith(suffix) ? chapterOfFile(file) : null;
     return chapter ? [{ chapter, file }] : [];
   });
 }

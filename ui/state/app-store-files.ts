@@ -6,6 +6,7 @@ import type { HubState } from '../../common/records/server-event';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { AppState } from './app-store';
 import { sessionNumber } from './app-store-session';
+import { readWholeTree } from './book-tree';
 import { isLocallyHosted } from './host-state';
 import { patienceMs, recall, remember } from './offline-memory';
 import { fetchPages, invoke, type RequestOptions } from './request';
@@ -229,7 +230,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       const isCurrent = () => asked === treeSeq && get().currentWorkspaceId === workspaceId;
       set({ treeLoading: true });
       try {
-        const tree = await invoke('node:tree', { workspaceId, depth: 12 });
+        const tree = await readWholeTree(invoke, workspaceId);
         if (isCurrent()) set({ tree });
       } catch (error) {
         if (isCurrent()) get().handleError(error);
