@@ -11,6 +11,17 @@ interface FieldProps {
   children: ReactNode;
 }
 
+/** The hint of a text field. A text that fills its room says so: the browser drops what goes beyond it unseen. */
+export const hintOf = (hint: ReactNode, text: string, maxLength: number | undefined): ReactNode =>
+  maxLength === undefined || text.length < maxLength ? (
+    hint
+  ) : (
+    <>
+      {hint}
+      {hint && ' · '}最多 {maxLength} 字
+    </>
+  );
+
 /** A control with its name above and a hint or an error below. */
 export function Field({ id, label, hint, error, className = '', children }: FieldProps) {
   const note = error || hint;

@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactNode, useId } from 'react';
-import { Field } from './Field';
+import { Field, hintOf } from './Field';
 import styles from './TextArea.module.css';
 
 interface TextAreaProps extends Omit<ComponentProps<'textarea'>, 'onChange' | 'value'> {
@@ -15,14 +15,15 @@ interface TextAreaProps extends Omit<ComponentProps<'textarea'>, 'onChange' | 'v
 /** Several lines of text. It grows with what is written, from so many `rows` on. */
 export function TextArea({ label, hint, error, onChange, rows = 3, className, ...rest }: TextAreaProps) {
   const id = useId();
+  const note = hintOf(hint, rest.value, rest.maxLength);
   return (
-    <Field id={id} label={label} hint={hint} error={error} className={className}>
+    <Field id={id} label={label} hint={note} error={error} className={className}>
       <textarea
         id={id}
         style={{ minHeight: `calc(${rows}lh + 16px)` }}
         className={styles.area}
         aria-invalid={error ? true : undefined}
-        aria-describedby={error || hint ? `${id}-note` : undefined}
+        aria-describedby={error || note ? `${id}-note` : undefined}
         onChange={(event) => onChange(event.target.value)}
         {...rest}
       />

@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactNode, useId } from 'react';
-import { Field } from './Field';
+import { Field, hintOf } from './Field';
 import styles from './TextField.module.css';
 
 interface TextFieldProps extends Omit<ComponentProps<'input'>, 'onChange' | 'value'> {
@@ -27,8 +27,10 @@ export function TextField({
   ...rest
 }: TextFieldProps) {
   const id = useId();
+  // Beside other controls of a row there is no room for it.
+  const note = label ? hintOf(hint, rest.value, rest.maxLength) : hint;
   return (
-    <Field id={id} label={label} hint={hint} error={error} className={className}>
+    <Field id={id} label={label} hint={note} error={error} className={className}>
       <div className={styles.box}>
         {icon && <span className={styles.icon}>{icon}</span>}
         <input
@@ -36,7 +38,7 @@ export function TextField({
           type="text"
           className={styles.input}
           aria-invalid={error ? true : undefined}
-          aria-describedby={error || hint ? `${id}-note` : undefined}
+          aria-describedby={error || note ? `${id}-note` : undefined}
           onChange={(event) => onChange(event.target.value)}
           {...rest}
         />
