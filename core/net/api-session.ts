@@ -1,3 +1,5 @@
+import { StringDecoder } from 'node:string_decoder';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { CodedError, messageOf } from '../../common/errors';
 import type { DeviceInfo, SignInProfile, TokenReply } from '../../common/records/account';
 import { DEFAULT_API_BASE } from '../../common/records/settings';
@@ -10,6 +12,7 @@ const AUTH_TIMEOUT_MS = 20_000;
 /** A restored sign-in is refreshed first when less than this is left of it. */
 const REFRESH_SKEW_MS = 60_000;
 const DEFAULT_LIFETIME_S = 7200;
+const PART_BYTES = 1 << 20;
 
 /** A failed call: the service's refusal, or code TIMEOUT (status 408) or NETWORK (status 0) when it gave no answer. */
 export class ApiError extends CodedError {
@@ -102,7 +105,7 @@ export class ApiSession {
         if (outcome === 'invalid') this.deps.onUnauthorized?.();
       }
       if (options.raw) return bytesOf(reply, options.page) as T;
-      const data = dataOf(reply, { method, path: url.pathname }) as T;
+      const data = (await dataOf(reply, { method, path: url.pathname })) as T;
       this.compareClocks(reply);
       return data;
     } catch (error) {
@@ -325,9 +328,20 @@ async function exchange(
   }
 }
 
-function envelopeOf({ bytes }: Reply): Envelope {
+/** Part by part: the others of this process must not wait for a long reply. */
+async function textOf(bytes: Buffer): Promise<string> {
+  const decoder = new StringDecoder('utf8');
+  let text = '';
+  for (let from = 0; from < bytes.length; from += PART_BYTES) {
+    if (from > 0) await nextTurn();
+    text += decoder.write(bytes.subarray(from, from + PART_BYTES));
+  }
+  return text + decoder.end();
+}
+
+function envelopeOf(text: string): Envelope {
   try {
-    return (JSON.parse(bytes.toString('utf8')) as Envelope | null) ?? {};
+    return (JSON.parse(text) as Envelope | null) ?? {};
   } catch {
     return {};
   }
@@ -342,14 +356,17 @@ const isPage = ({ type, bytes }: Reply): boolean =>
 function bytesOf(reply: Reply, mayBePage = false): Buffer {
   if (reply.ok && !mayBePage && isPage(reply)) throw notTheService();
   if (reply.ok) return reply.bytes;
-  const { error } = envelopeOf(reply);
+  const { error } = envelopeOf(reply.bytes.toString('utf8'));
   const message = error?.message || `请求失败（HTTP ${reply.status}）`;
   throw new ApiError(error?.code || 'HTTP_ERROR', message, reply.status);
 }
 
-function dataOf(reply: Reply, asked: { readonly method: Method; readonly path: string }): unknown {
+async function dataOf(
+  reply: Reply,
+  asked: { readonly method: Method; readonly path: string },
+): Promise<unknown> {
   if (reply.ok && reply.bytes.length === 0) return undefined;
-  const { ok, data, error } = envelopeOf(reply);
+  const { ok, data, error } = envelopeOf(await textOf(reply.bytes));
   if (reply.ok && ok === true) return data;
   if (reply.ok && ok !== false) throw notTheService();
   const plain = reply.status >= 500 ? '服务暂时不可用，请稍后重试' : `请求失败（HTTP ${reply.status}）`;
