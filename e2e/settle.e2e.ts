@@ -194,23 +194,24 @@ test('a manuscript in GB18030 is split into chapters, and its ledgers are rebuil
   expect(textOf(CHAPTER_1)).toContain('林风站在渡口');
 
   await shows(/正文共 5 章（范围内）· 已有摘要 2 · 待重建 3 · 预计 1 批/);
+  await page.getByLabel('到第几章', { exact: true }).fill('3');
   await button('准备下一批并交给云端助手').click();
-  await shows(/已递交第 3–5 章（3 章）/);
+  await shows(/已递交第 3–3 章（1 章）/);
   await pictures('rebuild-waiting');
   // The batch outlives the window.
   await page.reload();
   await openBatch();
-  await shows(/已递交第 3–5 章（3 章）/);
+  await shows(/已递交第 3–3 章（1 章）/);
   await send();
-  await shows('缺少第 4、5 章：这几章不会算重建完成，下一批会再处理', LATE);
+  await shows(/^审阅第 3–3 章的重建结果/, LATE);
   await pictures('rebuild-review');
   await button(/^应用已勾选（\d+）并记下这批的摘要$/).click();
   await shows(/^上一批已写回/);
-  await shows(/已有摘要 3 · 待重建 2/);
   await pictures('rebuild-applied');
   expect(textOf('章节结算/第003章-摘要.md')).toContain('示例内容');
-  expect(existsSync(join(book.folder, '导入重建/第003至005章.json'))).toBe(false);
+  expect(existsSync(join(book.folder, '导入重建/第003至003章.json'))).toBe(false);
 
+  await button('全部').click();
   await button('准备下一批并交给云端助手').click();
   await shows(/已递交第 4–5 章（2 章）/);
   await page.getByText('云端助手 写不了文件？').click();

@@ -138,3 +138,11 @@ test.each([
   const prompt = `把下面这份 JSON 原样写入\n\`\`\`json\n${form}\n\`\`\``;
   expect(JSON.parse(contentFor('a.json', prompt))).toEqual(filled);
 });
+
+test('the sample model answers for each chapter of a batch', () => {
+  const form = '{ "chapters": [{ "chapter": 7, "summary": "≤120 字摘要" }] }';
+  const prompt = `\`\`\`json\n${form}\n\`\`\`\n需要给出的章：第 7、9 章。`;
+  expect(JSON.parse(contentFor('a.json', prompt))).toEqual({
+    chapters: [7, 9].map((chapter) => ({ chapter, summary: '示例内容' })),
+  });
+});

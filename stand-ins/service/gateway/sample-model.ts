@@ -172,8 +172,19 @@ function filledJson(prompt: string): unknown {
   if (/^# 蓝图模式 · /.test(prompt)) return sampleBlueprint(shape, prompt);
   const values = Object.values(shape as object);
   // A form that is nothing but lists wants at least one row in them; elsewhere an empty list is the honest answer
-  return sample(shape, values.length > 0 && values.every(Array.isArray));
+  const filled = sample(shape, values.length > 0 && values.every(Array.isArray));
+  const wanted = /\n需要给出的章：第 ([\d、]+) 章/.exec(prompt)?.[1];
+  return wanted ? forEachChapter(filled as ChapterForm, wanted.split('、').map(Number)) : filled;
 }
+
+interface ChapterForm {
+  readonly chapters: readonly object[];
+}
+
+/** The form shows the first chapter; each of a batch wants an entry of its own. */
+const forEachChapter = ({ chapters: [first] }: ChapterForm, wanted: readonly number[]): ChapterForm => ({
+  chapters: wanted.map((chapter) => ({ ...first, chapter })),
+});
 
 function sample(value: unknown, keepRows: boolean): unknown {
   if (Array.isArray(value)) return keepRows ? value.slice(0, 1).map((row) => sample(row, false)) : [];
