@@ -87,3 +87,25 @@ export function takeSteps(before: Nodes, steps: readonly TreeStep[]): Nodes {
   });
   return sameList(before, tree);
 }
+
+/**
+ * A tree on the way from one to another with which it shares what did not change: at most so many of the new nodes are in
+ * it, and the old ones that went are not. With all of them it is the other tree.
+ */
+export function treeTowards(before: Nodes, after: Nodes, most: number): Nodes {
+  let left = most;
+  const go = (from: Nodes, to: Nodes): Nodes => {
+    if (from === to) return to;
+    const kept = new Set(from);
+    const folders = new Map(from.map((node) => [node.path, node.children]));
+    const tree = to.flatMap((node) => {
+      if (kept.has(node)) return [node];
+      if (left <= 0) return [];
+      left -= 1;
+      const children = node.children && go(folders.get(node.path) ?? [], node.children);
+      return [children === node.children ? node : { ...node, children }];
+    });
+    return sameList(to, tree);
+  };
+  return go(before, after);
+}

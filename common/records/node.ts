@@ -68,6 +68,8 @@ export type TreeStep =
 export interface TreeChange {
   /** Of the tree to which the steps lead. */
   readonly version: number;
+  /** There is more to come: that tree is only on the way to the book's. */
+  readonly isPart?: true;
   readonly steps: readonly TreeStep[];
 }
 

@@ -161,8 +161,22 @@ test('nobody waits long for an answer that does not come, and it never replaces 
   expect(asked).toHaveLength(2);
 });
 
+/** The tree that a window has after it fetched all that changed since a version; and how many answers that took. */
+async function fetchAll(
+  held: Nodes,
+  since: number,
+): Promise<{ tree: Nodes; version: number; answers: number }> {
+  let [tree, version] = [held, since];
+  for (let answers = 1; ; answers += 1) {
+    const change = structuredClone(await trees.changeSince('W', version));
+    tree = takeSteps(tree, change.steps);
+    version = change.version;
+    if (!change.isPart) return { tree, version, answers };
+  }
+}
+
 test('two windows that hold different states get to the same one', async () => {
-  const held: Nodes[] = [];
+  const held: Nodes[] = [[]];
   const versions = [0];
   for (const size of [1, 2, 3]) {
     files = [file('1.md'), file('2.md', size)];
@@ -170,13 +184,35 @@ test('two windows that hold different states get to the same one', async () => {
     held.push(structuredClone(await read()));
     versions.push(await trees.version('W'));
   }
-  for (const [index, tree] of [[], ...held].entries()) {
-    const { version, steps } = await trees.changeSince('W', versions[index]!);
-    expect(version).toBe(versions.at(-1));
-    expect(takeSteps(tree, structuredClone(steps))).toEqual(files);
+  for (const [index, tree] of held.entries()) {
+    expect(await fetchAll(tree, versions[index]!)).toEqual({
+      tree: files,
+      version: versions.at(-1),
+      answers: 1,
+    });
   }
   // A version from before a sign-out means nothing any more.
   trees.clear();
   await read();
-  expect(takeSteps([], (await trees.changeSince('W', versions[1]!)).steps)).toEqual(files);
+  expect((await fetchAll(held[1]!, versions[1]!)).tree).toEqual(files);
+});
+
+test('a long tree comes in parts, also while it changes', async () => {
+  const folder = (path: string, count: number, size = 1): TreeNode => ({
+    ...file(path),
+    type: 'dir',
+    children: Array.from({ length: count }, (_, index) => file(`${path}/${index}.md`, size)),
+  });
+  files = [folder('摘要', 900), folder('正文', 3000), file('1.md')];
+  await read();
+  const version = await trees.version('W');
+  const first = structuredClone(await trees.changeSince('W', 0));
+  expect(first.isPart).toBe(true);
+  expect(JSON.stringify(first).length).toBeLessThan(JSON.stringify(files).length * 0.6);
+  expect(await fetchAll([], 0)).toEqual({ tree: files, version, answers: 2 });
+
+  files = [folder('正文', 3100, 2), file('1.md')];
+  trees.drop('W');
+  await read();
+  expect((await fetchAll(takeSteps([], first.steps), first.version)).tree).toEqual(files);
 });

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { markReferences } from '../../common/chapters';
 import type { TreeChange, TreeNode } from '../../common/records/node';
 import type { ServerEvent } from '../../common/records/server-event';
-import { reuseNodes, stepsBetween } from '../../common/tree';
+import { reuseNodes, stepsBetween, treeTowards } from '../../common/tree';
 import { pruneHiddenTree } from './local-files';
 import { type Asking, oneAtATime } from './one-at-a-time';
 
@@ -32,8 +32,9 @@ interface Hold {
 }
 
 interface Book {
-  /** Oldest first. They share what they have in common. */
-  readonly versions: Version[];
+  last: Version | null;
+  /** What windows may hold, oldest first. They share what they have in common. */
+  readonly told: Version[];
   readonly asking: Asking<Version>;
   hold: Hold | null;
   drops: number;
@@ -45,7 +46,9 @@ interface Book {
 /** As deep as any page looks. */
 const DEPTH = 12;
 /** A window that slept through more changes gets the whole tree again. */
-const VERSIONS_KEPT = 16;
+const TOLD_KEPT = 32;
+/** More at once would hold up everybody who waits for the core, or for the window. */
+const NODES_AT_ONCE = 2000;
 const BOOKS_KEPT = 30;
 
 /** Requests that may change what lies in the book that they name. */
@@ -76,10 +79,13 @@ export class BookTrees {
 
   /** How the last tree that was read came from an earlier one; from none when that is long past. */
   async changeSince(workspaceId: string, version: number): Promise<TreeChange> {
-    const versions = this.books.get(workspaceId)?.versions ?? [];
-    const latest = versions.at(-1) ?? (await this.latest(workspaceId));
-    const held = versions.find((one) => one.version === version);
-    return { version: latest.version, steps: stepsBetween(held?.tree ?? [], latest.tree) };
+    const last = this.books.get(workspaceId)?.last ?? (await this.latest(workspaceId));
+    const book = this.bookOf(workspaceId);
+    const held = book.told.find((one) => one.version === version)?.tree ?? [];
+    const tree = treeTowards(held, last.tree, NODES_AT_ONCE);
+    const steps = stepsBetween(held, tree);
+    if (tree === last.tree) return { version: last.version, steps };
+    return { version: this.note(book, tree).version, isPart: true, steps };
   }
 
   /** Whoever asks from now on gets a tree that was asked for later; without a name, of every book. */
@@ -115,8 +121,7 @@ export class BookTrees {
 
   private latest(workspaceId: string): Promise<Version> {
     const book = this.bookOf(workspaceId);
-    const last = book.versions.at(-1);
-    if (last && this.holds(workspaceId, book.hold)) return Promise.resolve(last);
+    if (book.last && this.holds(workspaceId, book.hold)) return Promise.resolve(book.last);
     return book.asking.ask(() => this.fetch(workspaceId, book));
   }
 
@@ -139,9 +144,8 @@ export class BookTrees {
     const tree = await this.ctx.api.tree(workspaceId, DEPTH);
     // Reading a long reply takes its time, and so does telling it to a window: others come in between.
     await nextTurn();
-    const last = book.versions.at(-1);
     // Nobody waited for this answer any longer, and another one came first.
-    if (last && asked < book.answered) return last;
+    if (book.last && asked < book.answered) return book.last;
     book.answered = asked;
     const look = this.lookOf(workspaceId);
     const version = this.keep(book, this.shown(workspaceId, tree));
@@ -155,20 +159,26 @@ export class BookTrees {
     return markReferences(shown, this.ctx.shelf.pathsIn(workspaceId));
   }
 
-  private keep({ versions }: Book, shown: Nodes): Version {
-    const last = versions.at(-1);
+  private keep(book: Book, shown: Nodes): Version {
+    const { last } = book;
     const tree = reuseNodes(last?.tree ?? [], shown);
     if (last && tree === last.tree) return last;
+    book.last = this.note(book, tree);
+    return book.last;
+  }
+
+  private note({ told }: Book, tree: Nodes): Version {
     this.lastVersion += 1;
     const version = { version: this.lastVersion, tree };
-    versions.push(version);
-    if (versions.length > VERSIONS_KEPT) versions.shift();
+    told.push(version);
+    if (told.length > TOLD_KEPT) told.shift();
     return version;
   }
 
   private bookOf(workspaceId: string): Book {
     const book = this.books.get(workspaceId) ?? {
-      versions: [],
+      last: null,
+      told: [],
       asking: oneAtATime<Version>(),
       hold: null,
       drops: 0,

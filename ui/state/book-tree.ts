@@ -26,11 +26,17 @@ function keep(workspaceId: string, copy: Copy): Nodes {
 }
 
 async function fetchChange(invoke: Invoke, workspaceId: string, options?: RequestOptions): Promise<Nodes> {
-  const held = copies.get(workspaceId) ?? NONE;
-  const { version, steps } = await invoke('node:tree', { workspaceId, since: held.version }, options);
+  let { version, tree } = copies.get(workspaceId) ?? NONE;
+  let isPart = true;
+  while (isPart) {
+    const change = await invoke('node:tree', { workspaceId, since: version }, options);
+    tree = takeSteps(tree, change.steps);
+    version = change.version;
+    isPart = change.isPart ?? false;
+  }
   const now = copies.get(workspaceId) ?? NONE;
   if (now.version >= version) return keep(workspaceId, now);
-  return keep(workspaceId, { version, tree: reuseNodes(now.tree, takeSteps(held.tree, steps)) });
+  return keep(workspaceId, { version, tree: reuseNodes(now.tree, tree) });
 }
 
 /**
