@@ -165,6 +165,8 @@ test('outline, storyline, world and places tell what is planned and what was wri
   await button(/第 61 章 名单上的第 1 个人露面.*分段规划 · 未写/).waitFor();
   await pictures('outline');
   await button('显示全部（共 90 章）').click();
+  // The long list begins where the book is; the keys reach its other end.
+  await button(/^第 60 章 守夜人/).press('Home');
   await button(/^第 1 章 渡口/).click();
   await seeDocument('林舟把旧船票攥在手心');
 

@@ -34,6 +34,22 @@ export function deriveManuscript(tree: Tree, manuscriptDir?: string): Manuscript
   return { chapters, root, elsewhere, unnumbered, latest, currentChapter: latest?.ch ?? 0 };
 }
 
+interface Numbered {
+  readonly ch: number;
+}
+
+const byNumber = new WeakMap<readonly Numbered[], ReadonlyMap<number, Numbered>>();
+
+/** What a list has for a chapter: the first with its number. A page asks for each of its rows, however long the book is. */
+export function findChapter<Chapter extends Numbered>(
+  chapters: readonly Chapter[],
+  number: number,
+): Chapter | undefined {
+  const found = byNumber.get(chapters) ?? new Map(chapters.toReversed().map((each) => [each.ch, each]));
+  byNumber.set(chapters, found);
+  return found.get(number) as Chapter | undefined;
+}
+
 /** The files whose number an earlier one has already; the pages that go by numbers show that one. */
 export const secondFiles = (chapters: readonly ChapterCand[]): ChapterCand[] =>
   chapters.filter(({ ch }, at) => ch === chapters[at - 1]?.ch);

@@ -3,6 +3,7 @@ import { invalidateBookStats } from '../book/book-stats';
 import { hooksOfCharacter } from '../book/card-edits';
 import { type CharacterCard, type EntryRef, TIER_LABEL } from '../book/characters';
 import { notReadHere } from '../book/files-elsewhere';
+import { findChapter } from '../book/manuscript';
 import { lacksSummaries } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
 import type { CharacterTrack } from '../book/story-tracks';
@@ -213,7 +214,7 @@ interface AppearancesProps {
 }
 
 function Appearances({ workspaceId, track: { appearances }, rows }: AppearancesProps) {
-  const written = appearances.flatMap((chapter) => rows.find(({ ch }) => ch === chapter) ?? []);
+  const written = appearances.flatMap((chapter) => findChapter(rows, chapter) ?? []);
   return (
     <Group title={`出场章（共 ${appearances.length} 章）`}>
       <div className={parts.row}>

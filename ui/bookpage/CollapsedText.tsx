@@ -1,10 +1,13 @@
 import { useLayoutEffect, useRef, useState } from 'react';
+import { head } from '../../common/text';
 import { Button } from '../widgets/Button';
 import { MarkdownView } from '../widgets/MarkdownView';
 import styles from './CollapsedText.module.css';
 
 /** Of prose, in em. */
 const LINE_HEIGHT = 1.7;
+/** More characters than a line can hold on any screen: the rest of a long plan is drawn when it is opened. */
+const LINE_MOST = 400;
 
 interface CollapsedTextProps {
   text: string;
@@ -40,7 +43,7 @@ export function CollapsedText({ text, lines }: CollapsedTextProps) {
         data-cut={isCut || undefined}
         style={isOpen ? undefined : { maxHeight: `${LINE_HEIGHT * lines}em` }}
       >
-        <MarkdownView source={text} />
+        <MarkdownView source={isOpen ? text : head(text, lines * LINE_MOST)} />
       </div>
       {isLong && (
         <Button size="sm" variant="ghost" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { findChapter } from '../book/manuscript';
 import type { ChapterOutline, OutlinePart } from '../book/outline';
 import { PLANNING_SOURCE } from '../book/planning-docs';
 import { isLimited } from '../book/resource-gaps';
@@ -6,6 +7,7 @@ import type { BookResources } from '../book/resources';
 import { Button } from '../widgets/Button';
 import { Dim } from '../widgets/Dim';
 import { Note } from '../widgets/Note';
+import { type EntryProps, VirtualEntries } from '../widgets/VirtualEntries';
 import { CollapsedText } from './CollapsedText';
 import { nearOutlines, positionOf } from './near-chapters';
 import styles from './OutlineTab.module.css';
@@ -145,6 +147,9 @@ const Volumes = ({ volumes, current }: { volumes: readonly OutlinePart[]; curren
   </div>
 );
 
+/** A longer list scrolls by itself. */
+const MOST_PLAIN = 50;
+
 interface ChapterOutlinesProps extends TabProps {
   outlines: readonly ChapterOutline[];
   current?: number;
@@ -154,32 +159,50 @@ function ChapterOutlines({ ctx, outlines, current }: ChapterOutlinesProps) {
   const [isFull, setFull] = useState(false);
   const near = nearOutlines(outlines, current);
   const shown = isFull ? outlines : near;
+  const row = ({ ch, title, text, source }: ChapterOutline, props?: EntryProps) => {
+    const chapter = ctx.res && findChapter(ctx.res.rows, ch);
+    return (
+      <button
+        {...props}
+        type="button"
+        // The arrow keys pass through what is not written yet.
+        aria-disabled={!chapter}
+        data-current={ch === current}
+        onClick={() => openChapter(ctx, ch)}
+      >
+        <b>
+          第 {ch} 章 {title}
+        </b>
+        <span>{text}</span>
+        <small>
+          {source === 'segment' ? '分段规划' : '九步规划'} · {chapter ? CHAPTER_STATE[chapter.state] : '未写'}
+        </small>
+      </button>
+    );
+  };
   return (
     <>
       {shown.length === 0 && <Dim>第 {current} 章附近还没有章纲</Dim>}
-      <ol className={styles.outlines} hidden={shown.length === 0}>
-        {shown.map(({ ch, title, text, source }) => {
-          const row = ctx.res?.rows.find((each) => each.ch === ch);
-          return (
-            <li key={ch}>
-              <button
-                type="button"
-                disabled={!row}
-                data-current={ch === current}
-                onClick={() => openChapter(ctx, ch)}
-              >
-                <b>
-                  第 {ch} 章 {title}
-                </b>
-                <span>{text}</span>
-                <small>
-                  {source === 'segment' ? '分段规划' : '九步规划'} · {row ? CHAPTER_STATE[row.state] : '未写'}
-                </small>
-              </button>
-            </li>
-          );
-        })}
-      </ol>
+      {shown.length > MOST_PLAIN ? (
+        <VirtualEntries
+          label="章纲"
+          kind="buttons"
+          className={`${styles.outlines} ${styles.full}`}
+          entries={shown}
+          idOf={({ ch }) => String(ch)}
+          height={37}
+          grows
+          startId={String(current)}
+        >
+          {row}
+        </VirtualEntries>
+      ) : (
+        <ol className={styles.outlines} hidden={shown.length === 0}>
+          {shown.map((outline) => (
+            <li key={outline.ch}>{row(outline)}</li>
+          ))}
+        </ol>
+      )}
       {near.length < outlines.length && (
         <div>
           <Button size="sm" onClick={() => setFull(!isFull)}>

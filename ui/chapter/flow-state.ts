@@ -5,6 +5,7 @@ import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookModel } from '../book/book-model';
 import type { BookProfile } from '../book/book-profile';
 import { chapterDraftPath, resolveWriteDir } from '../book/layout';
+import { findChapter } from '../book/manuscript';
 import { type ChapterPlan, emptyChapterPlan } from '../book/scene-plan';
 import type { BoundSkills } from '../library/skill-binding';
 import type { ChapterAuditResult } from './audit-prompts';
@@ -146,7 +147,7 @@ export const identityOf = (workspaceId: string | null, chapter: number, path: st
 export const chapterFile = (
   { model }: Pick<ChapterFlowInput, 'model'>,
   chapter: number,
-): ChapterCand | null => model.chapters.find(({ ch }) => ch === chapter) ?? null;
+): ChapterCand | null => findChapter(model.chapters, chapter) ?? null;
 
 type DraftPlace = Pick<FlowState, 'chapter' | 'title' | 'writtenPaths' | 'awaitedPath'>;
 
@@ -170,7 +171,7 @@ export function chapterStateOf(
 ): ChapterState {
   const isOpen = chapter === state.chapter;
   const isDrafted =
-    isOpen && isRead ? hasText(state.draftText) : model.chapters.some(({ ch }) => ch === chapter);
+    isOpen && isRead ? hasText(state.draftText) : findChapter(model.chapters, chapter) !== undefined;
   const isSettled = model.settled.has(chapter) || (isOpen && state.summaryOk);
   if (isDrafted && isSettled && !(isOpen && state.editedSettled)) return 'settled';
   const isAudited = model.audited.has(chapter) || (isOpen && state.agentAudit !== null);

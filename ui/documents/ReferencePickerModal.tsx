@@ -8,6 +8,7 @@ import { Button } from '../widgets/Button';
 import { Dialog } from '../widgets/Dialog';
 import { EmptyState } from '../widgets/EmptyState';
 import { IconChevronRight, IconFileText, IconFolder } from '../widgets/icons';
+import { VirtualEntries } from '../widgets/VirtualEntries';
 import styles from './ReferencePickerModal.module.css';
 import { type PickedLines, pickLine, type ReferenceTarget, referenceQuote } from './reference-quote';
 
@@ -73,20 +74,28 @@ export function ReferencePickerModal({ workspaceId, onInsert, onClose }: Referen
             <section key={column.path} className={styles.column}>
               <h3>{at === 0 ? '空间根目录' : nameOf(column.path)}</h3>
               {column.entries.length === 0 && <p className={styles.hint}>（空文件夹）</p>}
-              {column.entries.map((entry) => (
-                <button
-                  key={entry.id || entry.path}
-                  type="button"
-                  title={entry.name}
-                  className={styles.entry}
-                  aria-pressed={entry.name === column.chosen}
-                  onClick={() => void picker.choose(at, entry)}
-                >
-                  {entry.type === 'dir' ? <IconFolder size={14} /> : <IconFileText size={14} />}
-                  <span>{entry.name}</span>
-                  {entry.type === 'dir' && <IconChevronRight size={13} />}
-                </button>
-              ))}
+              <VirtualEntries
+                label={column.path || '空间根目录'}
+                kind="buttons"
+                entries={column.entries}
+                idOf={({ id, path }) => id || path}
+                height={30}
+              >
+                {(entry, props) => (
+                  <button
+                    {...props}
+                    type="button"
+                    title={entry.name}
+                    className={styles.entry}
+                    aria-pressed={entry.name === column.chosen}
+                    onClick={() => void picker.choose(at, entry)}
+                  >
+                    {entry.type === 'dir' ? <IconFolder size={14} /> : <IconFileText size={14} />}
+                    <span>{entry.name}</span>
+                    {entry.type === 'dir' && <IconChevronRight size={13} />}
+                  </button>
+                )}
+              </VirtualEntries>
             </section>
           ))}
         </div>

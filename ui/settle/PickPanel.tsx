@@ -2,6 +2,7 @@ import { chapterHeadName } from '../../common/chapters';
 import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';
 import { EmptyState } from '../widgets/EmptyState';
+import { VirtualEntries } from '../widgets/VirtualEntries';
 import styles from './parts.module.css';
 import type { SettleSession } from './settle-session';
 import { latestChapter, type SettleState, shownChapters } from './settle-state';
@@ -45,10 +46,20 @@ export function PickPanel({ session, state }: PanelProps) {
           </Checkbox>
         </div>
       </div>
-      <div className={styles.chapters}>
-        {chapters.map((chapter) => (
+      <VirtualEntries
+        label="章节"
+        kind="buttons"
+        className={styles.chapters}
+        entries={chapters}
+        idOf={({ path }) => path}
+        height={42}
+        cardWidth={200}
+        place={String(showAll)}
+        startId={picked?.path ?? chapters.at(-1)?.path}
+      >
+        {(chapter, props) => (
           <Button
-            key={chapter.path}
+            {...props}
             className={styles.chapter}
             title={chapter.path}
             aria-pressed={chapter.path === picked?.path}
@@ -58,8 +69,8 @@ export function PickPanel({ session, state }: PanelProps) {
             <b>第{chapter.ch}章</b>
             <span>{chapterHeadName(chapter.name)}</span>
           </Button>
-        ))}
-      </div>
+        )}
+      </VirtualEntries>
     </section>
   );
 }

@@ -150,18 +150,23 @@ function Summary({ report: { chapters, totalWords, counts, worst, top } }: { rep
 
 function Chapter({ chapter, isWorst }: { chapter: AiAuditChapter; isWorst: boolean }) {
   const { ch, fileName, counts, flavor, prose } = chapter;
+  const [isOpen, setOpen] = useState(isWorst);
   const total = totalOf(counts);
   const result =
     total === 0 ? '干净' : `${total} 条（严重 ${counts.bad} / 注意 ${counts.warn} / 提示 ${counts.info}）`;
   return (
-    <Disclosure summary={`第${ch}章 ${fileName} · ${result}`} open={isWorst}>
-      {total === 0 && <p className={styles.note}>两层检查都没有命中。</p>}
-      {flavor.map((finding) => (
-        <FindingLine key={finding.id} f={finding} />
-      ))}
-      {prose.map((finding) => (
-        <FindingLine key={finding.id} f={finding} />
-      ))}
+    <Disclosure summary={`第${ch}章 ${fileName} · ${result}`} open={isOpen} onToggle={setOpen}>
+      {isOpen && (
+        <>
+          {total === 0 && <p className={styles.note}>两层检查都没有命中。</p>}
+          {flavor.map((finding) => (
+            <FindingLine key={finding.id} f={finding} />
+          ))}
+          {prose.map((finding) => (
+            <FindingLine key={finding.id} f={finding} />
+          ))}
+        </>
+      )}
     </Disclosure>
   );
 }

@@ -5,7 +5,7 @@ import { bookTitleOf, loadBookProfile, saveBookProfile } from '../book/book-prof
 import { useBookScope } from '../book/book-scope';
 import { useBookProfile, useBookStats, useWriteWorkspace } from '../book/book-state';
 import { EDIT_LOG_PATH } from '../book/layout';
-import { secondFiles } from '../book/manuscript';
+import { findChapter, secondFiles } from '../book/manuscript';
 import { loadChapterPlan } from '../book/scene-plan';
 import { bytesOfCharacter } from '../book/text-size';
 import { probeFile } from '../book/writing-file';
@@ -172,7 +172,7 @@ export function useWorkbench() {
   const { promptInput } = flow;
   const promptPreview = pack?.stage === 'write' ? buildChapterTaskPrompt(promptInput(pack)) : '';
 
-  const fileOf = (of: number) => model.chapters.find(({ ch }) => ch === of);
+  const fileOf = (of: number) => findChapter(model.chapters, of);
   const listedIds = new Set(genes.map(({ id }) => id));
   const missing = (ids: readonly string[] = []) => ids.filter((id) => !listedIds.has(id));
   const blocks = handOffBlocks({ ...flow, saveFirst });

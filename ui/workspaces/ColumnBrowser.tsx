@@ -6,6 +6,7 @@ import type { NodeEntry } from '../../common/records/node';
 import { useApp } from '../state/app-store';
 import { IconChevronRight, IconFolder } from '../widgets/icons';
 import { Spinner } from '../widgets/Spinner';
+import { type EntryProps, VirtualEntries } from '../widgets/VirtualEntries';
 import styles from './ColumnBrowser.module.css';
 import type { Column } from './columns';
 import { AnnotationCount, SyncGlyph } from './EntryBadges';
@@ -16,7 +17,6 @@ import { useListing } from './listing';
 import { type MenuRequest, menuAt } from './menu-request';
 import { NodeContextMenu } from './NodeContextMenu';
 import { useColumns } from './use-columns';
-import { type EntryProps, VirtualEntries } from './VirtualEntries';
 
 const idOf = ({ path }: NodeEntry) => path;
 

@@ -6,13 +6,13 @@ import type { NodeEntry } from '../../common/records/node';
 import { fmtBytes } from '../state/amounts';
 import { IconCloud } from '../widgets/icons';
 import { Spinner } from '../widgets/Spinner';
+import { type EntryProps, VirtualEntries } from '../widgets/VirtualEntries';
 import { AnnotationCount, ReviewChip, SyncMark } from './EntryBadges';
 import { EntryButtons } from './EntryButtons';
 import type { EntryActions } from './entry-view';
 import styles from './FileGrid.module.css';
 import { SelectBox } from './FileList';
 import { FileTypeIcon } from './FileTypeIcon';
-import { type EntryProps, VirtualEntries } from './VirtualEntries';
 
 interface FileGridProps {
   label: string;

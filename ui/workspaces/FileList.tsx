@@ -6,13 +6,13 @@ import type { NodeEntry } from '../../common/records/node';
 import { fmtBytes } from '../state/amounts';
 import { Badge } from '../widgets/Badge';
 import { Spinner } from '../widgets/Spinner';
+import { type EntryProps, VirtualEntries } from '../widgets/VirtualEntries';
 import { ReviewChip, SyncMark } from './EntryBadges';
 import { EntryButtons } from './EntryButtons';
 import type { EntryActions } from './entry-view';
 import styles from './FileList.module.css';
 import { FileTypeIcon } from './FileTypeIcon';
 import { fmtMtime } from './file-kinds';
-import { type EntryProps, VirtualEntries } from './VirtualEntries';
 
 interface FolderViewProps {
   label: string;

@@ -1,4 +1,5 @@
 // biome-ignore-all lint/a11y/useSemanticElements: a table of this size is drawn in pieces; VirtualEntries gives each entry its place in the tab order.
+// biome-ignore-all lint/a11y/useFocusableInteractive: a table of this size is drawn in pieces; VirtualEntries gives each entry its place in the tab order.
 // biome-ignore-all lint/a11y/noStaticElementInteractions: a table of this size is drawn in pieces; VirtualEntries gives each entry its place in the tab order.
 // biome-ignore-all lint/a11y/useAriaPropsSupportedByRole: a table of this size is drawn in pieces; VirtualEntries gives each entry its place in the tab order.
 
@@ -24,12 +25,17 @@ export interface EntryProps {
 
 interface VirtualEntriesProps<T> {
   label: string;
-  /** table: a row each. cards: several side by side. list: a row each without anything to press inside. */
-  kind: 'table' | 'cards' | 'list';
+  /**
+   * table: a row each. cards: several side by side. buttons: the same, each a single button. list: a row each without anything
+   * to press inside.
+   */
+  kind: 'table' | 'cards' | 'buttons' | 'list';
   entries: readonly T[];
   idOf: (entry: T) => string;
   /** Of a row, in pixels. */
   height: number;
+  /** A row that needs more room gets it. */
+  grows?: boolean;
   /** The least width of a card. */
   cardWidth?: number;
   /** Stays on top while the entries scroll. */
@@ -39,14 +45,14 @@ interface VirtualEntriesProps<T> {
   className?: string;
   /** Names the list: another one begins at its top. */
   place?: string;
-  /** The entry to begin at in another list; the first one when absent. */
+  /** The entry that a list begins at; the first one when absent. */
   startId?: string;
   /** Keys that do not move the focus. */
   onKey?: (event: KeyboardEvent, entry: T) => void;
   children: (entry: T, props: EntryProps) => ReactNode;
 }
 
-const ROLES = { table: 'grid', cards: 'grid', list: 'listbox' } as const;
+const ROLES = { table: 'grid', cards: 'grid', buttons: 'grid', list: 'listbox' } as const;
 
 /** Where a key leads among entries that stand in rows of `columns`; null for other keys. */
 export function entryAfterKey(key: string, at: number, count: number, columns: number, page: number) {
@@ -70,13 +76,14 @@ export function entryAfterKey(key: string, at: number, count: number, columns: n
   return Math.max(0, Math.min(to, count - 1));
 }
 
-/** Files by the thousand: only what is seen is drawn, and the arrow keys reach all of them. */
+/** Entries by the thousand: only what is seen is drawn, and the arrow keys reach all of them. */
 export function VirtualEntries<T>({
   label,
   kind,
   entries,
   idOf,
   height,
+  grows = false,
   cardWidth = 0,
   head,
   foot,
@@ -130,7 +137,7 @@ export function VirtualEntries<T>({
   }, [place]);
 
   // What had the focus is gone, as after a delete: the entry in its place takes over.
-  const last = useRef({ at: 0, place });
+  const last = useRef<{ at: number; place?: string }>({ at: 0 });
   const hadFocus = found < 0 && hasFocus(elements.current.get(activeId ?? ''));
   useLayoutEffect(() => {
     if (found >= 0) {
@@ -144,7 +151,8 @@ export function VirtualEntries<T>({
     if (next === undefined) return;
     if (hadFocus || waitsAround(pane.current)) wantsFocus.current = true;
     setActiveId(idOf(next));
-    if (at > 0 && (hadFocus || !isSamePlace)) rows.scrollToIndex(Math.floor(at / columns), { align: 'auto' });
+    if (at === 0 || (isSamePlace && !hadFocus)) return;
+    rows.scrollToIndex(Math.floor(at / columns), { align: isSamePlace ? 'auto' : 'center' });
   }, [found, hadFocus, entries, idOf, place, startId, rows, columns]);
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -177,27 +185,32 @@ export function VirtualEntries<T>({
           {rows.getVirtualItems().map(({ index, start }) => (
             <div
               key={index}
-              role={kind === 'cards' ? 'row' : 'presentation'}
+              ref={grows ? rows.measureElement : undefined}
+              data-index={index}
+              role={kind === 'cards' || kind === 'buttons' ? 'row' : 'presentation'}
               className={styles.row}
               style={{
-                height,
+                [grows ? 'minHeight' : 'height']: height,
                 transform: `translateY(${start}px)`,
                 gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`,
               }}
             >
               {entries.slice(index * columns, (index + 1) * columns).map((entry, at) => {
                 const id = idOf(entry);
-                return (
-                  <Fragment key={id}>
-                    {children(entry, {
-                      ref: (element) => {
-                        if (element) elements.current.set(id, element);
-                        else elements.current.delete(id);
-                      },
-                      tabIndex: index * columns + at === active ? 0 : -1,
-                      onFocus: () => setActiveId(id),
-                    })}
-                  </Fragment>
+                const drawn = children(entry, {
+                  ref: (element) => {
+                    if (element) elements.current.set(id, element);
+                    else elements.current.delete(id);
+                  },
+                  tabIndex: index * columns + at === active ? 0 : -1,
+                  onFocus: () => setActiveId(id),
+                });
+                return kind === 'buttons' ? (
+                  <div key={id} role="gridcell">
+                    {drawn}
+                  </div>
+                ) : (
+                  <Fragment key={id}>{drawn}</Fragment>
                 );
               })}
             </div>
