@@ -53,7 +53,7 @@ const AUDIT = JSON.stringify({
 });
 
 /** The folder of a book whose chapters went all the way to their settlement, except for the last. */
-export function longBook(chapters: number): Readonly<Record<string, string>> {
+function longBook(chapters: number): Readonly<Record<string, string>> {
   const planning = Object.entries(BOOK).filter(([path]) => path.startsWith('立项规划/'));
   const files = Array.from({ length: chapters }, (_, at) => at + 1).flatMap((chapter) => [
     [draftPath(chapter), draft(chapter)],
