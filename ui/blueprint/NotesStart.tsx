@@ -4,6 +4,7 @@ import { messageOf } from '../../common/errors';
 import { readWorkspaceText } from '../book/writing-file';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
+import { intoView } from '../widgets/into-view';
 import { TextArea } from '../widgets/TextArea';
 import { TextField } from '../widgets/TextField';
 import { lengthOf } from './checks';
@@ -135,7 +136,7 @@ export function NotesStart({ ws, bookTitle }: StartProps) {
         onChange={(extra) => change({ extra })}
       />
       {error && !raw && (
-        <p role="alert" className={screen.error}>
+        <p key={error} ref={intoView} role="alert" className={screen.error}>
           {error}
         </p>
       )}

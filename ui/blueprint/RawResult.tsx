@@ -1,4 +1,5 @@
 import { Button } from '../widgets/Button';
+import { intoView } from '../widgets/into-view';
 import { TextArea } from '../widgets/TextArea';
 import styles from './RawResult.module.css';
 
@@ -20,14 +21,14 @@ export function RawResult(props: RawResultProps) {
   if (!error) return null;
   if (!raw) {
     return (
-      <p role="alert" className={styles.error}>
+      <p key={error} ref={intoView} role="alert" className={styles.error}>
         {error}
       </p>
     );
   }
   return (
     <div className={styles.result}>
-      <p role="alert" className={styles.error}>
+      <p key={error} ref={intoView} role="alert" className={styles.error}>
         {lead ?? `助手写的结果读不出来：${error}。下面是原文，可以复制走。`}
       </p>
       <TextArea

@@ -1,5 +1,6 @@
 import { OffShelf } from '../book/OffShelf';
 import { Button } from '../widgets/Button';
+import { intoView } from '../widgets/into-view';
 import { Note } from '../widgets/Note';
 import { TextLink } from '../widgets/TextLink';
 import { BackfillSetupBody } from './BackfillSetupBody';
@@ -48,7 +49,7 @@ export function SetupBody({ setup }: { setup: RunSetup }) {
       )}
       {error && (
         // The form is longer than its drawer, and the button that was pressed stands below both.
-        <div key={error} ref={(reason) => reason?.scrollIntoView({ block: 'nearest' })}>
+        <div key={error} ref={intoView}>
           <Note tone="danger">{error}</Note>
         </div>
       )}

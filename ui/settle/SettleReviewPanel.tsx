@@ -222,18 +222,19 @@ export function SettleReviewPanel(props: SettleReviewPanelProps) {
               {applied ? (isDone ? '已全部应用' : `重试未写入的（${due.pending}）`) : '应用勾选'}
             </Button>
             <Button onClick={openLedger}>打开台账看结果</Button>
-            <span className={styles.gap} />
-            <Button size="sm" variant="ghost" disabled={busy} onClick={() => session.leaveReview('paste')}>
-              回上一步
-            </Button>
-            <Button size="sm" variant="ghost" disabled={busy} onClick={() => session.leaveReview('pick')}>
-              结算别的章
-            </Button>
-            {isDone && (
-              <Button variant="primary" onClick={() => go('chapter', `chapter:${picked.ch + 1}`)}>
-                写下一章 →
+            <div className={styles.onward}>
+              <Button size="sm" variant="ghost" disabled={busy} onClick={() => session.leaveReview('paste')}>
+                回上一步
               </Button>
-            )}
+              <Button size="sm" variant="ghost" disabled={busy} onClick={() => session.leaveReview('pick')}>
+                结算别的章
+              </Button>
+              {isDone && (
+                <Button variant="primary" onClick={() => go('chapter', `chapter:${picked.ch + 1}`)}>
+                  写下一章 →
+                </Button>
+              )}
+            </div>
           </div>
         </footer>
       </section>

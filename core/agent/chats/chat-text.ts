@@ -70,7 +70,7 @@ export function withTranscript(text: string, before: string): string {
 /** The title that a chat takes from its first message. */
 export const titleOf = (text: string): string =>
   text
-    .replace(/^\s*# 任务：/, '')
+    .replace(/^\s*#+ (?:任务：)?/, '')
     .replace(/\s+/g, ' ')
     .slice(0, 40);
 
