@@ -1,9 +1,6 @@
-import { useCallback, useEffect, useState } from 'react';
-import type { OcrCategory, OcrText } from '../../common/records/ocr';
+import { useEffect, useState } from 'react';
 import { CurrentBook } from '../book/CurrentBook';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
-import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { Button } from '../widgets/Button';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { Dialog } from '../widgets/Dialog';
@@ -13,9 +10,8 @@ import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { IconRefresh, IconScan, IconSearch } from '../widgets/icons';
 import { TextField } from '../widgets/TextField';
 import styles from './OcrHistoryModal.module.css';
-import type { BaseRef, BookFiles } from './OcrPanels';
-import { OcrRow, type RowPanel } from './OcrRow';
-import { useOcrTexts } from './use-ocr-texts';
+import { OcrRow } from './OcrRow';
+import { useOcrArchive } from './use-ocr-archive';
 
 interface OcrHistoryModalProps {
   mode: 'browse' | 'insert';
@@ -30,15 +26,6 @@ interface OcrHistoryModalProps {
 
 const SEARCH_DELAY_MS = 300;
 
-/** What the user typed into the form of one text. */
-export interface OcrEdit extends Pick<OcrText, 'id' | 'textContent' | 'sourceName' | 'category'> {}
-
-const isChanged = (edit: OcrEdit, text?: OcrText) =>
-  !text ||
-  edit.textContent !== text.textContent ||
-  edit.sourceName !== text.sourceName ||
-  edit.category !== text.category;
-
 /** The account's archive of recognised texts, and the ways to put them to use. */
 export function OcrHistoryModal({
   mode,
@@ -49,36 +36,12 @@ export function OcrHistoryModal({
 }: OcrHistoryModalProps) {
   const [category, setCategory] = useState<string | null>(null);
   const [search, setSearch] = useState('');
-  const [edit, setShownEdit] = useState<OcrEdit | null>(null);
-  /** A form that opens takes up what was typed in it before; closing it lets go of that. */
-  function setEdit(next: OcrEdit | null): void {
-    const place = placeOf(null, `ocr-text/${(next ?? edit)?.id}`);
-    const isOpening = next !== null && next.id !== edit?.id;
-    if (!isOpening) keepUnsaved(place, next ?? undefined);
-    setShownEdit((isOpening && (readUnsaved(place) as OcrEdit | undefined)) || next);
-  }
-  // A text that is being corrected stays in sight, whatever is searched for meanwhile.
-  const list = useOcrTexts({ category, q: search.trim(), keep: ({ id }) => id === edit?.id });
+  const archive = useOcrArchive({ category, q: search.trim() });
+  const { list, categories, isUnsaved } = archive;
   const { texts, total, loading, error, reload } = list;
   const isFiltered = category !== null || search.trim() !== '';
-  const { categories, loadCategories } = useCategories();
   const active = useApp((app) => !embedded || app.route === 'ocr');
-
-  const [expandedId, setExpandedId] = useState<string | null>(null);
-  const [historyId, setHistoryId] = useState<string | null>(null);
-  const [panel, setPanel] = useState<{ id: string; kind: RowPanel } | null>(null);
-  const [armedId, setArmedId] = useState<string | null>(null);
-  const [deleting, setDeleting] = useState(false);
-  // Read when a panel first needs them, and kept as long as the view.
-  const bases = useState<readonly BaseRef[] | null>(null);
-  const files = useState<BookFiles | null>(null);
   const { ask, bar } = useInlineConfirm();
-  const unsaved =
-    edit !== null &&
-    isChanged(
-      edit,
-      texts.find(({ id }) => id === edit.id),
-    );
 
   useEffect(() => {
     if (!active) return;
@@ -90,35 +53,14 @@ export function OcrHistoryModal({
     if (refreshSignal > 0) void reload();
   }, [refreshSignal]);
 
-  async function remove(id: string) {
-    if (armedId !== id) {
-      setArmedId(id);
-      return;
-    }
-    setDeleting(true);
-    try {
-      await invoke('ocr:text-delete', { id });
-      list.remove(id);
-      if (edit?.id === id) setEdit(null);
-      void reload();
-      void loadCategories();
-    } catch (failure) {
-      useApp.getState().handleError(failure);
-    } finally {
-      setDeleting(false);
-      setArmedId(null);
-    }
-  }
-
   async function close() {
     const message = '正在编辑的文本还没有保存，关闭会丢掉这些修改。';
-    if (!unsaved || (await ask({ message, okText: '不保存并关闭', danger: true }))) {
-      if (edit) setEdit(null);
+    if (!isUnsaved || (await ask({ message, okText: '不保存并关闭', danger: true }))) {
+      if (archive.edit) archive.setEdit(null);
       onClose?.();
     }
   }
 
-  const reopened = (open: string | null, id: string) => (open === id ? null : id);
   const refresh = (
     <Button size="sm" icon={<IconRefresh size={14} />} disabled={loading} onClick={() => void reload()}>
       刷新
@@ -181,26 +123,9 @@ export function OcrHistoryModal({
           <OcrRow
             key={text.id}
             text={text}
+            archive={archive}
             onInsert={mode === 'insert' ? onInsert : undefined}
-            appends={mode === 'browse'}
-            categories={categories}
-            expanded={expandedId === text.id}
-            onExpand={() => setExpandedId(reopened(expandedId, text.id))}
-            historyOpen={historyId === text.id}
-            onHistory={() => setHistoryId(reopened(historyId, text.id))}
-            panel={panel?.id === text.id ? panel.kind : null}
-            onPanel={(kind) => setPanel(kind && { id: text.id, kind })}
-            edit={edit?.id === text.id ? edit : null}
-            editLocked={unsaved}
-            onEdit={setEdit}
-            onSaved={() => void loadCategories()}
-            armed={armedId === text.id}
-            deleting={deleting}
-            onDelete={() => void remove(text.id)}
             onFilter={() => setCategory(text.category || '')}
-            onPatch={(change) => list.patch(text.id, change)}
-            bases={bases}
-            files={files}
           />
         ))}
       </ul>
@@ -242,18 +167,4 @@ export function OcrHistoryModal({
       {body}
     </Dialog>
   );
-}
-
-function useCategories() {
-  const [categories, setCategories] = useState<readonly OcrCategory[]>([]);
-  const loadCategories = useCallback(async () => {
-    try {
-      const { items } = await invoke('ocr:text-categories', undefined, { background: true });
-      setCategories(items.filter(({ category }) => category !== ''));
-    } catch {
-      // The filter chips are a shortcut: the list works without them.
-    }
-  }, []);
-  useEffect(() => void loadCategories(), [loadCategories]);
-  return { categories, loadCategories };
 }

@@ -12,10 +12,10 @@ import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { IconClock } from '../widgets/icons';
 import { TextArea } from '../widgets/TextArea';
 import { TextField } from '../widgets/TextField';
-import type { OcrEdit } from './OcrHistoryModal';
 import styles from './OcrPanels.module.css';
 import { appendToFile, engineOf, entryTitleOf, textFilesOf } from './ocr-archive';
 import { STORED_IN_BASE } from './ocr-intake';
+import type { OcrEdit } from './use-ocr-archive';
 
 const MAX_FILES = 12;
 

@@ -1,4 +1,4 @@
-import type { OcrCategory, OcrText } from '../../common/records/ocr';
+import type { OcrText } from '../../common/records/ocr';
 import { useWriteWorkspace } from '../book/book-state';
 import { grouped } from '../state/amounts';
 import { useApp } from '../state/app-store';
@@ -7,60 +7,40 @@ import { localTime } from '../state/time';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { IconCheck } from '../widgets/icons';
-import type { OcrEdit } from './OcrHistoryModal';
-import {
-  AppendPanel,
-  BasePanel,
-  type BaseRef,
-  type BookFiles,
-  EditForm,
-  type Kept,
-  UsageHistory,
-} from './OcrPanels';
+import { AppendPanel, BasePanel, EditForm, UsageHistory } from './OcrPanels';
 import styles from './OcrRow.module.css';
 import { engineOf } from './ocr-archive';
 import { useFlash } from './use-flash';
-
-/** What stands open under a row: the bases to store it in, or the files to append it to. */
-export type RowPanel = 'base' | 'append';
+import { editOf, isChanged, type OcrArchive, type RowPanel } from './use-ocr-archive';
 
 interface OcrRowProps {
   text: OcrText;
+  archive: OcrArchive;
+  /** Puts the text at the cursor; absent where there is no document: it can go to the end of a file then. */
   onInsert?: (text: string, id: string) => void;
-  /** It can be put at the end of a file. */
-  appends: boolean;
-  categories: readonly OcrCategory[];
-  expanded: boolean;
-  onExpand: () => void;
-  historyOpen: boolean;
-  onHistory: () => void;
-  panel: RowPanel | null;
-  onPanel: (panel: RowPanel | null) => void;
-  edit: OcrEdit | null;
-  /** The open form, of this row or another, holds unsaved changes. */
-  editLocked: boolean;
-  onEdit: (edit: OcrEdit | null) => void;
-  onSaved: () => void;
-  armed: boolean;
-  deleting: boolean;
-  onDelete: () => void;
+  /** Shows the texts of the same category. */
   onFilter: () => void;
-  onPatch: (change: Partial<OcrText>) => void;
-  bases: Kept<readonly BaseRef[]>;
-  files: Kept<BookFiles>;
 }
 
 /** One recognised text with what can be done with it. */
-export function OcrRow(props: OcrRowProps) {
-  const { text, expanded, panel, edit, onEdit, onPanel, onPatch } = props;
+export function OcrRow({ text, archive, onInsert, onFilter }: OcrRowProps) {
+  const { id } = text;
+  const { list, setEdit, isUnsaved } = archive;
+  const isExpanded = archive.expandedId === id;
+  const isHistoryOpen = archive.historyId === id;
+  const isArmed = archive.armedId === id;
+  const panel = archive.panel?.id === id ? archive.panel.kind : null;
+  const edit = archive.edit?.id === id ? archive.edit : null;
+  const showPanel = (kind: RowPanel | null) => archive.setPanel(kind && { id, kind });
+  const patch = (change: Partial<OcrText>) => list.patch(id, change);
   const { workspaceId } = useWriteWorkspace();
   const [copied, flashCopied] = useFlash(1_500);
   const { showToast, handleError, handToAgentWindow } = useApp.getState();
 
   /** Comes after what it records, and never delays or fails it. */
   const recordUse = (path: string) =>
-    void invoke('ocr:text-use', { id: text.id, workspaceId, path }).then(
-      ({ usageCount }) => onPatch({ usageCount }),
+    void invoke('ocr:text-use', { id, workspaceId, path }).then(
+      ({ usageCount }) => patch({ usageCount }),
       () => {},
     );
 
@@ -77,10 +57,10 @@ export function OcrRow(props: OcrRowProps) {
 
   function toggleAppend() {
     if (panel !== 'append' && !workspaceId) {
-      onPanel(null);
+      showPanel(null);
       showToast('hint', '先在「我的书」选一本书，识别文本要落在它的文件夹里');
     } else {
-      onPanel(panel === 'append' ? null : 'append');
+      showPanel(panel === 'append' ? null : 'append');
     }
   }
 
@@ -90,45 +70,43 @@ export function OcrRow(props: OcrRowProps) {
       handleError,
     );
   const done = (path: string) => {
-    onPanel(null);
+    showPanel(null);
     recordUse(path);
   };
 
   return (
     <li className={styles.row}>
-      <Head text={text} onFilter={props.onFilter} />
+      <Head text={text} onFilter={onFilter} />
       {edit ? (
         <EditForm
           edit={edit}
-          isChanged={JSON.stringify(edit) !== JSON.stringify(editOf(text))}
-          categories={props.categories}
-          onChange={onEdit}
+          isChanged={isChanged(edit, text)}
+          categories={archive.categories}
+          onChange={setEdit}
           onSaved={(saved) => {
-            onPatch(saved);
-            props.onSaved();
+            patch(saved);
+            void archive.loadCategories();
           }}
         />
       ) : (
         <button
           type="button"
           className={styles.text}
-          aria-expanded={expanded}
-          title={expanded ? '收起' : '点击展开全文'}
-          onClick={props.onExpand}
+          aria-expanded={isExpanded}
+          title={isExpanded ? '收起' : '点击展开全文'}
+          onClick={() => archive.toggleText(id)}
         >
           {text.textContent.trim() || '（空文本）'}
         </button>
       )}
-      {props.historyOpen && (
-        <UsageHistory id={text.id} onRead={({ usageCount }) => onPatch({ usageCount })} />
-      )}
-      {panel === 'base' && <BasePanel text={text} kept={props.bases} onDone={done} />}
+      {isHistoryOpen && <UsageHistory id={id} onRead={({ usageCount }) => patch({ usageCount })} />}
+      {panel === 'base' && <BasePanel text={text} kept={archive.bases} onDone={done} />}
       {panel === 'append' && workspaceId && (
-        <AppendPanel text={text} workspaceId={workspaceId} kept={props.files} onDone={done} />
+        <AppendPanel text={text} workspaceId={workspaceId} kept={archive.files} onDone={done} />
       )}
       <div className={styles.foot}>
-        {props.onInsert && (
-          <Button size="sm" variant="primary" onClick={() => props.onInsert?.(text.textContent, text.id)}>
+        {onInsert && (
+          <Button size="sm" variant="primary" onClick={() => onInsert(text.textContent, id)}>
             插入到文档
           </Button>
         )}
@@ -139,11 +117,11 @@ export function OcrRow(props: OcrRowProps) {
           size="sm"
           title="把识别文本存成知识库「素材」条目"
           aria-expanded={panel === 'base'}
-          onClick={() => onPanel(panel === 'base' ? null : 'base')}
+          onClick={() => showPanel(panel === 'base' ? null : 'base')}
         >
           {panel === 'base' ? '收起' : '存知识库'}
         </Button>
-        {props.appends && (
+        {!onInsert && (
           <Button
             size="sm"
             title="把识别文本追加到空间里的一个文本文件末尾"
@@ -157,38 +135,36 @@ export function OcrRow(props: OcrRowProps) {
         <Button
           size="sm"
           variant="ghost"
-          disabled={props.editLocked}
-          title={props.editLocked ? '先保存或取消正在编辑的文本' : undefined}
-          onClick={() => onEdit(edit ? null : editOf(text))}
+          disabled={isUnsaved}
+          title={isUnsaved ? '先保存或取消正在编辑的文本' : undefined}
+          onClick={() => setEdit(edit ? null : editOf(text))}
         >
           {edit ? '收起编辑' : '编辑'}
         </Button>
         <Button size="sm" variant="ghost" onClick={() => void copy()}>
           {copied ? '已复制' : '复制'}
         </Button>
-        <Button size="sm" variant="ghost" aria-expanded={props.historyOpen} onClick={props.onHistory}>
-          {props.historyOpen ? '收起历史' : '使用历史'}
+        <Button
+          size="sm"
+          variant="ghost"
+          aria-expanded={isHistoryOpen}
+          onClick={() => archive.toggleHistory(id)}
+        >
+          {isHistoryOpen ? '收起历史' : '使用历史'}
         </Button>
         <Button
           size="sm"
-          variant={props.armed ? 'danger' : 'ghost'}
-          title={props.armed ? '再点一次确认删除' : '删除这条归档文本'}
-          disabled={props.deleting}
-          onClick={props.onDelete}
+          variant={isArmed ? 'danger' : 'ghost'}
+          title={isArmed ? '再点一次确认删除' : '删除这条归档文本'}
+          disabled={archive.isDeleting}
+          onClick={() => void archive.remove(id)}
         >
-          {props.armed ? '确认删除？' : '删除'}
+          {isArmed ? '确认删除？' : '删除'}
         </Button>
       </div>
     </li>
   );
 }
-
-const editOf = ({ id, textContent, sourceName, category }: OcrText): OcrEdit => ({
-  id,
-  textContent,
-  sourceName,
-  category: category ?? '',
-});
 
 function Head({ text, onFilter }: { text: OcrText; onFilter: () => void }) {
   const { label, tone } = engineOf(text);
