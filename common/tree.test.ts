@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { TreeNode } from './records/node';
-import { cutTree, reuseNodes, stepsBetween, takeSteps } from './tree';
+import { cutTree, filesIn, nodeAt, reuseNodes, stepsBetween, takeSteps } from './tree';
 
 type Files = Readonly<Record<string, number>>;
 
@@ -65,4 +65,13 @@ test('a tree is cut at its depth, and one that is not as deep stays the same', (
   const [manuscript, summaries] = cutTree(tree, 2);
   expect(manuscript!.children).toEqual([{ id: '正文/卷一', type: 'dir', path: '正文/卷一', name: '卷一' }]);
   expect(summaries).toBe(tree[1]);
+});
+
+test('the files of a tree come in its order, and each node is found at its path', () => {
+  const tree = treeOf({ 'a/1': 1, 'a/b/2': 2, 'a/b/3': 3, 'ab/1': 4, '4': 5 });
+  const files = filesIn(tree);
+  expect(files.map(({ path }) => path).toSorted()).toEqual(['4', 'a/1', 'a/b/2', 'a/b/3', 'ab/1']);
+  for (const file of files) expect(nodeAt(tree, file.path)).toBe(file);
+  expect(nodeAt(tree, 'a/b')?.children).toHaveLength(2);
+  expect([nodeAt(tree, 'a/2'), nodeAt(tree, 'a/1/x')]).toEqual([null, null]);
 });

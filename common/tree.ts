@@ -2,6 +2,15 @@ import type { TreeNode, TreeStep } from './records/node';
 
 type Nodes = readonly TreeNode[];
 
+/** Every file of a tree, in the tree's order. */
+export const filesIn = (tree: Nodes): TreeNode[] =>
+  tree.flatMap((node) => (node.type === 'dir' ? filesIn(node.children ?? []) : [node]));
+
+export function nodeAt(tree: Nodes, path: string): TreeNode | null {
+  const node = tree.find((each) => each.path === path || path.startsWith(`${each.path}/`));
+  return !node || node.path === path ? (node ?? null) : nodeAt(node.children ?? [], path);
+}
+
 /** The old list where the new one holds the same nodes in the same order. */
 const sameList = (before: Nodes, after: Nodes): Nodes =>
   after.length === before.length && after.every((node, index) => node === before[index]) ? before : after;

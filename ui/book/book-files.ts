@@ -7,6 +7,7 @@ import {
   settlePendingPath,
 } from '../../common/chapter-review';
 import type { TreeNode } from '../../common/records/node';
+import { nodeAt } from '../../common/tree';
 import { type AnchorCard, parseAnchorCard } from './anchor-card';
 import { type GrowthLadder, parseGrowthLadder } from './growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from './layout';
@@ -95,12 +96,7 @@ export async function readPending(
 }
 
 /** Whether a file is there: one that cannot be read is not missing. */
-export const holdsFile = (tree: Tree, path: string): boolean =>
-  tree.some((node) =>
-    node.type === 'file'
-      ? node.path === path
-      : path.startsWith(`${node.path}/`) && holdsFile(node.children ?? [], path),
-  );
+export const holdsFile = (tree: Tree, path: string): boolean => nodeAt(tree, path)?.type === 'file';
 
 /** Whether the book's folder holds plans at all. */
 export const hasPlanning = (tree: Tree): boolean =>

@@ -2,6 +2,7 @@
 
 import { CodedError } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
+import { filesIn } from '../../common/tree';
 import { isRecord } from '../../common/values';
 import { BACKGROUND } from '../state/request';
 import { MAX_SUMMARIES, type Read, readPending, readPlans, readSummaries } from './book-files';
@@ -30,8 +31,6 @@ function isTreeNode(value: unknown): value is TreeNode {
 }
 
 /** Every node, a folder before what it holds. */
-const allNodes = (tree: readonly TreeNode[]): TreeNode[] =>
-  tree.flatMap((node) => [node, ...allNodes(node.children ?? [])]);
 
 /** Without its tree a book would look as if it had no chapters: then nothing is loaded. */
 async function readValidTree(workspaceId: string, { invoke }: BookStatsDeps): Promise<readonly TreeNode[]> {
@@ -118,7 +117,7 @@ export async function loadBookResources(
     invoke('knowledge:bases', { workspaceId }, BACKGROUND).catch(() => null),
     readPlan(workspaceId, deps),
   ]);
-  const files = new Map(allNodes(tree).flatMap((node) => (node.type === 'file' ? [[node.path, node]] : [])));
+  const files = new Map(filesIn(tree).map((node) => [node.path, node]));
   const hasFile = (path: string) => read !== null && files.has(path);
   const readListed = async (path: string) => (hasFile(path) ? read!(path) : null);
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { TreeNode } from '../../common/records/node';
+import { nodeAt } from '../../common/tree';
 import { LADDER_PATH } from '../book/layout';
 import { isLimited, WORLD_KINDS } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
@@ -87,14 +87,6 @@ function noWorld(res: BookResources): string {
     return '设定集暂无世界观条目，上方可查看规划原文。';
   }
   return '暂无世界观、势力或术语；可在九步规划第 3、5 步填写。';
-}
-
-function nodeAt(tree: readonly TreeNode[], path: string): TreeNode | null {
-  for (const node of tree) {
-    const found = node.path === path ? node : nodeAt(node.children ?? [], path);
-    if (found) return found;
-  }
-  return null;
 }
 
 /** The file of the growth ladder, once it is found. */

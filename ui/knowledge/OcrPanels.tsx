@@ -13,9 +13,10 @@ import { IconClock } from '../widgets/icons';
 import { TextArea } from '../widgets/TextArea';
 import { TextField } from '../widgets/TextField';
 import styles from './OcrPanels.module.css';
-import { appendToFile, engineOf, entryTitleOf, textFilesOf } from './ocr-archive';
+import { appendToFile, engineOf, entryTitleOf } from './ocr-archive';
 import { STORED_IN_BASE } from './ocr-intake';
 import type { OcrEdit } from './use-ocr-archive';
+import { textFilesOf } from './workspace-books';
 
 const MAX_FILES = 12;
 

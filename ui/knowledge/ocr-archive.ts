@@ -3,7 +3,6 @@ import type { OcrText } from '../../common/records/ocr';
 import { head } from '../../common/text';
 import type { Invoke } from '../state/request';
 
-const TEXT_PATH = /\.(md|txt|markdown)$/i;
 const MAX_TITLE = 256;
 const TITLE_END = '（OCR）';
 
@@ -21,13 +20,6 @@ export function engineOf({ engine }: Pick<OcrText, 'engine'>): {
 /** The title under which a recognised text is filed: its name without the picture's extension. */
 export const entryTitleOf = (sourceName: string): string =>
   head(sourceName.replace(/\.[a-z0-9]+$/i, ''), MAX_TITLE - TITLE_END.length) + TITLE_END;
-
-/** The text files of a book, each folder's content right after it. */
-export const textFilesOf = (tree: readonly TreeNode[]): TreeNode[] =>
-  tree.flatMap((node) => {
-    if (node.type === 'dir') return textFilesOf(node.children ?? []);
-    return TEXT_PATH.test(node.path) ? [node] : [];
-  });
 
 /** A file's text with a recognised text after it. */
 const withAppended = (text: string, recognised: string): string =>

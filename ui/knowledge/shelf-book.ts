@@ -1,12 +1,14 @@
-import { chapterOfPath } from '../../common/chapters';
+import { chapterOfPath, MANUSCRIPT_EXT } from '../../common/chapters';
 import { CodedError } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { NodeEntry, TreeNode } from '../../common/records/node';
 import type { ShelfEntry, ShelfWorkspaceEntry } from '../../common/records/shelf';
+import { nodeAt } from '../../common/tree';
 import { readTree } from '../book/tree';
 import { BACKGROUND, invoke } from '../state/request';
 import { type ShelfSection, sectionsOf } from './book-sections';
-import { comparePaths, TEXT_FILE } from './workspace-books';
+
+import { comparePaths, textFilesOf } from './workspace-books';
 
 /** A reference book in memory. */
 export interface ShelfBook {
@@ -62,7 +64,7 @@ const wholeText = (title: string, text: string): ShelfBook => ({
 });
 
 function nodeIdOf({ path, nodeId, title }: ShelfWorkspaceEntry, tree: Tree): string {
-  const id = (path && findNodeByPath(tree, path)?.id) || nodeId;
+  const id = (path && nodeAt(tree, path)?.id) || nodeId;
   if (id) return id;
   throw new CodedError('NOT_FOUND', `空间里找不到「${title}」（${path}）：文件被移动或删除了？`);
 }
@@ -90,7 +92,7 @@ async function loadFolderBook(
     );
     for (const [index, text] of texts.entries()) {
       if (!text.trim()) continue;
-      const name = batch[index]!.name.replace(TEXT_FILE, '');
+      const name = batch[index]!.name.replace(MANUSCRIPT_EXT, '');
       sections.push({ idx: sections.length + 1, title: name, text });
       totalChars += text.length;
     }
@@ -126,7 +128,7 @@ async function loadWorkspaceBookDirectory(workspaceId: string, path: string): Pr
     const nodes: TreeNode[] = [];
     for (const entry of await invoke('node:children', { workspaceId, path: folder }, BACKGROUND)) {
       if (entry.type === 'dir') nodes.push(folderNode(entry.path, await list(entry.path)));
-      else if (TEXT_FILE.test(entry.name)) nodes.push(fileNode(entry));
+      else if (MANUSCRIPT_EXT.test(entry.name)) nodes.push(fileNode(entry));
     }
     return nodes;
   };
@@ -146,28 +148,13 @@ const folderNode = (path: string, children: Tree): TreeNode => ({
 
 const fileNode = (entry: NodeEntry): TreeNode => ({ ...entry, children: [] });
 
-const filesOf = (tree: Tree): TreeNode[] =>
-  tree.flatMap((node) => {
-    if (node.type === 'dir') return filesOf(node.children ?? []);
-    return TEXT_FILE.test(node.name) ? [node] : [];
-  });
-
 /** The text files of a folder in reading order: by chapter number, then those without one by their paths. */
 function collectTextFiles(tree: Tree): TreeNode[] {
-  const numbered = filesOf(tree).map((node) => ({ node, chapter: chapterOfPath(node.path) }));
+  const numbered = textFilesOf(tree).map((node) => ({ node, chapter: chapterOfPath(node.path) }));
   numbered.sort(
     (a, b) =>
       (a.chapter ?? Number.POSITIVE_INFINITY) - (b.chapter ?? Number.POSITIVE_INFINITY) ||
       comparePaths(a.node.path, b.node.path),
   );
   return numbered.map(({ node }) => node);
-}
-
-export function findNodeByPath(tree: Tree, path: string): TreeNode | null {
-  for (const node of tree) {
-    if (node.path === path) return node;
-    const inside = path.startsWith(`${node.path}/`) && findNodeByPath(node.children ?? [], path);
-    if (inside) return inside;
-  }
-  return null;
 }

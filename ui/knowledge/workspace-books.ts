@@ -1,5 +1,7 @@
-import type { NodeEntry } from '../../common/records/node';
+import { MANUSCRIPT_EXT } from '../../common/chapters';
+import type { NodeEntry, TreeNode } from '../../common/records/node';
 import type { ShelfEntry } from '../../common/records/shelf';
+import { filesIn } from '../../common/tree';
 import { roughSize } from './sizes';
 
 export const KIND_LABEL: Readonly<Record<ShelfEntry['kind'], string>> = {
@@ -13,7 +15,6 @@ export const isOnShelfOf = (entry: ShelfEntry, workspaceId: string | null): bool
   entry.kind === 'local-file' || entry.workspaceId === workspaceId;
 
 /** Names of the files that can be a reference book, or a chapter of one. */
-export const TEXT_FILE = /\.(md|markdown|txt)$/i;
 
 export const fmtSize = (size: number | null | undefined): string => (size ? roughSize(size) : '');
 
@@ -29,8 +30,8 @@ export interface WorkspaceBookChoice {
 export function workspaceBookChoice(entry: NodeEntry): WorkspaceBookChoice | null {
   const { id, name, path, size } = entry;
   if (entry.type === 'dir') return { kind: 'workspace-dir', path, title: name };
-  if (!TEXT_FILE.test(name)) return null;
-  const title = name.replace(TEXT_FILE, '');
+  if (!MANUSCRIPT_EXT.test(name)) return null;
+  const title = name.replace(MANUSCRIPT_EXT, '');
   return { kind: 'workspace-file', path, title, nodeId: id, ...(size === null ? {} : { size }) };
 }
 
@@ -43,3 +44,7 @@ export const workspaceBookRows = (entries: readonly NodeEntry[]): NodeEntry[] =>
   entries.toSorted(
     (a, b) => Number(b.type === 'dir') - Number(a.type === 'dir') || byName.compare(a.name, b.name),
   );
+
+/** The text files of a book, each folder's content right after it. */
+export const textFilesOf = (tree: readonly TreeNode[]): TreeNode[] =>
+  filesIn(tree).filter(({ path }) => MANUSCRIPT_EXT.test(path));

@@ -1,6 +1,6 @@
 /** What the jobs of a run have in common. */
 
-import type { TreeNode } from '../../common/records/node';
+import { nodeAt } from '../../common/tree';
 import type { AnchorCard } from '../book/anchor-card';
 import { invalidateBookStats } from '../book/book-stats';
 import type { LadderCheckOptions } from '../book/growth-check';
@@ -19,9 +19,6 @@ export const MIN_PRODUCT_CHARS = 30;
 const CATALOGUE_LOOKS = 20;
 const CATALOGUE_MS = 1000;
 
-const holds = (tree: readonly TreeNode[], path: string): boolean =>
-  tree.some((node) => node.path === path || holds(node.children ?? [], path));
-
 /** Resolves when the book's catalogue has a new file, which reaches it a moment after it was written, or never will. */
 export async function catalogued(
   { deps, sleep }: RunContext,
@@ -30,7 +27,7 @@ export async function catalogued(
 ): Promise<void> {
   for (let looks = 0; looks < CATALOGUE_LOOKS; looks += 1) {
     const tree = await readTree(deps.invoke, workspaceId, BACKGROUND).catch(() => null);
-    if (!tree || holds(tree, path)) return;
+    if (!tree || nodeAt(tree, path)) return;
     await sleep(CATALOGUE_MS);
   }
 }

@@ -3,10 +3,10 @@
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
 import type { FileText, TreeNode } from '../../common/records/node';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
+import { nodeAt } from '../../common/tree';
 import { stepResultPath } from '../book/layout';
 import { PLANNING_SOURCE } from '../book/planning-docs';
 import { withoutUpdates, withUpdatesOf } from '../book/world';
-import { findNodeByPath } from '../knowledge/shelf-book';
 import type { Invoke } from '../state/request';
 import { readPlanningFile } from './planning-file';
 
@@ -54,7 +54,7 @@ export async function loadPlanningSources({
   const path = stepResultPath(step.index, step.title);
   const [canon, file] = await Promise.all([
     entry && invoke('knowledge:entry-get', { id: entry.id, fresh: true }),
-    readPlanningFile(invoke, workspaceId, path, findNodeByPath(tree, path)),
+    readPlanningFile(invoke, workspaceId, path, nodeAt(tree, path)),
   ]);
   const sources: readonly (readonly [PlanningLabel, string | undefined])[] = [
     [IN_RECORD, record],

@@ -1,11 +1,11 @@
 /** How far the planning of a book is, told from what stands in its places. */
 
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
+import { nodeAt } from '../../common/tree';
 import type { BookProfile } from '../book/book-profile';
 import { deriveManuscript } from '../book/manuscript';
 import { readTree } from '../book/tree';
 import { splitChapterText } from '../chapter/chapter-text';
-import { findNodeByPath } from '../knowledge/shelf-book';
 import { openingPath } from '../library/plan-step-prompt';
 import type { Invoke } from '../state/request';
 import { loadPlanningSources, type StepState, stepStateOf } from './plan-sources';
@@ -38,7 +38,7 @@ export async function loadPlanStates({ invoke, workspaceId, plan, profile }: Sta
     const chapter = deriveManuscript(tree, profile.manuscriptDir).chapters.find(({ ch }) => ch === 1);
     // The chapter that the wizard has just written is not in the catalogue yet.
     const path = chapter?.path ?? openingPath(profile);
-    const file = await readPlanningFile(invoke, workspaceId, path, findNodeByPath(tree, path));
+    const file = await readPlanningFile(invoke, workspaceId, path, nodeAt(tree, path));
     return splitChapterText(file?.text ?? '').body.trim() ? 'content' : 'empty';
   }
   const stateOf = async (step: NovelPlanStep): Promise<StepState> =>

@@ -4,6 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import type { NovelPlan, NovelPlanStep, NovelPlanSummary } from '../../common/records/plan';
+import { nodeAt } from '../../common/tree';
 import { loadBookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
 import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
@@ -11,7 +12,6 @@ import { planningReviewPath } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
 import { isAssistantWorking, lookForResult, type ProbeMode, textFingerprint } from '../book/result-wait';
 import { readTree } from '../book/tree';
-import { findNodeByPath } from '../knowledge/shelf-book';
 import { sendPlanTask } from '../library/plan-step-prompt';
 import type { AppState } from '../state/app-store';
 import { latest } from '../state/latest';
@@ -236,7 +236,7 @@ export function createPlanningSession(deps: PlanningDeps) {
       return { sources: read.sources, sha256: read.file?.sha256 ?? null };
     }
     const path = selectedPath(state()) ?? '';
-    const file = await readPlanningFile(invoke, workspaceId, path, findNodeByPath(tree, path));
+    const file = await readPlanningFile(invoke, workspaceId, path, nodeAt(tree, path));
     const sources: readonly PlanningSource[] = file ? [{ label: IN_FILE, text: file.text }] : [];
     return { sources, sha256: file?.sha256 ?? null };
   }

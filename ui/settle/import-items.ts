@@ -1,8 +1,10 @@
 /** Turns manuscript files into numbered chapters to choose from, and the chosen ones into chapter files. */
 
+import { MANUSCRIPT_EXT } from '../../common/chapters';
 import { CN_NUM } from '../../common/numerals';
 import type { TreeNode } from '../../common/records/node';
 import { head } from '../../common/text';
+import { filesIn } from '../../common/tree';
 import { chapterDraftPath } from '../book/layout';
 import { countWords } from '../chapter/text-units';
 import { grouped } from '../state/amounts';
@@ -290,19 +292,12 @@ export interface WorkspaceTextFile {
 const SOURCES_MAX = 200;
 
 /** The text files of a book's folder that may hold a manuscript, the largest first. */
-export function textFiles(tree: readonly TreeNode[] | null | undefined): WorkspaceTextFile[] {
-  const walk = (nodes: unknown): WorkspaceTextFile[] =>
-    Array.isArray(nodes)
-      ? (nodes as readonly TreeNode[]).flatMap(({ type, path, name, id, size, children }) => {
-          if (type === 'dir') return walk(children);
-          const isSource = /\.(?:md|markdown|txt)$/i.test(name) && (size ?? 0) > 0;
-          return isSource ? [{ path, name, id: id ?? '', size: size ?? 0 }] : [];
-        })
-      : [];
-  return walk(tree)
+export const textFiles = (tree: readonly TreeNode[]): WorkspaceTextFile[] =>
+  filesIn(tree)
+    .map(({ path, name, id, size }) => ({ path, name, id, size: size ?? 0 }))
+    .filter(({ name, size }) => MANUSCRIPT_EXT.test(name) && size > 0)
     .sort((one, other) => other.size - one.size)
     .slice(0, SOURCES_MAX);
-}
 
 const MB = 1024 * 1024;
 export const kb = (bytes: number): string =>

@@ -1,5 +1,6 @@
 /** What the dashboard tells of the current book. */
 
+import { MANUSCRIPT_EXT } from '../../common/chapters';
 import type { BookStats } from '../book/book-stats';
 import type { ReadStats } from '../book/known-stats';
 import { pickLandingChapter, readLastChapter } from '../chapter/chapter-memory';
@@ -74,4 +75,4 @@ export function settleState(
   return settled.has(ch) ? { text: '已结算', tone: 'ok' } : null;
 }
 
-export const withoutTextExt = (name: string): string => name.replace(/\.(?:md|markdown|txt)$/i, '');
+export const withoutTextExt = (name: string): string => name.replace(MANUSCRIPT_EXT, '');

@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useState } from 'react';
 import type { TreeNode } from '../../common/records/node';
+import { nodeAt } from '../../common/tree';
 import { readTree } from '../book/tree';
 import type { ChapterDraftEditorHandle } from '../chapter/ChapterDraftEditor';
 import type { ChapterFlow } from '../chapter/chapter-flow';
-import { findNodeByPath } from '../knowledge/shelf-book';
 import { useApp } from '../state/app-store';
 import { BACKGROUND, invoke } from '../state/request';
 
@@ -32,7 +32,7 @@ const NOTHING_SELECTED: DraftSelection = { start: 0, end: 0, quote: '', startOff
 /** The catalogue's entry of a chapter's file; null while it has none. */
 async function findFile(workspaceId: string, path: string): Promise<TreeNode | null> {
   const tree = await readTree(invoke, workspaceId, BACKGROUND);
-  const node = findNodeByPath(tree, path);
+  const node = nodeAt(tree, path);
   return node?.type === 'file' ? node : null;
 }
 

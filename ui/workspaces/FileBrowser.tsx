@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { parentOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
+import { filesIn } from '../../common/tree';
 import { useApp } from '../state/app-store';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
@@ -16,7 +17,7 @@ import { asNodeEntry, type EntryActions, narrowByName } from './entry-view';
 import styles from './FileBrowser.module.css';
 import { FileGrid } from './FileGrid';
 import { FileList } from './FileList';
-import { CAT_LABEL, flattenFiles, handleReveal, isInCategory } from './file-kinds';
+import { CAT_LABEL, handleReveal, isInCategory } from './file-kinds';
 import { StaleNote, Unreachable } from './ListingTrouble';
 import { useListing } from './listing';
 import { type MenuRequest, menuAt } from './menu-request';
@@ -60,7 +61,7 @@ function Browser({ workspaceId }: { workspaceId: string }) {
   const gathered = useMemo(
     () =>
       isGathered
-        ? flattenFiles(tree)
+        ? filesIn(tree ?? [])
             .filter((node) => isInCategory(node, fileCategory))
             .map((node) => asNodeEntry(node, workspaceId))
         : [],

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TreeNode } from '../../common/records/node';
-import { fileKindOf, flattenFiles, fmtMtime, isInCategory, siblingPath, syncStateOf } from './file-kinds';
+import { fileKindOf, fmtMtime, isInCategory, siblingPath, syncStateOf } from './file-kinds';
 
 test.each([
   [{ type: 'dir', ext: 'md' }, 'dir', []],
@@ -32,14 +31,6 @@ test('a time that is missing or cannot be read is a dash', () => {
 test('paths', () => {
   expect(siblingPath('a/b.md', 'c.md')).toBe('a/c.md');
   expect(siblingPath('b.md', 'c.md')).toBe('c.md');
-});
-
-test('the files of a tree come in its order', () => {
-  const file = (path: string): TreeNode => ({ id: path, type: 'file', path, name: path });
-  const dir = (path: string, children: TreeNode[]): TreeNode => ({ ...file(path), type: 'dir', children });
-  const tree = [dir('a', [file('a/1'), dir('a/b', [file('a/b/2'), file('a/b/3')])]), file('4')];
-  expect(flattenFiles(tree).map(({ path }) => path)).toEqual(['a/1', 'a/b/2', 'a/b/3', '4']);
-  expect(flattenFiles(null)).toEqual([]);
 });
 
 test('an unknown sync state counts as the usual one', () => {

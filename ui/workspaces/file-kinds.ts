@@ -1,7 +1,7 @@
 /** How a workspace's entries are named and sorted into kinds and categories, wherever files are listed. */
 
 import { parentOf } from '../../common/paths';
-import type { NodeSyncState, NodeType, ReviewStatus, TreeNode } from '../../common/records/node';
+import type { NodeSyncState, NodeType, ReviewStatus } from '../../common/records/node';
 import { invoke } from '../state/request';
 import { dayAndTime } from '../state/time';
 import {
@@ -160,19 +160,6 @@ export const joinPath = (folder: string, name: string): string => (folder ? `${f
 
 /** The path of another name in the same folder. */
 export const siblingPath = (path: string, newName: string): string => joinPath(parentOf(path), newName);
-
-/** Every file of a tree, in the tree's order. */
-export function flattenFiles(nodes: readonly TreeNode[] | null | undefined): TreeNode[] {
-  const files: TreeNode[] = [];
-  const walk = (level: readonly TreeNode[]) => {
-    for (const node of level) {
-      if (node.type === 'file') files.push(node);
-      if (node.children) walk(node.children);
-    }
-  };
-  walk(nodes ?? []);
-  return files;
-}
 
 /** Shows an entry in the system's file manager; where this computer does not have it, nothing happens. */
 export async function handleReveal(workspaceId: string, path: string): Promise<void> {
