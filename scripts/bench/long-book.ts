@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { chapterAuditPath, chapterSummaryPath } from '../../common/chapter-review';
-import { UP_TO_DATE } from '../../common/records/sync';
+import { isUpToDate } from '../../common/records/sync';
 import { openPage } from '../../e2e/book';
 import { BOOK, draftPath, ENTRIES, summary } from '../../e2e/bookpage-book';
 import { ask } from '../../e2e/bridge';
@@ -112,11 +112,7 @@ const longestBlock = (output: string) =>
   Math.max(0, ...[...output.matchAll(/^blocked ([\d.]+)$/gm)].map(([, ms]) => Number(ms)));
 
 async function untilUpToDate(page: Page, workspaceId: string): Promise<void> {
-  for (;;) {
-    const { phase, message } = await ask(page, 'sync:status', { workspaceId });
-    if (phase === 'idle' && message === UP_TO_DATE) return;
-    await page.waitForTimeout(50);
-  }
+  while (!isUpToDate(await ask(page, 'sync:status', { workspaceId }))) await page.waitForTimeout(50);
 }
 
 /** Puts a book with its ledgers and settings in place. */
