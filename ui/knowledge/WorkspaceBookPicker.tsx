@@ -7,6 +7,7 @@ import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
 import { IconButton } from '../widgets/IconButton';
 import { IconChevronRight, IconFileText, IconFolder, IconRefresh } from '../widgets/icons';
+import { type EntryProps, VirtualEntries } from '../widgets/VirtualEntries';
 import styles from './WorkspaceBookPicker.module.css';
 import { type WorkspaceBookChoice, workspaceBookChoice, workspaceBookRows } from './workspace-books';
 
@@ -74,18 +75,27 @@ export function WorkspaceBookPicker({
         />
       )}
       {entries?.length === 0 && <p className={styles.empty}>这个文件夹里还没有文件。</p>}
-      <ul className={styles.rows}>
-        {entries?.map((entry) => (
-          <li key={entry.path}>
+      {entries && entries.length > 0 && (
+        <VirtualEntries
+          label={path || '空间根目录'}
+          kind="buttons"
+          className={styles.rows}
+          entries={entries}
+          idOf={(entry) => entry.path}
+          height={34}
+          place={path}
+        >
+          {(entry, props) => (
             <Row
               entry={entry}
+              props={props}
               disabled={choosing}
               onOpen={() => void open(entry.path)}
               onChoose={(choice) => void choose(choice)}
             />
-          </li>
-        ))}
-      </ul>
+          )}
+        </VirtualEntries>
+      )}
       <div className={styles.foot}>
         <span>整本文件选 txt / md；按章节存放的书可选择所在文件夹。</span>
         {path !== '' && (
@@ -105,21 +115,25 @@ export function WorkspaceBookPicker({
 
 interface RowProps {
   entry: NodeEntry;
+  props: EntryProps;
   disabled: boolean;
   onOpen: () => void;
   onChoose: (choice: WorkspaceBookChoice) => void;
 }
 
-function Row({ entry, disabled, onOpen, onChoose }: RowProps) {
+function Row({ entry, props, disabled, onOpen, onChoose }: RowProps) {
   const isFolder = entry.type === 'dir';
   const choice = isFolder ? null : workspaceBookChoice(entry);
   const action = choice ? '选择文件' : '不支持此格式';
+  const press = choice ? () => onChoose(choice) : isFolder ? onOpen : undefined;
   return (
     <button
+      {...props}
       type="button"
       title={entry.path}
-      disabled={disabled || (!isFolder && !choice)}
-      onClick={() => (choice ? onChoose(choice) : onOpen())}
+      // The arrow keys pass through what cannot be chosen.
+      aria-disabled={disabled || !press}
+      onClick={disabled ? undefined : press}
     >
       {isFolder ? <IconFolder /> : <IconFileText />}
       <b>{entry.name}</b>
