@@ -236,7 +236,7 @@ test('nothing that was typed is lost: power cut, another hand in the file, no ne
   await expect.poll(() => text(1).inputValue()).toContain('别处写的。');
 
   const heal = world.service.fail({ kind: 'offline' });
-  await text(1).press('Control+End');
+  await page.keyboard.press('Control+End');
   await page.keyboard.type('断网也能写。');
   await expect.poll(() => file(FIRST_PATH), LATE).toContain('断网也能写。');
 

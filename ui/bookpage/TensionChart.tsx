@@ -108,7 +108,8 @@ export function TensionChart({
 /** The figure is drawn as wide as it stands: a drawing that is scaled would scale its letters too. */
 function useWidth() {
   const [figure, setFigure] = useState<HTMLElement | null>(null);
-  const [width, setWidth] = useState(0);
+  // Before it is measured it has room for its margins: bands of a negative width are an error.
+  const [width, setWidth] = useState(2 * PAD);
   useLayoutEffect(() => {
     if (!figure) return;
     // A page in the background has no width.

@@ -73,13 +73,14 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
   const isSaved = hasText(draft);
   const isClosed = error !== '' || !ready;
 
+  const focusBody = () => body.current?.focus({ preventScroll: true });
   useImperativeHandle(ref, () => ({
     replaceBodySelection(...change) {
       const [start, end, expected, replacement] = change;
       if (!session.canReplace(start, end, expected)) return false;
       const isDone =
         typeOver(body.current, start, end, replacement) || session.replaceBodySelection(...change);
-      if (isDone) requestAnimationFrame(() => body.current?.focus({ preventScroll: true }));
+      if (isDone) requestAnimationFrame(focusBody);
       return isDone;
     },
   }));
@@ -210,9 +211,14 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
       <DraftNotices
         {...props}
         state={state}
-        onLoadLatest={() => void session.loadLatest()}
+        onLoadLatest={async () => {
+          if (await session.loadLatest()) focusBody();
+        }}
         onSaveUtf8={() => void session.save('hand', true)}
-        onKeepEncoding={session.keepEncoding}
+        onKeepEncoding={() => {
+          session.keepEncoding();
+          focusBody();
+        }}
       />
       {confirmBar}
       {state.buffer ? (
@@ -263,7 +269,7 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
             {
               label: '全选正文',
               onClick() {
-                body.current?.focus({ preventScroll: true });
+                focusBody();
                 body.current?.select();
               },
             },

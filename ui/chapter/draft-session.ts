@@ -348,18 +348,20 @@ export function createDraftSession(
     return {};
   }
 
-  async function loadLatest(): Promise<void> {
+  /** Answers whether the author took the latest text. */
+  async function loadLatest(): Promise<boolean> {
     const { conflict } = state();
-    if (!conflict) return;
+    if (!conflict) return false;
     const yes = await deps.ask({
       title: '载入最新正文',
       message: '这会放弃编辑框中尚未保存的修改。需要保留时，请先复制你的修改。',
       okText: '放弃修改并载入',
       danger: true,
     });
-    if (!yes || !isOpen || state().conflict !== conflict) return;
+    if (!yes || !isOpen || state().conflict !== conflict) return false;
     letGo();
     takeLatest(conflict);
+    return true;
   }
 
   function start(): () => void {

@@ -1,5 +1,6 @@
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, type ReactNode, useImperativeHandle, useRef } from 'react';
 import styles from './Button.module.css';
+import { useFocusKept } from './focus';
 import { Spinner } from './Spinner';
 
 interface ButtonProps extends ComponentProps<'button'> {
@@ -19,13 +20,19 @@ export function Button({
   disabled = false,
   className = '',
   children,
+  ref,
   ...rest
 }: ButtonProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  useImperativeHandle(ref, () => button.current!, []);
+  const isOff = disabled || busy;
+  useFocusKept(button, isOff);
   return (
     <button
+      ref={button}
       type="button"
       className={`${styles.button} ${styles[variant]} ${styles[size]} ${className}`}
-      disabled={disabled || busy}
+      disabled={isOff}
       aria-busy={busy || undefined}
       {...rest}
     >

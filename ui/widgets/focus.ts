@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useLayoutEffect, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { isComposing } from './keys';
 
 const FOCUSABLE = [
@@ -99,4 +99,21 @@ export function useFocusReturn(inside: RefObject<HTMLElement | null>): void {
       });
     };
   }, [inside, opener]);
+}
+
+/**
+ * The browser takes the focus from a button that is switched off while it works. It gets it back afterwards, unless
+ * somebody has moved on.
+ */
+export function useFocusKept(button: RefObject<HTMLButtonElement | null>, isOff: boolean): void {
+  const hadFocus = useRef(false);
+  // Read while rendering: by the time an effect runs, the focus is gone.
+  if (isOff && button.current && document.activeElement === button.current) hadFocus.current = true;
+  useLayoutEffect(() => {
+    if (isOff) return;
+    if (hadFocus.current && document.activeElement === document.body) {
+      button.current?.focus({ preventScroll: true });
+    }
+    hadFocus.current = false;
+  }, [button, isOff]);
 }

@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import { nameOf } from '../../common/paths';
 import type { NodeEntry, WorkspaceSearchItem } from '../../common/records/node';
 import { useApp } from '../state/app-store';
@@ -34,6 +35,13 @@ const STOPS = 'input, [data-result]';
 
 /** Narrows the folder that is shown, or searches the whole workspace. */
 export function SearchBox({ text, onText, placeholder, isWide, onWide, search }: SearchBoxProps) {
+  const field = useRef<HTMLInputElement>(null);
+  /** What was clicked is gone in a moment, and would take the focus with it. */
+  const focusField = () => field.current?.focus();
+  const clear = () => {
+    onText('');
+    focusField();
+  };
   const q = text.trim();
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys move between the field and what it found.
@@ -44,11 +52,11 @@ export function SearchBox({ text, onText, placeholder, isWide, onWide, search }:
         if (isStop && (event.key === 'ArrowDown' || event.key === 'ArrowUp')) moveFocus(event, STOPS);
         if (!isEscape(event) || !text) return;
         event.preventDefault();
-        event.currentTarget.querySelector('input')?.focus();
-        onText('');
+        clear();
       }}
     >
       <TextField
+        ref={field}
         aria-label="搜索文件"
         className={styles.field}
         icon={<IconSearch size={14} />}
@@ -59,7 +67,7 @@ export function SearchBox({ text, onText, placeholder, isWide, onWide, search }:
         onCompositionEnd={() => search.setComposing(false)}
         trailing={
           text && (
-            <IconButton label="清除搜索" size="sm" onClick={() => onText('')}>
+            <IconButton label="清除搜索" size="sm" onClick={clear}>
               <IconClose size={13} />
             </IconButton>
           )
@@ -85,15 +93,25 @@ export function SearchBox({ text, onText, placeholder, isWide, onWide, search }:
       )}
       {isWide && q && (
         <section className={styles.results} aria-label="搜索结果" aria-live="polite">
-          <Results q={q} search={search} />
+          <Results q={q} search={search} focusField={focusField} />
         </section>
       )}
     </div>
   );
 }
 
-function Results({ q, search }: { q: string; search: WorkspaceSearch }) {
+interface ResultsProps {
+  q: string;
+  search: WorkspaceSearch;
+  focusField: () => void;
+}
+
+function Results({ q, search, focusField }: ResultsProps) {
   const { kind, setKind, searching, results, retry } = search;
+  const searchContent = () => {
+    setKind('content');
+    focusField();
+  };
   if (searching) {
     return (
       <p className={styles.note}>
@@ -109,7 +127,7 @@ function Results({ q, search }: { q: string; search: WorkspaceSearch }) {
       <EmptyState title={`没有找到匹配「${q}」的文件`}>
         {kind === 'filename' && (
           <>
-            找过的是文件名。<TextLink onClick={() => setKind('content')}>在文件内容里找</TextLink>
+            找过的是文件名。<TextLink onClick={searchContent}>在文件内容里找</TextLink>
           </>
         )}
       </EmptyState>
