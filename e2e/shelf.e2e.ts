@@ -141,6 +141,8 @@ test('a service in trouble makes no book look empty', async () => {
   await standing.getByText('4 章已写').waitFor(LATE);
 
   const heal = world.service.fail({ kind: 'refuse', status: 502, path: /./ });
+  // While it tells of changes, the chapters are known without asking.
+  world.service.ctx.hub.dropAll();
   await button('刷新').click();
   await page.getByText(/^读取失败：.*只影响本页数字/).waitFor(LATE);
   // Unknown is no zero, and nobody is sent to a chapter that may be there.
