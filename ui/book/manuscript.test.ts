@@ -10,8 +10,10 @@ import type { TreeNode } from '../../common/records/node';
 import {
   auditedChapters,
   deriveManuscript,
+  findChapter,
   pendingSettleFiles,
   sampleChapters,
+  secondFiles,
   settledChapters,
   settledFiles,
 } from './manuscript';
@@ -31,6 +33,15 @@ test('the manuscript is the folder that the tree shows, or the one that the auth
   expect(deriveManuscript(tree)).toMatchObject({ root: '正文', currentChapter: 10 });
   expect(deriveManuscript(tree, '')).toMatchObject({ root: '', currentChapter: 12, latest: { dir: '' } });
   expect(deriveManuscript(null)).toMatchObject({ chapters: [], root: '', latest: null, currentChapter: 0 });
+});
+
+test('of two files with the same number, one is the chapter', () => {
+  const { chapters } = deriveManuscript(
+    [1, 2, 3].map((at) => file(`正文/第${Math.min(at, 2)}章_${at}稿.md`)),
+  );
+  expect(findChapter(chapters, 2)?.name).toBe('第2章_2稿.md');
+  expect(secondFiles(chapters).map(({ name }) => name)).toEqual(['第2章_3稿.md']);
+  expect(findChapter(chapters, 3)).toBeUndefined();
 });
 
 test('an audit or a settlement whose chapter has changed does not count', async () => {
