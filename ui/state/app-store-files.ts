@@ -69,9 +69,9 @@ export interface FileSlice {
   requestGlobalSearch(query: string, workspaceId: string | null): void;
   takeGlobalSearch(): void;
   setFileCategory(category: string): void;
-  loadTree(): Promise<void>;
-  refreshCurrentView(): Promise<void>;
-  browse(path: string): Promise<void>;
+  loadTree(options?: RequestOptions): Promise<void>;
+  refreshCurrentView(options?: RequestOptions): Promise<void>;
+  browse(path: string, options?: RequestOptions): Promise<void>;
   openFile(node: NodeEntry): Promise<void>;
   refreshAnnotations(options?: { readonly silent?: boolean }): Promise<void>;
   loadMoreAnnotations(): Promise<void>;
@@ -222,7 +222,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       if (fileCategory !== 'all' && !get().tree && !get().treeLoading) void get().loadTree();
     },
 
-    async loadTree() {
+    async loadTree(options) {
       const workspaceId = get().currentWorkspaceId;
       if (!workspaceId) return;
       treeSeq += 1;
@@ -230,22 +230,22 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       const isCurrent = () => asked === treeSeq && get().currentWorkspaceId === workspaceId;
       set({ treeLoading: true });
       try {
-        const tree = await readWholeTree(invoke, workspaceId);
+        const tree = await readWholeTree(invoke, workspaceId, options);
         if (isCurrent()) set({ tree });
       } catch (error) {
-        if (isCurrent()) get().handleError(error);
+        if (isCurrent() && !options?.background) get().handleError(error);
       } finally {
         if (asked === treeSeq) set({ treeLoading: false });
       }
     },
 
-    async refreshCurrentView() {
+    async refreshCurrentView(options) {
       const { currentWorkspaceId, wsHome, currentPath } = get();
-      if (currentWorkspaceId && !wsHome) await get().browse(currentPath);
-      if (get().tree) await get().loadTree();
+      if (currentWorkspaceId && !wsHome) await get().browse(currentPath, options);
+      if (get().tree) await get().loadTree(options);
     },
 
-    async browse(path) {
+    async browse(path, options) {
       const workspaceId = get().currentWorkspaceId;
       if (!workspaceId) return;
       browseSeq += 1;
@@ -253,12 +253,12 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       const isCurrent = () => asked === browseSeq && get().currentWorkspaceId === workspaceId;
       set({ nodesLoading: true, currentPath: path });
       try {
-        const nodes = await invoke('node:children', { workspaceId, path });
+        const nodes = await invoke('node:children', { workspaceId, path }, options);
         if (isCurrent()) set({ nodes, nodesOutdated: false });
       } catch (error) {
         if (!isCurrent()) return;
         set({ nodesOutdated: true });
-        get().handleError(error);
+        if (!options?.background) get().handleError(error);
       } finally {
         if (asked === browseSeq) set({ nodesLoading: false });
       }

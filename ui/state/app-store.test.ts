@@ -197,6 +197,16 @@ test('of two folders asked for, the last one shows, whichever answers first', as
   expect(app.getState()).toMatchObject({ nodes: [{ path: '二/a' }], nodesLoading: false, toast: null });
 });
 
+test('a refresh that nobody asked for fails without a word, and the listing counts as outdated', async () => {
+  const app = await openWindow();
+  app.setState({ currentWorkspaceId: 'A', wsHome: false });
+  const folders = heldBack('node:children');
+  const refresh = app.getState().refreshCurrentView({ background: true });
+  folders[0]!.fail({ code: 'NETWORK', message: '网络连接失败' });
+  await refresh;
+  expect(app.getState()).toMatchObject({ nodesOutdated: true, toast: null });
+});
+
 test('a tree on its way for another workspace neither shows nor holds up the next one', async () => {
   const app = await openWindow();
   app.getState().openWorkspace('A');

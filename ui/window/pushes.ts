@@ -10,7 +10,7 @@ import { chatDoneNotice, netOutageNotice } from '../state/agent-notices';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
 import { refreshServerRecommended } from '../state/model-routes';
 import { notifyAgentResult, notifyOnce } from '../state/notices';
-import { invoke, on } from '../state/request';
+import { BACKGROUND, invoke, on } from '../state/request';
 import { IS_AGENT_CENTER_WINDOW, IS_MAIN_WINDOW } from '../state/window-kind';
 import { afterTyping } from './after-typing';
 import { leaveAccount } from './leave-account';
@@ -50,7 +50,7 @@ const HANDLERS: Handlers = {
     const before = statusByWs[report.workspaceId];
     if (JSON.stringify(before) === JSON.stringify(report)) return;
     useApp.setState({ statusByWs: { ...statusByWs, [report.workspaceId]: report } });
-    if (isUpToDate(report) && !(before && isUpToDate(before))) void refreshCurrentView();
+    if (isUpToDate(report) && !(before && isUpToDate(before))) void refreshCurrentView(BACKGROUND);
   },
   'store:saved': ({ failure }) => useApp.setState({ storeFailure: failure }),
   'ws:state': ({ state }) => {
@@ -58,7 +58,7 @@ const HANDLERS: Handlers = {
     useApp.setState({ wsState: state });
     takeUpSignIn();
     if (isBack && app().authenticated) void refreshWorkspacesQuietly();
-    if (isBack) void app().refreshCurrentView();
+    if (isBack) void app().refreshCurrentView(BACKGROUND);
     if (isBack) retryBookStats(app().workspaces.map(({ id }) => id));
     // A start without the service knows the account, but not its name.
     if (state === 'online' && app().authenticated && !app().profile) void app().refreshProfile();
