@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import type { AgentChat, AgentChatMessage, AgentChatRole } from '../../common/agent/chats';
 import { CodedError, messageOf } from '../../common/errors';
+import { isWithin } from '../../common/paths';
 import type { BindingRecord } from '../../common/records/workspace';
 import { lockFolder } from '../disk/folder-lock';
 import type {
@@ -114,10 +115,10 @@ const CHAT = upsertOf<AgentChat>(
 
 /**
  * A path and everything below it, compared exactly: LIKE would take "_" and "%" for wildcards and ignore letter case.
- * "0" is the character after "/".
+ * "0" is the character after "/". One range first, which the engine finds without going through the whole book.
  */
-const UNDER = "workspace_id = ? AND (path = ? OR (path >= ? || '/' AND path < ? || '0'))";
-const under = (workspaceId: string, path: string) => [workspaceId, path, path, path];
+const UNDER = "workspace_id = ? AND path >= ? AND path < ? || '0' AND (path = ? OR path >= ? || '/')";
+const under = (workspaceId: string, path: string) => [workspaceId, path, path, path, path];
 
 /** Thousands of operations begin and end together. */
 const AMONG = 'id IN (SELECT value FROM json_each(?))';
@@ -145,8 +146,9 @@ export class LocalStore {
    * are gone do no harm, the table never gives one out again.
    */
   private readonly opIds = new Map<string, number[]>();
-  /** The queued moves, for the same reason. */
+  /** The queued moves and deletions, for the same reason. */
   private readonly moves = new Map<number, OpPlaces>();
+  private readonly deletions = new Map<number, OpPlaces>();
 
   private constructor(
     readonly db: Sqlite,
@@ -357,15 +359,16 @@ export class LocalStore {
     if (ids) ids.push(op.id);
     else this.opIds.set(opKey(op), [op.id]);
     if (op.op === 'move') this.moves.set(op.id, op);
+    if (op.op === 'delete') this.deletions.set(op.id, op);
   }
 
   /** Takes back the deletions below a path that have not been sent; returns their paths. */
   takeDeletions(workspaceId: string, path: string): string[] {
-    const waiting = this.db.all<Pick<PendingOp, 'id' | 'path'>>(
-      `SELECT id, path FROM pending_ops WHERE op = 'delete' AND state <> 'running' AND ${UNDER} ORDER BY id`,
-      under(workspaceId, path),
+    const waiting = [...this.deletions.values()].filter(
+      (op) =>
+        op.workspace_id === workspaceId && isWithin(op.path, path) && this.opById(op.id)?.state !== 'running',
     );
-    for (const { id } of waiting) this.markOpDone(id);
+    this.markOpDone(...waiting.map(({ id }) => id));
     return waiting.map((op) => op.path);
   }
 
@@ -409,7 +412,11 @@ export class LocalStore {
   }
 
   markOpDone(...ids: number[]): void {
-    for (const id of ids) this.moves.delete(id);
+    if (ids.length === 0) return;
+    for (const id of ids) {
+      this.moves.delete(id);
+      this.deletions.delete(id);
+    }
     this.write(`DELETE FROM pending_ops WHERE ${AMONG}`, [JSON.stringify(ids)]);
   }
 
@@ -588,8 +595,8 @@ export class LocalStore {
     for (const table of ['local_index', 'pending_ops', 'skipped_files', 'sync_cursor']) {
       this.write(`DELETE FROM ${table} WHERE workspace_id = ?`, [workspaceId]);
     }
-    for (const move of this.moves.values()) {
-      if (move.workspace_id === workspaceId) this.moves.delete(move.id);
+    for (const ops of [this.moves, this.deletions]) {
+      for (const op of ops.values()) if (op.workspace_id === workspaceId) ops.delete(op.id);
     }
     this.deleteSetting(BINDING + workspaceId);
     this.deleteSetting(`remote-deletes:${workspaceId}`);

@@ -108,7 +108,7 @@ export function inOrder(
   for (let dropped = true; dropped; ) {
     dropped = false;
     for (const { from, to } of [...left.values()]) {
-      if (isTaken(to) && !left.has(to)) dropped = left.delete(from);
+      if (!left.has(to) && isTaken(to)) dropped = left.delete(from);
     }
   }
   const steps: Move[] = [];
