@@ -25,12 +25,24 @@ export interface Manuscript extends ManuscriptFiles {
   readonly currentChapter: number;
 }
 
+/** What was found in each tree, by the folder that was given: pages ask for the same until something changes. */
+const found = new WeakMap<readonly TreeNode[], Map<string | undefined, Manuscript>>();
+
 /** The manuscript in a tree; without a folder given the tree says which one it is. */
 export function deriveManuscript(tree: Tree, manuscriptDir?: string): Manuscript {
-  const cands = scanChapterCands(tree ?? []);
+  if (!tree) return manuscriptIn([], manuscriptDir);
+  const ofTree = found.get(tree) ?? new Map<string | undefined, Manuscript>();
+  found.set(tree, ofTree);
+  const manuscript = ofTree.get(manuscriptDir) ?? manuscriptIn(tree, manuscriptDir);
+  ofTree.set(manuscriptDir, manuscript);
+  return manuscript;
+}
+
+function manuscriptIn(tree: readonly TreeNode[], manuscriptDir?: string): Manuscript {
+  const cands = scanChapterCands(tree);
   const { chapters, root, elsewhere } = manuscriptOf(cands, manuscriptDir);
   const latest = chapters.at(-1) ?? null;
-  const unnumbered = unnumberedParts(tree ?? [], root);
+  const unnumbered = unnumberedParts(tree, root);
   return { chapters, root, elsewhere, unnumbered, latest, currentChapter: latest?.ch ?? 0 };
 }
 
