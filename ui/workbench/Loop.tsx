@@ -14,8 +14,8 @@ const FLOW_SECTIONS = ['本章意图', '写作包', '交给云端助手写', '�
 
 const STEPS = FLOW_SECTIONS.map((label) => ({ label }));
 
-/** Of the page's height: a section counts as read while it stands in the upper third. */
-const BAND = '-12% 0px -68% 0px';
+/** A section counts as read while it stands in the upper third, from where a step comes up below the bar. */
+const BAND = '-100px 0px -68% 0px';
 
 export interface LoopProps {
   bench: Workbench;
