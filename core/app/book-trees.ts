@@ -72,6 +72,12 @@ export class BookTrees {
     return (await this.latest(workspaceId)).tree;
   }
 
+  /** The tree as far as it is known without asking. */
+  known(workspaceId: string): Nodes {
+    const book = this.books.get(workspaceId);
+    return book?.last && this.holds(workspaceId, book.hold) ? book.last.tree : [];
+  }
+
   /** The number of that tree. */
   async version(workspaceId: string): Promise<number> {
     return (await this.latest(workspaceId)).version;

@@ -238,6 +238,18 @@ it('shows each change of a book as soon as the service has it, and asks for noth
   await expect.poll(shown, PATIENT).toMatchObject([{}, { reviewStatus: 'archived' }]);
   desk.write('二.md');
   await expect.poll(shown, PATIENT).toMatchObject([{}, { path: '二.md' }, {}]);
+
+  // Whoever has the tree finds a file of another computer in it.
+  const away = fileHandlers(laptop.ctx, () => null);
+  await away['node:tree']({ workspaceId: id, versioned: true });
+  await expect.poll(() => laptop.ctx.ws.following(id), PATIENT).not.toBeNull();
+  await away['node:tree']({ workspaceId: id, versioned: true });
+  const listed = vi.spyOn(laptop.ctx.api, 'children');
+  expect((await away['file:read']({ workspaceId: id, path: '二.md' })).text).toBe('二.md');
+  expect(listed).not.toHaveBeenCalled();
+  await expect(away['file:read']({ workspaceId: id, path: '三.md' })).rejects.toMatchObject({
+    code: 'FILE_NOT_AVAILABLE',
+  });
 });
 
 it('a cloud space keeps no folder', async () => {

@@ -15,7 +15,7 @@ import type {
   WorkspaceSearchPage,
 } from '../../../common/records/node';
 import { extOfPath, isTextExt } from '../../../common/text';
-import { cutTree } from '../../../common/tree';
+import { cutTree, nodeAt } from '../../../common/tree';
 import type { HostedWorkspace } from '../../host/hosted-workspace';
 import { isOwnFolder } from '../../host/resolve-safe';
 import { searchLocal } from '../../host/search-local';
@@ -72,20 +72,23 @@ export function fileHandlers(
   /** Listings under way, by book and folder: a page reads many files of one folder at once. */
   const listings = new Map<string, Promise<readonly NodeEntry[]>>();
 
-  /** The catalogue's entry of a file that another computer or the cloud holds. */
-  const entryElsewhere = async (workspaceId: string, path: string): Promise<NodeEntry | undefined> => {
+  /** The id of a file that another computer or the cloud holds; empty when there is none. */
+  const idElsewhere = async (workspaceId: string, path: string): Promise<string> => {
+    const known = nodeAt(ctx.trees.known(workspaceId), path);
+    if (known) return known.id;
+    // That there is no such file, only the service can say.
     const folder = parentOf(path);
     const key = keyOf(workspaceId, folder);
     const listing =
       listings.get(key) ?? ctx.api.children(workspaceId, folder).finally(() => listings.delete(key));
     listings.set(key, listing);
-    return (await listing).find((entry) => entry.path === path);
+    return (await listing).find((entry) => entry.path === path)?.id ?? '';
   };
 
   /** `FILE_NOT_AVAILABLE` comes only from where the book's files are: there is no such file. */
   const readElsewhere = async (workspaceId: string, path: string, nodeId: string): Promise<FileText> => {
     const isHere = ctx.hostedWorkspace(workspaceId) !== null;
-    const id = nodeId || (isHere ? '' : ((await entryElsewhere(workspaceId, path))?.id ?? ''));
+    const id = nodeId || (isHere ? '' : await idElsewhere(workspaceId, path));
     if (id === '') throw new CodedError('FILE_NOT_AVAILABLE', '本机没有这个文件，且缺少节点 id');
     const { text, sha256 } = await ctx.api.fullText(id);
     const lineEnding = text.slice(0, HEAD_CHARS).includes('\r\n') ? 'crlf' : 'lf';
@@ -148,9 +151,9 @@ export function fileHandlers(
       forms.delete(keyOf(workspaceId, path));
       return { deleted: paths.length, ...(keptIn && { keptIn }) };
     }
-    const entry = await entryElsewhere(workspaceId, path);
-    if (!entry) return { deleted: 0 };
-    const reply = await ctx.api.deleteNodes([entry.id]);
+    const id = await idElsewhere(workspaceId, path);
+    if (id === '') return { deleted: 0 };
+    const reply = await ctx.api.deleteNodes([id]);
     if (reply.deleted !== 0) lastRead.delete(keyOf(workspaceId, path));
     return reply;
   };
