@@ -29,7 +29,7 @@ export default function ReviewCenter() {
   const [detail, setDetail] = useState<Annotation | null>(null);
   const stream = useReviewStream(scope, workspaceId);
   const proposals = useProposalCount(workspaceId);
-  const { annotations, total } = stream;
+  const { annotations, total, unread } = stream;
 
   const hint = useApp((app) => app.routeHint);
   useEffect(() => {
@@ -67,7 +67,7 @@ export default function ReviewCenter() {
               value={filter}
               tabs={STATUS_TABS.map((tab) => ({
                 ...tab,
-                badge: <Badge>{countOf(annotations, total, tab.value)}</Badge>,
+                badge: <Badge>{unread ? '—' : countOf(annotations, total, tab.value)}</Badge>,
               }))}
               onChange={setFilter}
             />

@@ -124,6 +124,7 @@ function Bases({ materials, isOfficial }: { materials: Materials; isOfficial: bo
   return (
     <div className={styles.bases}>
       <h3>素材库</h3>
+      {!bases && !error && <p className={styles.late}>读取中…</p>}
       {bases?.map(({ id, name, entryCount }) => (
         <button
           key={id}
