@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TreeNode } from '../../common/records/node';
 import { takeSteps } from '../../common/tree';
 import { BookTrees } from './book-trees';
@@ -36,6 +36,10 @@ beforeEach(() => {
     },
     shelf: { pathsIn: () => shelf },
   });
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
 });
 
 const soon = () => new Promise((done) => setTimeout(done, 5));
@@ -88,6 +92,13 @@ test.each<[string, () => void]>([
     'a book came onto the shelf',
     () => {
       shelf = ['2.md'];
+    },
+  ],
+  [
+    'a minute',
+    () => {
+      const now = performance.now();
+      vi.spyOn(performance, 'now').mockImplementation(() => now + 60_001);
     },
   ],
   ['another account signed in', () => trees.clear()],

@@ -29,6 +29,7 @@ interface Hold {
   /** The subscription that tells of changes. */
   readonly following: object | null;
   readonly look: string;
+  readonly until: number;
 }
 
 interface Book {
@@ -50,6 +51,8 @@ const TOLD_KEPT = 32;
 /** More at once would hold up everybody who waits for the core, or for the window. */
 const NODES_AT_ONCE = 2000;
 const BOOKS_KEPT = 30;
+/** A change that the service fails to tell of is seen this much later. */
+const HOLD_MS = 60_000;
 
 /** Requests that may change what lies in the book that they name. */
 const OF_ONE_BOOK = /^\/api\/v1\/(?:private\/)?workspaces\/([^/]+)/;
@@ -133,7 +136,8 @@ export class BookTrees {
 
   private holds(workspaceId: string, hold: Hold | null): boolean {
     const following = this.ctx.ws.following(workspaceId);
-    return following !== null && hold?.following === following && hold.look === this.lookOf(workspaceId);
+    if (!hold || !following || performance.now() > hold.until) return false;
+    return hold.following === following && hold.look === this.lookOf(workspaceId);
   }
 
   /** What decides how a book's tree is shown. */
@@ -145,6 +149,7 @@ export class BookTrees {
     const { drops } = book;
     book.asked += 1;
     const { asked } = book;
+    const until = performance.now() + HOLD_MS;
     const following = this.ctx.ws.following(workspaceId);
     if (!following) void this.ctx.ws.subscribeWorkspace(workspaceId);
     const tree = await this.ctx.api.tree(workspaceId, DEPTH);
@@ -155,7 +160,7 @@ export class BookTrees {
     book.answered = asked;
     const look = this.lookOf(workspaceId);
     const version = this.keep(book, this.shown(workspaceId, tree));
-    if (drops === book.drops) book.hold = { following, look };
+    if (drops === book.drops) book.hold = { following, look, until };
     await nextTurn();
     return version;
   }

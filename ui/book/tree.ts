@@ -36,9 +36,8 @@ export function changedPaths(before: Nodes, after: Nodes): string[] {
     const old = gone.get(node.path);
     gone.delete(node.path);
     if (old === node) return [];
-    if (!old?.children !== !node.children)
-      return pathsIn([{ ...node, children: node.children ?? old?.children }]);
-    return node.children ? changedPaths(old!.children!, node.children) : [node.path];
+    if (old?.children && node.children) return changedPaths(old.children, node.children);
+    return [node.path, ...pathsIn(old?.children ?? []), ...pathsIn(node.children ?? [])];
   });
   return [...changed, ...pathsIn([...gone.values()])];
 }
