@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { type ChapterCand, chapterHeadName } from '../../common/chapters';
 import { halfWidth } from '../../common/text';
 import { CHAPTER_STATE_LABEL, type ChapterState, chapterTag } from '../chapter/prompts';
@@ -50,6 +50,12 @@ export function ChapterBoard(props: ChapterBoardProps) {
   const newest = chapters.toSorted((one, other) => other - one).slice(0, MOST_ROWS);
   const rows = chapters.includes(next) ? newest : [next, ...newest];
   const newLabel = `新建下一章（第 ${next} 章）`;
+  const list = useRef<HTMLUListElement>(null);
+  const isListed = rows.includes(selected);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it moves for another chapter, not for a new row.
+  useLayoutEffect(() => {
+    list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  }, [selected, isListed]);
   return (
     <nav className={styles.board} aria-label="章节">
       <header className={styles.head}>
@@ -58,7 +64,7 @@ export function ChapterBoard(props: ChapterBoardProps) {
           <IconPlus size={15} />
         </IconButton>
       </header>
-      <ul className={styles.rows} onKeyDown={(event) => moveFocus(event, 'button')}>
+      <ul ref={list} className={styles.rows} onKeyDown={(event) => moveFocus(event, 'button')}>
         {rows.flatMap((chapter, at) => [
           <li key={chapter}>
             <Row
@@ -67,7 +73,7 @@ export function ChapterBoard(props: ChapterBoardProps) {
               isSelected={chapter === selected}
               isNew={!chapters.includes(chapter)}
               // One stop for the Tab key, wherever the list is long.
-              tabIndex={chapter === selected || (at === 0 && !rows.includes(selected)) ? 0 : -1}
+              tabIndex={chapter === selected || (at === 0 && !isListed) ? 0 : -1}
               onClick={() => onSelect(chapter)}
             />
           </li>,
