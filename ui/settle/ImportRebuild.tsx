@@ -1,4 +1,4 @@
-import { useCallback } from 'react';
+import { useCallback, useState } from 'react';
 import { useBookModel } from '../book/book-model';
 import { useBookNav } from '../book/book-nav';
 import { useBookProfile, useWriteWorkspace } from '../book/book-state';
@@ -21,6 +21,7 @@ export function ImportRebuild({ bookBar, tabs }: SettleModeProps) {
   const { workspaceId, workspace } = useWriteWorkspace();
   const [profile] = useBookProfile(workspaceId);
   const model = useBookModel(workspaceId, profile);
+  const [hasImported, setHasImported] = useState(false);
   const { go } = useBookNav();
   const countAnew = useCallback(() => {
     if (workspaceId) invalidateBookStats(workspaceId);
@@ -63,9 +64,15 @@ export function ImportRebuild({ bookBar, tabs }: SettleModeProps) {
             model={model}
             profile={profile}
             hostedByMe={isLocallyHosted(workspace)}
+            onWritten={() => setHasImported(true)}
           />
           <GroupHead title="② 批量重建" note="给没结算过的章补上摘要（下一章的前情）、伏笔台账和设定" />
-          <RebuildPanel workspaceId={workspaceId} workspace={workspace} model={model} />
+          <RebuildPanel
+            workspaceId={workspaceId}
+            workspace={workspace}
+            model={model}
+            hasImported={hasImported}
+          />
           <p className={styles.tip}>
             为什么要重建：长篇的「前情 / 伏笔 / 设定」是写作包的燃料。书稿是别处写的，这些燃料是空的—— 第 N+1
             章写出来就会忘掉前面埋过什么。重建一次，之后的逐章写作与结算就接得上了。

@@ -26,14 +26,16 @@ interface RebuildPanelProps {
   workspaceId: string;
   workspace: WorkspaceListItem | null;
   model: BookModel;
+  /** Chapters were written just now: without any in the book, they are on their way into it. */
+  hasImported: boolean;
 }
 
 /** Settles the chapters that have no summary yet, several at a time. */
-export function RebuildPanel({ workspaceId, workspace, model }: RebuildPanelProps) {
+export function RebuildPanel({ workspaceId, workspace, model, hasImported }: RebuildPanelProps) {
   const { flow, state, confirmBar } = useRebuildFlow(workspaceId, workspace, model);
   const { phase, note, cur, review } = state;
-  if (model.loading && model.chapters.length === 0) return <EmptyState kind="loading" title="读取章节…" />;
   if (model.chapters.length === 0) {
+    if (model.loading || hasImported) return <EmptyState kind="loading" title="读取章节…" />;
     return (
       <EmptyState title="还没有可以重建的章节">
         工作区的正文目录里还没有「第N章」命名的章节。先在上面「导入章节」把书稿接进来，或去「逐章写作」写第 1

@@ -12,7 +12,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 let state: ReturnType<typeof useImport>;
 function Panel({ model }: { model: BookModel }) {
-  state = useImport({ workspaceId: 'w', model, profile: {}, hostedByMe: true });
+  state = useImport({ workspaceId: 'w', model, profile: {}, hostedByMe: true, onWritten() {} });
   return null;
 }
 

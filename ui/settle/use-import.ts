@@ -26,6 +26,8 @@ export interface ImportInput {
   readonly model: BookModel;
   readonly profile: BookProfile;
   readonly hostedByMe: boolean;
+  /** There are new chapter files: the book lists them a moment later. */
+  readonly onWritten: () => void;
 }
 
 export interface ImportDone {
@@ -83,7 +85,7 @@ const resultText = ({ wrote, skipped, failed }: ImportDone) =>
   ].join('，');
 
 /** The state of an import: from the files picked to the chapters written. */
-export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInput) {
+export function useImport({ workspaceId, model, profile, hostedByMe, onWritten }: ImportInput) {
   const [files, setFiles] = useState<readonly ManuscriptFile[] | null>(null);
   const [skipped, setSkipped] = useState<readonly SkippedLocalFile[]>([]);
   const [written, setWritten] = useState<ReadonlyMap<string, number>>(new Map());
@@ -202,6 +204,7 @@ export function useImport({ workspaceId, model, profile, hostedByMe }: ImportInp
       showToast(result.failed.length > 0 ? 'err' : 'ok', resultText(result));
       if (result.wrote === 0) return;
       if (result.failed.length === 0) setFiles(null);
+      onWritten();
       model.refresh();
     });
   };
