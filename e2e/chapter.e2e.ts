@@ -4,6 +4,7 @@ import { Window } from 'happy-dom';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BookModel } from '../ui/book/book-model';
 import type { BookProfile } from '../ui/book/book-profile';
+import { catalogueChanges } from '../ui/book/catalogue-changes';
 import { auditedChapters, deriveManuscript, settledChapters, taskedChapters } from '../ui/book/manuscript';
 import { emptyChapterPlan } from '../ui/book/scene-plan';
 import { listMyGenes, listMyResearch } from '../ui/chapter/digests';
@@ -109,10 +110,14 @@ beforeAll(async () => {
   };
   const isListed = () => refresh().then(() => input.model.settled.has(1) && input.model.currentChapter === 1);
   await vi.waitUntil(isListed, { timeout: 90_000, interval: 200 });
+  const on = await hearPushes();
+  const onCatalogueChange = catalogueChanges({ invoke, on });
+  onCatalogueChange(() => void refresh());
   flow = createChapterFlow(
     {
       invoke,
-      on: await hearPushes(),
+      on,
+      onCatalogueChange,
       openSettle: () => {},
       showToast: (_, text) => said.push(text),
       hand: (prompt) => void send(prompt, book.id).catch(() => {}),

@@ -1,7 +1,7 @@
 import type { TreeNode } from '../../common/records/node';
 import { cutTree } from '../../common/tree';
 import { readWholeTree } from '../state/book-tree';
-import type { Invoke, RequestOptions } from '../state/request';
+import { BACKGROUND, type Invoke, type RequestOptions } from '../state/request';
 
 type Nodes = readonly TreeNode[];
 
@@ -9,6 +9,8 @@ type Nodes = readonly TreeNode[];
 const DEPTH = 6;
 
 const cuts = new WeakMap<Nodes, Nodes>();
+/** The tree that the pages of this window heard of last; no page knows an older one. */
+const told = new Map<string, Nodes>();
 
 /**
  * What lies in a book's folder. As long as nothing changes it is the same list, and after a change every node and folder that
@@ -22,6 +24,7 @@ export async function readTree(
   const whole = await readWholeTree(invoke, workspaceId, options);
   const tree = cuts.get(whole) ?? cutTree(whole, DEPTH);
   cuts.set(whole, tree);
+  if (!told.has(workspaceId)) told.set(workspaceId, tree);
   return tree;
 }
 
@@ -40,4 +43,13 @@ export function changedPaths(before: Nodes, after: Nodes): string[] {
     return [node.path, ...pathsIn(old?.children ?? []), ...pathsIn(node.children ?? [])];
   });
   return [...changed, ...pathsIn([...gone.values()])];
+}
+
+/** What changed in a book since the last call; null when no page of this window has read its tree yet. */
+export async function readChanges(invoke: Invoke, workspaceId: string): Promise<readonly string[] | null> {
+  const before = told.get(workspaceId);
+  if (!before) return null;
+  const tree = await readTree(invoke, workspaceId, BACKGROUND);
+  told.set(workspaceId, tree);
+  return changedPaths(before, tree);
 }

@@ -1,32 +1,13 @@
 import { useEffect } from 'react';
-import { isUpToDate } from '../../common/records/sync';
-import { on } from '../state/request';
+import { onCatalogueChange } from './catalogue-changes';
 
-/** Many files of a book change at once. */
-const BURST_MS = 600;
-
-/** Calls `refresh` when the catalogue of a book has changed: new files are in it a moment after they are written. */
+/**
+ * Calls `refresh` when the catalogue of a book has changed: new files are in it a moment after they are written. An engine that
+ * comes to rest without a change may have been without the service before, and so may the page.
+ */
 export function useCatalogueChanges(workspaceId: string | null | undefined, refresh: () => void): void {
   useEffect(() => {
-    let burst: ReturnType<typeof setTimeout> | undefined;
-    let wasUpToDate = false;
-    const soon = (changed: string | undefined) => {
-      if (!workspaceId || changed !== workspaceId) return;
-      clearTimeout(burst);
-      burst = setTimeout(refresh, BURST_MS);
-    };
-    const silence = [
-      on('ws:event', (event) => event.t === 'sync.changed' && soon(event.workspaceId)),
-      on('sync:status-changed', (report) => {
-        if (report.workspaceId !== workspaceId) return;
-        // An engine at rest says so again and again.
-        if (isUpToDate(report) && !wasUpToDate) soon(report.workspaceId);
-        wasUpToDate = isUpToDate(report);
-      }),
-    ];
-    return () => {
-      clearTimeout(burst);
-      for (const stop of silence) stop();
-    };
+    if (!workspaceId) return;
+    return onCatalogueChange((changed) => changed === workspaceId && refresh());
   }, [workspaceId, refresh]);
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { targetWordsOf } from '../book/book-profile';
+import { onCatalogueChange } from '../book/catalogue-changes';
 import { genreRulesFor } from '../library/genres';
 import { toast, useApp } from '../state/app-store';
 import { isLocallyHosted } from '../state/host-state';
@@ -29,6 +30,7 @@ export function useChapterFlow(input: ChapterFlowInput) {
       {
         invoke,
         on,
+        onCatalogueChange,
         ask: confirm.ask,
         showToast: toast,
         hand: (prompt, to) => useApp.getState().handToAgentWindow(prompt, to),

@@ -1,3 +1,4 @@
+import type { CatalogueListener } from '../book/catalogue-changes';
 import type { HandOff } from '../state/app-store-agent';
 import type { Invoke, On } from '../state/request';
 import type { Ask } from '../widgets/confirm';
@@ -8,6 +9,7 @@ import type { ChapterPack, ChapterStage } from './pack';
 export interface FlowDeps {
   readonly invoke: Invoke;
   readonly on: On;
+  onCatalogueChange(listener: CatalogueListener): () => void;
   showToast(kind: 'ok' | 'err' | 'hint', text: string): void;
   /** Puts a prompt into the assistant's composer, where the author sends it. */
   hand(prompt: string, to: HandOff): void;

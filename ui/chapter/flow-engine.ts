@@ -1,10 +1,9 @@
 /** Drives one book's chapters through their stages. It knows neither a screen nor the chat that runs a stage. */
 
 import { createStore } from 'zustand/vanilla';
+import { chapterOfPath } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
-import { isUpToDate } from '../../common/records/sync';
 import { rememberSaved } from '../book/book-model';
-import { invalidateBookStats } from '../book/book-stats';
 import { followResult } from '../book/result-wait';
 import { CHAPTER_PLAN_KEYS, loadChapterPlan } from '../book/scene-plan';
 import { loadProseSkill } from '../library/prose-skill';
@@ -36,9 +35,6 @@ import {
   titleOfPath,
   writeChapterField,
 } from './stage-inputs';
-
-/** Many files of a book change at once. */
-const BURST_MS = 500;
 
 /** What the author writes for a chapter, at this computer or on the phone. */
 const OWN_FIELDS = ['title', 'intent', 'must', 'mustNot'] as const;
@@ -299,13 +295,11 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   /** Begins to work and to listen; the answer ends it. What arrives after the end is dropped. */
   function start(): () => void {
     isAlive = true;
-    let burst: ReturnType<typeof setTimeout> | undefined;
-    const isOurs = (about: { readonly workspaceId?: string }) =>
-      about.workspaceId !== undefined && about.workspaceId === input.workspaceId;
+    const isOfChapter = (path: string) => path === draftPath() || chapterOfPath(path) === state().chapter;
     const silence = [
       followStored([CHAPTER_FIELD_KEYS, CHAPTER_PLAN_KEYS], followStoredFields),
       deps.on('writing:chapter-changed', (change) => {
-        if (!isOurs(change)) return;
+        if (change.workspaceId !== input.workspaceId) return;
         invalidatePack();
         if (change.chapter === state().chapter) {
           set({ agentAudit: null, pickedAgent: new Set() });
@@ -313,15 +307,9 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
         }
         input.model.refresh();
       }),
-      deps.on('ws:event', (event) => {
-        if (event.t !== 'sync.changed' || !isOurs(event) || state().chapter <= 0) return;
-        clearTimeout(burst);
-        burst = setTimeout(() => void reads.probe(), BURST_MS);
-      }),
-      deps.on('sync:status-changed', (status) => {
-        if (!isUpToDate(status) || !isOurs(status) || state().writtenPaths.size === 0) return;
-        input.model.refresh();
-        invalidateBookStats(status.workspaceId);
+      deps.onCatalogueChange((workspaceId, paths) => {
+        if (workspaceId !== input.workspaceId || state().chapter <= 0) return;
+        if (!paths || paths.some(isOfChapter)) void reads.probe();
       }),
       followResult(deps.on, (mode) => void results.settleWait(mode)),
     ];
@@ -333,7 +321,6 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       opening += 1;
       assembling += 1;
       reads.leave();
-      clearTimeout(burst);
       for (const stop of silence) stop();
     };
   }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { onCatalogueChange } from '../book/catalogue-changes';
 import { useApp } from '../state/app-store';
 import { invoke, on } from '../state/request';
 import { createDocumentSession } from './document-session';
@@ -38,13 +39,11 @@ export function useDocumentSession(): DocumentSession | null {
     window.addEventListener('beforeunload', opened.keepNow);
     const ends = [
       () => window.removeEventListener('beforeunload', opened.keepNow),
-      // Every engine says every few seconds where it stands; the store takes only what is new.
-      useApp.subscribe(({ statusByWs }, before) => {
-        if (statusByWs[workspaceId] !== before.statusByWs[workspaceId]) opened.lookSoon();
+      onCatalogueChange((changed, paths) => {
+        if (changed === workspaceId && (!paths || paths.includes(app().openNodePath))) opened.lookSoon();
       }),
       on('ws:event', (event) => {
-        const isChange =
-          event.t === 'sync.changed' || event.t === 'agent.task.updated' || event.t === 'annotation.updated';
+        const isChange = event.t === 'agent.task.updated' || event.t === 'annotation.updated';
         // Other books that are busy would put the look off again and again.
         if (isChange && (event.workspaceId || workspaceId) === workspaceId) opened.lookSoon();
       }),

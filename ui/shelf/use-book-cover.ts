@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { onCatalogueChange } from '../book/catalogue-changes';
 import { latest } from '../state/latest';
 import { invoke, on } from '../state/request';
 
@@ -25,9 +26,7 @@ export function useBookCover(workspaceId: string): string {
       on('book-cover:changed', (push) => {
         if (push.workspaceId === workspaceId) void load();
       }),
-      on('ws:event', (event) => {
-        if (event.t === 'sync.changed' && event.workspaceId === workspaceId) void load();
-      }),
+      onCatalogueChange((changed) => changed === workspaceId && void load()),
     ];
     void load();
     return () => {

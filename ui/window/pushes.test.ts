@@ -7,8 +7,10 @@ import { useApp } from '../state/app-store';
 import { sayLastWord } from './leave-account';
 import { listenToCore } from './pushes';
 
-const listeners = new Map<string, (payload: unknown) => void>();
-const push = <P extends keyof Pushes>(name: P, payload: Pushes[P]) => listeners.get(name)!(payload);
+const listeners = new Set<readonly [name: string, listener: (payload: unknown) => void]>();
+const push = <P extends keyof Pushes>(name: P, payload: Pushes[P]) => {
+  for (const [heard, listener] of listeners) if (heard === name) listener(payload);
+};
 
 /** Desktop notifications that were shown. */
 const shown: { title: string; silent?: boolean; onclick?: () => void }[] = [];
@@ -25,8 +27,9 @@ beforeEach(() => {
   vi.spyOn(document, 'hasFocus').mockImplementation(() => focused);
   vi.stubGlobal('nimbra', {
     on: (name: string, listener: (payload: unknown) => void) => {
-      listeners.set(name, listener);
-      return () => listeners.delete(name);
+      const entry = [name, listener] as const;
+      listeners.add(entry);
+      return () => listeners.delete(entry);
     },
     invoke,
   });
@@ -60,15 +63,17 @@ test('states of workspaces outside the list are dropped, once there is a list', 
   expect(useApp.getState().statusByWs).toEqual({});
 });
 
-test('an engine that says the same again and again makes nobody look anew', () => {
+test('an engine that says the same again and again makes nobody look anew', async () => {
   const refreshCurrentView = vi.fn(async () => {});
-  useApp.setState({ refreshCurrentView, wsState: 'offline' });
+  useApp.setState({ refreshCurrentView, wsState: 'offline', currentWorkspaceId: 'A' });
   const say = (phase: 'idle' | 'indexing', message: string, queueLength = 0) =>
     push('sync:status-changed', { workspaceId: 'A', phase, message, queueLength } as SyncStatusSnapshot);
   for (const waiting of [0, 0, 1]) say('idle', '目录已是最新', waiting);
+  await vi.runAllTimersAsync();
   expect(refreshCurrentView).toHaveBeenCalledTimes(1);
   say('indexing', '正在更新目录');
   say('idle', '目录已是最新');
+  await vi.runAllTimersAsync();
   expect(refreshCurrentView).toHaveBeenCalledTimes(2);
 
   // What could not be read without the service is read once it is back.
@@ -77,12 +82,12 @@ test('an engine that says the same again and again makes nobody look anew', () =
   expect(refreshCurrentView).toHaveBeenCalledTimes(3);
 });
 
-test('a book is counted anew once after a burst of changes to its files', () => {
+test('a book is counted anew once after a burst of changes to its files', async () => {
   const counted: string[] = [];
   const unsubscribe = subscribeBookStats((id) => counted.push(id));
   for (const id of ['A', 'A', 'B', 'A']) push('ws:event', { t: 'sync.changed', workspaceId: id });
   expect(counted).toEqual([]);
-  vi.runAllTimers();
+  await vi.runAllTimersAsync();
   unsubscribe();
   expect(counted).toEqual(['B', 'A']);
 });

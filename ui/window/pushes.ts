@@ -2,9 +2,9 @@ import { type AgentNetState, reduceNet } from '../../common/agent/net-state';
 import type { AgentChatEventPayload } from '../../common/agent/pushes';
 import type { Pushes } from '../../common/channels';
 import type { ServerEvent } from '../../common/records/server-event';
-import { isUpToDate } from '../../common/records/sync';
 import { isWatchedBeside } from '../assistant/watched-chat';
 import { invalidateBookStats, retryBookStats } from '../book/book-stats';
+import { onCatalogueChange } from '../book/catalogue-changes';
 import { invalidateBookResources } from '../book/resources';
 import { chatDoneNotice, netOutageNotice } from '../state/agent-notices';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
@@ -44,13 +44,12 @@ const HANDLERS: Handlers = {
     useApp.setState({ statusByWs, workspaces });
   },
   'sync:status-changed': (report) => {
-    const { workspaces, statusByWs, refreshCurrentView } = app();
+    const { workspaces, statusByWs } = app();
     if (workspaces.length > 0 && !workspaces.some(({ id }) => id === report.workspaceId)) return;
     // Every engine says every few seconds where it stands.
     const before = statusByWs[report.workspaceId];
     if (JSON.stringify(before) === JSON.stringify(report)) return;
     useApp.setState({ statusByWs: { ...statusByWs, [report.workspaceId]: report } });
-    if (isUpToDate(report) && !(before && isUpToDate(before))) void refreshCurrentView(BACKGROUND);
   },
   'store:saved': ({ failure }) => useApp.setState({ storeFailure: failure }),
   'ws:state': ({ state }) => {
@@ -106,13 +105,19 @@ export function listenToCore(): () => void {
   const ends = Object.entries(HANDLERS).map(([push, handler]) =>
     on(push as keyof Pushes, handler as (payload: unknown) => void),
   );
+  const unwatch = onCatalogueChange(onBookChange);
   void hearOfFolders();
   return () => {
     for (const end of ends) end();
+    unwatch();
     callOffRequest();
-    for (const timer of changedBooks.values()) clearTimeout(timer);
-    changedBooks.clear();
   };
+}
+
+function onBookChange(workspaceId: string, paths: readonly string[] | null): void {
+  // Also an engine that only came to rest has something to say of the files that are listed.
+  if (workspaceId === app().currentWorkspaceId) void app().refreshCurrentView(BACKGROUND);
+  if (paths?.length !== 0) invalidateBookStats(workspaceId);
 }
 
 /** The folders of this computer are open before there is a window. */
@@ -123,24 +128,8 @@ async function hearOfFolders(): Promise<void> {
   useApp.setState({ statusByWs: { ...Object.fromEntries(missed), ...statusByWs } });
 }
 
-/** Many files of a book change at once, as when a manuscript is brought in. */
-const BURST_MS = 600;
-const changedBooks = new Map<string, ReturnType<typeof setTimeout>>();
-
-function countAnewSoon(workspaceId: string): void {
-  const count = () => {
-    changedBooks.delete(workspaceId);
-    invalidateBookStats(workspaceId);
-  };
-  clearTimeout(changedBooks.get(workspaceId));
-  changedBooks.set(workspaceId, setTimeout(count, BURST_MS));
-}
-
 function onServerEvent(event: ServerEvent): void {
   switch (event.t) {
-    case 'sync.changed':
-      countAnewSoon(event.workspaceId);
-      return;
     case 'annotation.updated':
       void app().refreshAnnotations({ silent: true });
       if (event.status === 'waiting_user') tellWaiting(event);

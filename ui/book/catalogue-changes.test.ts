@@ -1,0 +1,84 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Pushes } from '../../common/channels';
+import type { TreeNode } from '../../common/records/node';
+import type { Invoke, On } from '../state/request';
+import { catalogueChanges } from './catalogue-changes';
+import { readTree } from './tree';
+
+const heard = new Map<string, (payload: never) => void>();
+const push = <P extends keyof Pushes>(name: P, payload: Pushes[P]) => heard.get(name)!(payload as never);
+const on = ((name: string, listener: (payload: never) => void) => {
+  heard.set(name, listener);
+  return () => heard.delete(name);
+}) as On;
+
+/** The window keeps what it has read: one test goes on where the last one ended. */
+let tree: readonly TreeNode[] = [];
+let asked: number;
+const invoke = (async () => {
+  asked += 1;
+  return tree;
+}) as unknown as Invoke;
+
+let told: (readonly string[] | null)[];
+let stop: () => void;
+
+const put = (name: string, size = 1) => {
+  const file: TreeNode = { id: name, type: 'file', path: name, name, size };
+  tree = [...tree.filter(({ path }) => path !== name), file];
+  push('ws:event', { t: 'sync.changed', workspaceId: 'A' });
+};
+const say = (phase: 'idle' | 'indexing' | 'paused', queueLength = 0) =>
+  push('sync:status-changed', { workspaceId: 'A', phase, queueLength } as never);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  asked = 0;
+  told = [];
+  stop = catalogueChanges({ invoke, on })((workspaceId, paths) => workspaceId === 'A' && told.push(paths));
+});
+afterEach(() => {
+  stop();
+  expect(heard.size).toBe(0);
+  vi.useRealTimers();
+});
+
+test('files that change together are one change, which names them', async () => {
+  put('第1章.md');
+  await vi.runAllTimersAsync();
+  // No page has read the book: nobody pays for a tree.
+  expect([told, asked]).toEqual([[null], 0]);
+
+  await readTree(invoke, 'A');
+  for (const name of ['第1章.md', '第2章.md', '第3章.md']) put(name, 2);
+  // Whoever reads the tree meanwhile takes the change from nobody.
+  await readTree(invoke, 'A');
+  await vi.runAllTimersAsync();
+  expect(told.slice(1)).toEqual([['第1章.md', '第2章.md', '第3章.md']]);
+  push('ws:event', { t: 'sync.changed', workspaceId: 'A' });
+  await vi.runAllTimersAsync();
+  expect(told.slice(2)).toEqual([[]]);
+});
+
+test('while a manuscript is brought in, the book grows every few seconds, and is whole at the end', async () => {
+  await readTree(invoke, 'A');
+  for (let chapter = 1; chapter <= 240; chapter++) {
+    say('indexing', 1);
+    put(`第${chapter}章.md`);
+    if (chapter % 2) say('idle');
+    await vi.advanceTimersByTimeAsync(chapter % 80 ? 50 : 700);
+  }
+  say('idle');
+  await vi.runAllTimersAsync();
+  expect(told.length).toBeGreaterThan(2);
+  expect(told.length).toBeLessThan(6);
+  expect(told.flat()).toHaveLength(240);
+});
+
+test('a pause does not keep back what others change', async () => {
+  await readTree(invoke, 'A');
+  say('paused', 3);
+  put('尾声.md');
+  await vi.advanceTimersByTimeAsync(700);
+  expect(told).toEqual([['尾声.md']]);
+});

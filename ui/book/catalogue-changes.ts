@@ -1,0 +1,89 @@
+/** Tells the pages of this window what changed in a book's catalogue: once for all that changes together. */
+
+import { isUpToDate, type SyncStatusSnapshot, type SyncStopped } from '../../common/records/sync';
+import { type Invoke, invoke, type On, on } from '../state/request';
+import { readChanges } from './tree';
+
+/** How long nothing must happen for a burst to be over. */
+const QUIET_MS = 600;
+/** Whoever brings in a manuscript sees the book grow meanwhile. */
+const LONGEST_MS = 5_000;
+
+/**
+ * `paths`: of files and folders; null when nobody knows which, and everything may have changed. None when the engine came to
+ * rest without a change, as after a file that it left out.
+ */
+export type CatalogueListener = (workspaceId: string, paths: readonly string[] | null) => void;
+
+interface Burst {
+  readonly since: number;
+  readonly timer: ReturnType<typeof setTimeout>;
+}
+
+type Report = SyncStatusSnapshot | SyncStopped;
+
+/** An engine that is paused or stuck has nothing more to wait for. */
+const isReporting = (report: Report | undefined): boolean =>
+  report?.phase === 'indexing' || report?.phase === 'scanning';
+
+/** Hears the core from the first listener on to the last one. */
+export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: On }) {
+  const listeners = new Set<CatalogueListener>();
+  const bursts = new Map<string, Burst>();
+  const reports = new Map<string, Report>();
+  const reading = new Set<string>();
+  let silence: readonly (() => void)[] = [];
+
+  const lastsLong = ({ since }: Burst) => Date.now() - since >= LONGEST_MS;
+
+  function soon(workspaceId: string): void {
+    const burst = bursts.get(workspaceId);
+    if (burst && lastsLong(burst)) return;
+    clearTimeout(burst?.timer);
+    wait(workspaceId, burst?.since ?? Date.now());
+  }
+
+  function wait(workspaceId: string, since: number): void {
+    const timer = setTimeout(() => {
+      const goesOn = isReporting(reports.get(workspaceId)) && !lastsLong({ since, timer });
+      if (goesOn || reading.has(workspaceId)) wait(workspaceId, since);
+      else void tell(workspaceId);
+    }, QUIET_MS);
+    bursts.set(workspaceId, { since, timer });
+  }
+
+  async function tell(workspaceId: string): Promise<void> {
+    bursts.delete(workspaceId);
+    reading.add(workspaceId);
+    const paths = await readChanges(deps.invoke, workspaceId).catch(() => null);
+    reading.delete(workspaceId);
+    for (const listener of [...listeners]) listener(workspaceId, paths);
+  }
+
+  function listen(): void {
+    silence = [
+      deps.on('ws:event', (event) => event.t === 'sync.changed' && soon(event.workspaceId)),
+      deps.on('sync:status-changed', (report) => {
+        const { workspaceId } = report;
+        const before = reports.get(workspaceId);
+        reports.set(workspaceId, report);
+        // An engine at rest says so again and again.
+        if (isUpToDate(report) && !(before && isUpToDate(before))) soon(workspaceId);
+      }),
+    ];
+  }
+
+  return (listener: CatalogueListener): (() => void) => {
+    if (listeners.size === 0) listen();
+    listeners.add(listener);
+    return () => {
+      if (!listeners.delete(listener) || listeners.size > 0) return;
+      for (const stop of silence) stop();
+      for (const { timer } of bursts.values()) clearTimeout(timer);
+      bursts.clear();
+      reports.clear();
+    };
+  };
+}
+
+export const onCatalogueChange = catalogueChanges({ invoke, on });
