@@ -6,9 +6,21 @@ type Nodes = readonly TreeNode[];
 export const filesIn = (tree: Nodes): TreeNode[] =>
   tree.flatMap((node) => (node.type === 'dir' ? filesIn(node.children ?? []) : [node]));
 
+const indexes = new WeakMap<Nodes, ReadonlyMap<string, TreeNode>>();
+
+/** A folder of thousands of chapters is searched through once for as long as it stays the same. */
+function indexOf(nodes: Nodes): ReadonlyMap<string, TreeNode> {
+  const index = indexes.get(nodes) ?? new Map(nodes.map((node) => [node.path, node]));
+  indexes.set(nodes, index);
+  return index;
+}
+
 export function nodeAt(tree: Nodes, path: string): TreeNode | null {
-  const node = tree.find((each) => each.path === path || path.startsWith(`${each.path}/`));
-  return !node || node.path === path ? (node ?? null) : nodeAt(node.children ?? [], path);
+  let nodes = indexOf(tree);
+  for (let end = path.indexOf('/'); end > 0 && !nodes.has(path); end = path.indexOf('/', end + 1)) {
+    nodes = indexOf(nodes.get(path.slice(0, end))?.children ?? []);
+  }
+  return nodes.get(path) ?? null;
 }
 
 /** The old list where the new one holds the same nodes in the same order. */

@@ -9,12 +9,12 @@ import {
 import type { TreeNode } from '../../common/records/node';
 import { nodeAt } from '../../common/tree';
 import { type AnchorCard, parseAnchorCard } from './anchor-card';
+import { summaryMemory } from './file-memory';
 import { type GrowthLadder, parseGrowthLadder } from './growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from './layout';
 import { outdatedSettlementChapters, pendingSettleFiles } from './manuscript';
 import { listSegments, parseSegmentPlan, type SegmentPlan, type SegmentRef } from './segment-plans';
 import { digestSummary, type SummaryDigest } from './storyline';
-import { cachedSummary, startSummary } from './summary-cache';
 
 type Tree = readonly TreeNode[];
 
@@ -49,30 +49,33 @@ export interface Summaries {
 
 const NO_SUMMARIES: Summaries = { digests: new Map(), outdated: [], unread: [] };
 
-/** Reads the newest summaries, none without a reader; `sizes`: of the summary files, by chapter. */
+/** Reads the summaries of the newest of these chapters, none without a reader. */
 export async function readSummaries(
   workspaceId: string,
-  sizes: ReadonlyMap<number, number | null>,
+  tree: Tree,
+  settled: ReadonlySet<number>,
   read: Read | null,
 ): Promise<Summaries> {
   if (!read) return NO_SUMMARIES;
-  const newest = [...sizes].sort(([a], [b]) => a - b).slice(-MAX_SUMMARIES);
+  const newest = [...settled].sort((a, b) => a - b).slice(-MAX_SUMMARIES);
   const digests = new Map<number, SummaryDigest>();
   const outdated: number[] = [];
   const unread: number[] = [];
-  const summaries = await mapPool(newest, async ([chapter, size]) => {
-    const cached = cachedSummary(workspaceId, chapter, size);
-    if (cached) return cached;
-    const keep = startSummary(workspaceId, chapter, size);
-    const text = await read(chapterSummaryPath(chapter));
+  const summaries = await mapPool(newest, async (chapter) => {
+    const path = chapterSummaryPath(chapter);
+    const node = nodeAt(tree, path);
+    const known = node && summaryMemory.known(workspaceId, path, node);
+    if (known) return known;
+    const keep = node && summaryMemory.start(workspaceId, path, node);
+    const text = await read(path);
     if (isOutdatedSummary(text)) return 'outdated';
     if (!text?.trim()) return 'unread';
     const digest = digestSummary(text);
-    keep(digest);
+    keep?.(digest);
     return digest;
   });
   for (const [index, summary] of summaries.entries()) {
-    const [chapter] = newest[index]!;
+    const chapter = newest[index]!;
     if (summary === 'outdated') outdated.push(chapter);
     else if (summary === 'unread') unread.push(chapter);
     else digests.set(chapter, summary);

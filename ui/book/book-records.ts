@@ -1,7 +1,45 @@
-/** Which of the service's records belong to a book. */
+/** What the service's records say of a book. */
 
 import type { KnowledgeBase } from '../../common/records/knowledge';
 import type { NovelPlanSummary } from '../../common/records/plan';
+import { BACKGROUND, type Invoke, type Result } from '../state/request';
+
+type RecordChannel = 'hooks:list' | 'knowledge:bases' | 'knowledge:plan-list';
+
+/** Nobody tells of what other devices change there. */
+const KEPT_MS = 60_000;
+
+interface Reply {
+  readonly askedAt: number;
+  readonly answer: Promise<unknown>;
+}
+
+const books = new Map<string, WeakMap<Invoke, Map<RecordChannel, Reply>>>();
+
+/** Asks once for all who want to know, until `forgetRecords`: whoever writes chapters changes none of it. */
+export function readRecords<C extends RecordChannel>(
+  invoke: Invoke,
+  channel: C,
+  workspaceId: string,
+): Promise<Result<C>> {
+  const book = books.get(workspaceId) ?? new WeakMap<Invoke, Map<RecordChannel, Reply>>();
+  books.set(workspaceId, book);
+  const replies = book.get(invoke) ?? new Map<RecordChannel, Reply>();
+  book.set(invoke, replies);
+  const kept = replies.get(channel);
+  if (kept && Date.now() - kept.askedAt < KEPT_MS) return kept.answer as Promise<Result<C>>;
+  const answer: Promise<unknown> = invoke(channel as 'hooks:list', { workspaceId }, BACKGROUND);
+  replies.set(channel, { askedAt: Date.now(), answer });
+  answer.catch(() => {
+    if (replies.get(channel)?.answer === answer) replies.delete(channel);
+  });
+  return answer as Promise<Result<C>>;
+}
+
+/** They may have changed: whoever asks from now on hears them anew. */
+export const forgetRecords = (workspaceId: string): void => {
+  books.delete(workspaceId);
+};
 
 /** The book's setting collection; null for a book without one. */
 export const canonBaseOf = <Base extends Pick<KnowledgeBase, 'kind' | 'workspaceId'>>(

@@ -3,6 +3,8 @@
 import type { Invoke } from '../state/request';
 import type { AnchorNode } from './anchor-card';
 import type { BookProfile } from './book-profile';
+import { forgetRecords } from './book-records';
+import { forgetFiles } from './file-memory';
 import type { NextStage } from './growth-stage';
 import type { HookStats } from './hook-stats';
 import type { ThrillPlanCheck, ThrillStats } from './ledger-stats';
@@ -10,7 +12,6 @@ import type { MoodTone } from './ledgers';
 import type { PlanThrill } from './plan-rows';
 import { createSnapshotCache } from './snapshot-cache';
 import { bookStatsReadFailures } from './stats-failures';
-import { forgetSummary } from './summary-cache';
 
 /** Where the protagonist stands on one ladder. */
 export interface GrowthPosition {
@@ -105,9 +106,23 @@ export const {
   subscribe: subscribeBookStats,
 } = cache;
 
-/** `chapter`: the one whose text or summary changed. */
+/** Books of which nothing has changed since the last load but the files that the catalogue names. */
+const changedFiles = new Set<string>();
+
+/** Something was written that nobody else tells of. `chapter`: the one whose text or summary changed. */
 export function invalidateBookStats(workspaceId: string, chapter?: number): void {
-  if (chapter !== undefined) forgetSummary(workspaceId, chapter);
+  forgetFiles(workspaceId, chapter);
+  forgetRecords(workspaceId);
+  cache.invalidate(workspaceId);
+}
+
+/** Plans and settlements come with records of the service; a chapter's text does not. */
+const hasRecords = (path: string) => path.startsWith('立项规划/') || path.startsWith('章节结算/');
+
+/** The catalogue has changed: only what is new in it is read. `paths`: null when nobody knows which. */
+export function countChangedFiles(workspaceId: string, paths: readonly string[] | null): void {
+  if (!paths || paths.some(hasRecords)) forgetRecords(workspaceId);
+  changedFiles.add(workspaceId);
   cache.invalidate(workspaceId);
 }
 
@@ -128,6 +143,7 @@ export function fetchBookStats(
 ): Promise<BookStats> {
   // Its parsers are large and not needed for the first screen.
   const load = async () => {
+    if (!changedFiles.delete(workspaceId) || force) forgetRecords(workspaceId);
     const { loadBookStats } = await import('./load-book-stats');
     return loadBookStats(workspaceId, profile, deps);
   };

@@ -22,10 +22,6 @@ interface Burst {
 
 type Report = SyncStatusSnapshot | SyncStopped;
 
-/** An engine that is paused or stuck has nothing more to wait for. */
-const isReporting = (report: Report | undefined): boolean =>
-  report?.phase === 'indexing' || report?.phase === 'scanning';
-
 /** Hears the core from the first listener on to the last one. */
 export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: On }) {
   const listeners = new Set<CatalogueListener>();
@@ -45,8 +41,9 @@ export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: O
 
   function wait(workspaceId: string, since: number): void {
     const timer = setTimeout(() => {
-      const goesOn = isReporting(reports.get(workspaceId)) && !lastsLong({ since, timer });
-      if (goesOn || reading.has(workspaceId)) wait(workspaceId, since);
+      const { phase } = reports.get(workspaceId) ?? {};
+      const goesOn = phase === 'indexing' || phase === 'scanning';
+      if ((goesOn && !lastsLong({ since, timer })) || reading.has(workspaceId)) wait(workspaceId, since);
       else void tell(workspaceId);
     }, QUIET_MS);
     bursts.set(workspaceId, { since, timer });

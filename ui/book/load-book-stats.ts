@@ -8,13 +8,14 @@ import { currentNode } from './anchor-card';
 import { BLANK_STATS } from './blank-stats';
 import { hasPlanning, holdsFile, type Read, readPending, readPlans, readSummaries } from './book-files';
 import type { BookProfile } from './book-profile';
-import { canonBaseOf, currentPlanOf } from './book-records';
+import { canonBaseOf, currentPlanOf, readRecords } from './book-records';
 import type { BookStats, BookStatsDeps } from './book-stats';
+import { readingOnce } from './file-memory';
 import { growthState } from './growth-state';
 import { computeHookStats, type LedgerHook } from './hook-stats';
 import { ANCHOR_PATH, LADDER_PATH, STEP7_PATH, THRILL_PLAN_PATH } from './layout';
 import { checkThrillPlan, moodStats, progressStats, thrillStats } from './ledger-stats';
-import { deriveManuscript, settledFiles } from './manuscript';
+import { deriveManuscript, settledChapters } from './manuscript';
 import { computeHorizon, staleSegments } from './segment-plans';
 import { failedSources, type StatsSource } from './stats-failures';
 import type { Digests, SummaryDigest } from './storyline';
@@ -32,12 +33,11 @@ async function ask(workspaceId: string, { invoke }: BookStatsDeps) {
       failed.push(source);
       return none;
     });
-  const arg = { workspaceId };
   const [tree, hooks, bases, plans] = await Promise.all([
     orNone('node:tree', readTree(invoke, workspaceId, BACKGROUND), []),
-    orNone('hooks:list', invoke('hooks:list', arg, BACKGROUND), { items: [] }),
-    orNone('knowledge:bases', invoke('knowledge:bases', arg, BACKGROUND), { items: [] }),
-    orNone('knowledge:plan-list', invoke('knowledge:plan-list', arg, BACKGROUND), { items: [] }),
+    orNone('hooks:list', readRecords(invoke, 'hooks:list', workspaceId), { items: [] }),
+    orNone('knowledge:bases', readRecords(invoke, 'knowledge:bases', workspaceId), { items: [] }),
+    orNone('knowledge:plan-list', readRecords(invoke, 'knowledge:plan-list', workspaceId), { items: [] }),
   ]);
   return { tree, hooks: hooks.items, bases: bases.items, plans: plans.items, failed };
 }
@@ -97,14 +97,14 @@ export async function loadBookStats(
 ): Promise<BookStats> {
   const { filesLocal, readFile, now = Date.now } = deps;
   const { tree, hooks, bases, plans, failed } = await ask(workspaceId, deps);
-  const read: Read | null = filesLocal ? (path) => readFile(workspaceId, path) : null;
+  const read = filesLocal ? readingOnce(workspaceId, tree, (path) => readFile(workspaceId, path)) : null;
 
   const { chapters, currentChapter } = deriveManuscript(tree, manuscriptDir);
   const written = new Map(chapters.toReversed().map(({ ch, path }) => [ch, path]));
-  const summaries = new Map([...settledFiles(tree)].filter(([chapter]) => written.has(chapter)));
-  const { digests, outdated } = await readSummaries(workspaceId, summaries, read);
-  for (const chapter of outdated) summaries.delete(chapter);
-  const pending = await readPending(tree, (chapter) => written.has(chapter) && !summaries.has(chapter), read);
+  const settled = new Set([...settledChapters(tree)].filter((chapter) => written.has(chapter)));
+  const { digests, outdated } = await readSummaries(workspaceId, tree, settled, read);
+  for (const chapter of outdated) settled.delete(chapter);
+  const pending = await readPending(tree, (chapter) => written.has(chapter) && !settled.has(chapter), read);
 
   const bytes = chapters.reduce((sum, { size }) => sum + (size ?? 0), 0);
   const plan = currentPlanOf(plans);
@@ -115,9 +115,9 @@ export async function loadBookStats(
     chapters: chapters.length,
     currentChapter,
     words: Math.round(bytes / bytesOfCharacter(workspaceId)),
-    unsettled: [...written.keys()].filter((chapter) => !summaries.has(chapter)).sort((a, b) => a - b),
+    unsettled: [...written.keys()].filter((chapter) => !settled.has(chapter)).sort((a, b) => a - b),
     pendingSettle: pending.map((chapter) => ({ chapter, path: written.get(chapter)! })),
-    settledCount: summaries.size,
+    settledCount: settled.size,
     canonCount: canon?.entryCount ?? 0,
     planTitle: plan?.title ?? '',
     planStep: plan?.step ?? 0,

@@ -2,16 +2,19 @@
 
 import { CodedError } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
+import type { NovelPlan, NovelPlanSummary } from '../../common/records/plan';
 import { filesIn } from '../../common/tree';
 import { isRecord } from '../../common/values';
 import { BACKGROUND } from '../state/request';
 import { MAX_SUMMARIES, type Read, readPending, readPlans, readSummaries } from './book-files';
 import type { BookProfile } from './book-profile';
+import { readRecords } from './book-records';
 import type { BookStatsDeps } from './book-stats';
 import { parseCanon } from './canon';
 import { readCanonEntries } from './canon-entries';
+import { readingOnce } from './file-memory';
 import { ANCHOR_PATH, LADDER_PATH, THRILL_PLAN_PATH } from './layout';
-import { auditedChapters, deriveManuscript, settledFiles } from './manuscript';
+import { auditedChapters, deriveManuscript, settledChapters } from './manuscript';
 import { mergeOutlines } from './outline';
 import { compareWithCanon, readPlanningDocs, withPlannedOutline } from './planning-docs';
 import { ladderEdges, mergeEdges, settleEdges } from './relations';
@@ -39,12 +42,17 @@ async function readValidTree(workspaceId: string, { invoke }: BookStatsDeps): Pr
   throw new CodedError('BAD_ANSWER', '作品目录数据格式错误');
 }
 
+/** By their place in the list of plans: as long as that one holds, so do they. */
+const plansRead = new WeakMap<NovelPlanSummary, NovelPlan>();
+
 /** The book's current planning record, if it has one. */
 async function readPlan(workspaceId: string, { invoke }: BookStatsDeps) {
   try {
-    const { items } = await invoke('knowledge:plan-list', { workspaceId }, BACKGROUND);
-    const id = items[0]?.id;
-    const plan = id ? await invoke('knowledge:plan-get', { id }, BACKGROUND) : null;
+    const { items } = await readRecords(invoke, 'knowledge:plan-list', workspaceId);
+    const [listed] = items;
+    if (!listed?.id) return { plan: null, failed: false };
+    const plan = plansRead.get(listed) ?? (await invoke('knowledge:plan-get', { id: listed.id }, BACKGROUND));
+    plansRead.set(listed, plan);
     return { plan, failed: false };
   } catch {
     return { plan: null, failed: true };
@@ -60,16 +68,14 @@ const present = <Fields extends object>(fields: Fields): Partial<Fields> =>
 const filled = <Item>(items: readonly Item[]) => (items.length > 0 ? items : undefined);
 
 /** Reads the book's files; a failure is told from a missing file by the tree. */
-function readerOf(workspaceId: string, { filesLocal, readFile }: BookStatsDeps): Read | null {
-  if (!filesLocal) return null;
-  return async (path) => {
-    try {
-      return await readFile(workspaceId, path);
-    } catch {
-      return null;
-    }
-  };
-}
+const readerOf = (
+  workspaceId: string,
+  tree: readonly TreeNode[],
+  { filesLocal, readFile }: BookStatsDeps,
+): Read | null =>
+  filesLocal
+    ? readingOnce(workspaceId, tree, (path) => Promise.resolve(readFile(workspaceId, path)).catch(() => null))
+    : null;
 
 /** The chapters of a book and what was done for each. */
 async function readChapters(
@@ -80,9 +86,9 @@ async function readChapters(
 ) {
   const { chapters, currentChapter } = deriveManuscript(tree, manuscriptDir);
   const written = new Set(chapters.map(({ ch }) => ch));
-  const summaries = new Map([...settledFiles(tree)].filter(([chapter]) => written.has(chapter)));
-  const { digests, outdated, unread } = await readSummaries(workspaceId, summaries, read);
-  const settled = new Set([...summaries.keys()].filter((chapter) => !outdated.includes(chapter)));
+  const summarised = new Set([...settledChapters(tree)].filter((chapter) => written.has(chapter)));
+  const { digests, outdated, unread } = await readSummaries(workspaceId, tree, summarised, read);
+  const settled = new Set([...summarised].filter((chapter) => !outdated.includes(chapter)));
   const isOpen = (chapter: number) => written.has(chapter) && !settled.has(chapter);
   const pending = new Set(await readPending(tree, isOpen, read));
   const audited = await auditedChapters(tree, read ?? (async () => null));
@@ -94,8 +100,8 @@ async function readChapters(
     digests,
     characterBytes: bytesOfCharacter(workspaceId),
   });
-  const isCapped = read !== null && summaries.size > MAX_SUMMARIES;
-  const fromChapter = [...summaries.keys()].sort((a, b) => a - b).at(-MAX_SUMMARIES)!;
+  const isCapped = read !== null && summarised.size > MAX_SUMMARIES;
+  const fromChapter = [...summarised].sort((a, b) => a - b).at(-MAX_SUMMARIES)!;
   return {
     currentChapter,
     digests,
@@ -111,12 +117,12 @@ export async function loadBookResources(
   deps: BookStatsDeps,
 ): Promise<BookResources> {
   const { invoke, now = Date.now } = deps;
-  const read = readerOf(workspaceId, deps);
   const [tree, bases, { plan, failed: planningReadFailed }] = await Promise.all([
     readValidTree(workspaceId, deps),
-    invoke('knowledge:bases', { workspaceId }, BACKGROUND).catch(() => null),
+    readRecords(invoke, 'knowledge:bases', workspaceId).catch(() => null),
     readPlan(workspaceId, deps),
   ]);
+  const read = readerOf(workspaceId, tree, deps);
   const files = new Map(filesIn(tree).map((node) => [node.path, node]));
   const hasFile = (path: string) => read !== null && files.has(path);
   const readListed = async (path: string) => (hasFile(path) ? read!(path) : null);

@@ -1,15 +1,16 @@
 /** All that the book page shows of one book, kept for its tabs, the cockpit and the phone. */
 
 import type { BookProfile } from './book-profile';
-import type { BookStatsDeps } from './book-stats';
+import { forgetRecords } from './book-records';
+import { type BookStatsDeps, countChangedFiles } from './book-stats';
 import type { Canon } from './canon';
+import { forgetFiles } from './file-memory';
 import { PLAN_STEP_TITLE, planStepPath } from './layout';
 import type { PlanThrill } from './plan-rows';
 import type { RelationEdge } from './relations';
 import { createSnapshotCache } from './snapshot-cache';
 import type { CharacterTrack, MainLineProgress, PlaceRow } from './story-tracks';
 import type { ChapterRow, TensionPoint } from './storyline';
-import { forgetSummary } from './summary-cache';
 
 export type PlanningKey = 'world' | 'character' | 'faction' | 'outline' | 'chapters';
 
@@ -98,12 +99,22 @@ export const {
   isFresh: isBookResourcesFresh,
   needsRefresh: needsResourcesRefresh,
   subscribe: subscribeBookResources,
+  /** The book's statistics are read anew: what they find to be the same is the same here. */
+  invalidate: followBookStats,
 } = cache;
 
-/** `chapter`: the one whose text or summary changed. */
+/** Something was written that nobody else tells of. `chapter`: the one whose text or summary changed. */
 export function invalidateBookResources(workspaceId: string, chapter?: number): void {
-  if (chapter !== undefined) forgetSummary(workspaceId, chapter);
+  forgetFiles(workspaceId, chapter);
+  forgetRecords(workspaceId);
   cache.invalidate(workspaceId);
+}
+
+/** A chapter's text was written, here or on another device: what else is known of the book still holds. */
+export function followChapter(workspaceId: string, chapter: number): void {
+  forgetFiles(workspaceId, chapter);
+  followBookStats(workspaceId);
+  countChangedFiles(workspaceId, []);
 }
 
 export function fetchBookResources(

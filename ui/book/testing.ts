@@ -12,7 +12,9 @@ export function treeOf(files: Readonly<Record<string, string | null>>, parent = 
     if (!Object.hasOwn(files, path)) {
       return { id: path, type: 'dir', path, name, children: treeOf(files, `${path}/`) };
     }
-    return { id: path, type: 'file', path, name, size: sizeOf(files[path] ?? '') };
+    const text = files[path] ?? '';
+    // The time, too, is another one whenever the text is.
+    return { id: path, type: 'file', path, name, size: sizeOf(text), updatedAt: text };
   });
 }
 

@@ -2,13 +2,14 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { loadBookProfile } from './book-profile';
+import { forgetRecords } from './book-records';
 import { filesLocalOf, useBookProfile } from './book-state';
 import { invalidateBookStats, isBookStatsFresh, subscribeBookStats } from './book-stats';
 import {
   type BookResources,
   fetchBookResources,
+  followBookStats,
   hasBookResourcesFailure,
-  invalidateBookResources,
   isBookResourcesFresh,
   isBookResourcesLoading,
   needsResourcesRefresh,
@@ -71,11 +72,14 @@ export function useBookResources(workspaceId: string | null | undefined) {
       if (needsResourcesRefresh(workspaceId)) load.current(false);
     });
     const stopStats = subscribeBookStats((changed) => {
-      if (changed === workspaceId && !isBookStatsFresh(workspaceId)) invalidateBookResources(workspaceId);
+      if (changed === workspaceId && !isBookStatsFresh(workspaceId)) followBookStats(workspaceId);
     });
     // What another screen has just begun to read is new enough for this one.
     if (isBookResourcesLoading(workspaceId)) load.current(false);
-    else invalidateBookResources(workspaceId);
+    else {
+      forgetRecords(workspaceId);
+      followBookStats(workspaceId);
+    }
     return () => {
       isCurrent = false;
       load.current = () => {};

@@ -2,10 +2,13 @@
 
 import { messageOf } from '../../common/errors';
 import { targetWordsOf } from '../book/book-profile';
+import { readRecords } from '../book/book-records';
+import { readingOnce } from '../book/file-memory';
 import { listSegments } from '../book/segment-plans';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { genreRulesFor } from '../library/genres';
+import { BACKGROUND } from '../state/request';
 import { type ChapterFiles, readChapterFiles } from './chapter-files';
 import { toPackHook } from './contract';
 import { type FlowCore, placeOf } from './flow-core';
@@ -133,22 +136,20 @@ export function createChapterReads(flow: Surroundings) {
     storyLoad += 1;
     const own = storyLoad;
     const isCurrent = () => isAlive() && own === storyLoad;
-    const readFile = (id: string, path: string) => readWritingFile(invoke, id, path);
-    const background = { background: true };
     const { title, intent, outline } = state();
     try {
       const [tree, hooks] = await Promise.all([
-        readTree(invoke, workspaceId, background),
-        invoke('hooks:list', { workspaceId, status: 'planted' }, background),
+        readTree(invoke, workspaceId, BACKGROUND),
+        readRecords(invoke, 'hooks:list', workspaceId),
       ]);
+      const read = readingOnce(workspaceId, tree, (path) => readWritingFile(invoke, workspaceId, path));
       const story = await loadStoryContext({
         workspaceId,
         chapter,
         prevChapterPath: chapterFile(input(), chapter - 1)?.path ?? null,
         haystack: [title, intent, outline].join(' '),
         // Up to forty files: an overtaken load stops at the next one.
-        readFile: (id, path) =>
-          isCurrent() ? readFile(id, path) : Promise.reject(new Error('连续性材料读取已过期')),
+        readFile: (_, path) => (isCurrent() ? read(path) : Promise.reject(new Error('连续性材料读取已过期'))),
         listSegments: async () => listSegments(tree),
       });
       const storyHooks = hooks.items.filter(({ status }) => status === 'planted').map(toPackHook);

@@ -2,9 +2,8 @@
 
 import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../../common/chapter-review';
 import { messageOf } from '../../common/errors';
-import { invalidateBookStats } from '../book/book-stats';
 import { clearAuditReview } from '../book/manuscript';
-import { invalidateBookResources } from '../book/resources';
+import { followChapter } from '../book/resources';
 import {
   lookForResult,
   orderRewrite,
@@ -92,8 +91,7 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
 
   function bookChanged({ workspaceId, chapter }: Place): void {
     flow.input().model.refresh();
-    invalidateBookResources(workspaceId, chapter);
-    invalidateBookStats(workspaceId, chapter);
+    followChapter(workspaceId, chapter);
   }
 
   /** Whether another device has changed the chapter since its audit was asked for. */

@@ -1,7 +1,6 @@
 import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { invalidateBookStats } from '../book/book-stats';
-import { invalidateBookResources } from '../book/resources';
+import { followChapter } from '../book/resources';
 import { placesIn } from '../documents/text-changes';
 import { toast } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -30,10 +29,7 @@ export function useDraft({ workspaceId, chapter }: DraftOf, source: DraftSource,
         invoke,
         ask: confirm.ask,
         showToast: toast,
-        bookChanged(changed) {
-          invalidateBookResources(workspaceId, changed);
-          invalidateBookStats(workspaceId, changed);
-        },
+        bookChanged: (changed) => followChapter(workspaceId, changed),
         onStatus: (...about) => latest.current.onStatus(...about),
         onSaved: (...about) => latest.current.onSaved(...about),
         onReload: () => latest.current.onReload(),

@@ -3,7 +3,6 @@ import { messageOf } from '../../common/errors';
 import { useBookProfile, useBookStats } from '../book/book-state';
 import { knownStats } from '../book/known-stats';
 import { canBackfill } from '../book/next-action';
-import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { SYNOPSIS_MAX_CHARS, SYNOPSIS_MIN_CHARS } from '../library/synopsis-prompts';
 import { getOneClickEngine } from './background';
 import { batchPreview, useBatchForm, useLatestSettled } from './batch-form';
@@ -26,9 +25,8 @@ export type RunSetup = ReturnType<typeof useRunSetup>;
 /** The forms of the three modes, and the beginning of a run with what they hold. */
 export function useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun }: RunSetupOptions) {
   const [profile] = useBookProfile(workspaceId);
-  const { stats: read, refresh } = useBookStats(workspaceId);
+  const { stats: read } = useBookStats(workspaceId);
   const stats = knownStats(read) ?? null;
-  useCatalogueChanges(hasRun ? null : workspaceId, refresh);
   const { genre, targetChapters } = profile;
   const oneclick = useOneClickForm(workspaceId, genre);
   const backfill = useBackfillForm(workspaceId, genre);

@@ -14,8 +14,8 @@ import {
 } from '../book/book-stats';
 import {
   fetchBookResources,
+  followBookStats,
   hasBookResourcesFailure,
-  invalidateBookResources,
   isBookResourcesFresh,
   isBookResourcesLoading,
   needsResourcesRefresh,
@@ -212,7 +212,7 @@ export function startCockpitSync(deps: CockpitDeps): { dispose(): void } {
   const stops = [
     subscribeBookStats((workspaceId) => {
       if (!isPublished(workspaceId)) return;
-      if (!isBookStatsFresh(workspaceId)) invalidateBookResources(workspaceId);
+      if (!isBookStatsFresh(workspaceId)) followBookStats(workspaceId);
       publish(workspaceId);
     }),
     subscribeBookResources((workspaceId) => {

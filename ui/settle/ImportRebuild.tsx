@@ -1,9 +1,7 @@
-import { useCallback, useState } from 'react';
+import { useState } from 'react';
 import { useBookModel } from '../book/book-model';
 import { useBookNav } from '../book/book-nav';
 import { useBookProfile, useWriteWorkspace } from '../book/book-state';
-import { invalidateBookStats } from '../book/book-stats';
-import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
 import { isLocallyHosted } from '../state/host-state';
 import { Button } from '../widgets/Button';
@@ -23,10 +21,6 @@ export function ImportRebuild({ bookBar, tabs }: SettleModeProps) {
   const model = useBookModel(workspaceId, profile);
   const [hasImported, setHasImported] = useState(false);
   const { go } = useBookNav();
-  const countAnew = useCallback(() => {
-    if (workspaceId) invalidateBookStats(workspaceId);
-  }, [workspaceId]);
-  useCatalogueChanges(workspaceId, countAnew);
   return (
     <div className={styles.page}>
       <PageHead

@@ -1,9 +1,8 @@
-import { lazy, Suspense, useCallback, useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { canTakeSettleTarget } from '../book/book-nav';
 import { useBookScope } from '../book/book-scope';
 import { useWriteWorkspace } from '../book/book-state';
-import { invalidateBookStats } from '../book/book-stats';
 import { useAgentResultWait } from '../book/result-wait';
 import { UnreadableResult } from '../book/UnreadableResult';
 import { useCatalogueChanges } from '../book/use-catalogue-changes';
@@ -66,10 +65,6 @@ function useSettlePage(session: SettleSession, state: SettleState, workspaceId: 
     void session.takeTarget(target);
   }, [session, target, loading, sourceError, busy, activeTab, scope, workspaceId]);
   useCatalogueChanges(workspaceId, session.followFolder);
-  // A chapter counts as settled once the catalogue has its summary.
-  const hasApplied = Boolean(state.review?.applied);
-  const countAnew = useCallback(() => invalidateBookStats(workspaceId), [workspaceId]);
-  useCatalogueChanges(hasApplied ? workspaceId : null, countAnew);
   useAgentResultWait(state.wait, (mode) => void session.checkWait(mode));
 }
 

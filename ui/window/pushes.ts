@@ -3,9 +3,9 @@ import type { AgentChatEventPayload } from '../../common/agent/pushes';
 import type { Pushes } from '../../common/channels';
 import type { ServerEvent } from '../../common/records/server-event';
 import { isWatchedBeside } from '../assistant/watched-chat';
-import { invalidateBookStats, retryBookStats } from '../book/book-stats';
+import { countChangedFiles, invalidateBookStats, retryBookStats } from '../book/book-stats';
 import { onCatalogueChange } from '../book/catalogue-changes';
-import { invalidateBookResources } from '../book/resources';
+import { followChapter, invalidateBookResources } from '../book/resources';
 import { chatDoneNotice, netOutageNotice } from '../state/agent-notices';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
 import { refreshServerRecommended } from '../state/model-routes';
@@ -32,10 +32,7 @@ const HANDLERS: Handlers = {
     void refreshServerRecommended();
     takeUpSignIn();
   },
-  'writing:chapter-changed': ({ workspaceId, chapter }) => {
-    invalidateBookStats(workspaceId, chapter);
-    invalidateBookResources(workspaceId, chapter);
-  },
+  'writing:chapter-changed': ({ workspaceId, chapter }) => followChapter(workspaceId, chapter),
   'sync:status-removed': ({ workspaceId }) => {
     const { [workspaceId]: _, ...statusByWs } = app().statusByWs;
     const workspaces = app().workspaces.map((each) =>
@@ -117,7 +114,7 @@ export function listenToCore(): () => void {
 function onBookChange(workspaceId: string, paths: readonly string[] | null): void {
   // Also an engine that only came to rest has something to say of the files that are listed.
   if (workspaceId === app().currentWorkspaceId) void app().refreshCurrentView(BACKGROUND);
-  if (paths?.length !== 0) invalidateBookStats(workspaceId);
+  if (paths?.length !== 0) countChangedFiles(workspaceId, paths);
 }
 
 /** The folders of this computer are open before there is a window. */

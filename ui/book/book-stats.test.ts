@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest';
+import { countChangedFiles, fetchBookStats, invalidateBookStats, isBookStatsFresh } from './book-stats';
+import { bookWith } from './testing';
+
+const FIRST = '正文/第001章_夜.md';
+const SUMMARY = '章节结算/第001章-摘要.md';
+const CARD = '立项规划/锚点卡.md';
+
+test('after a change what cannot have changed is neither read nor asked again', async () => {
+  const files: Record<string, string> = {
+    [FIRST]: '雨下了一夜。',
+    '正文/第002章_渡口.md': '船来了。',
+    [SUMMARY]: '## 摘要\n雨夜',
+    [CARD]: '- 版本：1\n## 一句话简介\n少年等船',
+    '立项规划/成长阶梯.md': '## 角色\n- 林舟 · 定位：主角',
+    '立项规划/爽点计划.md': '- 第1章｜打脸·中｜亮剑',
+    '立项规划/第7步-分卷分章.md': '第一卷',
+  };
+  const { reads, ...deps } = bookWith(files);
+  const invoke = vi.fn(deps.invoke);
+  const now = () => 0;
+  /** What is read and asked for to count the book anew. */
+  async function costs(change: () => void): Promise<unknown[]> {
+    reads.length = 0;
+    invoke.mockClear();
+    change();
+    await fetchBookStats('A', {}, { ...deps, invoke: invoke as typeof deps.invoke, now });
+    expect(isBookStatsFresh('A', 1)).toBe(true);
+    return [...reads, ...invoke.mock.calls.map(([channel]) => channel)].filter((one) => one !== 'node:tree');
+  }
+  const records = ['hooks:list', 'knowledge:bases', 'knowledge:plan-list'];
+  expect((await costs(() => {})).length).toBeGreaterThan(5);
+
+  const write = (path: string, text: string) => () => {
+    files[path] = text;
+    countChangedFiles('A', [path]);
+  };
+  expect(await costs(write(FIRST, '雨停了。'))).toEqual([]);
+  expect(await costs(write(SUMMARY, '## 摘要\n雨停'))).toEqual([SUMMARY, ...records]);
+  expect(await costs(write(CARD, '- 版本：2'))).toEqual([CARD, ...records]);
+  // Written by this window, a plan is another one before the catalogue says so.
+  expect(await costs(() => invalidateBookStats('A'))).toEqual(expect.arrayContaining([CARD, ...records]));
+});

@@ -1,0 +1,71 @@
+/** What this window has read in the books' files. It counts as long as the catalogue says the same of the file. */
+
+import { chapterOfPath } from '../../common/chapters';
+import { parentOf } from '../../common/paths';
+import type { TreeNode } from '../../common/records/node';
+import { nodeAt } from '../../common/tree';
+import { useApp } from '../state/app-store';
+import type { Read } from './book-files';
+import type { SummaryDigest } from './storyline';
+
+/** One reading of a file; empty until it has ended. */
+interface Reading<Value> {
+  readonly node: TreeNode;
+  value?: Value;
+}
+
+function createMemory<Value>() {
+  const books = new Map<string, Map<string, Reading<Value>>>();
+  return {
+    known(workspaceId: string, path: string, node: TreeNode): Value | undefined {
+      const reading = books.get(workspaceId)?.get(path);
+      return reading?.node === node ? reading.value : undefined;
+    },
+    /** Begins a reading; who forgets the file before its end, forgets the reading too. */
+    start(workspaceId: string, path: string, node: TreeNode): (value: Value) => void {
+      const reading: Reading<Value> = { node };
+      const book = books.get(workspaceId) ?? new Map<string, Reading<Value>>();
+      books.set(workspaceId, book.set(path, reading));
+      return (value) => {
+        reading.value = value;
+      };
+    },
+    forget(workspaceId: string, isMeant: (path: string) => boolean): void {
+      const book = books.get(workspaceId);
+      for (const path of book?.keys() ?? []) if (isMeant(path)) book!.delete(path);
+    },
+  };
+}
+
+export const summaryMemory = createMemory<SummaryDigest>();
+/** Null for a file that is not there: that holds as long as its folder does. */
+const textMemory = createMemory<string | null>();
+
+/** Somebody has written what the catalogue does not know yet: the files of a chapter, or anything but summaries. */
+export function forgetFiles(workspaceId: string, chapter?: number): void {
+  const isOfChapter = (path: string) => chapterOfPath(path) === chapter;
+  textMemory.forget(workspaceId, chapter === undefined ? () => true : isOfChapter);
+  if (chapter !== undefined) summaryMemory.forget(workspaceId, isOfChapter);
+}
+
+/** Whether the catalogue hears of what changes in the book's folder: an engine that waits for something tells nothing. */
+function isFollowed(workspaceId: string): boolean {
+  const phase = useApp.getState().statusByWs[workspaceId]?.phase;
+  return phase !== 'paused' && phase !== 'blocked' && phase !== 'error';
+}
+
+/** Reads a book's files, and none a second time that has not changed. */
+export const readingOnce =
+  (workspaceId: string, tree: readonly TreeNode[], read: Read): Read =>
+  async (path) => {
+    const file = nodeAt(tree, path);
+    const node = file ?? nodeAt(tree, parentOf(path));
+    if (!node?.updatedAt || !isFollowed(workspaceId)) return read(path);
+    const known = textMemory.known(workspaceId, path, node);
+    if (known !== undefined) return known;
+    const keep = textMemory.start(workspaceId, path, node);
+    const text = await read(path);
+    // A file that is listed and gave no text could not be read.
+    if (text !== null || !file) keep(text);
+    return text;
+  };
