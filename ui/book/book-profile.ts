@@ -54,6 +54,8 @@ export const SYNCED_KEYS = [
 const PROFILE_PREFIX = 'nimbra.bookProfile.';
 const WS_KEY = 'nimbra.writeWsId';
 const DIRTY_KEY = 'nimbra.bookProfileSync.dirty';
+/** What the service and this computer last agreed on: what differs from it here was changed here. */
+const AGREED_PREFIX = 'nimbra.bookProfileSync.agreed.';
 
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
@@ -225,8 +227,30 @@ export function profileToInput(workspaceId: string): Required<BookProfileInput> 
 }
 
 /** Takes the service's copy; what stays on this computer stays as it is. */
-export const applyRemoteProfile = (workspaceId: string, dto: BookProfileDto): BookProfile =>
-  saveBookProfile(workspaceId, dtoToProfile(dto), { fromRemote: true });
+export function applyRemoteProfile(workspaceId: string, dto: BookProfileDto): BookProfile {
+  const theirs = dtoToProfile(dto);
+  noteAgreed(workspaceId, theirs);
+  return saveBookProfile(workspaceId, theirs, { fromRemote: true });
+}
+
+export const noteAgreed = (workspaceId: string, profile: Partial<BookProfile>): void =>
+  writeStored(AGREED_PREFIX + workspaceId, JSON.stringify(profile));
+
+/** Two computers have changed the profile since they agreed: takes over what was changed only there. */
+export function mergeRemoteProfile(workspaceId: string, dto: BookProfileDto): void {
+  const stored = readStored(AGREED_PREFIX + workspaceId);
+  const agreed = sanitizeBookProfile(parse(stored));
+  const mine = loadBookProfile(workspaceId);
+  const { updatedAt = 0 } = mine;
+  const isChangedHere = updatedAt > (agreed.updatedAt ?? 0);
+  if (stored === null || !isChangedHere || dto.updatedAt === agreed.updatedAt) return;
+  const theirs = dtoToProfile(dto);
+  const isMine = (key: keyof BookProfile) => JSON.stringify(mine[key]) !== JSON.stringify(agreed[key]);
+  const taken = SYNCED_KEYS.filter((key) => !isMine(key)).map((key) => [key, theirs[key]]);
+  const merged = { ...Object.fromEntries(taken), updatedAt: Math.max(updatedAt, dto.updatedAt + 1) };
+  noteAgreed(workspaceId, theirs);
+  saveBookProfile(workspaceId, merged, { fromRemote: true });
+}
 
 /** The book that the writing screens work on where no tab says another. */
 export const getWriteWorkspaceId = (): string | null => readStored(WS_KEY) || null;

@@ -120,6 +120,25 @@ test.each(['bookprofile:list', 'put a'])(
   },
 );
 
+test.each([
+  ['later there', 4_000_000_000_000],
+  ['later here', 5],
+])('what two computers set in one book is kept from both: %s', async (_, updatedAt) => {
+  const there = service();
+  await syncBookProfileNow(there.deps('a'));
+  there.profiles.set('a', dto('a', { title: '山海', genre: '玄幻', updatedAt }));
+  saveBookProfile('a', { isBook: true, genre: '历史' });
+  await syncBookProfileNow(there.deps('a'));
+  const both = { title: '山海', genre: '历史', isBook: true };
+  expect(loadBookProfile('a')).toMatchObject(both);
+  expect(there.profiles.get('a')).toMatchObject(both);
+  // What was cleared there alone goes here, too.
+  there.profiles.set('a', dto('a', { genre: '历史', isBook: true, updatedAt: updatedAt + 9 }));
+  saveBookProfile('a', { targetWords: 2000 });
+  await syncBookProfileNow(there.deps('a'));
+  expect(there.profiles.get('a')).toMatchObject({ title: '', isBook: true, settings: { targetWords: 2000 } });
+});
+
 test('a service that fails is left alone for longer and longer, until it answers', async () => {
   const { state, deps, asked } = service();
   state.before = () => {

@@ -9,6 +9,8 @@ import {
   clearDirtyProfile,
   dirtyProfiles,
   loadBookProfile,
+  mergeRemoteProfile,
+  noteAgreed,
   profileToInput,
   SYNCED_KEYS,
 } from './book-profile';
@@ -128,7 +130,15 @@ async function bookProfileSyncPass(deps: BookProfileSyncDeps): Promise<boolean> 
     const { items } = await deps.invoke('bookprofile:list', undefined, { background: true });
     listed = true;
     if (!isCurrent(deps)) return false;
-    const plan = planSync({ local, remote: items, dirty: dirtyProfiles(), validWorkspaceIds: workspaceIds });
+    const dirty = dirtyProfiles();
+    for (const id of workspaceIds.filter(isUntouched)) {
+      const theirs = items.find(({ workspaceId }) => workspaceId === id);
+      if (theirs && dirty.has(id)) mergeRemoteProfile(id, theirs);
+      else if (!theirs && !local.get(id)!.hasSynced) noteAgreed(id, {});
+      seen.set(id, fingerprintOf(id));
+      local.set(id, localSnap(id));
+    }
+    const plan = planSync({ local, remote: items, dirty, validWorkspaceIds: workspaceIds });
     // What was edited while the service answered is left for the next pass: its fingerprint has moved.
     for (const dto of plan.pull) if (isUntouched(dto.workspaceId)) take(dto);
     for (const id of plan.clearDirty) if (isUntouched(id)) clearDirtyProfile(id);

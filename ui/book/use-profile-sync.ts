@@ -54,11 +54,16 @@ export function useBookProfileSync(enabled = true): void {
       if (Date.now() - (readSyncState().lastOkAt ?? 0) >= FOCUS_MS) void sync();
     };
     window.addEventListener('focus', onFocus);
+    // Whoever turns to the other computer on the desk leaves this window focused, and changes the book there.
+    const whileSeen = setInterval(() => {
+      if (!document.hidden) void sync();
+    }, FOCUS_MS);
     void sync();
     return () => {
       armed = false;
       clearTimeout(retry);
       clearTimeout(afterChange);
+      clearInterval(whileSeen);
       unsubscribe();
       window.removeEventListener('focus', onFocus);
     };
