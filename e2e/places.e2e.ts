@@ -102,8 +102,10 @@ test('an old folder on a second computer says nothing about the book until it ta
   await main
     .getByText(/需要处理/)
     .first()
-    .waitFor(LATE);
+    .click(LATE);
+  await main.getByText(/已由另一台电脑接管托管/).waitFor();
   await picture(main, 'places-taken-over');
+  await main.keyboard.press('Escape');
   const before = readFileSync(join(book.folder, CHAPTER), 'utf8');
   await write(world.app, '从书房写的。', old, '去年的开头。');
   expect(readFileSync(join(book.folder, CHAPTER), 'utf8')).toBe(before);

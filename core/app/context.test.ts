@@ -138,6 +138,8 @@ it('hosts a book on one computer at a time, and the one that was replaced stops 
   ]);
   expect(laptop.ctx.engineIds()).toEqual([]);
 
+  const chapter = { workspaceId: id, path: '第1章.md', text: '雨下了一夜。', createOnly: true };
+  await fileHandlers(laptop.ctx, () => null)['file:write'](chapter);
   laptop.write('二.md');
   await laptop.ctx.takeoverHost(id);
   await expect.poll(() => desk.ctx.hostStates.get(id), PATIENT).toMatchObject({ role: 'remote' });
@@ -145,7 +147,8 @@ it('hosts a book on one computer at a time, and the one that was replaced stops 
   expect(desk.told('sync:status-changed').at(-1)).toEqual({
     workspaceId: id,
     phase: 'blocked',
-    message: '该空间已由另一台电脑接管托管，本机已停止上报目录（本地文件保留）',
+    message:
+      '该空间已由另一台电脑接管托管，本机已停止上报目录（本地文件保留）。本次启动后只保存在本机的：第1章.md',
   });
   await expect(desk.ctx.startEngine(id)).rejects.toMatchObject({ code: 'HOST_ALREADY_BOUND' });
   await expect.poll(() => catalogue(id), PATIENT).toEqual(['二.md']);

@@ -185,8 +185,10 @@ export class AppContext {
       ownPublicKey: () => this.deviceKeys.publicKeySpki,
       proposalDir: join(this.userDataDir, 'proposals'),
       manuscriptContext: (workspaceId) => this.manuscriptContext(workspaceId),
-      onChapterChanged: (workspaceId, chapter, path) =>
-        this.broadcast('writing:chapter-changed', { workspaceId, chapter, path }),
+      onChapterChanged: (workspaceId, chapter, path) => {
+        this.noteSaved(workspaceId, path);
+        this.broadcast('writing:chapter-changed', { workspaceId, chapter, path });
+      },
       assistantSettings: (request) => applyPhoneAssistantSettings(this, request),
       trash: (abs) => moveToTrash(abs, join(this.userDataDir, 'deleted')),
       onUntrustedApproval: (request) => this.onUntrustedApproval(request),

@@ -12,6 +12,8 @@ export interface SyncEntry {
   /** Done and all items of the engine's current run. */
   readonly run: { readonly done: number; readonly total: number } | null;
   readonly queueLength: number;
+  /** Why it has stopped, and what the author should know of it. */
+  readonly trouble: string | null;
 }
 
 /**
@@ -43,12 +45,13 @@ function entryOf(
   { id, name }: WorkspaceListItem,
   report: Partial<Omit<SyncStatusSnapshot, 'phase'>> & { readonly phase: SyncEntry['phase'] },
 ): SyncEntry {
-  const { phase, sessionTotal = 0, sessionDone = 0, queueLength = 0 } = report;
+  const { phase, sessionTotal = 0, sessionDone = 0, queueLength = 0, message } = report;
   return {
     workspaceId: id,
     name: name || id.slice(0, 8),
     phase,
     run: phase === 'indexing' && sessionTotal > 0 ? { done: sessionDone, total: sessionTotal } : null,
     queueLength,
+    trouble: ((phase === 'error' || phase === 'blocked') && message) || null,
   };
 }

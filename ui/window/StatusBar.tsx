@@ -105,7 +105,7 @@ function HealthDetails({ entries, agent, version }: HealthDetailsProps) {
       <dt>目录同步</dt>
       <dd>
         {entries.length === 0 && '没有需要上报的空间'}
-        {entries.map(({ workspaceId, name, phase, run, queueLength }) => (
+        {entries.map(({ workspaceId, name, phase, run, queueLength, trouble }) => (
           <p key={workspaceId}>
             <i className={styles.dot} data-phase={phase} />
             {name}：{PHASE_TEXT[phase]}
@@ -116,6 +116,7 @@ function HealthDetails({ entries, agent, version }: HealthDetailsProps) {
               </span>
             )}
             {queueLength > 0 && <span className={styles.dim}> · 队列 {queueLength}</span>}
+            {trouble && <span className={styles.trouble}>{trouble}</span>}
           </p>
         ))}
       </dd>

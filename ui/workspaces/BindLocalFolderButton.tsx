@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { codeOf } from '../../common/errors';
 import type { FolderPrescan, WorkspaceListItem } from '../../common/records/workspace';
 import { fmtBytes } from '../state/amounts';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
@@ -42,7 +43,8 @@ export function BindLocalFolderButton({ ws, compact = false }: BindLocalFolderBu
       try {
         await invoke('binding:create', { workspaceId: ws.id, localPath });
       } catch (error) {
-        // The binding may stand although another computer hosts the space: the list tells.
+        // The binding stands although another computer hosts the space: the list tells how to go on.
+        if (codeOf(error) === 'HOST_ALREADY_BOUND') setFound(null);
         await refreshWorkspacesQuietly();
         throw error;
       }

@@ -10,6 +10,7 @@ import { IconAlert, IconCheck, IconCloud, IconHardDrive, IconRefresh, IconSync }
 import { PageHead } from '../widgets/PageHead';
 import { Spinner } from '../widgets/Spinner';
 import { BindLocalFolderButton } from './BindLocalFolderButton';
+import { HostBanner } from './HostBanner';
 import { workspaceHosting } from './hosting';
 import { SkippedFiles } from './SkippedFiles';
 import styles from './SyncCenter.module.css';
@@ -42,6 +43,7 @@ export default function SyncCenter() {
         )}
       </PageHead>
       <SpaceChooser workspaces={workspaces} currentId={currentId} disabled={engine.acting} />
+      {current?.localPath && <HostBanner key={current.id} ws={current} />}
       {engine.isHere && current ? (
         <HostedHere ws={current} engine={engine} />
       ) : (
