@@ -180,6 +180,16 @@ export class LocalStore {
     this.scheduleFlush();
   }
 
+  /** Hundreds of writes in one step: the engine closes its books once, which is half of their cost. */
+  together<T>(run: () => T): T {
+    this.db.exec('BEGIN');
+    try {
+      return run();
+    } finally {
+      this.db.exec('COMMIT');
+    }
+  }
+
   /**
    * For what a crash may take without harm: it reaches the file with the next write, or at the end. A write costs the
    * whole image, which the knowledge cache alone may fill with hundreds of megabytes.
@@ -407,8 +417,8 @@ export class LocalStore {
   }
 
   /** Due at once, as if it had never been tried. */
-  markOpQueued(id: number): void {
-    this.write("UPDATE pending_ops SET state = 'queued' WHERE id = ?", [id]);
+  markOpQueued(...ids: number[]): void {
+    this.write(`UPDATE pending_ops SET state = 'queued' WHERE ${AMONG}`, [JSON.stringify(ids)]);
   }
 
   markOpDone(...ids: number[]): void {

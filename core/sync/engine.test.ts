@@ -244,6 +244,24 @@ test('new files go in calls of two hundred, after what they must follow', async 
   expect(idOf('旧稿.md')).toBe(entry);
 });
 
+test('a pause in the middle of many files leaves the rest of them for later', async () => {
+  for (let i = 0; i < 450; i++) write(`${i}.md`);
+  const { reportIndex } = desk.api;
+  const asked = reports().mockImplementationOnce((...args) => {
+    desk.engine.pause();
+    return reportIndex.apply(desk.api, args);
+  });
+  await desk.engine.fullScan();
+  const { workspaceId } = desk.binding;
+  await vi.waitFor(() =>
+    expect(desk.store.unfinishedOps(workspaceId)).toEqual({ queued: 250, running: 0, failed: 0 }),
+  );
+  expect(asked).toHaveBeenCalledTimes(1);
+  await desk.engine.resume();
+  await drained();
+  expect(desk.catalogue()).toEqual(desk.disk());
+});
+
 test.each([
   ['refuses the whole call over it', true],
   ['refuses it alone', false],

@@ -118,9 +118,7 @@ export async function reportOrQueue(
   store.markOpRunning(...ids);
   const reported = report().then(
     () => store.markOpDone(...ids),
-    () => {
-      for (const id of ids) store.markOpQueued(id);
-    },
+    () => store.markOpQueued(...ids),
   );
   await Promise.race([reported, wait(REPORT_PATIENCE_MS, undefined, { ref: false })]);
 }

@@ -5,7 +5,7 @@ import { parentOf } from '../../common/paths';
 import { UP_TO_DATE } from '../../common/records/sync';
 import { holdsPath, isMissing, isThere, requireRoot } from '../disk/presence';
 import { RETRY_CAP_MS } from '../store/local-store';
-import type { PendingOp } from '../store/rows';
+import type { OpPlaces, PendingOp } from '../store/rows';
 import { DiskReader } from './disk-reader';
 import { type HostedFolder, writtenExt } from './folder';
 import { mustFollow } from './op-order';
@@ -24,6 +24,14 @@ const STOP_WAIT_MS = 3000;
 /** How long a failed operation waits, by the number of its failures before this one. */
 export const retryDelay = (attempts: number): number => Math.min(RETRY_CAP_MS, 1000 * 2 ** attempts);
 
+/** Operations that go to the service together, with what lies at their places. */
+interface Run {
+  readonly ops: readonly PendingOp[];
+  readonly found: Promise<readonly (DescribedEntry | Error)[]>;
+}
+
+const idsOf = ({ ops }: Run): number[] => ops.map(({ id }) => id);
+
 export interface QueueHooks {
   /** Compares the catalogue with the folder. */
   readonly check: () => Promise<unknown>;
@@ -38,6 +46,9 @@ export interface QueueHooks {
 export class ReportQueue {
   private pass: Promise<void> = Promise.resolve();
   private isBusy = false;
+  /** What a pass has taken out of the store, and up to where. */
+  private hand: PendingOp[] = [];
+  private lastTaken = 0;
   /** Reads what goes in one call, as long as a pass lasts. */
   private reader: DiskReader | null = null;
   /** Changes only wait until the service has had time to say whether this computer still hosts the folder. */
@@ -77,25 +88,30 @@ export class ReportQueue {
     const { folder, state } = this;
     const { session } = state;
     const { store, workspaceId } = folder;
-    let ops = store.nextOps(workspaceId, REPORT_MAX);
-    if (ops.length === 0) {
+    const due = store.nextOps(workspaceId, 1);
+    if (due.length === 0) {
       this.settle(true);
       return this.checkIfDue();
     }
     if (!session.active) Object.assign(session, { active: true, done: 0, total: this.opsLeft() });
     this.isBusy = true;
+    this.hand = [];
+    this.lastTaken = 0;
     try {
-      while (ops.length > 0 && state.isRunning) {
-        const last = ops.at(-1)!.id;
-        for (let run = this.takeRun(ops); run.length > 0; run = this.takeRun(ops)) {
-          state.say('indexing', `正在更新目录 ${session.done}/${session.total}（剩 ${this.opsLeft()}）`);
-          await this.attempt(run);
-          session.done += run.length;
-          session.total = Math.max(session.total, session.done + this.opsLeft());
-          if (!state.isRunning) break;
+      for (let run = this.begin(); run; ) {
+        state.say('indexing', `正在更新目录 ${session.done}/${session.total}（剩 ${this.opsLeft()}）`);
+        const attempt = this.attempt(run);
+        // The next files are read while the service answers; what a move leaves behind can't be known before.
+        const next = isReport(run.ops[0]!) ? this.begin(run) : null;
+        await attempt;
+        session.done += run.ops.length;
+        session.total = Math.max(session.total, session.done + this.opsLeft());
+        if (state.isRunning) {
+          run = next ?? this.begin();
+          continue;
         }
-        // What has failed may be due again before the pass ends; like what must follow another one, it has its turn later.
-        ops = store.nextOps(workspaceId, REPORT_MAX, last);
+        if (next) store.markOpQueued(...idsOf(next));
+        break;
       }
     } finally {
       state.currentFile = null;
@@ -107,12 +123,32 @@ export class ReportQueue {
     this.checkIfDue();
   }
 
-  /** Takes what can go next off the list: one operation, or all reports up to the next other one. */
-  private takeRun(ops: PendingOp[]): PendingOp[] {
-    const ahead = this.folder.store.opsAhead(this.folder.workspaceId);
+  /** Takes up what can go next while another run is under way, if anything is left. */
+  private begin(underWay: Run | null = null): Run | null {
+    const { store, workspaceId } = this.folder;
+    const others = store.opsAhead(workspaceId).filter(({ id }) => !underWay || !idsOf(underWay).includes(id));
+    let ops: PendingOp[] = [];
+    while (ops.length === 0) {
+      if (this.hand.length === 0) {
+        // What has failed may be due again before the pass ends; like what must follow another one, it has its turn later.
+        this.hand = store.nextOps(workspaceId, REPORT_MAX, this.lastTaken);
+        if (this.hand.length === 0) return null;
+        this.lastTaken = this.hand.at(-1)!.id;
+      }
+      ops = this.takeRun(others);
+    }
+    store.markOpRunning(...ops.map(({ id }) => id));
+    const found = isReport(ops[0]!) ? this.describe(ops.map(({ path }) => path)) : Promise.resolve([]);
+    found.catch(() => {}); // Whoever reports them is told.
+    return { ops, found };
+  }
+
+  /** Takes one operation off the list, or all reports up to the next other one. */
+  private takeRun(ahead: readonly OpPlaces[]): PendingOp[] {
+    const { hand } = this;
     const run: PendingOp[] = [];
-    while (ops.length > 0 && (run.length === 0 || (isReport(run[0]!) && isReport(ops[0]!)))) {
-      const op = ops.shift()!;
+    while (hand.length > 0 && (run.length === 0 || (isReport(run[0]!) && isReport(hand[0]!)))) {
+      const op = hand.shift()!;
       const earlier = ahead.filter(({ id }) => id < op.id);
       if (!mustFollow(op, earlier)) run.push(op);
     }
@@ -145,14 +181,14 @@ export class ReportQueue {
     return queued + failed;
   }
 
-  private async attempt(run: readonly PendingOp[]): Promise<void> {
+  private async attempt(run: Run): Promise<void> {
     const { store } = this.folder;
-    this.state.currentFile = run[0]!.path;
-    store.markOpRunning(...run.map(({ id }) => id));
-    const failures = await this.perform(run).catch((error) => run.map(() => error));
+    const { ops } = run;
+    this.state.currentFile = ops[0]!.path;
+    const failures = await this.perform(run).catch((error) => ops.map(() => error));
     const done: number[] = [];
     let trouble = '';
-    for (const [at, op] of run.entries()) {
+    for (const [at, op] of ops.entries()) {
       const failure = failures[at];
       const isOver = !failure || (await this.giveUp(op, failure));
       if (isOver) {
@@ -169,12 +205,15 @@ export class ReportQueue {
   }
 
   /** Returns what went wrong with each. */
-  private async perform(run: readonly PendingOp[]): Promise<unknown[]> {
-    const { op, path, new_path } = run[0]!;
+  private async perform({ ops, found }: Run): Promise<unknown[]> {
+    const { op, path, new_path } = ops[0]!;
     switch (op) {
       case 'upload':
       case 'mkdir':
-        return this.reportRespelled(run.map((one) => one.path));
+        return this.reportRespelled(
+          ops.map((one) => one.path),
+          await found,
+        );
       case 'move':
         await requireRoot(this.folder.root);
         await this.reportMove(path, new_path!);
@@ -191,8 +230,11 @@ export class ReportQueue {
     }
   }
 
-  private async reportRespelled(paths: readonly string[]): Promise<unknown[]> {
-    const failures = await this.applyIndex(paths);
+  private async reportRespelled(
+    paths: readonly string[],
+    found: readonly (DescribedEntry | Error)[],
+  ): Promise<unknown[]> {
+    const failures = await this.applyIndex(paths, found);
     let hasMoved = false;
     for (const [at, path] of paths.entries()) {
       if (codeOf(failures[at]) !== 'PATH_CASE_CONFLICT') continue;
@@ -250,11 +292,14 @@ export class ReportQueue {
   }
 
   /** Reports paths as they are on disk now, unless the catalogue has them so already; returns what went wrong with each. */
-  private async applyIndex(paths: readonly string[]): Promise<unknown[]> {
+  private async applyIndex(
+    paths: readonly string[],
+    found?: readonly (DescribedEntry | Error)[],
+  ): Promise<unknown[]> {
     const failures = new Map<string, unknown>();
     const entries = new Map<string, DescribedEntry>();
     const parents: string[] = [];
-    const described = await this.describe(paths);
+    const described = found ?? (await this.describe(paths));
     for (const [at, path] of paths.entries()) {
       const entry = described[at]!;
       if (entry instanceof Error) {

@@ -126,7 +126,7 @@ export class IndexReporter {
    */
   async report(entries: readonly DescribedEntry[]): Promise<(UpsertResult | Error)[]> {
     const answers = await this.answersTo(entries.map(({ item }) => item));
-    const results = entries.map((entry, at) => this.takeOver(entry, answers[at]));
+    const results = this.store.together(() => entries.map((entry, at) => this.takeOver(entry, answers[at])));
     for (const [at, { item }] of entries.entries()) {
       const answer = answers[at];
       if (!answer || answer instanceof Error) continue;

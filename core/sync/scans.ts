@@ -16,6 +16,9 @@ import type { ReportQueue } from './queue';
 import { CHECK_FAILED, type EngineState } from './state';
 import type { ScanEntry } from './walk';
 
+/** What is queued in one step; less than the windows would feel. */
+const ENTRIES_AT_ONCE = 100;
+
 const NO_DIFFERENCE: ManifestResult = { onlyLocal: 0, onlyServer: 0, diff: 0 };
 
 type IsSame = (entry: ScanEntry, row: LocalIndexRow) => boolean;
@@ -304,16 +307,19 @@ export class FolderScans {
     const at = Date.now();
     let indexable = 0;
     let queued = 0;
-    for (const entry of entries) {
-      await pace();
+    const look = (entry: ScanEntry) => {
       const path = folder.admit(entry, conflicts, at);
-      if (path === null) continue;
+      if (path === null) return;
       indexable++;
       const row = folder.row(path);
       const isKnown = row && (entry.isDir ? row.type === 'dir' : isSame(entry, row));
-      if (isKnown || changed.has(path)) continue;
+      if (isKnown || changed.has(path)) return;
       folder.enqueue(entry.isDir ? 'mkdir' : 'upload', path, at);
       queued++;
+    };
+    for (let from = 0; from < entries.length; from += ENTRIES_AT_ONCE) {
+      await pace();
+      folder.store.together(() => entries.slice(from, from + ENTRIES_AT_ONCE).forEach(look));
     }
     return { total: entries.length, indexable, queued };
   }
