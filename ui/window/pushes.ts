@@ -1,5 +1,6 @@
 import { type AgentNetState, reduceNet } from '../../common/agent/net-state';
 import type { AgentChatEventPayload } from '../../common/agent/pushes';
+import { COCKPIT_PATH } from '../../common/book-files';
 import type { Pushes } from '../../common/channels';
 import type { ServerEvent } from '../../common/records/server-event';
 import { isWatchedBeside } from '../assistant/watched-chat';
@@ -114,7 +115,8 @@ export function listenToCore(): () => void {
 function onBookChange(workspaceId: string, paths: readonly string[] | null): void {
   // Also an engine that only came to rest has something to say of the files that are listed.
   if (workspaceId === app().currentWorkspaceId) void app().refreshCurrentView(BACKGROUND);
-  if (paths?.length !== 0) countChangedFiles(workspaceId, paths);
+  // The phone's copy of what this window knows tells it nothing new.
+  if (!paths || paths.some((path) => path !== COCKPIT_PATH)) countChangedFiles(workspaceId, paths);
 }
 
 /** The folders of this computer are open before there is a window. */
