@@ -5,7 +5,7 @@ import { parentOf } from '../../common/paths';
 import { UP_TO_DATE } from '../../common/records/sync';
 import { holdsPath, isMissing, isThere, requireRoot } from '../disk/presence';
 import { RETRY_CAP_MS } from '../store/local-store';
-import type { OpPlaces, PendingOp } from '../store/rows';
+import type { LocalIndexRow, OpPlaces, PendingOp } from '../store/rows';
 import { DiskReader } from './disk-reader';
 import { type HostedFolder, writtenExt } from './folder';
 import { mustFollow } from './op-order';
@@ -298,24 +298,30 @@ export class ReportQueue {
   ): Promise<unknown[]> {
     const failures = new Map<string, unknown>();
     const entries = new Map<string, DescribedEntry>();
-    const parents: string[] = [];
+    const formerFolders = new Set<string>();
+    const parents = new Set<string>();
+    const newParents: string[] = [];
     const described = found ?? (await this.describe(paths));
     for (const [at, path] of paths.entries()) {
       const entry = described[at]!;
+      const row = this.folder.row(path);
       if (entry instanceof Error) {
-        const failure = isMissing(entry) ? await this.noteMissing(path) : entry;
+        const failure = isMissing(entry) ? await this.noteMissing(row) : entry;
         if (failure) failures.set(path, failure);
-      } else if (!this.isKnown(entry)) {
-        for (const parent of this.unknownParents(path)) {
-          if (entries.has(parent)) continue;
-          entries.set(parent, folderEntry(parent));
-          parents.push(parent);
-        }
-        entries.set(path, entry);
+        continue;
       }
+      if (this.isKnown(entry, row)) continue;
+      if (row?.type === 'dir') formerFolders.add(path);
+      const isNewPlace = !parents.has(parentOf(path));
+      for (const parent of isNewPlace ? this.unknownParents(path) : []) {
+        if (entries.has(parent)) continue;
+        entries.set(parent, folderEntry(parent));
+        newParents.push(parent);
+      }
+      parents.add(parentOf(path));
+      entries.set(path, entry);
     }
     const news = [...entries.values()];
-    const formerFolders = new Set(paths.filter((path) => this.folder.row(path)?.type === 'dir'));
     const results = await this.indexer.report(news);
     for (const [at, { item }] of news.entries()) {
       const result = results[at];
@@ -323,7 +329,7 @@ export class ReportQueue {
       // A file in the place of a folder has taken away what the folder held.
       else if (item.type === 'file' && formerFolders.has(item.path)) this.forgetContents(item.path);
     }
-    await this.noteGone(parents);
+    await this.noteGone(newParents);
     return paths.map((path) => failures.get(path));
   }
 
@@ -343,18 +349,17 @@ export class ReportQueue {
   }
 
   /** Whether its entry may go is for the check to say, which knows what else is missing. */
-  private async noteMissing(path: string): Promise<unknown> {
+  private async noteMissing(row: LocalIndexRow | undefined): Promise<unknown> {
     try {
       await requireRoot(this.folder.root);
     } catch (error) {
       return error;
     }
-    if (this.folder.row(path)) this.isCheckDue = true;
+    if (row) this.isCheckDue = true;
     return null;
   }
 
-  private isKnown({ item }: DescribedEntry): boolean {
-    const row = this.folder.row(item.path);
+  private isKnown({ item }: DescribedEntry, row: LocalIndexRow | undefined): boolean {
     if (item.type === 'dir' || !row?.node_id) return false;
     if (row.size !== item.size || row.sha256 !== item.rawSha256) return false;
     if (row.mtime_ms !== item.mtimeMs) this.folder.store.upsertIndex({ ...row, mtime_ms: item.mtimeMs });
