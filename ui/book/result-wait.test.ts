@@ -3,6 +3,7 @@ import { CodedError } from '../../common/errors';
 import { rememberCloudRun } from '../state/cloud-runs';
 import type { Invoke } from '../state/request';
 import {
+  isOnlyAnswered,
   jsonResultUsable,
   lookForResult,
   makePlanWaitStore,
@@ -82,7 +83,26 @@ test.each<Case>([
   },
   { what: 'a result of the night', file: GOOD, now: WAIT_MAX_AGE, found: { kind: 'written' } },
   { what: 'nothing after the night', file: null, now: WAIT_MAX_AGE, found: { kind: 'over' } },
-])('$what', async ({ file, chat = null, isWorking = false, isProse = false, now = 1, found }) => {
+])('$what', async ({ isProse = false, now = 1, found, ...book }) => {
+  const look = { workspaceId: 'w', record, mode: 'done', now } as const;
+  const check = isProse ? {} : { check: jsonResultUsable };
+  expect(await lookForResult(bookWith(book), { ...look, ...check })).toMatchObject(found);
+});
+
+test.each([
+  { what: 'a question in place of the result', file: '旧', chat: [ANSWER], isAnswered: true },
+  { what: 'the result beside the answer', file: GOOD, chat: [ANSWER], isAnswered: false },
+  { what: 'a turn that goes on', file: null, chat: [ANSWER], isWorking: true, isAnswered: false },
+  { what: 'a prompt that was not sent', file: null, chat: null, isAnswered: false },
+])('the author is told of an answer without a result: $what', async ({ isAnswered, ...book }) => {
+  expect(await isOnlyAnswered(bookWith(book), 'w', record)).toBe(isAnswered);
+});
+
+function bookWith({
+  file,
+  chat = null,
+  isWorking = false,
+}: Pick<Case, 'file' | 'chat' | 'isWorking'>): Invoke {
   const prompt = { role: 'user', content: '写进 `r.json`', created_at: 0 };
   const answers: Readonly<Record<string, unknown>> = {
     'local-agent:status': { running: isWorking ? [{ workspaceId: 'w', kind: 'chat', id: 'c' }] : [] },
@@ -90,11 +110,8 @@ test.each<Case>([
     'local-agent:chat-messages': chat && [prompt, ...chat],
     'file:read': { text: file },
   };
-  const invoke = (async (channel: string) => answers[channel]) as unknown as Invoke;
-  const look = { workspaceId: 'w', record, mode: 'done', now } as const;
-  const check = isProse ? {} : { check: jsonResultUsable };
-  expect(await lookForResult(invoke, { ...look, ...check })).toMatchObject(found);
-});
+  return (async (channel: string) => answers[channel]) as unknown as Invoke;
+}
 
 test.each([
   { status: 'running', file: '半章', found: { kind: 'waiting', isWorking: true } },

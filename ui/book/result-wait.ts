@@ -35,6 +35,9 @@ export function textFingerprint(text: string): number {
   return hash;
 }
 
+/** What tells a result, and the turn that it was asked for in. */
+export type AskedFor = Pick<PlanWaitRecord, 'path' | 'baseHash' | 'at'>;
+
 type ReadFile = (workspaceId: string, path: string) => Promise<string | null>;
 
 interface HandOver {
@@ -119,7 +122,7 @@ export type ProbeMode = 'poll' | 'done' | 'manual';
 
 interface LookFor {
   readonly workspaceId: string;
-  readonly record: Pick<PlanWaitRecord, 'path' | 'baseHash' | 'at'>;
+  readonly record: AskedFor;
   readonly mode: ProbeMode;
   readonly now: number;
   /** What keeps a text from being a result; absent for prose, which never shows that it is whole. */
@@ -149,7 +152,7 @@ function failureIn(messages: readonly AgentChatMessage[]): string | null {
 async function askedIn(
   invoke: Invoke,
   workspaceId: string,
-  { path, at }: Pick<PlanWaitRecord, 'path' | 'at'>,
+  { path, at }: Pick<AskedFor, 'path' | 'at'>,
 ): Promise<{ readonly chatId: string; readonly messages: readonly AgentChatMessage[] } | null> {
   const chats = await invoke('local-agent:chats', { workspaceId }, BACKGROUND);
   for (const { id: chatId, updated_at: updatedAt } of chats) {
@@ -165,13 +168,26 @@ async function askedIn(
 }
 
 /** What ended the turn that this result was asked for in; null when it went well. */
-async function failureOf(
-  invoke: Invoke,
-  workspaceId: string,
-  record: LookFor['record'],
-): Promise<string | null> {
+async function failureOf(invoke: Invoke, workspaceId: string, record: AskedFor): Promise<string | null> {
   const asked = await askedIn(invoke, workspaceId, record);
   return asked && failureIn(asked.messages);
+}
+
+function isNewResult(text: string | null, { baseHash }: AskedFor): boolean {
+  const trimmed = text?.trim() ?? '';
+  return trimmed !== '' && !isPending(trimmed) && textFingerprint(trimmed) !== baseHash;
+}
+
+/** Whether the turn has ended with words alone: the assistant asks back, or has told what it was to write. */
+export async function isOnlyAnswered(
+  invoke: Invoke,
+  workspaceId: string,
+  record: AskedFor,
+): Promise<boolean> {
+  if (await isAssistantWorking(invoke, workspaceId)) return false;
+  if (isNewResult(await readWritingFile(invoke, workspaceId, record.path), record)) return false;
+  const asked = await askedIn(invoke, workspaceId, record);
+  return asked?.messages.at(-1)?.role === 'assistant';
 }
 
 /**
@@ -182,7 +198,7 @@ export async function lookForResult(invoke: Invoke, look: LookFor): Promise<Resu
   const { workspaceId, record, mode, now, check } = look;
   if (await isAssistantWorking(invoke, workspaceId)) return { kind: 'waiting', isWorking: true };
   const text = (await readWritingFile(invoke, workspaceId, record.path))?.trim() ?? '';
-  const isNew = text !== '' && !isPending(text) && textFingerprint(text) !== record.baseHash;
+  const isNew = isNewResult(text, record);
   const error = (isNew && check?.(text)) || null;
   // Whole by its form, whatever became of the turn afterwards.
   if (isNew && check && error === null) return { kind: 'written', text };
@@ -217,7 +233,7 @@ const rewriteRequest = (path: string, error: string): string =>
 interface Rewrite {
   readonly workspaceId: string;
   readonly stage: string;
-  readonly record: Pick<PlanWaitRecord, 'path' | 'at'>;
+  readonly record: Pick<AskedFor, 'path' | 'at'>;
   readonly error: string;
 }
 

@@ -6,6 +6,7 @@ import type { BookModel } from '../book/book-model';
 import type { BookProfile } from '../book/book-profile';
 import { chapterDraftPath, resolveWriteDir } from '../book/layout';
 import { findChapter } from '../book/manuscript';
+import type { AskedFor } from '../book/result-wait';
 import { type ChapterPlan, emptyChapterPlan } from '../book/scene-plan';
 import type { BoundSkills } from '../library/skill-binding';
 import type { ChapterAuditResult } from './audit-prompts';
@@ -71,6 +72,8 @@ export interface OpenChapter {
   readonly awaiting: AwaitedStage | null;
   /** The file that the assistant was told to write: a new title does not move it. */
   readonly awaitedPath: string | null;
+  /** The result that is awaited, the audit included. */
+  readonly asked: AskedFor | null;
   /** Why the audit that came cannot be read, while another is awaited; empty when it can. */
   readonly unreadable: string;
   readonly pendingOriginal: PendingOriginal | null;
@@ -117,6 +120,7 @@ export const blankChapter = (): OpenChapter => ({
   excluded: new Set(),
   awaiting: null,
   awaitedPath: null,
+  asked: null,
   unreadable: '',
   pendingOriginal: null,
   agentAudit: null,

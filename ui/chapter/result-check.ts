@@ -54,13 +54,18 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     const record = { path, baseHash: printOf(baseline), at: now() };
     wait = place && { ...place, stage, record, audited };
     if (place && stage !== 'audit') storeDraftWait(place.workspaceId, place.chapter, { ...record, stage });
-    flow.set({ awaiting: wait && stage, awaitedPath: wait && draftPath, unreadable: '' });
+    flow.set({
+      awaiting: wait && stage,
+      awaitedPath: wait && draftPath,
+      asked: wait && record,
+      unreadable: '',
+    });
   }
 
   function end(patch: Parameters<typeof flow.set>[0] = {}): void {
     if (wait && wait.stage !== 'audit') storeDraftWait(wait.workspaceId, wait.chapter, null);
     wait = null;
-    flow.set({ ...patch, awaiting: null, awaitedPath: null, unreadable: '' });
+    flow.set({ ...patch, awaiting: null, awaitedPath: null, asked: null, unreadable: '' });
   }
 
   function waitOf(place: Place): Wait | null {
@@ -76,11 +81,11 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
   }
 
   /** The wait of a chapter that is opened: what came meanwhile is taken up now. */
-  function resume(place: Place | null): Pick<FlowState, 'awaiting' | 'awaitedPath'> {
+  function resume(place: Place | null): Pick<FlowState, 'awaiting' | 'awaitedPath' | 'asked'> {
     wait = place && waitOf(place);
-    if (!wait) return { awaiting: null, awaitedPath: null };
+    if (!wait) return { awaiting: null, awaitedPath: null, asked: null };
     const { stage, record } = wait;
-    return { awaiting: stage, awaitedPath: stage === 'audit' ? null : record.path };
+    return { awaiting: stage, awaitedPath: stage === 'audit' ? null : record.path, asked: record };
   }
 
   function originalOf({ workspaceId, chapter }: Place): PendingOriginal | null {

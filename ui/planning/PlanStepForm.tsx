@@ -3,6 +3,8 @@ import type { NovelPlanStep } from '../../common/records/plan';
 import { StageModelPicker } from '../assistant/StageModelPicker';
 import { useBookProfile } from '../book/book-state';
 import { KeptAside } from '../book/KeptAside';
+import type { AskedFor } from '../book/result-wait';
+import { WaitingForResult } from '../book/WaitingForResult';
 import { GenreRulesToggle, PlanStepSkills, PromptVariantRow } from '../library/Pickers';
 import { patchPromptVariants } from '../library/PromptVariantRow';
 import { allPlanPresets, usePlanPresets } from '../library/plan-presets';
@@ -16,7 +18,6 @@ import { Disclosure } from '../widgets/Disclosure';
 import { IconCheck, IconCopy, IconPen, IconRefresh, IconSparkles, IconZap } from '../widgets/icons';
 import { PresetTextPicker } from '../widgets/PresetTextPicker';
 import { TextArea } from '../widgets/TextArea';
-import { Waiting } from '../widgets/Waiting';
 import { NOVICE_EXTRA_HINTS } from './extra-hints';
 import { PlanPresetPicker } from './PlanPresetPicker';
 import styles from './PlanWizard.module.css';
@@ -70,7 +71,15 @@ export function PlanStepForm(props: PlanStepFormProps) {
       <Direction {...props} isOpen={isPosition} />
       <Requests {...props} />
       <Actions {...props} />
-      {state.wait && <StepAwaited step={step} busy={busy} onStop={session.stopWait} />}
+      {state.wait && (
+        <StepAwaited
+          workspaceId={workspaceId}
+          record={state.wait}
+          step={step}
+          busy={busy}
+          onStop={session.stopWait}
+        />
+      )}
       {promptPreview !== null && (
         <Disclosure summary="本步完整提示词" open>
           <pre className={styles.prompt}>{promptPreview}</pre>
@@ -251,13 +260,17 @@ function Actions({ step, state, session, onCover }: PlanStepFormProps) {
 }
 
 interface StepAwaitedProps {
+  workspaceId: string;
+  record: AskedFor;
   step: NovelPlanStep;
   busy: boolean;
   onStop: () => void;
 }
 
-const StepAwaited = ({ step, busy, onStop }: StepAwaitedProps): ReactNode => (
-  <Waiting
+const StepAwaited = ({ workspaceId, record, step, busy, onStop }: StepAwaitedProps): ReactNode => (
+  <WaitingForResult
+    workspaceId={workspaceId}
+    record={record}
     actions={
       <>
         <Button
@@ -276,5 +289,5 @@ const StepAwaited = ({ step, busy, onStop }: StepAwaitedProps): ReactNode => (
   >
     云端助手 正在执行「{step.title}」，执行画面在独立窗口。写好后<b>自动填进下面的产物框</b>
     ，可以先去做别的。
-  </Waiting>
+  </WaitingForResult>
 );

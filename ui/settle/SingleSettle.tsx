@@ -6,6 +6,7 @@ import { useWriteWorkspace } from '../book/book-state';
 import { useAgentResultWait } from '../book/result-wait';
 import { UnreadableResult } from '../book/UnreadableResult';
 import { useCatalogueChanges } from '../book/use-catalogue-changes';
+import { WaitingForResult } from '../book/WaitingForResult';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -16,7 +17,6 @@ import { IconFolder, IconList, IconRefresh } from '../widgets/icons';
 import { Note } from '../widgets/Note';
 import { PageHead } from '../widgets/PageHead';
 import { StepBar } from '../widgets/StepBar';
-import { Waiting } from '../widgets/Waiting';
 import { PastePanel } from './PastePanel';
 import { PickPanel } from './PickPanel';
 import { PromptPanel } from './PromptPanel';
@@ -122,7 +122,9 @@ function BookSettle({ workspaceId, bookBar, tabs }: SettleModeProps & { workspac
       {sourceError && <Note tone="danger">{sourceError}。请点击右上角「刷新」，读取成功后再结算。</Note>}
       <UnreadableResult reason={wait?.unreadable} onRewrite={session.askToRewrite} />
       {wait && !wait.unreadable && (
-        <Waiting
+        <WaitingForResult
+          workspaceId={workspaceId}
+          record={wait}
           actions={
             <>
               <Button
@@ -145,7 +147,7 @@ function BookSettle({ workspaceId, bookBar, tabs }: SettleModeProps & { workspac
         >
           等 云端助手 写好第 <b>{picked?.ch}</b> 章的结算结果（提示词已交给它，<b>按发送</b>执行）。 写好后
           <b>自动读回并解析</b>，直接进入「确认应用」，可以先去做别的。
-        </Waiting>
+        </WaitingForResult>
       )}
       {stage === 'pick' && <PickPanel session={session} state={state} />}
       {stage === 'prompt' && <PromptPanel session={session} state={state} workspaceId={workspaceId} />}

@@ -1,30 +1,35 @@
 import { useStore } from 'zustand';
+import { textFingerprint } from '../book/result-wait';
+import { WaitingForResult } from '../book/WaitingForResult';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
 import { Note } from '../widgets/Note';
 import { TextArea } from '../widgets/TextArea';
-import { Waiting } from '../widgets/Waiting';
 import type { RadarScan, RadarSession } from './radar-session';
 import styles from './Study.module.css';
 
 interface RadarWaitProps {
+  workspaceId: string;
   session: RadarSession;
   scan: RadarScan;
   isHosted: boolean;
 }
 
 /** A scan is with the assistant; its answer comes by itself, or the author brings it. */
-export function RadarWait({ session, scan, isHosted }: RadarWaitProps) {
+export function RadarWait({ workspaceId, session, scan, isHosted }: RadarWaitProps) {
   const { note, pasted, busy } = useStore(session.store);
   return (
     <section className={styles.pane} aria-label="等待雷达结果">
       {scan.copied ? (
         <Note tone="plain">提示词已复制。请交给助手，完成后将回复的 JSON 粘贴到下方。</Note>
       ) : (
-        <Waiting>
+        <WaitingForResult
+          workspaceId={workspaceId}
+          record={{ path: scan.path, baseHash: textFingerprint(''), at: scan.at }}
+        >
           已递交雷达任务。在「云端协助 → 云端助手」里检查助手后按发送；云端助手写完 <code>{scan.path}</code>{' '}
           会自动读回。
-        </Waiting>
+        </WaitingForResult>
       )}
       {note && <Note>{note}</Note>}
       <div className={styles.row}>

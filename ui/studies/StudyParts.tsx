@@ -1,5 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
+import { useWriteWorkspace } from '../book/book-state';
 import { UnreadableResult } from '../book/UnreadableResult';
+import { WaitingForResult } from '../book/WaitingForResult';
 import { grouped } from '../state/amounts';
 import { toast } from '../state/app-store';
 import { copyText } from '../state/copy-text';
@@ -8,7 +10,6 @@ import { Button } from '../widgets/Button';
 import { IconCheck, IconCopy, IconPlus, IconRobot } from '../widgets/icons';
 import { SelectPopover } from '../widgets/SelectPopover';
 import { TextArea } from '../widgets/TextArea';
-import { Waiting } from '../widgets/Waiting';
 import { hasProblem, type StyleOutputCheck } from './copy-check';
 import styles from './Study.module.css';
 import type { Study, StudyState } from './study-session';
@@ -30,11 +31,14 @@ interface WaitBannerProps extends StudyProps {
 
 /** The assistant has the prompt; nothing else here has to wait for it. */
 export function WaitBanner({ study, state, what, readLabel }: WaitBannerProps) {
+  const { workspaceId } = useWriteWorkspace();
   if (!state.wait) return null;
   const { unreadable } = state.wait;
   if (unreadable) return <UnreadableResult reason={unreadable} onRewrite={study.askToRewrite} />;
   return (
-    <Waiting
+    <WaitingForResult
+      workspaceId={workspaceId}
+      record={state.wait}
       actions={
         <>
           <Button size="sm" title="现在就去看一眼结果文件写好了没" onClick={() => void study.probe('manual')}>
@@ -53,7 +57,7 @@ export function WaitBanner({ study, state, what, readLabel }: WaitBannerProps) {
     >
       等 云端助手 写好{what}（提示词已交给它，<b>按发送</b>执行）。 写好后<b>自动读回并解析</b>
       ，可以先去做别的。
-    </Waiting>
+    </WaitingForResult>
   );
 }
 

@@ -104,7 +104,7 @@ function RadarOfBook(props: RadarOfBookProps) {
       </p>
       {phase === 'result' && result && <RadarResultView session={session} {...result} />}
       {phase === 'awaiting' && scan ? (
-        <RadarWait session={session} scan={scan} isHosted={isHosted} />
+        <RadarWait workspaceId={workspaceId} session={session} scan={scan} isHosted={isHosted} />
       ) : (
         phase === 'form' && form
       )}

@@ -1,9 +1,9 @@
 import { chapterAuditPath, pad3 } from '../../common/chapter-review';
 import { UnreadableResult } from '../book/UnreadableResult';
+import { WaitingForResult } from '../book/WaitingForResult';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { IconCheck, IconPen, IconSparkles } from '../widgets/icons';
-import { Waiting } from '../widgets/Waiting';
 import { FindingRow, ObservationRow } from './FindingRow';
 import type { LoopProps } from './Loop';
 import styles from './Loop.module.css';
@@ -82,11 +82,15 @@ function AgentAudit({ bench }: PartProps) {
       </h3>
       <UnreadableResult reason={unreadable || undefined} onRewrite={flow.askToRewrite} />
       {awaiting === 'audit' ? (
-        <Waiting actions={<WaitActions bench={bench} />}>
+        <WaitingForResult
+          workspaceId={bench.workspaceId}
+          record={flow.asked}
+          actions={<WaitActions bench={bench} />}
+        >
           审稿提示词已填入本机助手，<b>按发送</b>。云端助手 把意见写进{' '}
           <code>{chapterAuditPath(chapter)}</code>
           ，这里自动读回。
-        </Waiting>
+        </WaitingForResult>
       ) : (
         <div>
           <Button
@@ -128,9 +132,13 @@ function Revision({ bench }: PartProps) {
   return (
     <div className={styles.part}>
       {flow.awaiting === 'revise' ? (
-        <Waiting actions={<WaitActions bench={bench} />}>
+        <WaitingForResult
+          workspaceId={bench.workspaceId}
+          record={flow.asked}
+          actions={<WaitActions bench={bench} />}
+        >
           修订提示词已填入本机助手，<b>按发送</b>。改完会自动重新自检。
-        </Waiting>
+        </WaitingForResult>
       ) : (
         <div className={styles.action}>
           <Button

@@ -1,9 +1,9 @@
 import { StageModelPicker } from '../assistant/StageModelPicker';
+import { WaitingForResult } from '../book/WaitingForResult';
 import { grouped } from '../state/amounts';
 import { Button } from '../widgets/Button';
 import { IconZap } from '../widgets/icons';
 import { Note } from '../widgets/Note';
-import { Waiting } from '../widgets/Waiting';
 import type { LoopProps } from './Loop';
 import styles from './Loop.module.css';
 import { Section } from './Section';
@@ -45,7 +45,9 @@ export function WriteSection({ bench, showDraft }: LoopProps) {
         </Note>
       )}
       {awaiting === 'write' ? (
-        <Waiting
+        <WaitingForResult
+          workspaceId={workspaceId}
+          record={flow.asked}
           actions={
             <>
               <Button size="sm" onClick={() => void flow.settleWait()}>
@@ -58,7 +60,7 @@ export function WriteSection({ bench, showDraft }: LoopProps) {
           }
         >
           提示词已填进「云端协助 → 云端助手」。<b>在那边按发送</b>；云端助手 写完后，草稿会在这里自动出现。
-        </Waiting>
+        </WaitingForResult>
       ) : (
         <div className={styles.action}>
           <Button

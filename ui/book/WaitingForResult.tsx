@@ -1,0 +1,45 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { invoke, on } from '../state/request';
+import { Waiting } from '../widgets/Waiting';
+import { type AskedFor, isOnlyAnswered } from './result-wait';
+
+interface WaitingForResultProps {
+  workspaceId: string | null;
+  record: AskedFor | null;
+  actions?: ReactNode;
+  children: ReactNode;
+}
+
+/** Waits for what the assistant is to write, and says so when it has only talked about it. */
+export function WaitingForResult({ workspaceId, record, actions, children }: WaitingForResultProps) {
+  const [isAnswered, setAnswered] = useState(false);
+  const { path, baseHash, at } = record ?? {};
+  useEffect(() => {
+    if (!workspaceId || path === undefined || baseHash === undefined || at === undefined) return;
+    let isShown = true;
+    const look = () =>
+      isOnlyAnswered(invoke, workspaceId, { path, baseHash, at }).then(
+        (answered) => isShown && setAnswered(answered),
+        // Nobody could look: what was known stays.
+        () => undefined,
+      );
+    void look();
+    const stop = on('agent:local-status', () => void look());
+    return () => {
+      isShown = false;
+      stop();
+    };
+  }, [workspaceId, path, baseHash, at]);
+  return (
+    <Waiting actions={actions}>
+      {isAnswered ? (
+        <>
+          云端助手 回复了，但<b>还没有写出结果</b>
+          。到「云端助手」窗口看看它说了什么，在那里回它一句，写好后照样自动读回。
+        </>
+      ) : (
+        children
+      )}
+    </Waiting>
+  );
+}
