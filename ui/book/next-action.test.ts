@@ -58,7 +58,7 @@ const growth = {
 
 test.each<[string, Partial<BookStats>, string]>([
   ['plan', {}, '还没立项：先做立项规划'],
-  ['plan', { planStep: 3 }, '立项做到 3/9 步，接着做完'],
+  ['plan', { planStep: 3, canonCount: 3 }, '立项做到 3/9 步，接着做完'],
   ['first', { canonCount: 1 }, '设定已就绪：开始写第 1 章'],
   [
     'pending',

@@ -44,14 +44,16 @@ type Advice = (stats: Omit<BookStats, 'workspaceId' | 'loadedAt'>) => string | f
 
 const more = (chapters: readonly unknown[]) => (chapters.length > 1 ? `（共 ${chapters.length} 章）` : '');
 
+/** Each step adds to the settings: they are not ready before the last one. */
+export const unfinishedPlan = ({ planStep, planTotal }: Pick<BookStats, 'planStep' | 'planTotal'>) =>
+  planStep > 0 && planStep < planTotal && `立项做到 ${planStep}/${planTotal} 步，接着做完`;
+
 /** The most urgent first. */
 const ADVICE: readonly (readonly [NextActionKey, Advice])[] = [
   [
     'plan',
-    ({ canonCount, chapters, planStep, planTotal }) =>
-      canonCount === 0 &&
-      chapters === 0 &&
-      (planStep > 0 ? `立项做到 ${planStep}/${planTotal} 步，接着做完` : '还没立项：先做立项规划'),
+    (stats) =>
+      stats.chapters === 0 && (unfinishedPlan(stats) || (stats.canonCount === 0 && '还没立项：先做立项规划')),
   ],
   ['first', ({ chapters }) => chapters === 0 && '设定已就绪：开始写第 1 章'],
   [

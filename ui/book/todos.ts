@@ -1,7 +1,7 @@
 import type { HostState } from '../state/host-state';
 import type { BookStats } from './book-stats';
 import { thrillAdvice } from './ledger-stats';
-import { REBUILD_SUGGEST } from './next-action';
+import { REBUILD_SUGGEST, unfinishedPlan } from './next-action';
 import { bookStatsReadFailures } from './stats-failures';
 
 /** Lower is more urgent. */
@@ -78,9 +78,10 @@ function rowsOf(stats: BookStats, host: HostState): Row[] {
   const advice = thrillsKnown && thrillAdvice(thrills);
   if (advice) rows.push(['thrill', advice, { route: 'chapter' }]);
   if (chapters === 0 && !bookStatsReadFailures(stats).includes('knowledge:bases')) {
+    const plan = unfinishedPlan(stats) || (canonCount === 0 && '还没立项');
     rows.push(
-      canonCount === 0
-        ? ['plan', '还没立项', { route: 'write', mode: 'plan' }]
+      plan
+        ? ['plan', plan, { route: 'write', mode: 'plan' }]
         : ['first', '设定已就绪：开始写第 1 章', { route: 'chapter' }],
     );
   }

@@ -78,10 +78,12 @@ const requests: Record<string, (arg: never) => unknown> = {
   'node:tree': () => treeOf(files),
   'file:read': ({ path }: { path: string }) => {
     if (!(path in files)) throw missing();
-    return { text: files[path] };
+    return { text: files[path], sha256: files[path] };
   },
-  'file:write': ({ path }: { path: string }) => {
-    if (path in files) throw Object.assign(new Error('已经有了'), { code: 'FILE_EXISTS' });
+  'file:write': ({ path, text, createOnly }: Record<string, string>) => {
+    if (createOnly && path! in files) throw Object.assign(new Error('已经有了'), { code: 'FILE_EXISTS' });
+    files[path!] = text!;
+    return { sha256: text };
   },
 };
 
@@ -280,6 +282,24 @@ test('skipping, going back and closing ask before a product is lost', async () =
   answers = [true];
   await session.rewind(0);
   expect(state(session)).toMatchObject({ plan: { step: 0 }, product: '我自己写的', decisions: '师父是反派' });
+});
+
+test('what the author made of a step is what the next ones read', async () => {
+  files[FIRST] = '助手写的\n';
+  const session = await opened();
+  session.setProduct('我改过的');
+  await session.save();
+  session.setProduct('我自己写的');
+  await session.save();
+  expect(files).toEqual({
+    [FIRST]: '我改过的',
+    '立项规划/第1步-定位-上一版.md': '助手写的\n',
+    '立项规划/第2步-核心创意.md': '我自己写的',
+  });
+  expect(toasts).toEqual([
+    'ok 「定位」已保存到设定集；原来的文件保存在 立项规划/第1步-定位-上一版.md',
+    'ok 「核心创意」已保存到设定集',
+  ]);
 });
 
 test('a first chapter that found its place taken is told of last', async () => {

@@ -1,10 +1,12 @@
 /** Takes the plan of a new novel through its steps. It draws nothing. */
 
 import { createStore } from 'zustand/vanilla';
+import { messageOf } from '../../common/errors';
 import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { head } from '../../common/text';
 import { fieldsOf } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
+import { replaceKept } from '../book/keep-copy';
 import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
 import {
   isBoxUntouched,
@@ -380,20 +382,38 @@ export function createWizardSession(deps: WizardDeps) {
       const hasChapter = !isSkipped && step.key === OPENING && product.trim() !== '';
       const chapter = { invoke, workspaceId, text: product, baseId: plan.baseId };
       const landing = hasChapter ? await landOpeningChapter(chapter) : null;
+      const filed = isSkipped || step.key === OPENING ? '' : await fileProduct(pathOfStep(step), product);
       saveInputDraft(workspaceId, plan.id, null);
       forgetText(productPlace(plan.id));
       showPlan(next);
       set({ product: savedProduct(next), hint: '' });
-      report(step, isSkipped, next, landing);
+      report(step, isSkipped, next, landing, filed);
       if (next.done) deps.onDone();
     });
   }
 
+  /** Whatever is planned next reads the step's file, and there stands what the assistant wrote. Answers what to tell. */
+  async function fileProduct(path: string, product: string): Promise<string> {
+    try {
+      if ((await readFile(workspaceId, path))?.trim() === product.trim()) return '';
+      const kept = await replaceKept(invoke, workspaceId, path, product, new Date(now()));
+      return kept ? `；原来的文件保存在 ${kept}` : '';
+    } catch (error) {
+      return `，但没能写进 ${path}：${messageOf(error)}。之后可在「查看 / 编辑规划」里保存一次补上`;
+    }
+  }
+
   /** Only the last toast stays, so that what went wrong comes last. */
-  function report(step: NovelPlanStep, isSkipped: boolean, next: NovelPlan, landing: Landing | null): void {
+  function report(
+    step: NovelPlanStep,
+    isSkipped: boolean,
+    next: NovelPlan,
+    landing: Landing | null,
+    filed: string,
+  ): void {
     const landed = landing && landMessage(landing);
     if (landed && landing.ok) toast(landed.kind, landed.text);
-    toast('ok', isSkipped ? `已跳过「${step.title}」` : `「${step.title}」已保存到设定集`);
+    toast('ok', isSkipped ? `已跳过「${step.title}」` : `「${step.title}」已保存到设定集${filed}`);
     if (next.done) toast('ok', '9 步流程已走完，可在本书规划中查看各项内容');
     if (landed && !landing.ok) toast(landed.kind, landed.text);
   }
