@@ -139,6 +139,18 @@ test('a pause saves what was typed; what is typed meanwhile is still unsaved', a
   expect([status(), files.get(PATH)]).toEqual(['已保存 08:00', '# 第1章 渡口\n\n林风上了船，又下来\n']);
 });
 
+test('who saves again while a save runs has saved what was typed in between', async () => {
+  session.accept({ ...source, autoSave: false });
+  session.editBody('林风上了船');
+  beforeWrite = () => {
+    beforeWrite = () => {};
+    session.editBody('林风上了船，又下来');
+    void session.save();
+  };
+  await session.save();
+  expect([status(), files.get(PATH)]).toEqual(['已保存 08:00', '# 第1章 渡口\n\n林风上了船，又下来\n']);
+});
+
 test('a chapter that somebody else changed is not written over, and both texts stay', async () => {
   session.editBody('我的');
   files.set(PATH, '别人的');

@@ -144,6 +144,8 @@ export function createDraftSession(
   let isOpen = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let timedText: string | null = null;
+  /** The author asked for what was typed while a save ran. */
+  let askedAgain = false;
   /** When the text was last changed: a look at the book's files does not begin the pause anew. */
   let typedAt = Date.now();
 
@@ -291,6 +293,7 @@ export function createDraftSession(
 
   async function save(by: 'hand' | 'auto' = 'hand', toUtf8 = false): Promise<void> {
     const snapshot = state().buffer;
+    askedAgain = state().saving && by === 'hand';
     if (!snapshot || isSaveBlocked(state(), source)) return;
     set({ saving: true });
     report();
@@ -323,6 +326,7 @@ export function createDraftSession(
       set({ saving: false, ...failureOf(outcome, by) });
     }
     report();
+    if (askedAgain) await save();
   }
 
   /** Tells what went wrong, in the place where the author looks. */

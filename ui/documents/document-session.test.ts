@@ -130,6 +130,18 @@ test('what is typed while a save runs is still unsaved, and the next save goes o
   expect([core.files.get(PATH), now(session).dirty, kept.size]).toEqual(['甲乙', false, 0]);
 });
 
+test('who saves again while a save runs has saved what was typed in between', async () => {
+  const session = await open();
+  type(session, '甲');
+  core.beforeWrite = async () => {
+    core.beforeWrite = async () => {};
+    type(session, '甲乙');
+    await session.save();
+  };
+  await session.save();
+  expect([core.files.get(PATH), now(session).dirty]).toEqual(['甲乙', false]);
+});
+
 test('a line break at the end, which saving may leave out, is no change by others', async () => {
   const session = await open();
   type(session, '甲\n');

@@ -62,6 +62,8 @@ export function createDocumentSession(
   let base: Omit<LoadedText, 'text'> = { sha256: null, revisionId: null, revNo: null };
   /** The texts of saves whose answer never came: the file may hold one of them. */
   let sent: readonly string[] = [];
+  /** The author asked for what was typed while a save ran. */
+  let askedAgain = false;
   /** Counts saves: what was read before one says nothing about the file after it. */
   let writes = 0;
   /** The version of somebody else that the user was last asked about, and the one that was put off. */
@@ -200,6 +202,7 @@ export function createDocumentSession(
 
   async function save(toUtf8 = false) {
     const { phase, dirty, saving } = state.getState();
+    askedAgain = saving;
     if (phase !== 'ready' || !dirty || saving || ended) return;
     const saved = doc;
     const text = saved.toString();
@@ -220,6 +223,7 @@ export function createDocumentSession(
       if (state.getState().dirty) keepDraft();
       tell('ok', savedText(written.via, toUtf8));
     } catch (error) {
+      askedAgain = false;
       const unrepresentable = codeOf(error) === 'ENCODING_UNREPRESENTABLE';
       // Any other failure leaves open whether the file holds this text now.
       if (unrepresentable || isConflict(error)) sent = earlier;
@@ -236,6 +240,7 @@ export function createDocumentSession(
     } finally {
       set({ saving: false });
     }
+    if (askedAgain) await save();
   }
 
   async function saveApart() {
