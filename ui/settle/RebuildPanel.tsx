@@ -1,7 +1,7 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookModel } from '../book/book-model';
 import { useBookNav } from '../book/book-nav';
-import { isLocallyHosted } from '../state/host-state';
+import { isLocallyHosted, outOfReachText } from '../state/host-state';
 import { useUnsaved } from '../state/use-unsaved';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
@@ -55,11 +55,7 @@ export function RebuildPanel({ workspaceId, workspace, model, hasImported }: Reb
         想先把<b>最近几十章</b>
         接上就够用：台账与前情只影响接下来要写的章；更早的章以后有空再补。批与批严格按顺序做——后一批的提示词里带着前一批写回之后的台账。
       </p>
-      {!isLocallyHosted(workspace) && (
-        <Note>
-          这个空间不由本机托管：云端助手 改不了它。可以复制提示词到托管电脑上用，或先在「目录与托管」接管。
-        </Note>
-      )}
+      {workspace && !isLocallyHosted(workspace) && <Note>{outOfReachText(workspace)}</Note>}
       {note && <Note>{note}</Note>}
       {phase === 'awaiting' && cur && <Awaiting workspaceId={workspaceId} flow={flow} cur={cur} />}
       {phase === 'review' && cur && review && (

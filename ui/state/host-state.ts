@@ -23,6 +23,12 @@ export function hostStateOf(workspace: Partial<WorkspaceListItem>): HostState {
 export const isLocallyHosted = (workspace: Partial<WorkspaceListItem> | null | undefined): boolean =>
   Boolean(workspace?.hostIsMe && workspace.localPath);
 
+/** Why the assistant of this computer cannot change a book that it does not host, and what to do instead. */
+export const outOfReachText = ({ storageMode }: Pick<WorkspaceListItem, 'storageMode'>): string =>
+  storageMode === 'cloud'
+    ? '这本书在云空间里：在这一页还不能交给云端助手。正文可以照常写，写完请保存。'
+    : '这个空间不由本机托管：云端助手 改不了它。可以复制提示词到托管电脑上用，或先在「目录与托管」接管。';
+
 /** The name of the other computer that has a book's files; null when they are here, in the cloud or nowhere. */
 export function otherHostOf(workspace: Partial<WorkspaceListItem> | null | undefined): string | null {
   const place = workspace && hostStateOf(workspace);

@@ -79,8 +79,7 @@ export function WorkbenchHead({ bench, open, isCalm }: WorkbenchHeadProps) {
 
 function Notes({ bench, flow }: { bench: Workbench; flow: Workbench['flow'] }) {
   const notes = [
-    bench.isUnhosted &&
-      '这个空间不由本机托管：云端助手 改不了它。可以复制提示词到托管电脑上用，或先在「目录与托管」接管。',
+    bench.outOfReach,
     bench.model.error,
     bench.model.offline &&
       '云端还没有回答：这里是上次读到的章节。正文在这台电脑上，照常写、照常保存；连续性自检等它回答后再看。',

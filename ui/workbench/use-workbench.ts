@@ -19,6 +19,7 @@ import { auditVerdict } from '../chapter/local-audit';
 import { buildChapterTaskPrompt, type ChapterState } from '../chapter/prompts';
 import { readChapterField, titleOfPath } from '../chapter/stage-inputs';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
+import { outOfReachText } from '../state/host-state';
 import { invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { useAnnotationTarget } from './annotation-target';
@@ -214,7 +215,7 @@ export function useWorkbench() {
     },
     writeBlock: blocks.write,
     auditBlock: blocks.audit,
-    isUnhosted: workspace !== null && !hostedByMe,
+    outOfReach: workspace && !hostedByMe && outOfReachText(workspace),
     styles: genes.filter(({ category }) => category === 'style'),
     personas: genes.filter(({ category }) => category === 'persona'),
     missingMaterials: [...missing(profile.styleIds), ...missing(profile.personaIds)],
