@@ -164,6 +164,11 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
           <code className={styles.path} title={props.path}>
             {props.path}
           </code>
+          {state.conflict && (
+            <Button size="sm" onClick={() => section.current?.scrollIntoView({ block: 'start' })}>
+              去处理
+            </Button>
+          )}
           {props.headExtra}
           {isSaved && props.onViewAnnotations && (
             <Button

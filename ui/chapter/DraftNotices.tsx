@@ -5,7 +5,7 @@ import { copyText } from '../state/copy-text';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
 import styles from './ChapterDraftEditor.module.css';
-import type { DraftSource, DraftState } from './draft-session';
+import { type DraftSource, type DraftState, isFileGone } from './draft-session';
 import type { AwaitedStage } from './flow-state';
 
 const AWAITING_LABEL: Readonly<Record<AwaitedStage, string>> = {
@@ -101,12 +101,16 @@ export function DraftNotices(props: DraftNoticesProps) {
       )}
       {conflict && (
         <Notice tone="err">
-          <p>正文已被助手或其他设备修改，你的修改尚未覆盖它。可以先复制自己的内容，再载入最新版本。</p>
+          <p>
+            {isFileGone(state)
+              ? '正文的文件不在了，可能被删掉或移走。你写的都还在这里，点「保存正文」会重新存成文件。'
+              : '正文已被助手或其他设备修改，你的修改尚未覆盖它。可以先复制自己的内容，再载入最新版本。'}
+          </p>
           <Button size="sm" onClick={() => void copyOwn()}>
             复制我的修改
           </Button>
           <Button size="sm" onClick={onLoadLatest}>
-            载入最新正文
+            {isFileGone(state) ? '放弃这些文字' : '载入最新正文'}
           </Button>
           {conflict.latest !== null && (
             <Disclosure summary="查看最新正文">

@@ -268,6 +268,17 @@ test('a file that gets another name while its text is edited takes the text alon
   expect(files.get(renamed)).toContain('我的');
 });
 
+test('a chapter whose file was deleted comes back when its author saves, and not by itself', async () => {
+  session.editBody('仅有的一份');
+  files.delete(PATH);
+  await rest();
+  await rest();
+  expect([files.has(PATH), status()]).toEqual([false, '正文的文件不在了，按 Ctrl+S 重新保存']);
+  await session.save();
+  expect(files.get(PATH)).toContain('仅有的一份');
+  expect([state().conflict, isDirty]).toEqual([null, false]);
+});
+
 test('a new chapter waits for its title, and its unsaved text goes with it', async () => {
   stop();
   open(2, { title: '', path: '正文/第002章.md', draft: null });

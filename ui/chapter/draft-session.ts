@@ -80,7 +80,7 @@ export interface DraftState {
   readonly titleFocused: boolean;
   /** An input method is putting a word together: until then its letters are no text to save. */
   readonly composing: boolean;
-  /** The file's text, which is neither what was loaded nor what was typed. */
+  /** The file's text, which is neither what was loaded nor what was typed; null: the file is gone. */
   readonly conflict: { readonly latest: string | null } | null;
 }
 
@@ -98,6 +98,9 @@ type Draft = Pick<DraftState, 'buffer' | 'headLength'>;
 export const isEmptyNew = (draft: Draft): boolean =>
   draft.buffer?.base === null && partsOf(draft).body.trim() === '';
 
+/** Somebody has deleted the file: the editor holds the only copy of the text. */
+export const isFileGone = ({ conflict }: Pick<DraftState, 'conflict'>): boolean => conflict?.latest === null;
+
 /** Whether the editor holds text that the file does not. */
 export const isUnsaved = (draft: Draft): boolean =>
   draft.buffer !== null && isDirty(draft.buffer) && !isEmptyNew(draft);
@@ -107,7 +110,7 @@ export const isSaveBlocked = (state: DraftState, source: DraftSource): boolean =
   !isDirty(state.buffer) ||
   isEmptyNew(state) ||
   state.saving ||
-  state.conflict !== null ||
+  (state.conflict !== null && !isFileGone(state)) ||
   source.busy ||
   source.error !== '' ||
   !source.ready ||
@@ -116,6 +119,19 @@ export const isSaveBlocked = (state: DraftState, source: DraftSource): boolean =
 /** The name of a new file follows the title: it waits until the title stands. */
 export const waitsForTitle = (state: DraftState, { title }: Pick<DraftSource, 'title'>): boolean =>
   state.buffer?.base === null && (title.trim() === '' || state.titleFocused);
+
+const LOAD_LATEST = {
+  title: '载入最新正文',
+  message: '这会放弃编辑框中尚未保存的修改。需要保留时，请先复制你的修改。',
+  okText: '放弃修改并载入',
+  danger: true,
+};
+const GIVE_UP = {
+  title: '放弃这一章的文字',
+  message: '正文的文件已经不在了，编辑框里的是仅有的一份。需要保留时，请先保存或复制。',
+  okText: '放弃这些文字',
+  danger: true,
+};
 
 export type DraftSession = ReturnType<typeof createDraftSession>;
 
@@ -154,11 +170,14 @@ export function createDraftSession(
     planAutosave();
   }
 
+  /** The author has to see to something first. A file that was deleted comes back by hand alone. */
+  const isPaused = () => state().autoFailed !== null || state().conflict !== null;
+
   /** Whoever goes on to the next chapter has finished here; a name typed later would make a second file. */
   function savesOnLeaving(): boolean {
-    const { buffer, composing, autoFailed } = state();
+    const { buffer, composing } = state();
     const hasFile = buffer?.base !== null || source.title.trim() !== '';
-    return source.autoSave && hasFile && !composing && autoFailed === null && !isSaveBlocked(state(), source);
+    return source.autoSave && hasFile && !composing && !isPaused() && !isSaveBlocked(state(), source);
   }
 
   /** The wait begins anew with every change of the text. */
@@ -170,7 +189,7 @@ export function createDraftSession(
       !isSaveBlocked(now, source) &&
       !waitsForTitle(now, source) &&
       !now.composing &&
-      now.autoFailed === null;
+      !isPaused();
     const text = canSave ? (now.buffer?.text ?? null) : null;
     if (text === timedText) return;
     timedText = text;
@@ -292,9 +311,10 @@ export function createDraftSession(
   }
 
   async function save(by: 'hand' | 'auto' = 'hand', toUtf8 = false): Promise<void> {
-    const snapshot = state().buffer;
+    const { buffer } = state();
     askedAgain = state().saving && by === 'hand';
-    if (!snapshot || isSaveBlocked(state(), source)) return;
+    if (!buffer || isSaveBlocked(state(), source)) return;
+    const snapshot = isFileGone(state()) ? { ...buffer, base: null } : buffer;
     set({ saving: true });
     report();
     const outcome = await saveDraft(deps.invoke, workspaceId, chapter, snapshot, toUtf8);
@@ -356,12 +376,7 @@ export function createDraftSession(
   async function loadLatest(): Promise<boolean> {
     const { conflict } = state();
     if (!conflict) return false;
-    const yes = await deps.ask({
-      title: '载入最新正文',
-      message: '这会放弃编辑框中尚未保存的修改。需要保留时，请先复制你的修改。',
-      okText: '放弃修改并载入',
-      danger: true,
-    });
+    const yes = await deps.ask(isFileGone(state()) ? GIVE_UP : LOAD_LATEST);
     if (!yes || !isOpen || state().conflict !== conflict) return false;
     letGo();
     takeLatest(conflict);

@@ -3,7 +3,14 @@
 import { SAVE_KEY } from '../widgets/keys';
 import type { ChapterText } from './chapter-text';
 import { isDirty } from './draft-buffer';
-import { AUTOSAVE_MS, type DraftSource, type DraftState, isEmptyNew, waitsForTitle } from './draft-session';
+import {
+  AUTOSAVE_MS,
+  type DraftSource,
+  type DraftState,
+  isEmptyNew,
+  isFileGone,
+  waitsForTitle,
+} from './draft-session';
 
 export interface EditorStatus {
   readonly text: string;
@@ -19,6 +26,7 @@ export function editorStatus(
   const { buffer, saving, conflict, autoFailed, stored, savedAt } = state;
   if (!buffer) return null;
   if (saving) return { text: '保存中…', tone: 'plain' };
+  if (isFileGone(state)) return { text: `正文的文件不在了，按 ${SAVE_KEY} 重新保存`, tone: 'err' };
   if (conflict) return { text: '有冲突，已暂停自动保存', tone: 'dirty' };
   if (autoFailed !== null) return { text: `自动保存失败：${autoFailed} · 修改暂存在本机`, tone: 'err' };
   if (isEmptyNew(state)) return { text: '还没有正文，开始写后保存', tone: 'plain' };
