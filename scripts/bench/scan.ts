@@ -43,15 +43,15 @@ export default async function scan(): Promise<Figure[]> {
     const times: number[] = [];
     let longest = 0;
     for (let round = 0; round < 3; round++) {
-      const { engine, close } = await open(join(dir, `store-${round}`), root);
+      const { engine, compared, close } = await open(join(dir, `store-${round}`), root);
       const delay = monitorEventLoopDelay({ resolution: 1 });
       delay.enable();
       const start = performance.now();
-      const { total } = await engine.fullScan();
+      await engine.manifestCheck();
       times.push((performance.now() - start) / 1000);
       delay.disable();
       longest = Math.max(longest, delay.max / 1e6);
-      if (total !== FILES + FOLDERS) throw new Error(`${total} entries found`);
+      if (compared.files !== FILES) throw new Error(`${compared.files} files compared`);
       close();
     }
     const scanned = median(times);
@@ -61,24 +61,24 @@ export default async function scan(): Promise<Figure[]> {
     writeFileSync(join(large, '录音.wav'), '');
     truncateSync(join(large, '录音.wav'), LARGE);
     const { engine, close } = await open(join(dir, 'store-large'), large);
-    const grown = await memoryOf(() => engine.fullScan());
+    const grown = await memoryOf(() => engine.manifestCheck());
     close();
 
     return [
       {
-        name: 'first scan of 10,000 files against sha256sum',
+        name: 'first check of 10,000 files against sha256sum',
         ratio: scanned / hashed,
         aim: 'at most 1.5',
         measured: `${scanned.toFixed(2)} s against ${hashed.toFixed(2)} s`,
       },
       {
-        name: 'longest block of the event loop during that scan, against 50 ms',
+        name: 'longest block of the event loop during that check, against 50 ms',
         ratio: longest / 50,
         aim: 'under 1',
         measured: `${longest.toFixed(0)} ms`,
       },
       {
-        name: 'memory that scanning one large file takes, against its size',
+        name: 'memory that checking one large file takes, against its size',
         ratio: grown / LARGE,
         aim: 'under 0.1',
         measured: `${(grown / 1e6).toFixed(0)} MB against ${(LARGE / 1e6).toFixed(0)} MB`,
@@ -89,7 +89,7 @@ export default async function scan(): Promise<Figure[]> {
   }
 }
 
-/** An engine that scans and queues, while nobody answers its reports. */
+/** An engine that hashes every file, as its baseline is empty, and finds that the service has them all. */
 async function open(storeDir: string, root: string) {
   const store = await LocalStore.open(storeDir);
   const binding = {
@@ -99,11 +99,20 @@ async function open(storeDir: string, root: string) {
     bindingEpoch: 1,
     epochChanged: false,
   };
+  const compared = { files: 0 };
   const never = () => new Promise<never>(() => {});
-  const api: EngineApi = { manifest: never, reportIndex: never, reportRelocations: never };
+  const api: EngineApi = {
+    manifest: async (_, items) => {
+      compared.files += items.length;
+      return { onlyLocal: [], diff: [], onlyServer: [] };
+    },
+    reportIndex: never,
+    reportRelocations: never,
+  };
   const engine = new WorkspaceEngine(binding, api, store, { onStatus: () => {} });
   return {
     engine,
+    compared,
     close: () => {
       engine.pause();
       store.close();
