@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { NovelPlanStep } from '../../common/records/plan';
+import { useBooks } from '../book/book-state';
 import { useAgentResultWait } from '../book/result-wait';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -47,6 +48,7 @@ export default function BookPlanningDrawer(props: BookPlanningDrawerProps) {
 function Planning(props: BookPlanningDrawerProps) {
   const { workspaceId, bookTitle, initialStep, initialAssist, onOpenChapter, onClose } = props;
   const { onAddAssistant = () => useApp.getState().setRoute('settings') } = props;
+  const { switchTo } = useBooks();
   const confirm = useDrawerConfirmState();
   const latest = useRef(props);
   useEffect(() => {
@@ -77,6 +79,11 @@ function Planning(props: BookPlanningDrawerProps) {
   const { plans, plan, selected, loading, saving, error, notice, revision } = state;
   const isEditable = selected !== null && !isReadOnly(state);
   const close = () => void session.choose(onClose);
+  const startPlanning = () => {
+    onClose();
+    switchTo(workspaceId);
+    useApp.getState().openMode('write', 'plan');
+  };
   const selectStep = async ({ key }: NovelPlanStep, assist: boolean) => {
     await session.selectStep(key, assist);
     showEditor();
@@ -139,7 +146,14 @@ function Planning(props: BookPlanningDrawerProps) {
         <FileChoice state={state} onPick={(path) => void session.selectFile(path).then(showEditor)} />
         {loading && <EmptyState kind="loading" title="正在读取…" />}
         {!loading && !selected && !error && (
-          <EmptyState title="这本书还没有已完成的规划或规划文件。">
+          <EmptyState
+            title="这本书还没有已完成的规划或规划文件。"
+            action={
+              <Button variant="primary" onClick={startPlanning}>
+                去九步规划
+              </Button>
+            }
+          >
             在「一键成书 · 九步规划」里完成第一步后，就能在这里查看和修改。
           </EmptyState>
         )}
