@@ -18,8 +18,9 @@ export function landingChapter(workspaceId: string, { currentChapter }: BookStat
   });
 }
 
+/** A plan that was left halfway is gone on with in the same places in which one is begun. */
 export const isUnplanned = ({ chapters, plan }: ReadStats): boolean =>
-  chapters?.chapters === 0 && plan?.planStep === 0;
+  chapters?.chapters === 0 && plan !== null && plan.planStep < plan.planTotal;
 
 /** The user's annotations that wait, by their status. */
 export interface TodoCounts {
