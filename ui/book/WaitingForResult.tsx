@@ -10,8 +10,8 @@ interface WaitingForResultProps {
   children: ReactNode;
 }
 
-/** Waits for what the assistant is to write, and says so when it has only talked about it. */
-export function WaitingForResult({ workspaceId, record, actions, children }: WaitingForResultProps) {
+/** Whether the assistant has only talked about what it was to write. */
+export function useIsOnlyAnswered(workspaceId: string | null, record: AskedFor | null): boolean {
   const [isAnswered, setAnswered] = useState(false);
   const { path, baseHash, at } = record ?? {};
   useEffect(() => {
@@ -30,12 +30,19 @@ export function WaitingForResult({ workspaceId, record, actions, children }: Wai
       stop();
     };
   }, [workspaceId, path, baseHash, at]);
+  return isAnswered;
+}
+
+export const ONLY_ANSWERED = '到「云端助手」窗口看看它说了什么，在那里回它一句，写好后照样自动读回。';
+
+/** Waits for what the assistant is to write, and says so when it has only talked about it. */
+export function WaitingForResult({ workspaceId, record, actions, children }: WaitingForResultProps) {
+  const isAnswered = useIsOnlyAnswered(workspaceId, record);
   return (
     <Waiting actions={actions}>
       {isAnswered ? (
         <>
-          云端助手 回复了，但<b>还没有写出结果</b>
-          。到「云端助手」窗口看看它说了什么，在那里回它一句，写好后照样自动读回。
+          云端助手 回复了，但<b>还没有写出结果</b>。{ONLY_ANSWERED}
         </>
       ) : (
         children

@@ -4,15 +4,28 @@ export const JSON_INTO_FILE =
 
 const FENCED = /```(?:json)?\s*([\s\S]*?)```/i;
 
-/** Marks the quotation marks that an agent has left bare within a string: the string goes on after them. */
-function escapeQuotes(json: string): string {
+/** Chinese quotation marks around keys and values: those within a text stay. */
+const straighten = (json: string): string =>
+  /^[{[\s]*[“”]/.test(json) ? json.replace(/([{[,:]\s*)[“”]|[“”](?=\s*[,:}\]])/g, '$1"') : json;
+
+const CONTROLS: Readonly<Record<string, string>> = { '\n': '\\n', '\r': '\\r', '\t': '\\t' };
+
+/**
+ * Takes out what agents get wrong in long texts: line breaks and quotation marks left bare within a string, which goes
+ * on after them, and a comma after the last value.
+ */
+function mend(json: string): string {
   let inString = false;
-  return json.replace(/\\[\s\S]|"(?=\s*([\s\S]?))/g, (found: string, next = '') => {
-    if (found !== '"') return found;
-    const isBare = inString && !',:}]'.includes(next);
-    inString = !inString || isBare;
-    return isBare ? '\\"' : found;
-  });
+  return straighten(json).replace(
+    /\\[\s\S]|[\n\r\t]|,(?=\s*[}\]])|"(?=\s*([\s\S]?))/g,
+    (found: string, next = '') => {
+      if (found === ',') return inString ? found : '';
+      if (found !== '"') return inString ? (CONTROLS[found] ?? found) : found;
+      const isBare = inString && !',:}]'.includes(next);
+      inString = !inString || isBare;
+      return isBare ? '\\"' : found;
+    },
+  );
 }
 
 /** Reads JSON that an agent wrote. */
@@ -21,7 +34,7 @@ export function parseJson(text: string): unknown {
     return JSON.parse(text);
   } catch (error) {
     try {
-      return JSON.parse(escapeQuotes(text));
+      return JSON.parse(mend(text));
     } catch {
       throw error;
     }

@@ -166,6 +166,8 @@ test('a result is asked for once more in the chat that it was asked for in', asy
 test.each([
   ['说明\n```json\n{"a":1}\n```', { a: 1 }],
   ['结果是 {"a":1} 这样', { a: 1 }],
+  ['{"a":"他说"走"。\n没人动，}","b":[1,],}', { a: '他说"走"。\n没人动，}', b: [1] }],
+  ['{“a”: “他说“走”。”, “b”: [1]}', { a: '他说“走”。', b: [1] }],
 ])('reads the JSON in %j', (text, value) => expect(parseAgentResultJson(text)).toEqual(value));
 
 test.each([

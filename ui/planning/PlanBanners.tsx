@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { ONLY_ANSWERED } from '../book/WaitingForResult';
 import { Button } from '../widgets/Button';
 import { IconAlert, IconSparkles } from '../widgets/icons';
 import styles from './HookPlan.module.css';
@@ -26,7 +27,7 @@ const Banner = ({ tone, icon, small, actions, children }: BannerProps) => (
 
 /** What the author should know of the plan before working on it. */
 export function PlanBanners(view: HookPlanView) {
-  const { loadError, isReady, job, offer, adopted, due, note, unreadable, session } = view;
+  const { loadError, isReady, job, offer, adopted, due, note, unreadable, isOnlyAnswered, session } = view;
   const offered = isReady && !job && offer;
   const moves = due.length > 0 ? `；另有 ${due.length} 条已埋伏笔的收章建议，在表格下面，勾了才改` : '';
   return (
@@ -41,10 +42,14 @@ export function PlanBanners(view: HookPlanView) {
           {loadError}
         </Banner>
       )}
-      {job && (
+      {job && !unreadable && (
         <Banner
           icon={<IconSparkles />}
-          small="进度在「云端协助 → 云端助手」里看；它把结果写好后这里会自动读回来（你也可以先去做别的）。"
+          small={
+            isOnlyAnswered
+              ? ONLY_ANSWERED
+              : '进度在「云端协助 → 云端助手」里看；它把结果写好后这里会自动读回来（你也可以先去做别的）。'
+          }
           actions={
             <>
               <Button size="sm" onClick={() => void session.readNow()}>
@@ -56,7 +61,11 @@ export function PlanBanners(view: HookPlanView) {
             </>
           }
         >
-          {job.kind === 'generate' ? '助手正在排伏笔和爽点计划…' : '助手正在检查你的计划…'}
+          {isOnlyAnswered
+            ? '助手回复了，但还没有写出结果。'
+            : job.kind === 'generate'
+              ? '助手正在排伏笔和爽点计划…'
+              : '助手正在检查你的计划…'}
         </Banner>
       )}
       {offered && (
@@ -91,9 +100,14 @@ export function PlanBanners(view: HookPlanView) {
           tone="warn"
           actions={
             unreadable && (
-              <Button size="sm" onClick={session.askToRewrite}>
-                让助手重写结果
-              </Button>
+              <>
+                <Button size="sm" onClick={session.askToRewrite}>
+                  让助手重写结果
+                </Button>
+                <Button size="sm" variant="ghost" onClick={session.cancelJob}>
+                  不等了
+                </Button>
+              </>
             )
           }
         >

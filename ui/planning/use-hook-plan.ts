@@ -2,7 +2,8 @@ import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { hasUnnamedRows, planSignature, writablePlan } from '../book/hook-plan';
 import { checkPlan, type PlanIssue } from '../book/hook-plan-check';
-import { useAgentResultWait } from '../book/result-wait';
+import { textFingerprint, useAgentResultWait } from '../book/result-wait';
+import { useIsOnlyAnswered } from '../book/WaitingForResult';
 import { useApp } from '../state/app-store';
 import { isLocallyHosted } from '../state/host-state';
 import { invoke } from '../state/request';
@@ -62,7 +63,11 @@ export function useHookPlan(workspaceId: string) {
   // Without the saved plan there is nothing that a result could be added to.
   const isReady = !state.loading && state.loadError === null;
   useAgentResultWait(isReady ? state.job : null, (mode) => void session.probe(mode));
+  const isOnlyAnswered = useIsOnlyAnswered(
+    workspaceId,
+    state.job && { path: state.job.path, baseHash: textFingerprint(''), at: state.job.at },
+  );
   const view = useMemo(() => viewOf(state), [state]);
   const hostedByMe = isLocallyHosted(workspace);
-  return { ...state, ...view, isReady, hostedByMe, session };
+  return { ...state, ...view, isReady, isOnlyAnswered, hostedByMe, session };
 }
