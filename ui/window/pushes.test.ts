@@ -63,6 +63,16 @@ test('states of workspaces outside the list are dropped, once there is a list', 
   expect(useApp.getState().statusByWs).toEqual({});
 });
 
+test('who loses a book to another computer is told what only this one has, once', () => {
+  useApp.setState({ workspaces: [{ id: 'A', name: '夜雨' }] as never });
+  const report = { workspaceId: 'A', phase: 'blocked', message: '只保存在本机的：一.md' } as const;
+  push('sync:status-changed', report);
+  expect(toastText()).toBe('「夜雨」需要处理：只保存在本机的：一.md');
+  useApp.setState({ toast: null });
+  push('sync:status-changed', { ...report, message: '又说一遍' });
+  expect(toastText()).toBeUndefined();
+});
+
 test('an engine that says the same again and again makes nobody look anew', async () => {
   const refreshCurrentView = vi.fn(async () => {});
   useApp.setState({ refreshCurrentView, wsState: 'offline', currentWorkspaceId: 'A' });

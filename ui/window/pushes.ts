@@ -12,6 +12,7 @@ import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
 import { refreshServerRecommended } from '../state/model-routes';
 import { notifyAgentResult, notifyOnce } from '../state/notices';
 import { BACKGROUND, invoke, on } from '../state/request';
+import type { SyncReport } from '../state/sync-state';
 import { IS_AGENT_CENTER_WINDOW, IS_MAIN_WINDOW } from '../state/window-kind';
 import { afterTyping } from './after-typing';
 import { leaveAccount } from './leave-account';
@@ -48,6 +49,7 @@ const HANDLERS: Handlers = {
     const before = statusByWs[report.workspaceId];
     if (JSON.stringify(before) === JSON.stringify(report)) return;
     useApp.setState({ statusByWs: { ...statusByWs, [report.workspaceId]: report } });
+    if (report.phase === 'blocked' && before?.phase !== 'blocked') tellBlocked(report);
   },
   'store:saved': ({ failure }) => useApp.setState({ storeFailure: failure }),
   'ws:state': ({ state }) => {
@@ -174,6 +176,18 @@ function tellWaiting({ annotationId, shortId }: { annotationId: string; shortId?
     title: '批注在等你处理',
     body: `批注 ${shortId ?? ''}：回复云端助手的问题，或审批它提交的修改`,
     kind: 'hint',
+  });
+}
+
+/** From now on the pages show what another computer has, or files seem to be gone: nobody may find that out alone. */
+function tellBlocked({ workspaceId, message }: SyncReport): void {
+  const name = app().workspaces.find(({ id }) => id === workspaceId)?.name;
+  notifyOnce({
+    key: `blocked:${workspaceId}:${Date.now()}`,
+    title: name ? `「${name}」需要处理` : '有一本书需要处理',
+    body: message,
+    kind: 'err',
+    route: 'sync',
   });
 }
 
