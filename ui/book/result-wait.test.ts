@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
+import { useApp } from '../state/app-store';
 import { rememberCloudRun } from '../state/cloud-runs';
 import type { Invoke } from '../state/request';
 import {
@@ -183,6 +184,12 @@ test('a file that cannot be read is not a missing one: nothing is handed over', 
     throw new Error('读取失败');
   };
   await expect(recordHandOver(work, locked)).rejects.toThrow('读取失败');
+});
+
+test('nobody waits for what this computer cannot have written', async () => {
+  useApp.setState({ workspaces: [{ id: 'there', hostDeviceId: 'desk' }] as never });
+  const work = { workspaceId: 'there', path: 'r.json', product: '' };
+  await expect(recordHandOver(work, async () => null)).rejects.toThrow('不由本机托管');
 });
 
 test('a wait survives a restart, and broken ones are cleared', () => {

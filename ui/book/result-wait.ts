@@ -3,8 +3,10 @@
 import { useEffect, useRef } from 'react';
 import { type AgentChatMessage, readMessageMeta } from '../../common/agent/chats';
 import { failureText } from '../state/agent-notices';
+import { useApp } from '../state/app-store';
 import type { HandOff } from '../state/app-store-agent';
 import { cloudFailureOf, isCloudWriterWorking } from '../state/cloud-runs';
+import { otherHostOf, outOfReachText } from '../state/host-state';
 import { BACKGROUND, type Invoke, type On, on } from '../state/request';
 import { extractAgentJson, isPending } from './agent-json';
 import { readWritingFile } from './writing-file';
@@ -49,13 +51,15 @@ interface HandOver {
 /**
  * Records the result file before the work is handed over. `readFile` answers null for a missing file and
  * fails for one that could not be read, and then so does this: without its old text nobody could tell it
- * from a new result.
+ * from a new result. It fails, too, for a book of another computer: here nobody can send the prompt.
  */
 export async function recordHandOver(
   { workspaceId, path, product }: HandOver,
   readFile: ReadFile,
   now = Date.now(),
 ): Promise<PlanWaitRecord> {
+  const workspace = useApp.getState().workspaces.find(({ id }) => id === workspaceId);
+  if (workspace && otherHostOf(workspace)) throw new Error(outOfReachText(workspace));
   const before = (await readFile(workspaceId, path)) ?? '';
   return { path, baseHash: textFingerprint(before.trim()), productAtSend: product, at: now };
 }
