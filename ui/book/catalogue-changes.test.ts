@@ -15,8 +15,10 @@ const on = ((name: string, listener: (payload: never) => void) => {
 /** The window keeps what it has read: one test goes on where the last one ended. */
 let tree: readonly TreeNode[] = [];
 let asked: number;
+let takesMs = 0;
 const invoke = (async () => {
   asked += 1;
+  if (takesMs > 0) await new Promise((done) => setTimeout(done, takesMs));
   return tree;
 }) as unknown as Invoke;
 
@@ -73,6 +75,20 @@ test('while a manuscript is brought in, the book grows every few seconds, and is
   expect(told.length).toBeGreaterThan(2);
   expect(told.length).toBeLessThan(6);
   expect(told.flat()).toHaveLength(240);
+});
+
+test('where reading a book takes long, a burst that lasts leaves time for something else', async () => {
+  takesMs = 3_000;
+  for (let second = 0; second < 60; second++) {
+    say('indexing', 1);
+    put('长夜.md', second);
+    await vi.advanceTimersByTimeAsync(1_000);
+  }
+  expect(told.length).toBeGreaterThan(1);
+  expect(told.length).toBeLessThan(5);
+  takesMs = 0;
+  say('idle');
+  await vi.runAllTimersAsync();
 });
 
 test('a pause does not keep back what others change', async () => {

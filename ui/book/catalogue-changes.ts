@@ -6,8 +6,9 @@ import { readChanges } from './tree';
 
 /** How long nothing must happen for a burst to be over. */
 const QUIET_MS = 600;
-/** Whoever brings in a manuscript sees the book grow meanwhile. */
+/** Whoever brings in a manuscript sees the book grow meanwhile: this often, and less where looking takes long. */
 const LONGEST_MS = 5_000;
+const LOOK_SHARE = 5;
 
 /**
  * `paths`: of files and folders; null when nobody knows which, and everything may have changed. None when the engine came to
@@ -28,13 +29,16 @@ export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: O
   const bursts = new Map<string, Burst>();
   const reports = new Map<string, Report>();
   const reading = new Set<string>();
+  /** How long the last look at a book took. */
+  const costs = new Map<string, number>();
   let silence: readonly (() => void)[] = [];
 
-  const lastsLong = ({ since }: Burst) => Date.now() - since >= LONGEST_MS;
+  const lastsLong = (workspaceId: string, since: number) =>
+    Date.now() - since >= Math.max(LONGEST_MS, LOOK_SHARE * (costs.get(workspaceId) ?? 0));
 
   function soon(workspaceId: string): void {
     const burst = bursts.get(workspaceId);
-    if (burst && lastsLong(burst)) return;
+    if (burst && lastsLong(workspaceId, burst.since)) return;
     clearTimeout(burst?.timer);
     wait(workspaceId, burst?.since ?? Date.now());
   }
@@ -43,7 +47,7 @@ export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: O
     const timer = setTimeout(() => {
       const { phase } = reports.get(workspaceId) ?? {};
       const goesOn = phase === 'indexing' || phase === 'scanning';
-      if ((goesOn && !lastsLong({ since, timer })) || reading.has(workspaceId)) wait(workspaceId, since);
+      if ((goesOn && !lastsLong(workspaceId, since)) || reading.has(workspaceId)) wait(workspaceId, since);
       else void tell(workspaceId);
     }, QUIET_MS);
     bursts.set(workspaceId, { since, timer });
@@ -52,7 +56,9 @@ export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: O
   async function tell(workspaceId: string): Promise<void> {
     bursts.delete(workspaceId);
     reading.add(workspaceId);
+    const start = Date.now();
     const paths = await readChanges(deps.invoke, workspaceId).catch(() => null);
+    costs.set(workspaceId, Date.now() - start);
     reading.delete(workspaceId);
     for (const listener of [...listeners]) listener(workspaceId, paths);
   }

@@ -75,15 +75,19 @@ test('who loses a book to another computer is told what only this one has, once'
 
 test('an engine that says the same again and again makes nobody look anew', async () => {
   const refreshCurrentView = vi.fn(async () => {});
-  useApp.setState({ refreshCurrentView, wsState: 'offline', currentWorkspaceId: 'A' });
+  useApp.setState({ refreshCurrentView, wsState: 'offline', currentWorkspaceId: 'A', route: 'workspaces' });
   const say = (phase: 'idle' | 'indexing', message: string, queueLength = 0) =>
     push('sync:status-changed', { workspaceId: 'A', phase, message, queueLength } as SyncStatusSnapshot);
   for (const waiting of [0, 0, 1]) say('idle', '目录已是最新', waiting);
   await vi.runAllTimersAsync();
   expect(refreshCurrentView).toHaveBeenCalledTimes(1);
+  // What nobody sees is read when somebody comes to see it.
+  useApp.setState({ route: 'dashboard' });
   say('indexing', '正在更新目录');
   say('idle', '目录已是最新');
   await vi.runAllTimersAsync();
+  expect(refreshCurrentView).toHaveBeenCalledTimes(1);
+  useApp.setState({ route: 'workspaces' });
   expect(refreshCurrentView).toHaveBeenCalledTimes(2);
 
   // What could not be read without the service is read once it is back.

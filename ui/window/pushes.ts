@@ -105,18 +105,30 @@ export function listenToCore(): () => void {
   const ends = Object.entries(HANDLERS).map(([push, handler]) =>
     on(push as keyof Pushes, handler as (payload: unknown) => void),
   );
-  const unwatch = onCatalogueChange(onBookChange);
+  ends.push(
+    onCatalogueChange(onBookChange),
+    useApp.subscribe(() => {
+      if (isListingOld) refreshListing();
+    }),
+  );
   void hearOfFolders();
   return () => {
     for (const end of ends) end();
-    unwatch();
     callOffRequest();
   };
 }
 
+/** The listed files have changed while another page was in front. */
+let isListingOld = false;
+
+function refreshListing(): void {
+  isListingOld = app().route !== 'workspaces';
+  if (!isListingOld) void app().refreshCurrentView(BACKGROUND);
+}
+
 function onBookChange(workspaceId: string, paths: readonly string[] | null): void {
   // Also an engine that only came to rest has something to say of the files that are listed.
-  if (workspaceId === app().currentWorkspaceId) void app().refreshCurrentView(BACKGROUND);
+  if (workspaceId === app().currentWorkspaceId) refreshListing();
   // The phone's copy of what this window knows tells it nothing new.
   if (!paths || paths.some((path) => path !== COCKPIT_PATH)) countChangedFiles(workspaceId, paths);
 }
