@@ -219,7 +219,10 @@ test('the hosting centre: pause, check, a mass delete held back, and the hosting
   await phone('POST', `/api/v1/private/workspaces/${book.id}/host/bind`, { takeover: true });
   await page.getByText('「夜雨」不由本机托管').waitFor({ timeout: 90_000 });
   await page.getByRole('button', { name: '管理这个空间' }).click();
-  await page.getByText(/该空间由「手机」托管/).waitFor();
+  await page
+    .getByRole('main')
+    .getByText(/该空间由「手机」托管/)
+    .waitFor();
   await page.getByRole('button', { name: '改由本机托管' }).click();
   await resize(1100, 720);
   await picture(page, 'workspaces-takeover');
