@@ -40,7 +40,8 @@ test('of two files with the same number, one is the chapter', () => {
     [1, 2, 3].map((at) => file(`正文/第${Math.min(at, 2)}章_${at}稿.md`)),
   );
   expect(findChapter(chapters, 2)?.name).toBe('第2章_2稿.md');
-  expect(secondFiles(chapters).map(({ name }) => name)).toEqual(['第2章_3稿.md']);
+  const others = (shown?: string) => secondFiles(chapters, shown).map(({ name }) => name);
+  expect([others(), others('正文/第2章_3稿.md')]).toEqual([['第2章_3稿.md'], ['第2章_2稿.md']]);
   expect(findChapter(chapters, 3)).toBeUndefined();
 });
 

@@ -62,9 +62,14 @@ export function findChapter<Chapter extends Numbered>(
   return found.get(number) as Chapter | undefined;
 }
 
-/** The files whose number an earlier one has already; the pages that go by numbers show that one. */
-export const secondFiles = (chapters: readonly ChapterCand[]): ChapterCand[] =>
-  chapters.filter(({ ch }, at) => ch === chapters[at - 1]?.ch);
+/**
+ * The files whose number an earlier one has already; the pages that go by numbers show that one. Where a page shows
+ * a later one, written there just now, the first takes its place.
+ */
+export const secondFiles = (chapters: readonly ChapterCand[], shown?: string): ChapterCand[] =>
+  chapters
+    .filter(({ ch }, at) => ch === chapters[at - 1]?.ch)
+    .map((file) => (file.path === shown ? findChapter(chapters, file.ch)! : file));
 
 /** Chapters spread over the book, its beginning and its end among them. */
 export function sampleChapters(cands: readonly ChapterCand[], count: number): ChapterCand[] {

@@ -55,7 +55,7 @@ export function useAnnotationTarget({ workspaceId, flow, saveFirst, editor, show
 
   const { showToast, handleError } = useApp.getState();
   const target = held?.chapter === chapter ? held : null;
-  const listed = existing?.id && existing.path === draftPath ? existing : null;
+  const listed = existing?.id ? existing : null;
   const notFound = () => showToast('hint', `还没有找到 ${draftPath}，请先保存正文`);
   const point = (nodeId: string, selection: DraftSelection) =>
     setTarget({ chapter, nodeId, path: draftPath, draft: draftText ?? '', ...selection });

@@ -209,7 +209,7 @@ export function useWorkbench() {
     selectChapter,
     pending,
     chapters,
-    seconds: secondFiles(model.chapters),
+    seconds: secondFiles(model.chapters, flow.draftPath),
     openFile({ id, path }: ChapterCand) {
       if (workspaceId) invoke('window:open-doc', { nodeId: id, workspaceId, path }).catch(handleError);
     },
