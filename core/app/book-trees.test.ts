@@ -35,6 +35,8 @@ beforeEach(() => {
       return settings;
     },
     shelf: { pathsIn: () => shelf },
+    listFolder: async () => null,
+    broadcast: () => {},
   });
 });
 

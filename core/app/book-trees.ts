@@ -1,8 +1,11 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import { markReferences } from '../../common/chapters';
+import { isOutOfReach } from '../../common/errors';
 import type { TreeChange, TreeNode } from '../../common/records/node';
 import type { ServerEvent } from '../../common/records/server-event';
 import { reuseNodes, stepsBetween, treeTowards } from '../../common/tree';
+import type { FolderEntry } from '../sync/folder';
+import { type Heard, treeOfFolder } from './folder-tree';
 import { pruneHiddenTree } from './local-files';
 import { type Asking, oneAtATime } from './one-at-a-time';
 
@@ -17,6 +20,9 @@ export interface TreeContext {
   };
   readonly settings: { readonly showDotFiles: boolean };
   readonly shelf: { pathsIn(workspaceId: string): readonly string[] };
+  /** What lies in the folder of a book that this computer hosts; null for any other book. */
+  listFolder(workspaceId: string): Promise<readonly FolderEntry[] | null>;
+  broadcast(channel: 'ws:event', event: ServerEvent): void;
 }
 
 interface Version {
@@ -26,7 +32,7 @@ interface Version {
 
 /** For how long the last version is what the service would answer. */
 interface Hold {
-  /** The subscription that tells of changes. */
+  /** The subscription that tells of changes; null when nobody does. */
   readonly following: object | null;
   readonly look: string;
   readonly until: number;
@@ -38,6 +44,10 @@ interface Book {
   readonly told: Version[];
   readonly asking: Asking<Version>;
   hold: Hold | null;
+  heard: Heard | null;
+  /** The service did not answer for the book: until it does, the folder on this computer tells what the book holds. */
+  isAway: boolean;
+  readonly looking: Asking<Version | null>;
   drops: number;
   /** Counts the requests; and the one that gave the last version. */
   asked: number;
@@ -53,6 +63,12 @@ const NODES_AT_ONCE = 2000;
 const BOOKS_KEPT = 30;
 /** A change that the service fails to tell of is seen this much later. */
 const HOLD_MS = 60_000;
+/** So long a book on this computer waits for the service. */
+const PATIENCE_MS = 1500;
+/** How soon a service that did not answer is asked again. */
+const AGAIN_MS = 5000;
+/** Windows that were told of a late answer get that one, even where nobody tells of changes. */
+const LATE_HOLD_MS = 5000;
 
 /** Requests that may change what lies in the book that they name. */
 const OF_ONE_BOOK = /^\/api\/v1\/(?:private\/)?workspaces\/([^/]+)/;
@@ -60,13 +76,27 @@ const OF_ONE_BOOK = /^\/api\/v1\/(?:private\/)?workspaces\/([^/]+)/;
 const OF_SOME_BOOK =
   /^\/api\/(?:v1\/(?:sync\/(?!manifest|.*\/lock)|annotations|agent-tasks|cloud-writer|private\/proposals)|agent\/v1\/)/;
 
+/** The answer when it comes in time; null when the service says nothing. What it refuses is an answer, too. */
+export function heardInTime<Answer>(
+  answer: Promise<Answer>,
+  patienceMs = PATIENCE_MS,
+): Promise<Answer | null> {
+  const said = answer.catch((error) => {
+    if (isOutOfReach(error)) return null;
+    throw error;
+  });
+  return Promise.race([said, wait(patienceMs, null, { ref: false })]);
+}
+
 /**
  * Keeps the tree of each book that windows look at. One request at a time goes out for a book; its answer holds until
- * somebody tells of a change, and windows get only what changed.
+ * somebody tells of a change, and windows get only what changed. While the service says nothing, the folder of a book on
+ * this computer stands in for it.
  */
 export class BookTrees {
   private readonly books = new Map<string, Book>();
   private lastVersion = 0;
+  private again: NodeJS.Timeout | null = null;
 
   constructor(private readonly ctx: TreeContext) {}
 
@@ -110,6 +140,8 @@ export class BookTrees {
   /** Another account has other books. */
   clear(): void {
     this.books.clear();
+    if (this.again) clearTimeout(this.again);
+    this.again = null;
   }
 
   /** To be called when a request that changes something has ended, however it ended. */
@@ -117,6 +149,11 @@ export class BookTrees {
     const workspaceId = OF_ONE_BOOK.exec(path)?.[1];
     if (workspaceId) this.drop(decodeURIComponent(workspaceId));
     else if (OF_SOME_BOOK.test(path)) this.drop();
+  }
+
+  /** Something has changed in a book's folder. The service tells of that itself, as long as it can be reached. */
+  noteFolder(workspaceId: string): void {
+    if (this.books.get(workspaceId)?.isAway) this.tell(workspaceId);
   }
 
   noteEvent(event: ServerEvent): void {
@@ -128,15 +165,61 @@ export class BookTrees {
     }
   }
 
-  private latest(workspaceId: string): Promise<Version> {
+  private async latest(workspaceId: string): Promise<Version> {
     const book = this.bookOf(workspaceId);
-    if (book.last && this.holds(workspaceId, book.hold)) return Promise.resolve(book.last);
+    if (book.last && this.holds(workspaceId, book.hold)) return book.last;
+    const answer = this.ask(workspaceId, book);
+    const said = await heardInTime(answer, book.isAway ? 0 : PATIENCE_MS);
+    return said ?? (await this.lookIntoFolder(workspaceId, book)) ?? answer;
+  }
+
+  private ask(workspaceId: string, book: Book): Promise<Version> {
     return book.asking.ask(() => this.fetch(workspaceId, book));
+  }
+
+  /** Null for a book that lies elsewhere. */
+  private lookIntoFolder(workspaceId: string, book: Book): Promise<Version | null> {
+    return book.looking.ask(async () => {
+      // Whoever asks from now on may have changed what was seen already.
+      book.looking.outdate();
+      const { answered } = book;
+      // A folder that can't be read tells nothing.
+      const entries = await this.ctx.listFolder(workspaceId).catch(() => null);
+      if (!entries) return null;
+      if (book.last && answered !== book.answered) return book.last;
+      book.isAway = true;
+      book.hold = null;
+      this.again ??= setTimeout(() => void this.askAgain(), AGAIN_MS).unref();
+      return this.keep(book, this.shown(workspaceId, treeOfFolder(entries, book.heard)));
+    });
+  }
+
+  /** One book after another: a service that says nothing of the first is not asked for the others. */
+  private async askAgain(): Promise<void> {
+    this.again = null;
+    for (const [workspaceId, book] of [...this.books]) {
+      if (!book.isAway) continue;
+      await heardInTime(this.ask(workspaceId, book)).catch(() => {});
+      if (!book.isAway) continue;
+      this.again ??= setTimeout(() => void this.askAgain(), AGAIN_MS).unref();
+      return;
+    }
+  }
+
+  /** The service has answered for a book: windows that were shown the folder hear of it as of any change. */
+  private noteAnswer(workspaceId: string, book: Book): void {
+    if (!book.isAway) return;
+    book.isAway = false;
+    this.tell(workspaceId);
+  }
+
+  private tell(workspaceId: string): void {
+    this.ctx.broadcast('ws:event', { t: 'sync.changed', workspaceId });
   }
 
   private holds(workspaceId: string, hold: Hold | null): boolean {
     const following = this.ctx.ws.following(workspaceId);
-    if (!hold || !following || performance.now() > hold.until) return false;
+    if (!hold || performance.now() > hold.until) return false;
     return hold.following === following && hold.look === this.lookOf(workspaceId);
   }
 
@@ -149,10 +232,14 @@ export class BookTrees {
     const { drops } = book;
     book.asked += 1;
     const { asked } = book;
-    const until = performance.now() + HOLD_MS;
+    const askedAt = Date.now();
+    const since = performance.now();
     const following = this.ctx.ws.following(workspaceId);
     if (!following) void this.ctx.ws.subscribeWorkspace(workspaceId);
-    const tree = await this.ctx.api.tree(workspaceId, DEPTH);
+    const tree = await this.ctx.api.tree(workspaceId, DEPTH).catch((error) => {
+      if (!isOutOfReach(error)) this.noteAnswer(workspaceId, book);
+      throw error;
+    });
     // Reading a long reply takes its time, and so does telling it to a window: others come in between.
     await nextTurn();
     // Nobody waited for this answer any longer, and another one came first.
@@ -160,7 +247,11 @@ export class BookTrees {
     book.answered = asked;
     const look = this.lookOf(workspaceId);
     const version = this.keep(book, this.shown(workspaceId, tree));
+    book.heard = { at: askedAt, tree: version.tree };
+    const lateUntil = book.isAway ? performance.now() + LATE_HOLD_MS : 0;
+    const until = following ? since + HOLD_MS : lateUntil;
     if (drops === book.drops) book.hold = { following, look, until };
+    this.noteAnswer(workspaceId, book);
     await nextTurn();
     return version;
   }
@@ -192,6 +283,9 @@ export class BookTrees {
       told: [],
       asking: oneAtATime<Version>(),
       hold: null,
+      heard: null,
+      isAway: false,
+      looking: oneAtATime<Version | null>(),
       drops: 0,
       asked: 0,
       answered: 0,

@@ -31,9 +31,11 @@ import { WsClient } from '../net/hub-client';
 import { Keychain } from '../store/keychain';
 import { LocalStore } from '../store/local-store';
 import { type EngineBinding, WorkspaceEngine } from '../sync/engine';
+import type { FolderEntry } from '../sync/folder';
 import { applyPhoneAssistantSettings } from './assistant-settings';
 import { BookTrees } from './book-trees';
 import { installContextMenu, uninstallContextMenu } from './context-menu';
+import { hostedHere } from './hosted-files';
 import { ReferenceShelf } from './reference-shelf';
 import { moveToTrash } from './trash';
 
@@ -556,6 +558,7 @@ export class AppContext {
           if (this.engines.get(id) === engine) void this.onHostReplaced(id);
         },
         onRelocated: (id, count) => this.broadcast('sync:relocated', { workspaceId: id, count }),
+        onFolderChanged: (id) => this.trees.noteFolder(id),
       },
     );
     if (!grant) engine.holdReports();
@@ -715,6 +718,12 @@ export class AppContext {
       indexer: engine.indexer,
       isExcluded: (rel, isDir) => excludes.isExcluded(rel, isDir),
     };
+  }
+
+  /** What lies in the folder of a book that this computer hosts; null for any other book. */
+  async listFolder(workspaceId: string): Promise<readonly FolderEntry[] | null> {
+    const hosted = await hostedHere(this, workspaceId);
+    return (hosted && (await this.engines.get(workspaceId)?.list())) ?? null;
   }
 
   /** `refuseWhenStopped` fails when nobody waits for the answer any more. */

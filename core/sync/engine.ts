@@ -8,7 +8,7 @@ import { Turns } from '../disk/turns';
 import type { LocalStore } from '../store/local-store';
 import { Deletions } from './deletions';
 import type { ExcludeMatcher } from './exclude';
-import { HostedFolder, writtenExt } from './folder';
+import { type FolderEntry, HostedFolder, writtenExt } from './folder';
 import type { ManifestApi } from './manifest';
 import { type Arrival, followMoves } from './moves';
 import { ReportQueue } from './queue';
@@ -34,6 +34,8 @@ export interface EngineHooks {
   readonly onStatus: (snapshot: SyncStatusSnapshot) => void;
   readonly onHostReplaced?: (workspaceId: string) => void;
   readonly onRelocated?: (workspaceId: string, count: number) => void;
+  /** The watch has told of changes; whether they can be reported is another matter. */
+  readonly onFolderChanged?: (workspaceId: string) => void;
 }
 
 const TICK_MS = 3000;
@@ -78,7 +80,7 @@ export class WorkspaceEngine {
     private readonly binding: EngineBinding,
     api: EngineApi,
     private readonly store: LocalStore,
-    hooks: EngineHooks,
+    private readonly hooks: EngineHooks,
   ) {
     const { workspaceId, localPath, excludePatterns } = binding;
     this.folder = new HostedFolder(workspaceId, localPath, store, excludePatterns);
@@ -342,6 +344,7 @@ export class WorkspaceEngine {
     if (lost.length < events.length) await this.deletions.release();
     this.admitNamesakes(lost, at);
     state.emit();
+    this.hooks.onFolderChanged?.(this.workspaceId);
   }
 
   /** What a scan has found in a new folder and reported, but was gone before the watch could see into the folder. */
@@ -426,6 +429,11 @@ export class WorkspaceEngine {
   async fullScan(): Promise<{ total: number; indexable: number; skipped: number }> {
     await this.lookForFolder();
     return this.scans.fullScan();
+  }
+
+  /** What lies in the folder now. */
+  list(): Promise<readonly FolderEntry[]> {
+    return this.folder.list();
   }
 
   reconcileLocal(): Promise<number> {

@@ -6,8 +6,15 @@ import { holdsPath } from '../disk/presence';
 import { realPath } from '../disk/real-path';
 import type { LocalStore } from '../store/local-store';
 import type { LocalIndexRow, PendingOpKind, SkippedFile } from '../store/rows';
-import { ExcludeMatcher, evaluateGates, type GateResult, isHiddenBy } from './exclude';
+import { detectCaseConflicts, ExcludeMatcher, evaluateGates, type GateResult, isHiddenBy } from './exclude';
+import { pacer } from './pace';
 import { type FolderScan, type ScanEntry, walkFolder } from './walk';
+
+/** An entry as the disk has it, and what was last reported of it. */
+export interface FolderEntry extends Pick<ScanEntry, 'isDir' | 'size' | 'mtimeMs'> {
+  readonly path: string;
+  readonly row: LocalIndexRow | undefined;
+}
 
 /** A bound folder as the catalogue sees it: which of its entries belong there, and what the baseline knows of them. */
 export class HostedFolder {
@@ -107,6 +114,28 @@ export class HostedFolder {
     }
     if (gate.reason !== 'excluded') this.skip(relPath, gate.reason, size, ext, at);
     return null;
+  }
+
+  /** What the catalogue has of the folder as soon as everything is reported, each folder before its contents. */
+  async list(): Promise<readonly FolderEntry[]> {
+    const { entries, unread } = await this.scan('none');
+    const conflicts = detectCaseConflicts(entries.map(({ relPath }) => relPath));
+    const pace = pacer();
+    const list = new Map<string, FolderEntry>();
+    for (const { relPath, isDir, size, mtimeMs } of entries) {
+      await pace();
+      const gate = this.gate(relPath, isDir);
+      if (!gate.ok || conflicts.has(relPath)) continue;
+      const path = gate.relPath;
+      list.set(path, { path, isDir, size, mtimeMs, row: this.row(path) });
+    }
+    // What can't be looked into is still there, as far as anybody knows.
+    const known = unread.flatMap((path) => this.store.indexUnder(this.workspaceId, toNfc(path)));
+    for (const row of known) {
+      const { path, type, size, mtime_ms: mtimeMs } = row;
+      list.set(path, { path, isDir: type === 'dir', size, mtimeMs, row });
+    }
+    return [...list.values()];
   }
 
   /**
