@@ -123,8 +123,9 @@ beforeAll(async () => {
   await vi.waitUntil(async () => (await ask(page, 'local-agent:status')).capability.ready, LATE);
 });
 afterAll(async () => {
-  await world?.end();
+  // The service would wait for a last word from those that are silent.
   for (const end of link.open) end.destroy();
+  await world?.end();
   link.server.close();
 });
 
