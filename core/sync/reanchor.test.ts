@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type Anchor, computeHash, extractQuote, levenshtein, normalize, relocate } from './reanchor';
+import { type Anchor, computeHash, extractQuote, findAgain, levenshtein, normalize } from './reanchor';
 
 const anchorOf = (
   quote: string,
@@ -69,7 +69,7 @@ test.each<[string, Anchor, string[], [string, number, number, string | null] | n
   ['the last line may be missing', anchorOf('甲\n乙\n', 5, 7), ['头', '甲', '乙'], ['shifted', 2, 4, null]],
   ['an empty quote matches nothing', anchorOf('', 5), ['', '甲'], null],
 ])('%s', async (_name, anchor, lines, expected) => {
-  const match = await relocate(anchor, lines);
+  const match = await findAgain(anchor, lines);
   expect(match && [match.anchorStatus, match.newStartLine, match.newEndLine, match.updatedQuote]).toEqual(
     expected,
   );
@@ -121,7 +121,7 @@ test('the short cuts find the line that comparing everything finds', async () =>
     const quote = [...lines.slice(from, from + span + 1).join('\n')]
       .map((c) => (random(8) ? c : '改'))
       .join('');
-    const match = await relocate(anchorOf(quote, 900, 900 + span), lines);
+    const match = await findAgain(anchorOf(quote, 900, 900 + span), lines);
     const expected = closestLine(lines, quote, span);
     if (match?.updatedQuote != null || match === null) {
       expect(match?.newStartLine ?? null).toBe(expected);
@@ -149,7 +149,7 @@ test('a quote as long as a chapter does not hold up the core', async () => {
     longest = Math.max(longest, worked() - last);
     last = worked();
   }, 1);
-  const match = await relocate(anchorOf(quote, 10, 159), lines);
+  const match = await findAgain(anchorOf(quote, 10, 159), lines);
   clearInterval(beat);
   expect(match?.newStartLine).toBe(701);
   expect(longest).toBeLessThan(100);

@@ -24,7 +24,7 @@ export interface AnchorMatch {
 }
 
 /** Where an annotation stands in the new lines of its file, or null when it is orphaned. */
-export async function relocate(anchor: Anchor, lines: readonly string[]): Promise<AnchorMatch | null> {
+export async function findAgain(anchor: Anchor, lines: readonly string[]): Promise<AnchorMatch | null> {
   const { quote, startLine, endLine } = anchor;
   const span = endLine - startLine;
   const found = (

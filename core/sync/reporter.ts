@@ -9,7 +9,7 @@ import type { ApiClient } from '../net/api-client';
 import { ApiError } from '../net/api-session';
 import type { LocalStore } from '../store/local-store';
 import { type DiskReader, type Failure, type FoundEntry, readEntry, type Wanted } from './disk-reader';
-import { relocate } from './reanchor';
+import { findAgain } from './reanchor';
 
 /** Items of one report call. */
 export const REPORT_MAX = 200;
@@ -225,7 +225,7 @@ export class IndexReporter {
     const lines = linesOf(text.text);
     const results: RelocationResult[] = [];
     for (const { annotationId, quote, ...anchor } of annotations) {
-      const match = await relocate({ ...anchor, quote: quote ?? '' }, lines);
+      const match = await findAgain({ ...anchor, quote: quote ?? '' }, lines);
       results.push({
         annotationId,
         status: match?.anchorStatus ?? 'orphaned',

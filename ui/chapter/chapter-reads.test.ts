@@ -15,7 +15,13 @@ const put = (patch: Partial<FlowState>) => {
 function open(invoke: unknown, isAlive: boolean) {
   state = { ...initialFlow(), chapter: 1, draftText: '渡口没有人。' };
   const input = { profile: {}, workspaceId: 'w' } as ChapterFlowInput;
-  const around = { deps: { invoke } as FlowDeps, input: () => input, state: () => state, set: put, put };
+  const around = {
+    deps: { invoke } as FlowDeps,
+    input: () => input,
+    state: () => state,
+    set: put,
+    setUnchecked: put,
+  };
   return createChapterReads({ ...around, draftPath: () => DRAFT, isAlive: () => isAlive });
 }
 

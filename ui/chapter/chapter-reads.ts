@@ -25,12 +25,12 @@ const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
 
 type Surroundings = Pick<FlowCore, 'deps' | 'input' | 'state' | 'set' | 'draftPath'> & {
   /** Sets the state without another round of reading. */
-  readonly put: (patch: Partial<FlowState>) => void;
+  readonly setUnchecked: (patch: Partial<FlowState>) => void;
   readonly isAlive: () => boolean;
 };
 
 export function createChapterReads(flow: Surroundings) {
-  const { input, state, set, put, draftPath, isAlive } = flow;
+  const { input, state, set, setUnchecked, draftPath, isAlive } = flow;
   const { invoke } = flow.deps;
   // An answer that a newer question has overtaken counts no more.
   let probing = 0;
@@ -62,7 +62,7 @@ export function createChapterReads(flow: Surroundings) {
     if (isSameList(on, checkedOn)) return;
     checkedOn = on;
     const checked = checkDraft(input(), now);
-    put({ ...checked, pickedLocal: pickFindings(checked.findings) });
+    setUnchecked({ ...checked, pickedLocal: pickFindings(checked.findings) });
   }
 
   /** A new problem starts picked, a mere hint does not; the author's choice survives every check. */

@@ -23,6 +23,7 @@ export interface FlowCore {
   readonly deps: FlowDeps;
   input(): ChapterFlowInput;
   state(): FlowState;
+  /** Changes the state, and checks and reads anew what depends on it. */
   set(patch: Partial<FlowState>): void;
   draftPath(): string;
   /**

@@ -84,7 +84,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   }
 
   const around = { deps, input: () => input, state, set, draftPath };
-  const reads = createChapterReads({ ...around, put: store.setState, isAlive: () => isAlive });
+  const reads = createChapterReads({ ...around, setUnchecked: store.setState, isAlive: () => isAlive });
 
   // The context pack.
 
