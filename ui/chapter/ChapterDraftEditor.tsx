@@ -10,7 +10,7 @@ import { TextField } from '../widgets/TextField';
 import styles from './ChapterDraftEditor.module.css';
 import { DraftNotices, ReviewNotices } from './DraftNotices';
 import { type DraftReports, type DraftSource, isEmptyNew, isSaveBlocked, partsOf } from './draft-session';
-import { annotationOf, type BodyRange, editorStatus, lineAround } from './draft-view';
+import { annotationOf, type BodyRange, editorStatus, howItIsSaved, lineAround } from './draft-view';
 import { hasText } from './flow-state';
 import { useSteadyLine } from './steady-line';
 import { countWords } from './text-units';
@@ -58,7 +58,7 @@ function typeOver(field: HTMLTextAreaElement | null, start: number, end: number,
 
 /** Edits one chapter's text. Give it a key of workspace and chapter. */
 export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
-  const { workspaceId, chapter, awaiting, autoSave, draft, ready, error, opening } = props;
+  const { workspaceId, chapter, awaiting, draft, ready, error, opening } = props;
   const { session, state, dirty, confirmBar } = useDraft({ workspaceId, chapter }, props, props);
   const section = useRef<HTMLElement>(null);
   const body = useRef<HTMLTextAreaElement>(null);
@@ -231,11 +231,7 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
           ref={body}
           className={styles.body}
           aria-label={`第 ${chapter} 章正文`}
-          placeholder={
-            autoSave
-              ? `在这里写第 ${chapter} 章正文，停手 3 秒自动保存。`
-              : `在这里写第 ${chapter} 章正文，写完按 ${SAVE_KEY} 保存。`
-          }
+          placeholder={`在这里写第 ${chapter} 章正文，${howItIsSaved(state, props)}。`}
           rows={14}
           spellCheck={false}
           value={parts.body}

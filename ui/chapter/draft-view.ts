@@ -40,6 +40,14 @@ export function editorStatus(
     : { text: `● 未保存 · 停手 ${SECONDS} 秒自动保存`, tone: 'dirty' };
 }
 
+/** What an empty chapter promises. */
+export function howItIsSaved(state: DraftState, source: Pick<DraftSource, 'title' | 'autoSave'>): string {
+  if (!source.autoSave) return `写完按 ${SAVE_KEY} 保存`;
+  return waitsForTitle(state, source)
+    ? `起好章名后自动保存，不起名请按 ${SAVE_KEY}`
+    : `停手 ${SECONDS} 秒自动保存`;
+}
+
 /** A stretch of the body, in UTF-16 units. */
 export interface BodyRange {
   readonly start: number;

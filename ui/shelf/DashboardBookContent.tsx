@@ -176,6 +176,9 @@ function Chapters({ bookId, model, read }: { bookId: string; model: BookModel; r
         <LinkButton onClick={() => useApp.getState().openTab('chapter', { bookId })}>
           开始写第 1 章
         </LinkButton>
+        <LinkButton onClick={() => useApp.getState().openMode('settle', 'batch', bookId)}>
+          导入已有书稿
+        </LinkButton>
       </p>
     );
   }
