@@ -33,7 +33,8 @@ export function useIsOnlyAnswered(workspaceId: string | null, record: AskedFor |
   return isAnswered;
 }
 
-export const ONLY_ANSWERED = '到「云端助手」窗口看看它说了什么，在那里回它一句，写好后照样自动读回。';
+export const ONLY_ANSWERED =
+  '到「云端助手」窗口看看它说了什么，在那里回它一句，写好后照样自动读回；结果已经在回复里的，让它写进文件，或自己复制过来';
 
 /** Waits for what the assistant is to write, and says so when it has only talked about it. */
 export function WaitingForResult({ workspaceId, record, actions, children }: WaitingForResultProps) {
@@ -42,7 +43,7 @@ export function WaitingForResult({ workspaceId, record, actions, children }: Wai
     <Waiting actions={actions}>
       {isAnswered ? (
         <>
-          云端助手 回复了，但<b>还没有写出结果</b>。{ONLY_ANSWERED}
+          云端助手 回复了，但<b>还没有写出结果</b>。{ONLY_ANSWERED}。
         </>
       ) : (
         children

@@ -28,15 +28,18 @@ function mend(json: string): string {
   );
 }
 
+/** The parser's own words are English, and count characters that nobody sees. */
+const NOT_JSON = '不是合法 JSON';
+
 /** Reads JSON that an agent wrote. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
-  } catch (error) {
+  } catch {
     try {
       return JSON.parse(mend(text));
     } catch {
-      throw error;
+      throw new Error(NOT_JSON);
     }
   }
 }
@@ -50,7 +53,7 @@ export function extractAgentJson(raw: string): unknown {
   } catch {
     const from = body.indexOf('{');
     const to = body.lastIndexOf('}');
-    if (from < 0 || to <= from) throw new Error('不是合法 JSON');
+    if (from < 0 || to <= from) throw new Error(NOT_JSON);
     return parseJson(body.slice(from, to + 1));
   }
 }

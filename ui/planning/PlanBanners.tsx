@@ -47,7 +47,7 @@ export function PlanBanners(view: HookPlanView) {
           icon={<IconSparkles />}
           small={
             isOnlyAnswered
-              ? ONLY_ANSWERED
+              ? `${ONLY_ANSWERED}。`
               : '进度在「云端协助 → 云端助手」里看；它把结果写好后这里会自动读回来（你也可以先去做别的）。'
           }
           actions={
