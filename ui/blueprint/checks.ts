@@ -1,6 +1,7 @@
 /** Limits of what authors and assistants write. A failure names the value and what is wrong with it. */
 
 import { type Fields, isRecord } from '../../common/values';
+import { extractAgentJson } from '../book/agent-json';
 
 /** Characters as an author counts them: one outside the basic plane is one, too. */
 export const lengthOf = (text: string): number => [...text].length;
@@ -53,7 +54,7 @@ export function oneOf<Value>(values: readonly Value[], value: unknown, message: 
 
 export function parseJson(text: string, message: string): unknown {
   try {
-    return JSON.parse(text);
+    return extractAgentJson(text);
   } catch {
     return fail(message);
   }
