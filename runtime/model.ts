@@ -26,7 +26,7 @@ export async function openModel(settings: ModelSettings, fetch: Fetch): Promise<
   }
   const baseURL = settings.baseUrl.trim().replace(/\/+$/, '').replace(KNOWN_PATH, '');
   const send = withAddress(withParameters(fetch, settings.parameters), baseURL);
-  const common = { apiKey: apiKey.trim(), baseURL, fetch: mended(send, apiType) };
+  const common = { apiKey: apiKey.trim(), baseURL, fetch: mended(withWholeCharacters(send), apiType) };
   switch (apiType) {
     case 'openai-chat-completions': {
       const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
@@ -135,6 +135,15 @@ const withVideos = (prompt: LanguageModelV3Prompt): LanguageModelV3Prompt =>
 
 type Body = Record<string, unknown>;
 const bodyOf = (init: RequestInit | undefined): Body => JSON.parse(String(init?.body)) as Body;
+
+/** In JSON only half a character is written like this; behind an odd backslash it is the author's own text. */
+const HALF_CHARACTER = /(?<!\\)((?:\\\\)*)\\ud[89a-f][\da-f]{2}/g;
+
+/** A cut may go through a character. Services refuse the half, and would refuse the whole talk from then on. */
+const withWholeCharacters =
+  (fetch: Fetch): Fetch =>
+  (url, init) =>
+    fetch(url, { ...init, body: String(init?.body).replace(HALF_CHARACTER, '$1\ufffd') });
 
 /** Services that copy this form know the older role for instructions, and nothing of sealed thoughts. */
 const withOldNames =

@@ -249,6 +249,16 @@ test.concurrent.each<[string, Service, Outcome, Setting?]>([
 
   // Refused fields
   [
+    'takes no half characters, as an answer has them that broke off in the middle of one',
+    (answer, { body }, index) =>
+      /\\ud[89a-f]/.test(JSON.stringify(body))
+        ? { refuse: { status: 400, body: { error: { message: 'invalid unicode in request' } } } }
+        : index === 0
+          ? { ...answer, text: '写好了\ud83d' }
+          : answer,
+    { answers: 3 },
+  ],
+  [
     'wants a thought with each message',
     refusesIf(
       ({ messages }) =>

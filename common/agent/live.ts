@@ -1,3 +1,4 @@
+import { tail } from '../text';
 import { type ChangeEntry, mergeChange, type TodoItem } from './changes';
 import type { AgentChatEvent, AgentEvent, ToolInput } from './events';
 
@@ -73,7 +74,7 @@ export const WAITING_FOR_MORE = '等我一下，正在等待助手继续响应�
 export const THINKING = '正在思考…';
 export const ANSWERING = '正在生成回复…';
 
-export const keepReasoning = (text: string): string => text.slice(-REASONING_KEPT);
+export const keepReasoning = (text: string): string => tail(text, REASONING_KEPT);
 
 export const newThink = (): ThinkClock => ({ ms: 0, since: null });
 

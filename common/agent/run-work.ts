@@ -1,3 +1,4 @@
+import { tail } from '../text';
 import { type ChangeEntry, mergeChange, type TodoItem } from './changes';
 import type { ChatMessageMeta } from './chats';
 import type { AgentEvent, ToolInput } from './events';
@@ -64,7 +65,7 @@ export class RunWork {
   work(now = Date.now()): StoredWork {
     this.think = advanceThink(this.think, 'done', now);
     const { reasoning, todos, changes } = this;
-    const kept = reasoning.length > STORED_REASONING ? `…${reasoning.slice(-STORED_REASONING)}` : reasoning;
+    const kept = reasoning.length > STORED_REASONING ? `…${tail(reasoning, STORED_REASONING)}` : reasoning;
     return {
       ...(reasoning && { reasoning: kept, reasoningMs: thinkMs(this.think, now) }),
       ...(todos && { todos }),

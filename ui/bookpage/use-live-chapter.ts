@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { tail } from '../../common/text';
 import { useBookProfile } from '../book/book-state';
 import { deriveManuscript } from '../book/manuscript';
 import { readTree } from '../book/tree';
@@ -47,7 +48,7 @@ export function useLiveChapter(workspaceId: string, { chapter, series }: Followe
       const at = Date.now();
       const words = chapterWords(text);
       samples = [...samples.filter((sample) => at - sample.at <= KEPT_MS), { at, words }];
-      return { words, tail: text.slice(-TAIL), samples };
+      return { words, tail: tail(text, TAIL), samples };
     };
     const poll = async () => {
       try {

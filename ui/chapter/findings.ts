@@ -1,5 +1,6 @@
 /** Screens a chapter for narration that reads like a machine's. */
 
+import { tail } from '../../common/text';
 import type { LocalFinding } from './local-audit';
 import {
   AI_NAMES,
@@ -206,7 +207,7 @@ const AROUND = 10;
 function quote(text: string, { start, end }: Span): string {
   const before = text.slice(0, start).split('\n');
   const [rest = ''] = text.slice(start).split(/\r?\n/, 1);
-  const snippet = before.at(-1)!.slice(-AROUND) + rest.slice(0, end - start + AROUND);
+  const snippet = tail(before.at(-1)!, AROUND) + rest.slice(0, end - start + AROUND);
   return `第 ${before.length} 行：${snippet}`;
 }
 

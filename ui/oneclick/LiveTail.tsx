@@ -1,4 +1,5 @@
 import { describeNet } from '../../common/agent/net-state';
+import { tail } from '../../common/text';
 import { useAgentLive } from '../assistant/agent-live';
 import { Spinner } from '../widgets/Spinner';
 import { TextLink } from '../widgets/TextLink';
@@ -22,7 +23,7 @@ export function LiveTail({ run: { state, chatId, jobs = [] }, progress, onOpenCh
   if (state !== 'running') return null;
   const trouble = net && describeNet(net);
   const isQueued = nextJob({ jobs })?.isQueued;
-  const text = !isQueued && live?.text.trim().slice(-SHOWN);
+  const text = !isQueued && tail(live?.text.trim() ?? '', SHOWN);
   const doing = isQueued ? QUEUED : progress || live?.progress || WORKING;
   return (
     <div className={styles.tail} role="status" aria-live="off">

@@ -3,6 +3,7 @@
 import { messageOf } from '../../common/errors';
 import { jobModelRef } from '../../common/jobs/marker';
 import type { JobContext } from '../../common/records/writing-job';
+import { tail } from '../../common/text';
 import { useAgentLive } from '../assistant/agent-live';
 import { readWorkspaceText } from '../book/writing-file';
 import type { OneClickEngine } from '../oneclick/engine';
@@ -44,7 +45,7 @@ function progressText(run: OneClickRun): string {
   return [
     runProgressText(run),
     tool ? ['正在处理：', tool.name, tool.target ? ` · ${tool.target}` : ''].join('') : '',
-    output ? `助手输出：${output.slice(-OUTPUT_TAIL)}` : '',
+    output ? `助手输出：${tail(output, OUTPUT_TAIL)}` : '',
   ]
     .filter(Boolean)
     .join('\n');
