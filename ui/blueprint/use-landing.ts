@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { loadBookProfile, saveBookProfile } from '../book/book-profile';
+import { bookFolderOf } from '../state/host-state';
 import { invoke } from '../state/request';
 import { localDay } from '../state/time';
 import type { Blueprint } from './blueprint';
@@ -44,7 +45,8 @@ export function useLanding(ws: string, workspace: WorkspaceListItem | undefined,
   const [writeError, setWriteError] = useState('');
   const [result, setResult] = useState<LandingResult | null>(null);
 
-  const { id, storageMode, localPath } = workspace ?? {};
+  const { id, storageMode } = workspace ?? {};
+  const localPath = bookFolderOf(workspace);
   useEffect(() => {
     if (!id) return;
     let isWanted = true;

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
+import { bookFolderOf } from '../state/host-state';
 import { invoke } from '../state/request';
 import type { Blueprint } from './blueprint';
 import { readBlueprint } from './blueprint-file';
@@ -29,7 +30,8 @@ async function check(ws: string, place: BookPlace) {
 export function useLaunchCheck(workspace: WorkspaceListItem | undefined) {
   const [state, setState] = useState<LaunchCheck>(CHECKING);
   const [tries, setTries] = useState(0);
-  const { id, storageMode, localPath } = workspace ?? {};
+  const { id, storageMode } = workspace ?? {};
+  const localPath = bookFolderOf(workspace);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another try asks the same again.
   useEffect(() => {
     setState(CHECKING);

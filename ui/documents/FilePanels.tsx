@@ -4,6 +4,7 @@ import { nameOf } from '../../common/paths';
 import { extOfPath } from '../../common/text';
 import { fmtBytes } from '../state/amounts';
 import { useApp } from '../state/app-store';
+import { bookFolderOf } from '../state/host-state';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
@@ -84,7 +85,7 @@ export function NonTextFilePanel() {
   const path = useApp((app) => app.openNodePath);
   const size = useApp((app) => app.openNode?.size);
   const workspaceId = useApp((app) => app.currentWorkspaceId);
-  const isHere = useApp((app) => app.workspaces.some(({ id, localPath }) => id === workspaceId && localPath));
+  const isHere = useApp((app) => app.workspaces.some((one) => one.id === workspaceId && bookFolderOf(one)));
   const name = nameOf(path) || 'file';
   const reveal = () => {
     invoke('file:reveal', { workspaceId: workspaceId ?? '', path }).catch(useApp.getState().handleError);

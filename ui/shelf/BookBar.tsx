@@ -10,7 +10,7 @@ import { thrillAdvice } from '../book/ledger-stats';
 import { formatWords } from '../book/next-action';
 import { OffShelf } from '../book/OffShelf';
 import { toast, useApp } from '../state/app-store';
-import { ellipsizePath } from '../state/host-state';
+import { bookFolderOf, ellipsizePath } from '../state/host-state';
 import { readStored, writeStored } from '../state/storage';
 import { AnchoredPopover } from '../widgets/AnchoredPopover';
 import { Badge } from '../widgets/Badge';
@@ -209,14 +209,15 @@ function Title({ title, route, onNew }: { title: string; route?: string; onNew: 
 
 /** Where the book's files lie on this computer. */
 function Place({ workspace, title }: Pick<BookProps, 'workspace'> & { title: string }) {
-  const { id, name, localPath } = workspace;
+  const { id, name } = workspace;
+  const folder = bookFolderOf(workspace);
   const reveal = () => revealBookFolder(id).catch(() => toast('err', '打不开这个文件夹（可能被移走了）'));
   return (
     <p className={styles.place}>
       <IconFolder size={13} />
-      {localPath ? <span title={localPath}>{ellipsizePath(localPath)}</span> : '本机没有这本书的文件夹'}
+      {folder ? <span title={folder}>{ellipsizePath(folder)}</span> : '本机没有这本书的文件夹'}
       {title !== name && <span>空间：{name}</span>}
-      {localPath && (
+      {folder && (
         <button type="button" onClick={reveal}>
           打开文件夹
         </button>

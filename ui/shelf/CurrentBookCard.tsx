@@ -7,7 +7,7 @@ import { isUnread, readStatsOf } from '../book/known-stats';
 import { DROUGHT_WARN } from '../book/ledger-stats';
 import { formatWords, type NextActionKey } from '../book/next-action';
 import { useApp } from '../state/app-store';
-import { ellipsizePath, hostStateOf } from '../state/host-state';
+import { bookFolderOf, ellipsizePath, hostStateOf } from '../state/host-state';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { HostPill } from '../widgets/HostPill';
@@ -131,7 +131,8 @@ export function CurrentBookCard(props: CurrentBookCardProps) {
 const SHOWN_PATH = 40;
 
 function Folder({ workspace, title }: { workspace: WorkspaceListItem; title: string }) {
-  const { storageMode, localPath, name } = workspace;
+  const { storageMode, name } = workspace;
+  const folder = bookFolderOf(workspace);
   // The pill above says all that there is to say of a cloud space.
   const hasPlace = storageMode !== 'cloud';
   if (!hasPlace && title === name) return null;
@@ -139,8 +140,8 @@ function Folder({ workspace, title }: { workspace: WorkspaceListItem; title: str
     <p className={styles.folder}>
       <IconFolder size={13} />
       {hasPlace && (
-        <span title={localPath || undefined}>
-          {localPath ? ellipsizePath(localPath, SHOWN_PATH) : '本机没有这本书的文件夹'}
+        <span title={folder ?? undefined}>
+          {folder ? ellipsizePath(folder, SHOWN_PATH) : '本机没有这本书的文件夹'}
         </span>
       )}
       {title !== name && <span>空间：{name}</span>}

@@ -9,7 +9,7 @@ import { WriterIdeationPanel } from '../knowledge/WriterIdeationPanel';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
 import { toast, useApp } from '../state/app-store';
 import type { WizardSeed } from '../state/app-store-tabs';
-import { ellipsizePath } from '../state/host-state';
+import { bookFolderOf, ellipsizePath } from '../state/host-state';
 import { Button } from '../widgets/Button';
 import { IconCheck, IconRefresh } from '../widgets/icons';
 import { Progress } from '../widgets/Progress';
@@ -66,6 +66,7 @@ function Pipeline({ workspaceId, onNewBook }: WritePipelineProps & { workspaceId
     onNewBook(topic);
   }, [topic, isBegun]);
 
+  const folder = bookFolderOf(workspace);
   const close = () => setDrawer(null);
   const changed = () => invalidateBookStats(workspaceId);
   /** A plan left half-way has come further, too. */
@@ -98,10 +99,8 @@ function Pipeline({ workspaceId, onNewBook }: WritePipelineProps & { workspaceId
       <header className={styles.head}>
         <div>
           <h2>《{title}》的写作流水线</h2>
-          <p title={workspace?.localPath ?? undefined}>
-            {workspace?.localPath
-              ? `文件夹：${ellipsizePath(workspace.localPath, 56)}`
-              : '这台电脑上没有这本书的文件夹'}
+          <p title={folder ?? undefined}>
+            {folder ? `文件夹：${ellipsizePath(folder, 56)}` : '这台电脑上没有这本书的文件夹'}
           </p>
         </div>
         <Button size="sm" onClick={() => setDrawer('planning')}>

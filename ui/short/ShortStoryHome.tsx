@@ -4,7 +4,7 @@ import type { WorkspaceListItem } from '../../common/records/workspace';
 import { isActive, progressOf } from '../oneclick/job-run';
 import { grouped } from '../state/amounts';
 import { toast, useApp } from '../state/app-store';
-import { otherHostOf } from '../state/host-state';
+import { bookFolderOf, otherHostOf } from '../state/host-state';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { askInPage } from '../widgets/confirm';
@@ -180,7 +180,7 @@ function StoryRow({ book, run, workspace, missing, onOpen, onRemove }: StoryRowP
           {(channelName || genreName) && <span>{[channelName, genreName].filter(Boolean).join(' · ')}</span>}
           {tagNames && tagNames.length > 0 && <span>{tagNames.join('、')}</span>}
           <span>{lengthText(targetWords)}</span>
-          <span title={workspace?.localPath ?? folder}>{place}</span>
+          <span title={bookFolderOf(workspace) ?? folder}>{place}</span>
           <span>更新于 {new Date(updatedAt || createdAt).toLocaleDateString('zh-CN')}</span>
         </p>
       </div>

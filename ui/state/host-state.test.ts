@@ -1,13 +1,15 @@
 import { expect, test } from 'vitest';
-import { ellipsizePath, hostStateOf } from './host-state';
+import { bookFolderOf, ellipsizePath, hostStateOf } from './host-state';
 
 test.each([
-  { ws: { storageMode: 'cloud', cloudUsedBytes: 9, hostIsMe: true }, kind: 'cloud' },
-  { ws: { hostIsMe: true, localPath: '/a' }, kind: 'local' },
-  { ws: { hostIsMe: false, localPath: '/a', hostDeviceId: 'd' }, kind: 'remote' },
-  { ws: { localPath: '/a' }, kind: 'local' },
-  { ws: { hostIsMe: false, localPath: null }, kind: 'unbound' },
-] as const)('$ws is $kind', ({ ws, kind }) => expect(hostStateOf(ws).kind).toBe(kind));
+  { ws: { storageMode: 'cloud', cloudUsedBytes: 9, hostIsMe: true }, kind: 'cloud', folder: null },
+  { ws: { hostIsMe: true, localPath: '/a' }, kind: 'local', folder: '/a' },
+  { ws: { hostIsMe: false, localPath: '/a', hostDeviceId: 'd' }, kind: 'remote', folder: null },
+  { ws: { localPath: '/a' }, kind: 'local', folder: '/a' },
+  { ws: { hostIsMe: false, localPath: null }, kind: 'unbound', folder: null },
+] as const)('$ws is $kind, its files in $folder', ({ ws, kind, folder }) => {
+  expect([hostStateOf(ws).kind, bookFolderOf(ws)]).toEqual([kind, folder]);
+});
 
 test.each([
   [

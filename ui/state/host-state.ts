@@ -35,6 +35,10 @@ export function otherHostOf(workspace: Partial<WorkspaceListItem> | null | undef
   return place?.kind === 'remote' ? place.deviceName : null;
 }
 
+/** The folder with a book's files. The one that another computer took the book over from holds old ones. */
+export const bookFolderOf = (workspace: Partial<WorkspaceListItem> | null | undefined): string | null =>
+  (otherHostOf(workspace) === null && workspace?.localPath) || null;
+
 /** A folder path that fits: its head and tail stay. */
 export function ellipsizePath(path: string, max = 52): string {
   if (path.length <= max) return path;
@@ -48,9 +52,10 @@ export function ellipsizePath(path: string, max = 52): string {
 
 /** Where a book's files lie, short enough for a drawer's subtitle. */
 export function folderText(
-  { storageMode, localPath }: Partial<Pick<WorkspaceListItem, 'storageMode' | 'localPath'>>,
+  workspace: Partial<WorkspaceListItem>,
   missing = '这台电脑上没有这本书的文件夹',
 ): string {
-  if (storageMode === 'cloud') return '云空间';
-  return localPath ? `文件夹：${ellipsizePath(localPath, 40)}` : missing;
+  if (workspace.storageMode === 'cloud') return '云空间';
+  const folder = bookFolderOf(workspace);
+  return folder ? `文件夹：${ellipsizePath(folder, 40)}` : missing;
 }
