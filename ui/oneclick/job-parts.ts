@@ -2,7 +2,6 @@
 
 import { nodeAt } from '../../common/tree';
 import type { AnchorCard } from '../book/anchor-card';
-import { invalidateBookStats } from '../book/book-stats';
 import type { LadderCheckOptions } from '../book/growth-check';
 import { readTree } from '../book/tree';
 import { BACKGROUND } from '../state/request';
@@ -30,11 +29,6 @@ export async function catalogued(
     if (!tree || nodeAt(tree, path)) return;
     await sleep(CATALOGUE_MS);
   }
-}
-
-/** Has the screens count a new file as soon as it is in the catalogue. */
-export function countWhenCatalogued(context: RunContext, workspaceId: string, path: string): void {
-  void catalogued(context, workspaceId, path).then(() => invalidateBookStats(workspaceId));
 }
 
 /** Remembers which writing methods came along in the job's prompt. */

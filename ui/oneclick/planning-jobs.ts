@@ -18,7 +18,7 @@ import {
 import { ensurePromptLibrary, resolveVariantBody } from '../library/prompt-units';
 import { boundSkillBlock, resolveBoundSkills } from '../library/skill-binding';
 import { authorSynopsisFile, buildSynopsisAnchorPrompt } from '../library/synopsis-prompts';
-import { countWhenCatalogued, joinBlocks, MIN_PRODUCT_CHARS, recordSkills } from './job-parts';
+import { joinBlocks, MIN_PRODUCT_CHARS, recordSkills } from './job-parts';
 import { isFinished, patchJob, wasInFlight } from './job-run';
 import { keepEdited, keepText } from './keep-edited';
 import type { RunContext } from './run-context';
@@ -136,8 +136,7 @@ export async function runStep(
   const own = synced.jobs.find(({ id }) => id === job.id);
   const land = async (text: string) => {
     const landing = await landOpeningChapter({ invoke, workspaceId, text, baseId });
-    if (landing.ok) countWhenCatalogued(context, workspaceId, landing.path);
-    else update(workspaceId, (run) => patchJob(run, job.id, { landed: false }, now()));
+    if (!landing.ok) update(workspaceId, (run) => patchJob(run, job.id, { landed: false }, now()));
     return landMessage(landing).text;
   };
   if (!own || isFinished(own)) {

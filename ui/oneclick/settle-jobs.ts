@@ -25,7 +25,6 @@ import { settledAt } from '../settle/settle-apply';
 import { settleHandoff, settlePromptFromSources } from '../settle/settle-prompt';
 import { settleProblems } from '../settle/settle-result';
 import { loadSettleSources } from '../settle/settle-sources';
-import { countWhenCatalogued } from './job-parts';
 import { patchJob } from './job-run';
 import type { RunContext } from './run-context';
 import type { JobOutcome } from './run-driver';
@@ -189,7 +188,6 @@ export async function runApply(
     pauseWith(workspaceId, 'error', message, job.id);
     return 'stop';
   }
-  countWhenCatalogued(context, workspaceId, chapterSummaryPath(chapter));
   await invoke('node:delete', { workspaceId, path }, { background: true }).catch(() => undefined);
   const { created, resolved, advanced, canon } = tally;
   const counts = `新伏笔 ${created} · 回收 ${resolved} · 推进 ${advanced} · 设定 ${canon}`;
