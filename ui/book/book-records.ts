@@ -2,7 +2,7 @@
 
 import type { KnowledgeBase } from '../../common/records/knowledge';
 import type { NovelPlanSummary } from '../../common/records/plan';
-import { BACKGROUND, type Invoke, type Result } from '../state/request';
+import { BACKGROUND, type Invoke, onRequestEnd, type Result } from '../state/request';
 
 type RecordChannel = 'hooks:list' | 'knowledge:bases' | 'knowledge:plan-list';
 
@@ -40,6 +40,13 @@ export function readRecords<C extends RecordChannel>(
 export const forgetRecords = (workspaceId: string): void => {
   books.delete(workspaceId);
 };
+
+const ONLY_READS = /[:-](?:list|bases|entries|get|search|preview|scan|steps)$/;
+
+// What this window itself changes there is told by nobody else; a request that failed may have done so, too.
+onRequestEnd((channel) => {
+  if (/^(?:hooks|knowledge):/.test(channel) && !ONLY_READS.test(channel)) books.clear();
+});
 
 /** The book's setting collection; null for a book without one. */
 export const canonBaseOf = <Base extends Pick<KnowledgeBase, 'kind' | 'workspaceId'>>(

@@ -5,6 +5,7 @@ import { parentOf } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
 import { nodeAt } from '../../common/tree';
 import { useApp } from '../state/app-store';
+import { onRequestEnd } from '../state/request';
 import type { Read } from './book-files';
 import type { SummaryDigest } from './storyline';
 
@@ -30,6 +31,7 @@ function createMemory<Value>() {
         reading.value = value;
       };
     },
+    clear: () => books.clear(),
     forget(workspaceId: string, isMeant: (path: string) => boolean): void {
       const book = books.get(workspaceId);
       for (const path of book?.keys() ?? []) if (isMeant(path)) book!.delete(path);
@@ -47,6 +49,18 @@ export function forgetFiles(workspaceId: string, chapter?: number): void {
   textMemory.forget(workspaceId, chapter === undefined ? () => true : isOfChapter);
   if (chapter !== undefined) summaryMemory.forget(workspaceId, isOfChapter);
 }
+
+const WRITES: ReadonlySet<string> = new Set(['file:write', 'node:delete', 'node:rename', 'node:move']);
+
+// The catalogue hears a moment later of what this window writes, or has tried to.
+onRequestEnd((channel, payload) => {
+  if (!WRITES.has(channel)) return;
+  const { workspaceId, path } = payload as { readonly workspaceId?: string; readonly path?: string };
+  for (const memory of [textMemory, summaryMemory]) {
+    if (workspaceId && path) memory.forget(workspaceId, (each) => each === path);
+    else memory.clear();
+  }
+});
 
 /** Whether the catalogue hears of what changes in the book's folder: an engine that waits for something tells nothing. */
 function isFollowed(workspaceId: string): boolean {

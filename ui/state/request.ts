@@ -52,6 +52,14 @@ export function onPendingInvokeChange(listener: (count: number) => void): () => 
   return () => watchers.delete(listener);
 }
 
+type Hearer = (channel: string, payload: unknown) => void;
+const hearers = new Set<Hearer>();
+
+/** Tells of each request of this window that has ended, however it ended. */
+export function onRequestEnd(listener: Hearer): void {
+  hearers.add(listener);
+}
+
 /** Sends a request to the core; a failure is an error with `code`, `message`, `status` and `detail`. */
 export const invoke: Invoke = async (channel, ...call) => {
   const [payload, options] = call;
@@ -106,6 +114,8 @@ async function send(channel: string, payload: unknown): Promise<unknown> {
     return channel === 'file:read' ? withPlainBreaks(answer as FileText) : answer;
   } catch (failure) {
     throw asError(failure);
+  } finally {
+    for (const hear of hearers) hear(channel, payload);
   }
 }
 

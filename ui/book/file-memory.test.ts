@@ -1,0 +1,59 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { useApp } from '../state/app-store';
+import { invoke } from '../state/request';
+import { readingOnce } from './file-memory';
+import { treeOf } from './testing';
+
+const CARD = '立项规划/锚点卡.md';
+const MISSING = '立项规划/爽点计划.md';
+
+/** The book's folder, and what the catalogue knows of it. */
+let files: Record<string, string>;
+let tree: ReturnType<typeof treeOf>;
+let reads: string[];
+
+const read = (path: string) =>
+  readingOnce('A', tree, async (at) => {
+    reads.push(at);
+    return files[at] ?? null;
+  })(path);
+const write = async (path: string, text: string) => {
+  files[path] = text;
+  await invoke('file:write', { workspaceId: 'A', path, text } as never);
+};
+
+beforeEach(() => {
+  vi.stubGlobal('nimbra', { invoke: async () => ({}) });
+  files = { [CARD]: '- 版本：1' };
+  tree = treeOf(files).map((folder) => ({ ...folder, updatedAt: '1' }));
+  reads = [];
+});
+afterEach(() => {
+  useApp.setState({ statusByWs: {} });
+  vi.unstubAllGlobals();
+});
+
+test('a file is read once, and again when this window has written it or the catalogue tells of a change', async () => {
+  expect([await read(CARD), await read(CARD), await read(MISSING), await read(MISSING)]).toEqual([
+    '- 版本：1',
+    '- 版本：1',
+    null,
+    null,
+  ]);
+  expect(reads).toEqual([CARD, MISSING]);
+
+  await write(CARD, '- 版本：2');
+  await write(MISSING, '- 第1章');
+  expect([await read(CARD), await read(MISSING)]).toEqual(['- 版本：2', '- 第1章']);
+
+  files[CARD] = '- 版本：3';
+  tree = treeOf(files);
+  expect(await read(CARD)).toBe('- 版本：3');
+});
+
+test('while the book’s folder is not followed, its files are read each time', async () => {
+  await read(CARD);
+  useApp.setState({ statusByWs: { A: { workspaceId: 'A', phase: 'paused' } as never } });
+  files[CARD] = '- 版本：2';
+  expect(await read(CARD)).toBe('- 版本：2');
+});
