@@ -132,7 +132,7 @@ beforeEach(() => {
   [toasts, handed, sent, answers, questions] = [[], [], [], [], []];
   wizardSeed = null;
   before = () => {};
-  for (const place of ['plan-product/p', 'plan-product/new']) forgetText(placeOf(WS, place));
+  for (const place of ['plan-product/p', 'plan-product/new', 'decisions/p']) forgetText(placeOf(WS, place));
 });
 
 test('a step is handed over, and its result fills the box that nobody has touched', async () => {
@@ -300,6 +300,20 @@ test('what the author made of a step is what the next ones read', async () => {
     'ok 「定位」已保存到设定集；原来的文件保存在 立项规划/第1步-定位-上一版.md',
     'ok 「核心创意」已保存到设定集',
   ]);
+});
+
+test('a step that is done again leaves what its author had saved', async () => {
+  const session = await opened();
+  session.setProduct('我自己写的');
+  await session.save();
+  answers = [true];
+  await session.rewind(0);
+  await session.promptAction('agent');
+  files[FIRST] = '助手重写的';
+  await session.probeWait('poll');
+  expect(toasts.at(-1)).toContain('立项规划/第1步-定位-上一版.md');
+  await session.save();
+  expect(files).toEqual({ [FIRST]: '助手重写的', '立项规划/第1步-定位-上一版.md': '我自己写的' });
 });
 
 test('a first chapter that found its place taken is told of last', async () => {

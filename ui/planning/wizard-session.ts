@@ -6,7 +6,7 @@ import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { head } from '../../common/text';
 import { fieldsOf } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
-import { replaceKept } from '../book/keep-copy';
+import { keepCopy, previousPath, replaceKept } from '../book/keep-copy';
 import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
 import {
   isBoxUntouched,
@@ -59,8 +59,8 @@ const COPIED_MS = 1600;
 export type WizardSession = ReturnType<typeof createWizardSession>;
 export type PromptAction = 'agent' | 'discuss' | 'copy' | 'preview';
 
-const filledText = (path: string) =>
-  `云端助手 已写好本步产物，自动填进产物框（${path}）；过目后点「保存并进入下一步」`;
+const filledText = (path: string, earlier: string) =>
+  `云端助手 已写好本步产物，自动填进产物框（${path}）；${earlier && `你原来保存的在 ${previousPath(path)}；`}过目后点「保存并进入下一步」`;
 const NOT_FILLED =
   '云端助手 已写好本步产物，但产物框里有你自己改过的内容：点「读取 云端助手 写好的结果」覆盖填入';
 
@@ -267,6 +267,8 @@ export function createWizardSession(deps: WizardDeps) {
       if (action !== 'agent') return;
       // Unreadable is not missing: an old result would be taken for the new one.
       const wait = await recordHandOver({ workspaceId, path, product }, readFile, now());
+      // A step that is done again loses its text to the result: in the file, in the box and in the settings.
+      await keepCopy(invoke, workspaceId, previousPath(path), savedProduct(plan));
       await send(plan, buildPlanHandoff(prompt, path, false, product));
       if (!isOpen) return;
       set({ wait });
@@ -313,8 +315,8 @@ export function createWizardSession(deps: WizardDeps) {
   }
 
   async function probeWait(mode: ProbeMode): Promise<void> {
-    const { wait } = state();
-    if (!wait || state().busy) return;
+    const { wait, plan } = state();
+    if (!wait || !plan || state().busy) return;
     const look = { workspaceId, record: wait, mode, now: now() };
     const found = await lookForResult(invoke, look).catch(() => null);
     if (!found || found.kind === 'waiting') return;
@@ -324,7 +326,7 @@ export function createWizardSession(deps: WizardDeps) {
     if (found.kind !== 'written') return;
     if (isBoxFree(wait)) {
       setProduct(found.text);
-      toast('ok', filledText(wait.path));
+      toast('ok', filledText(wait.path, savedProduct(plan)));
     } else toast('hint', NOT_FILLED);
   }
 
