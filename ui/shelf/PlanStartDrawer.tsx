@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { loadBookProfile } from '../book/book-profile';
 import { useBooks } from '../book/book-state';
 import { Button } from '../widgets/Button';
 import { Drawer } from '../widgets/Drawer';
@@ -39,16 +40,25 @@ interface PlanStartDrawerProps {
   mode: PlanMode;
   /** Begins with a new book; absent: when the shelf is empty. */
   initialNew?: boolean;
+  /** What a new book is called unless its author says otherwise. */
+  initialTitle?: string;
   onClose: () => void;
-  onPlan: (workspaceId: string) => void;
+  /** `name`: of a book that was added on the way. */
+  onPlan: (workspaceId: string, name?: string) => void;
 }
 
 /** Asks which book is to be planned: one of the shelf, or a new one. */
-export function PlanStartDrawer({ mode, initialNew, onClose, onPlan }: PlanStartDrawerProps) {
+export function PlanStartDrawer({ mode, initialNew, initialTitle, onClose, onPlan }: PlanStartDrawerProps) {
   const { books, current } = useBooks();
   const [isNew, setNew] = useState(initialNew ?? books.length === 0);
   const [selectedId, setSelectedId] = useState(current?.id ?? books[0]?.id ?? null);
-  const form = useNewBookForm({ initialTab: 'new', active: isNew, onClose, onDone: onPlan });
+  const form = useNewBookForm({
+    initialTab: 'new',
+    initialTitle,
+    active: isNew,
+    onClose,
+    onDone: (id) => onPlan(id, loadBookProfile(id).title),
+  });
   const { byId } = useKnownStats(books);
   const texts = TEXTS[mode];
 

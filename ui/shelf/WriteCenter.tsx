@@ -46,13 +46,15 @@ export default function WriteCenter() {
     if (mode === 'start-plan') setPlanStart({ mode: 'wizard', start: 'choose' });
   }, [mode]);
 
-  const startPlan = (id: string, how: PlanMode) => {
+  const startPlan = (id: string, how: PlanMode, name?: string) => {
     switchTo(id);
     setPlanStart(null);
     if (how === 'oneclick') useOneClick.getState().open(id);
     // The chosen book may have begun, too: its own pipeline looks.
-    else if (planStart?.topic) useApp.getState().setWizardSeed(planStart.topic);
-    else useApp.getState().openMode('write', 'plan');
+    else if (planStart?.topic) {
+      const { title, hint } = planStart.topic;
+      useApp.getState().setWizardSeed({ title: name ?? title, hint });
+    } else useApp.getState().openMode('write', 'plan');
   };
 
   if (tab === 'short') {
@@ -104,8 +106,9 @@ export default function WriteCenter() {
         <PlanStartDrawer
           mode={planStart.mode}
           initialNew={planStart.start === 'new'}
+          initialTitle={planStart.topic?.title}
           onClose={() => setPlanStart(null)}
-          onPlan={(id) => startPlan(id, planStart.mode)}
+          onPlan={(id, name) => startPlan(id, planStart.mode, name)}
         />
       )}
       <BlueprintDrawer />

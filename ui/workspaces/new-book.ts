@@ -15,6 +15,7 @@ export type NewBookTab = 'new' | 'existing';
 
 interface NewBookOptions {
   readonly initialTab?: NewBookTab;
+  readonly initialTitle?: string;
   /** False while the form is not shown: it reads nothing then. */
   readonly active?: boolean;
   readonly onClose: () => void;
@@ -64,10 +65,16 @@ export function shelfPatch(title: string, genre: string, chapters: string): Part
 const textOf = (error: unknown): string => reasonOf(error, '操作失败');
 
 /** The one form that adds a book: a new space, or one that is not on the shelf yet. */
-export function useNewBookForm({ initialTab, active = true, onClose, onDone }: NewBookOptions): NewBookForm {
+export function useNewBookForm({
+  initialTab,
+  initialTitle = '',
+  active = true,
+  onClose,
+  onDone,
+}: NewBookOptions): NewBookForm {
   const { others, addToShelf } = useBooks();
   const [tab, setTab] = useState<NewBookTab>(() => initialTab ?? (others.length > 0 ? 'existing' : 'new'));
-  const [title, setTitle] = useState('');
+  const [title, setTitle] = useState(initialTitle);
   const [genre, setGenre] = useState('');
   const [chapters, setChapters] = useState(String(DEFAULT_TARGET_CHAPTERS));
   const [folder, setFolder] = useState<string | null>(null);
