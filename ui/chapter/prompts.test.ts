@@ -112,6 +112,14 @@ test('an outline that the intent already holds is not said twice', () => {
   expect(planningPrompt(same)).toContain('## 本章章纲');
 });
 
+test('a skill that the author names and the book writes with anyway stands in the prompt once', () => {
+  const own = { key: 'tavern', name: '说书', body: '像说书人。' };
+  const named = { key: PROSE.skillKey, name: PROSE.name, body: `${PROSE.text}\n` };
+  const prompt = taskPrompt({ prose: PROSE, skills: [named, own] });
+  expect(prompt.split(PROSE.text)).toHaveLength(2);
+  expect(prompt).toContain('### @tavern（说书）\n像说书人。');
+});
+
 test('knowledge that the service did not part is reference, never a fact', () => {
   const { canonText: _, ...unparted } = INPUT;
   expect(buildChapterTaskPrompt(unparted)).toMatch(/## 设定与方法论参考[^\n]*\n全部知识/);

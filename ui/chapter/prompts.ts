@@ -148,7 +148,9 @@ function recapSection({ recaps, chapter }: ChapterPromptInput): string[] {
   return ['## 前情提要', '（还没有结算过的章节：请先通读正文目录里最近几章，再动笔。）', ''];
 }
 
-function skillLines(skills: readonly PackSkill[]): string[] {
+/** The skill that the book writes with anyway has a section of its own. */
+function skillLines({ skills: named, prose }: ChapterPromptInput): string[] {
+  const skills = named.filter(({ body }) => !prose?.text.includes(body.trim()));
   if (skills.length === 0) return [];
   return [
     '## 用户点名的 Skill（已强制启用，必须遵循其方法论）',
@@ -230,7 +232,7 @@ export function buildChapterTaskPrompt(input: ChapterPromptInput): string {
           ...digestLines(personas),
         ]
       : []),
-    ...skillLines(input.skills),
+    ...skillLines(input),
     ...section(input.prose ? proseBlock(input.prose, 'write') : ''),
     ...writingRules(input),
   ].join('\n');
