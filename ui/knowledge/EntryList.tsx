@@ -36,15 +36,16 @@ export function EntryList({ page: { center, changes } }: { page: KnowledgePage }
     'filter',
     'search',
     'searching',
+    'searchFailed',
   );
-  const { filter, search, searching } = list;
+  const { filter, search, searching, searchFailed } = list;
   const base = bases?.find(({ id }) => id === baseId);
   const working = mode !== 'read';
   const rows = inCategory(list.rows, filter);
   const hits = inCategory(list.hits, filter);
   const query = search.trim();
   const shown = query ? hits.length : rows.length;
-  const isBusy = bases === null || list.rowsLoading || searching || list.rowsFailed;
+  const isBusy = bases === null || list.rowsLoading || searching || searchFailed || list.rowsFailed;
   const stateOf = (id: string) => ({
     active: id === entryId,
     disabled: working && id !== entryId,
@@ -87,7 +88,9 @@ export function EntryList({ page: { center, changes } }: { page: KnowledgePage }
       />
       {(query || filter !== null) && (
         <div className={styles.status}>
-          {query && <span role="status">{searching ? '检索中…' : `${hits.length} 个结果`}</span>}
+          {query && !searchFailed && (
+            <span role="status">{searching ? '检索中…' : `${hits.length} 个结果`}</span>
+          )}
           {filter !== null && (
             <Chip pressed title="清除分类筛选" onClick={() => center.setFilter(null)}>
               只看：{catLabel(filter)} ✕
@@ -98,6 +101,11 @@ export function EntryList({ page: { center, changes } }: { page: KnowledgePage }
       {list.rowsFailed && (
         <Notice alert action="重试读取条目" onAction={() => void center.retryRows()}>
           设定条目暂时读不到，请重试。
+        </Notice>
+      )}
+      {searchFailed && (
+        <Notice alert action="重试检索" onAction={() => center.setSearch(search)}>
+          检索没有成功，请重试。
         </Notice>
       )}
       {shown === 0 && !isBusy && <NoEntries base={base} searched={query !== ''} />}

@@ -4,6 +4,7 @@ import { CurrentBook } from '../book/CurrentBook';
 import { toast, useApp } from '../state/app-store';
 import { onBackOnline } from '../state/back-online';
 import { invoke } from '../state/request';
+import { useOnReturn } from '../state/use-on-return';
 import { Button } from '../widgets/Button';
 import { IconDownload, IconPlus, IconRefresh } from '../widgets/icons';
 import { PageHead } from '../widgets/PageHead';
@@ -58,15 +59,23 @@ export default function KnowledgeCenter() {
   useEffect(
     () =>
       onBackOnline(() => {
-        const { basesFailed, rowsFailed, detailFailed, message, mode } = center.store.getState();
+        const { basesFailed, rowsFailed, detailFailed, searchFailed, search, message, mode } =
+          center.store.getState();
         if (message === 'failed') setAttempt((last) => last + 1);
         else if (basesFailed) void open();
         if (rowsFailed) void center.retryRows();
+        if (searchFailed) center.setSearch(search);
         // An answer that comes while somebody writes would be dropped.
         if (detailFailed && mode === 'read') void center.loadDetail();
       }),
     [center, open],
   );
+  // Studies, settlements and subscriptions on other pages change what is listed here. A target reads it itself.
+  useOnReturn('knowledge', () => {
+    const { bases, acting } = center.store.getState();
+    const { knowledgeTarget, wsState } = useApp.getState();
+    if (bases && !acting && !knowledgeTarget && wsState === 'online') void center.refresh();
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt asks again.
   useEffect(() => {
     if (target && !busy && !resuming) return center.openTarget();
@@ -91,7 +100,7 @@ export default function KnowledgeCenter() {
         <Button
           icon={<IconRefresh />}
           disabled={busy}
-          onClick={() => void (bases ? center.loadBases() : open())}
+          onClick={() => void (bases ? center.refresh() : open())}
         >
           刷新
         </Button>

@@ -76,7 +76,7 @@ export function OfficialLibrariesDrawer({ onClose, onChanged }: OfficialLibrarie
       footer={
         <>
           {open.length > 0 && (
-            <Button disabled={busyId !== ''} onClick={() => void subscribeAll()}>
+            <Button busy={busyId === ALL} disabled={busyId !== ''} onClick={() => void subscribeAll()}>
               全部订阅（{open.length}）
             </Button>
           )}

@@ -1,3 +1,4 @@
+import { codeOf } from '../../common/errors';
 import type { KnowledgeBase, KnowledgeEntry } from '../../common/records/knowledge';
 import { head } from '../../common/text';
 import { canonBaseOf } from '../book/book-records';
@@ -42,9 +43,26 @@ export function centerChanges(center: Center, { invoke, app, askText }: ChangeDe
     invalidateBookStats(base.workspaceId);
   }
 
+  /** The entry as the service has it; null once it was deleted. */
+  const readNow = (id: string): Promise<KnowledgeEntry | null> =>
+    invoke('knowledge:entry-get', { id, fresh: true }).catch((error) => {
+      if (codeOf(error) === 'NOT_FOUND') return null;
+      throw error;
+    });
+
   /** Whether the entry may be written: asks when another device has changed it since it was opened. */
-  async function mayWrite(detail: KnowledgeEntry, confirm: Ask): Promise<boolean> {
-    const now = await invoke('knowledge:entry-get', { id: detail.id, fresh: true });
+  async function mayWrite(
+    detail: KnowledgeEntry,
+    now: KnowledgeEntry | null,
+    confirm: Ask,
+  ): Promise<boolean> {
+    if (!now) {
+      return confirm({
+        title: '这个条目已在别处删除',
+        message: '你写的内容可以存为新条目。',
+        okText: '存为新条目',
+      });
+    }
     const isSame =
       now.title === detail.title &&
       now.content === detail.content &&
@@ -74,18 +92,23 @@ export function centerChanges(center: Center, { invoke, app, askText }: ChangeDe
       if (isTyped && !(await ask(GIVE_UP))) return;
       set({ mode: 'read', ...(detail ? { draft: draftOf(detail) } : {}) });
       // The editing may have begun long ago.
-      void center.loadDetail();
+      void center.refresh();
     },
 
     saveEdit: (confirm: Ask) =>
       act('已保存', async () => {
         const { detail, draft } = get();
-        if (!detail || !(await mayWrite(detail, confirm))) return false;
+        if (!detail) return false;
+        const now = await readNow(detail.id);
+        if (!(await mayWrite(detail, now, confirm))) return false;
+        const { baseId, category } = detail;
         const saved = { title: draft.title, content: draft.body, tags: tagsOf(draft.tags) };
-        await invoke('knowledge:entry-update', { id: detail.id, ...saved });
+        const { id } = now
+          ? await invoke('knowledge:entry-update', { id: detail.id, ...saved })
+          : await invoke('knowledge:entry-create', { baseId, category, ...saved });
         forgetBook();
         set({ mode: 'read', detail: { ...detail, ...saved } });
-        await center.loadRows();
+        await center.loadRows(id);
         void center.loadDetail();
         await center.loadBases();
       }),

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { CodedError } from '../../common/errors';
 import type { KnowledgeBase } from '../../common/records/knowledge';
 import type { Invoke } from '../state/request';
 import { type CenterApp, createCenter, tagsOf } from './center';
@@ -11,7 +12,7 @@ interface Asked {
   readonly channel: string;
   readonly arg: Record<string, unknown>;
   answer(value: unknown): Promise<void>;
-  fail(): Promise<void>;
+  fail(error?: Error): Promise<void>;
 }
 
 let asked: Asked[];
@@ -32,7 +33,7 @@ const invoke = ((channel: string, arg: Record<string, unknown>) =>
       channel,
       arg,
       answer: (value) => settle(() => answer(value as never)),
-      fail: () => settle(() => fail(new Error('offline'))),
+      fail: (error = new Error('offline')) => settle(() => fail(error)),
     });
   })) as Invoke;
 
@@ -142,6 +143,34 @@ test('saving asks before it covers what another device wrote, and a refusal keep
   await last('knowledge:entry-update').fail();
   expect(state()).toMatchObject({ mode: 'edit', acting: false, draft: { body: '我的' } });
   expect(toasts).not.toHaveBeenCalled();
+});
+
+test('what was written for an entry that is deleted elsewhere can be kept as a new one', async () => {
+  const { changes, state } = await opened();
+  changes.startEdit();
+  changes.setDraft({ body: '我的' });
+  void changes.saveEdit(async () => true);
+  await last('knowledge:entry-get').fail(new CodedError('NOT_FOUND', '条目不存在'));
+  expect(last('knowledge:entry-update')).toBeUndefined();
+  expect(last('knowledge:entry-create').arg).toMatchObject({
+    title: 'e1',
+    content: '我的',
+    category: 'world',
+  });
+  await last('knowledge:entry-create').answer(entry('e3'));
+  await last('knowledge:entries').answer(rows('e2', 'e3'));
+  expect(state()).toMatchObject({ mode: 'read', entryId: 'e3' });
+});
+
+test('a refresh shows what other pages have added and taken away, and leaves what it cannot read', async () => {
+  const { center, state } = await opened();
+  void center.refresh();
+  await last('knowledge:bases').fail();
+  expect(state().rows).toHaveLength(2);
+  void center.refresh();
+  await last('knowledge:bases').answer({ items: [base('a'), base('canon', 'canon', 'w')] });
+  await last('knowledge:entries').answer(rows('e2', 'e3'));
+  expect(state()).toMatchObject({ entryId: null, detail: null, rows: [{ id: 'e2' }, { id: 'e3' }] });
 });
 
 test('a new entry is selected and read once it is saved', async () => {

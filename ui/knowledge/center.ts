@@ -35,6 +35,8 @@ export interface CenterState {
   readonly search: string;
   readonly hits: readonly KnowledgeSearchHit[];
   readonly searching: boolean;
+  /** Nothing is known of what there is to find. */
+  readonly searchFailed: boolean;
   readonly mode: 'read' | 'edit' | 'create';
   readonly draft: Draft;
   /** A change is on its way. */
@@ -60,7 +62,7 @@ export const SEARCH_DELAY_MS = 180;
 const SEARCH_LIMIT = 50;
 
 const NO_DRAFT: Draft = { title: '', body: '', tags: '', category: 'world' };
-const NO_SEARCH = { search: '', hits: [], searching: false } as const;
+const NO_SEARCH = { search: '', hits: [], searching: false, searchFailed: false } as const;
 
 const INITIAL: CenterState = {
   bases: null,
@@ -205,12 +207,23 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
     }
   }
 
+  /** Reads again what other pages and devices may have changed. */
+  async function refresh() {
+    const before = get();
+    await loadBases();
+    const { bases, baseId } = get();
+    // Another base brings its own rows; what could not be read leaves those that are shown.
+    if (bases === before.bases || baseId !== before.baseId || isWorking()) return;
+    await loadRows();
+    void loadDetail();
+  }
+
   function setSearch(search: string) {
     stopSearch();
     const turn = asked.search;
     const { baseId } = get();
     const q = search.trim();
-    set({ search, hits: [], searching: Boolean(q && baseId) });
+    set({ ...NO_SEARCH, search, searching: Boolean(q && baseId) });
     if (!q || !baseId) return;
     searchTimer = setTimeout(async () => {
       try {
@@ -218,7 +231,7 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
         if (turn === asked.search) set({ hits: items ?? [], searching: false });
       } catch (error) {
         if (turn !== asked.search) return;
-        set({ searching: false });
+        set({ searching: false, searchFailed: true });
         app().handleError(error);
       }
     }, SEARCH_DELAY_MS);
@@ -262,6 +275,7 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
   return {
     store,
     loadBases,
+    refresh,
     openTarget,
     setSearch,
     selectEntry(entryId: string | null) {

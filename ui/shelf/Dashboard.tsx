@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useBookStats, useBooks } from '../book/book-state';
 import { readStatsOf } from '../book/known-stats';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
+import { useOnReturn } from '../state/use-on-return';
 import { Button } from '../widgets/Button';
 import { Card } from '../widgets/Card';
 import { IconRefresh } from '../widgets/icons';
@@ -18,7 +19,6 @@ import { StartCards } from './StartCards';
 import { TodoList } from './TodoList';
 import { UsageAndSpaces } from './UsageAndSpaces';
 import { useDashboard } from './use-dashboard';
-import { useOnReturn } from './use-on-return';
 
 const MINUTE = 60_000;
 
@@ -33,7 +33,7 @@ export default function Dashboard() {
     useApp(({ activeTab }) => activeTab === 'dashboard'),
     MINUTE,
   );
-  useOnReturn(book.refresh);
+  useOnReturn('dashboard', book.refresh);
 
   const refresh = () => {
     void data.loadAll();

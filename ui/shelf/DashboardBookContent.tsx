@@ -6,6 +6,7 @@ import type { BookRow } from '../book/book-state';
 import type { ReadStats } from '../book/known-stats';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
+import { useOnReturn } from '../state/use-on-return';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { Card } from '../widgets/Card';
@@ -15,7 +16,6 @@ import { BookSynopsisDrawer } from '../workspaces/BookSynopsisDrawer';
 import { readBookSynopsis } from '../workspaces/book-synopsis';
 import styles from './DashboardBookContent.module.css';
 import { planProgress, settleState, withoutTextExt } from './dashboard-book';
-import { useOnReturn } from './use-on-return';
 
 const SHOWN_CHAPTERS = 4;
 
@@ -45,7 +45,7 @@ export function DashboardBookContent({ book, read, statsReadFailed, refreshKey }
     if (seenKey.current !== refreshKey) refresh();
     seenKey.current = refreshKey;
   }, [refreshKey, refresh]);
-  useOnReturn(refresh);
+  useOnReturn('dashboard', refresh);
 
   const show = (tab: string) => useApp.getState().openMode('book', tab, book.id);
   return (
@@ -86,7 +86,7 @@ function SynopsisCard({ book, read, refreshKey, show }: PanelProps & { book: Boo
   const [version, setVersion] = useState(0);
   const [open, setOpen] = useState(false);
   const readAgain = () => setVersion((before) => before + 1);
-  useOnReturn(readAgain);
+  useOnReturn('dashboard', readAgain);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the version and the key ask for another reading.
   useEffect(() => {

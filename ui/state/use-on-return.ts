@@ -1,9 +1,9 @@
 import { useEffect, useRef } from 'react';
-import { useApp } from '../state/app-store';
+import { useApp } from './app-store';
 
-/** Runs whenever the dashboard comes to the front again; being there from the start is no return. */
-export function useOnReturn(run: () => void): void {
-  const isInFront = useApp(({ activeTab }) => activeTab === 'dashboard');
+/** Runs whenever this tab comes to the front again; being there from the start is no return. */
+export function useOnReturn(tabKey: string, run: () => void): void {
+  const isInFront = useApp(({ activeTab }) => activeTab === tabKey);
   const was = useRef(isInFront);
   const latest = useRef(run);
   useEffect(() => {
