@@ -152,6 +152,8 @@ it('hosts a book on one computer at a time, and the one that was replaced stops 
   });
   await expect(desk.ctx.startEngine(id)).rejects.toMatchObject({ code: 'HOST_ALREADY_BOUND' });
   await expect.poll(() => catalogue(id), PATIENT).toEqual(['二.md']);
+  const listed = fileHandlers(desk.ctx, () => null)['node:children']({ workspaceId: id, path: '' });
+  expect(await listed).toMatchObject([{ path: '二.md', syncState: 'remote' }]);
 });
 
 it('starts offline on the last grant of hosting, and reports once the service is back', async () => {

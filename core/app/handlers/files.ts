@@ -202,7 +202,8 @@ export function fileHandlers(
       const entries = (await ctx.api.children(workspaceId, str(arg.path))).filter(
         ({ name }) => ctx.settings.showDotFiles || !isHiddenEntry(name),
       );
-      if (!ctx.store.getBinding(workspaceId)) {
+      // A folder from which another computer took the book over says nothing of its files.
+      if (!ctx.store.getBinding(workspaceId) || ctx.roleOf(workspaceId)?.role === 'remote') {
         return entries.map((entry) => ({ ...entry, syncState: 'remote' }));
       }
       const skipped = ctx.engineFor(workspaceId)?.skippedList() ?? [];
