@@ -145,11 +145,9 @@ test('a service in trouble makes no book look empty', async () => {
   world.service.ctx.hub.dropAll();
   await button('刷新').click();
   await page.getByText(/^读取失败：.*只影响本页数字/).waitFor(LATE);
-  // Unknown is no zero, and nobody is sent to a chapter that may be there.
-  await standing.getByText('— 章已写').waitFor(LATE);
-  await button('进入逐章写作').waitFor();
+  // The chapters lie on this computer: whatever the service says, they are counted.
+  await standing.getByText('4 章已写').waitFor(LATE);
   await page.getByText('批注动态暂时读不到，请刷新后重试。').waitFor();
-  // The chapters lie on this computer: they stay as they were last seen.
   await page.getByRole('region', { name: '最新章节' }).getByText('第005章_钥匙').waitFor();
   await pictures('dashboard-trouble');
   await openLongBooks(page);
