@@ -3,6 +3,7 @@ import { messageOf } from '../../common/errors';
 import type { BookProfile } from '../book/book-profile';
 import { useBookProfile } from '../book/book-state';
 import { SYNOPSIS_DRAFT_PATH } from '../book/layout';
+import { WaitingForResult } from '../book/WaitingForResult';
 import { PromptVariantRow } from '../library/Pickers';
 import { patchPromptVariants } from '../library/PromptVariantRow';
 import { usePlanPresets } from '../library/plan-presets';
@@ -15,7 +16,6 @@ import { Checkbox } from '../widgets/Checkbox';
 import { Disclosure } from '../widgets/Disclosure';
 import { useDrawerConfirm } from '../widgets/Drawer';
 import { TextArea } from '../widgets/TextArea';
-import { Waiting } from '../widgets/Waiting';
 import { readBookSynopsis } from '../workspaces/book-synopsis';
 import { DirectionPicker } from './DirectionPicker';
 import { ExtraField } from './ExtraField';
@@ -64,7 +64,7 @@ export function OneClickSetupBody(props: OneClickSetupProps) {
   });
   return (
     <div className={styles.form}>
-      {help.waiting && <DraftAwaited bookTitle={bookTitle} help={help} />}
+      {help.wait && <DraftAwaited workspaceId={workspaceId} bookTitle={bookTitle} help={help} />}
       <p className={styles.intro}>
         把你写好的简介交给云端助手，它会一次做完：<b>{CHAIN}</b>。
         做完成长阶梯会停下来等你确认；立项和第一章做完就停——之后用「逐章写作」一章一章写，或用「按批连写」点一下连写
@@ -97,8 +97,16 @@ export function OneClickSetupBody(props: OneClickSetupProps) {
   );
 }
 
-const DraftAwaited = ({ bookTitle, help }: { bookTitle: string; help: SynopsisHelp }) => (
-  <Waiting
+interface DraftAwaitedProps {
+  workspaceId: string;
+  bookTitle: string;
+  help: SynopsisHelp;
+}
+
+const DraftAwaited = ({ workspaceId, bookTitle, help }: DraftAwaitedProps) => (
+  <WaitingForResult
+    workspaceId={workspaceId}
+    record={help.wait}
     actions={
       <>
         <Button size="sm" title="现在就去看一眼草稿文件写好了没" onClick={help.checkNow}>
@@ -117,7 +125,7 @@ const DraftAwaited = ({ bookTitle, help }: { bookTitle: string; help: SynopsisHe
   >
     等 云端助手 写好《{bookTitle}》的简介草稿（提示词已交给它，<b>按发送</b>执行）。 写好后<b>自动读回</b>
     填进简介框，可以先去做别的。
-  </Waiting>
+  </WaitingForResult>
 );
 
 function SynopsisField({

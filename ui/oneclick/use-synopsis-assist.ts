@@ -117,7 +117,7 @@ export function useSynopsisAssist(box: SynopsisBox) {
     showToast('ok', '已读回简介草稿，检查一下再决定要不要用');
   }
 
-  return { waiting: wait !== null, reading, handOff, readBack, stop, checkNow: () => void probe('manual') };
+  return { wait, reading, handOff, readBack, stop, checkNow: () => void probe('manual') };
 }
 
 export type SynopsisHelp = ReturnType<typeof useSynopsisAssist>;

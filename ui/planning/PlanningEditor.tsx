@@ -1,6 +1,7 @@
 import type { Ref } from 'react';
 import { StageModelPicker } from '../assistant/StageModelPicker';
 import { KeptAside } from '../book/KeptAside';
+import { ONLY_ANSWERED, useIsOnlyAnswered } from '../book/WaitingForResult';
 import { Button } from '../widgets/Button';
 import { IconSparkles } from '../widgets/icons';
 import { TextArea } from '../widgets/TextArea';
@@ -85,6 +86,7 @@ type AssistPanelProps = Omit<PlanningEditorProps, 'ref'> & { title: string };
 
 function AssistPanel({ workspaceId, state, session, title, onAddAssistant }: AssistPanelProps) {
   const { assist, hint, sending, saving, waiting } = state;
+  const isOnlyAnswered = useIsOnlyAnswered(workspaceId, waiting);
   if (!assist) {
     return (
       <div>
@@ -129,7 +131,7 @@ function AssistPanel({ workspaceId, state, session, title, onAddAssistant }: Ass
         <Button onClick={() => void session.refreshSuggestion()}>读取建议稿</Button>
         {waiting && (
           <span role="status" className={styles.dim}>
-            等待助手写回…
+            {isOnlyAnswered ? `助手回复了，但还没有写出建议稿。${ONLY_ANSWERED}。` : '等待助手写回…'}
           </span>
         )}
       </div>

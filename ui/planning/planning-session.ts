@@ -10,7 +10,13 @@ import { invalidateBookStats } from '../book/book-stats';
 import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
 import { planningReviewPath } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
-import { isAssistantWorking, lookForResult, type ProbeMode, textFingerprint } from '../book/result-wait';
+import {
+  type AskedFor,
+  isAssistantWorking,
+  lookForResult,
+  type ProbeMode,
+  textFingerprint,
+} from '../book/result-wait';
 import { readTree } from '../book/tree';
 import { sendPlanTask } from '../library/plan-step-prompt';
 import type { AppState } from '../state/app-store';
@@ -56,7 +62,7 @@ export interface PlanningState {
   readonly hint: string;
   readonly assist: boolean;
   /** The advice file as it was when the work was handed over. */
-  readonly waiting: { readonly fingerprint: number; readonly at: number } | null;
+  readonly waiting: AskedFor | null;
   readonly loading: boolean;
   readonly selectionReady: boolean;
   readonly saving: boolean;
@@ -209,7 +215,8 @@ export function createPlanningSession(deps: PlanningDeps) {
       const advice = step && !isReadOnly(before) ? await readAdvice(before, step) : null;
       // While a turn works in the book, it may be half of one.
       const isHalf = advice !== null && (await isAssistantWorking(invoke, workspaceId));
-      const waiting = isHalf ? { fingerprint: textFingerprint(''), at: now() } : null;
+      const path = adviceTarget()?.path;
+      const waiting = isHalf && path ? { path, baseHash: textFingerprint(''), at: now() } : null;
       const opened = isReadOnly(before) ? { text, aside: '' } : openText(place(), text);
       return () =>
         set({
@@ -414,7 +421,7 @@ export function createPlanningSession(deps: PlanningDeps) {
       forgetText(hintPlace);
       set({
         ...NO_ADVICE,
-        waiting: { fingerprint: textFingerprint(old.trim()), at },
+        waiting: { path, baseHash: textFingerprint(old.trim()), at },
         notice: '已交给助手，建议稿和核对说明写好后可在这里读取。',
       });
     } catch (error) {
@@ -426,10 +433,8 @@ export function createPlanningSession(deps: PlanningDeps) {
 
   async function probe(mode: ProbeMode): Promise<void> {
     const { waiting } = state();
-    const target = adviceTarget();
-    if (!waiting || !target) return;
-    const record = { path: target.path, baseHash: waiting.fingerprint, at: waiting.at };
-    const look = { workspaceId, record, mode, now: now() };
+    if (!waiting) return;
+    const look = { workspaceId, record: waiting, mode, now: now() };
     const found = await lookForResult(invoke, look).catch(() => null);
     if (!found || found.kind === 'waiting' || state().waiting !== waiting) return;
     if (found.kind === 'written') {

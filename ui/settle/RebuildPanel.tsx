@@ -1,6 +1,8 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookModel } from '../book/book-model';
 import { useBookNav } from '../book/book-nav';
+import { textFingerprint } from '../book/result-wait';
+import { WaitingForResult } from '../book/WaitingForResult';
 import { isLocallyHosted, outOfReachText } from '../state/host-state';
 import { useUnsaved } from '../state/use-unsaved';
 import { Button } from '../widgets/Button';
@@ -11,7 +13,6 @@ import { Note } from '../widgets/Note';
 import { NumberField } from '../widgets/NumberField';
 import { Seg } from '../widgets/Seg';
 import { TextArea } from '../widgets/TextArea';
-import { Waiting } from '../widgets/Waiting';
 import page from './parts.module.css';
 import styles from './RebuildPanel.module.css';
 import { RebuildReview } from './RebuildReview';
@@ -139,12 +140,15 @@ function Awaiting({ workspaceId, flow, cur }: AwaitingProps) {
   const [text, setText] = useUnsaved(workspaceId, `rebuild/${cur.resultPath}`, '');
   return (
     <>
-      <Waiting>
+      <WaitingForResult
+        workspaceId={workspaceId}
+        record={{ path: cur.resultPath, baseHash: textFingerprint(cur.stub.trim()), at: cur.at }}
+      >
         已递交{spanOf(cur)}（{cur.batch.length} 章）。 在「云端协助 → 云端助手」里检查助手后按发送；云端助手
         写完结果文件会自动读回。
         <br />
         结果文件：<code>{cur.resultPath}</code>
-      </Waiting>
+      </WaitingForResult>
       <div className={page.row}>
         <Button variant="primary" onClick={() => void flow.readNow()}>
           我已拿到结果，立即读取
