@@ -183,6 +183,11 @@ function SynopsisField({
         {chars > ANCHOR_SYNOPSIS_CHARS &&
           ` · 锚点卡的「简介」栏只放前 ${ANCHOR_SYNOPSIS_CHARS} 字，完整原文另存一份`}
       </p>
+      {isShort && (
+        <p className={styles.dim}>
+          只有一句想法？把它写进下面的「额外要求」，这里留空，就可以让云端助手照着它写出简介。
+        </p>
+      )}
       <SynopsisPicker
         header="挑一份简介草稿——填进去以后改成你自己的书（简介是一键成书的起点）"
         advice="——改成你自己的故事就会好用"
