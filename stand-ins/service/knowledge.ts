@@ -169,6 +169,22 @@ export class Knowledge {
         selected,
       };
     });
+    const lost = [...chosen]
+      .filter((id) => !candidates.some(({ entry }) => entry.id === id))
+      .map((id): KnowledgeInjectionItem => {
+        const entry = this.entries.get(id);
+        return {
+          entryId: id,
+          title: entry?.title ?? '已删除的素材',
+          category: entry?.category ?? 'material',
+          baseName: '',
+          isCanon: false,
+          reason: `本书选用的素材，${entry ? '已退订' : '不可用'}`,
+          chars: 0,
+          truncated: false,
+          selected: false,
+        };
+      });
     const join = (isCanon: boolean) =>
       texted
         .filter((one) => one.isCanon === isCanon)
@@ -176,7 +192,7 @@ export class Knowledge {
         .join('\n\n');
     const [canonText, referenceText] = [join(true), join(false)];
     const whole = [canonText, referenceText].filter(Boolean).join('\n\n');
-    return { items, text: whole, usedChars, budget: BUDGET, canonText, referenceText };
+    return { items: [...items, ...lost], text: whole, usedChars, budget: BUDGET, canonText, referenceText };
   }
 
   routes(api: Api): void {

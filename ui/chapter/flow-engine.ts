@@ -168,6 +168,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       intent: field('intent'),
       must: field('must'),
       mustNot: field('mustNot'),
+      excluded: new Set(field('excluded').split('\n').filter(Boolean)),
       plan: loadChapterPlan(workspaceId, chapter),
       ...results.resume(place),
       pendingOriginal: results.originalOf(place),
@@ -272,6 +273,13 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     storedFields[field] = readChapterField(workspaceId, chapter, field);
   };
 
+  function setExcluded(excluded: ReadonlySet<string>): void {
+    set({ excluded });
+    const place = placeOf(core);
+    if (place)
+      writeChapterField(place.workspaceId, place.chapter, 'excluded', [...excluded].join('\n') || null);
+  }
+
   /** Takes up what the phone has written for the chapter: the next key here must not wipe it. */
   function followStoredFields(): void {
     const place = placeOf(core);
@@ -345,7 +353,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       saveMust: saveField('must'),
       saveMustNot: saveField('mustNot'),
       setOutline: (outline: string) => set({ outline }),
-      setExcluded: (excluded: ReadonlySet<string>) => set({ excluded }),
+      setExcluded,
       setPickedLocal: (pickedLocal: ReadonlySet<string>) => set({ pickedLocal }),
       setPickedAgent: (pickedAgent: ReadonlySet<number>) => set({ pickedAgent }),
       settleWait: () => results.settleWait('manual'),

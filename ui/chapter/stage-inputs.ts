@@ -25,6 +25,8 @@ export type ChapterField =
   /** What the chapter must contain, one requirement a line. */
   | 'must'
   | 'mustNot'
+  /** The knowledge entries that the author struck out, one id a line. */
+  | 'excluded'
   | 'awaitingAudit'
   | 'awaitingDraft'
   | 'pendingAssistantDraft'
