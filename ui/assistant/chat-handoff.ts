@@ -111,7 +111,7 @@ function adoptHandoff(handoff: Handoff): void {
   // Whoever can't send it here has been told why.
   if (autoSend || isElsewhere) return;
   if (!isTyping()) focusField();
-  const preselected = stage && route;
+  const preselected = stage && route && !get().routeMiss;
   toast(
     'hint',
     preselected
