@@ -154,6 +154,12 @@ it('hosts a book on one computer at a time, and the one that was replaced stops 
   await expect.poll(() => catalogue(id), PATIENT).toEqual(['二.md']);
   const listed = fileHandlers(desk.ctx, () => null)['node:children']({ workspaceId: id, path: '' });
   expect(await listed).toMatchObject([{ path: '二.md', syncState: 'remote' }]);
+
+  // From then on a start without the service is no failure of the old folder.
+  service.fail({ kind: 'offline' });
+  await desk.restart();
+  await desk.ctx.startBoundEngines();
+  expect(desk.told('sync:status-changed')).toEqual([]);
 });
 
 it('starts offline on the last grant of hosting, and reports once the service is back', async () => {

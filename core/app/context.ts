@@ -508,6 +508,8 @@ export class AppContext {
 
   tellStartFailed(workspaceId: string, error: unknown): void {
     if (codeOf(error) === STOPPED) return;
+    // An old folder of another computer's book: whether the service answers is nothing to it.
+    if (isOutOfReach(error) && this.roleOf(workspaceId)?.role === 'remote') return;
     // Each window asks for a start: the takeover that was told stays the last word.
     const isToldAsReplaced = this.statusOf(workspaceId)?.phase === 'blocked';
     if (codeOf(error) === 'HOST_ALREADY_BOUND' && isToldAsReplaced) return;

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { TrafficToday, UsageToday } from '../../common/records/usage';
 import { fmtPoints } from '../state/amounts';
 import { useApp } from '../state/app-store';
+import { onBackOnline } from '../state/back-online';
 import { invoke } from '../state/request';
 import { IconHardDrive } from '../widgets/icons';
 import styles from './UsageCard.module.css';
@@ -22,9 +23,11 @@ function useReading<Reading>(ask: () => Promise<Reading>, restart = ''): Reading
       );
     void read();
     const timer = setInterval(read, EVERY_MS);
+    const end = onBackOnline(read);
     return () => {
       shown = false;
       clearInterval(timer);
+      end();
     };
   }, [restart]);
   return reading;
