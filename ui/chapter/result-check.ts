@@ -17,7 +17,7 @@ import { clearAuditWait, readAuditWait, restoreAuditWait } from './audit-wait';
 import { auditIn, auditUnusable, keepAssistantDraft, replaceFile } from './chapter-files';
 import { type DraftWait, readDraftWait, storeDraftWait } from './draft-wait';
 import { type FlowCore, type Place, placeOf } from './flow-core';
-import { type AwaitedStage, type FlowState, type PendingOriginal, scopeOf } from './flow-state';
+import { type AwaitedStage, chapterFile, type FlowState, type PendingOriginal, scopeOf } from './flow-state';
 import { hasEvidence, isActionable, readChapterField, writeChapterField } from './stage-inputs';
 
 /** One question to the assistant. What comes after it was called off or replaced answers nobody. */
@@ -164,6 +164,13 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     else showToast('ok', `第 ${chapter} 章已修订，已重新自检`);
   }
 
+  /** Some assistants add a title to the name that they were told: the new chapter is known by its number. */
+  function titledFile({ chapter, stage, record }: Wait): string | null {
+    if (stage !== 'write' || record.baseHash !== printOf(null)) return null;
+    const path = chapterFile(flow.input(), chapter)?.path;
+    return path === undefined || path === record.path ? null : path;
+  }
+
   async function look(own: Wait, mode: ProbeMode): Promise<void> {
     const { workspaceId, chapter, stage, record } = own;
     const check = stage === 'audit' ? auditUnusable : undefined;
@@ -172,9 +179,17 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     );
     if (!found || wait !== own) return;
     switch (found.kind) {
-      case 'waiting':
+      case 'waiting': {
         if (mode === 'manual' && found.isWorking) showToast('hint', STILL_WRITING);
-        return;
+        const path = found.isWorking ? null : titledFile(own);
+        if (path === null) return;
+        // Only this way one hears of a turn that failed.
+        if (mode === 'poll') return look(own, 'done');
+        const asked = { ...record, path };
+        wait = { ...own, record: asked };
+        flow.set({ asked, awaitedPath: path });
+        return look(wait, mode);
+      }
       case 'written':
         return stage === 'audit' ? takeAudit(own, found.text) : takeDraft(own);
       case 'unreadable':

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { settlePendingPath } from '../../common/chapter-review';
+import { scanChapterCands } from '../../common/chapters';
 import { CodedError } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { HOOK_PLAN_DRAFT_PATH } from '../book/layout';
@@ -116,13 +117,16 @@ const PAGES: Readonly<Record<string, Page>> = {
       let state: FlowState = { ...initialFlow(), chapter: 1 };
       const flow = {
         deps: { invoke, showToast: app.showToast, hand: () => {}, now: () => 5 },
-        input: () => ({ workspaceId: WS, model: { refresh: () => {} } }),
+        input: () => ({
+          workspaceId: WS,
+          model: { refresh: () => {}, chapters: scanChapterCands(treeOf(files)) },
+        }),
         state: () => state,
         set: (patch: Partial<FlowState>) => {
           state = { ...state, ...patch };
         },
-        draftPath: () => CHAPTER,
-        probe: async () => ({ draft: files[CHAPTER] ?? null }),
+        draftPath: () => state.awaitedPath ?? CHAPTER,
+        probe: async () => ({ draft: files[state.awaitedPath ?? CHAPTER] ?? null }),
       } as unknown as FlowCore;
       const results = createResultCheck(flow);
       flow.set(results.resume({ workspaceId: WS, chapter: 1 }));
@@ -264,3 +268,19 @@ test.each(Object.entries(PAGES))(
     expect(screen.waits()).toBe(false);
   },
 );
+
+test('a chapter to whose name the assistant has added a title is taken, unless its turn failed', async () => {
+  const titled = '正文/第001章_雨夜来客.md';
+  for (const [end, taken] of [
+    [ANSWER, true],
+    [{ role: 'error', content: '连不上模型' }, false],
+  ] as const) {
+    [files, stored, said, chat] = [{}, new Map(), [], []];
+    const screen = await PAGES['the chapter workbench']!.open();
+    await screen.ask();
+    chat = sent(CHAPTER, end);
+    files[titled] = '雨停了。';
+    await screen.look('poll');
+    expect([screen.waits(), said.join().includes('草稿已落地')]).toEqual([false, taken]);
+  }
+});
