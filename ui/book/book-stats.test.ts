@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { countChangedFiles, fetchBookStats, invalidateBookStats, isBookStatsFresh } from './book-stats';
+import { readStatsOf } from './known-stats';
 import { bookWith } from './testing';
 
 const FIRST = '正文/第001章_夜.md';
@@ -40,4 +41,32 @@ test('after a change what cannot have changed is neither read nor asked again', 
   expect(await costs(write(CARD, '- 版本：2'))).toEqual([CARD, ...records]);
   // Written by this window, a plan is another one before the catalogue says so.
   expect(await costs(() => invalidateBookStats('A'))).toEqual(expect.arrayContaining([CARD, ...records]));
+});
+
+test('a silent service keeps no figure of the folder from its writer, and is heard when it answers', async () => {
+  const { invoke: answers, ...deps } = bookWith({ [FIRST]: '雨下了一夜。' });
+  let speak = () => {};
+  const spoken = new Promise<void>((end) => {
+    speak = end;
+  });
+  const invoke = (async (channel: 'hooks:list', arg: { workspaceId: string }) => {
+    if (channel === 'hooks:list') await spoken;
+    return answers(channel, arg);
+  }) as typeof answers;
+  const load = () => fetchBookStats('S', {}, { ...deps, invoke, now: () => 0 });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const first = load();
+  // The loader comes with the first book.
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
+  await vi.advanceTimersByTimeAsync(3_000);
+  vi.useRealTimers();
+  const stats = await first;
+  expect([stats.chapters, readStatsOf(stats).chapters, readStatsOf(stats).hooks]).toEqual([1, stats, null]);
+
+  expect(isBookStatsFresh('S', 1)).toBe(true);
+  speak();
+  await expect.poll(() => isBookStatsFresh('S', 1)).toBe(false);
+  const complete = await load();
+  expect(readStatsOf(complete).hooks).toBe(complete);
+  expect(isBookStatsFresh('S', 1)).toBe(true);
 });

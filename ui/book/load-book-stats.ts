@@ -3,16 +3,17 @@
 import { nameOf } from '../../common/paths';
 import type { HookDto } from '../../common/records/hooks';
 import type { TreeNode } from '../../common/records/node';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Result } from '../state/request';
 import { currentNode } from './anchor-card';
 import { BLANK_STATS } from './blank-stats';
 import { hasPlanning, holdsFile, type Read, readPending, readPlans, readSummaries } from './book-files';
 import type { BookProfile } from './book-profile';
 import { canonBaseOf, currentPlanOf, readRecords } from './book-records';
-import type { BookStats, BookStatsDeps } from './book-stats';
+import { type BookStats, type BookStatsDeps, retryBookStats } from './book-stats';
 import { readingOnce } from './file-memory';
 import { growthState } from './growth-state';
 import { computeHookStats, type LedgerHook } from './hook-stats';
+import { inTime } from './in-time';
 import { ANCHOR_PATH, LADDER_PATH, STEP7_PATH, THRILL_PLAN_PATH } from './layout';
 import { checkThrillPlan, moodStats, progressStats, thrillStats } from './ledger-stats';
 import { deriveManuscript, settledChapters } from './manuscript';
@@ -24,6 +25,7 @@ import { parseThrillPlanMarkdown } from './thrill-plan';
 import { readTree } from './tree';
 
 type Tree = readonly TreeNode[];
+type Items<C extends Exclude<StatsSource, 'node:tree'>> = Result<C>['items'];
 
 /** Sends the requests; what fails counts as empty and is named. */
 async function ask(workspaceId: string, { invoke }: BookStatsDeps) {
@@ -33,11 +35,16 @@ async function ask(workspaceId: string, { invoke }: BookStatsDeps) {
       failed.push(source);
       return none;
     });
+  const readAgain = () => retryBookStats([workspaceId]);
+  const records = <C extends Exclude<StatsSource, 'node:tree'>>(source: C) => {
+    const ask = () => readRecords(invoke, source, workspaceId) as Promise<{ items: Items<C> }>;
+    return orNone(source, inTime(`${source} ${workspaceId}`, ask, readAgain), { items: [] as never });
+  };
   const [tree, hooks, bases, plans] = await Promise.all([
     orNone('node:tree', readTree(invoke, workspaceId, BACKGROUND), []),
-    orNone('hooks:list', readRecords(invoke, 'hooks:list', workspaceId), { items: [] }),
-    orNone('knowledge:bases', readRecords(invoke, 'knowledge:bases', workspaceId), { items: [] }),
-    orNone('knowledge:plan-list', readRecords(invoke, 'knowledge:plan-list', workspaceId), { items: [] }),
+    records('hooks:list'),
+    records('knowledge:bases'),
+    records('knowledge:plan-list'),
   ]);
   return { tree, hooks: hooks.items, bases: bases.items, plans: plans.items, failed };
 }

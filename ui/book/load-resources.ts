@@ -13,12 +13,13 @@ import type { BookStatsDeps } from './book-stats';
 import { parseCanon } from './canon';
 import { readCanonEntries } from './canon-entries';
 import { readingOnce } from './file-memory';
+import { inTime } from './in-time';
 import { ANCHOR_PATH, LADDER_PATH, THRILL_PLAN_PATH } from './layout';
 import { auditedChapters, deriveManuscript, settledChapters } from './manuscript';
 import { mergeOutlines } from './outline';
 import { compareWithCanon, readPlanningDocs, withPlannedOutline } from './planning-docs';
 import { ladderEdges, mergeEdges, settleEdges } from './relations';
-import type { BookResources, FileFailures } from './resources';
+import { type BookResources, type FileFailures, followBookStats } from './resources';
 import { buildMainLine, buildPlaces, buildTracks } from './story-tracks';
 import { buildRows, buildTension, type TensionPoint } from './storyline';
 import { bytesOfCharacter } from './text-size';
@@ -42,6 +43,8 @@ async function readValidTree(workspaceId: string, { invoke }: BookStatsDeps): Pr
   throw new CodedError('BAD_ANSWER', '作品目录数据格式错误');
 }
 
+const NO_PLAN = { plan: null, failed: true };
+
 /** By their place in the list of plans: as long as that one holds, so do they. */
 const plansRead = new WeakMap<NovelPlanSummary, NovelPlan>();
 
@@ -55,7 +58,7 @@ async function readPlan(workspaceId: string, { invoke }: BookStatsDeps) {
     plansRead.set(listed, plan);
     return { plan, failed: false };
   } catch {
-    return { plan: null, failed: true };
+    return NO_PLAN;
   }
 }
 
@@ -117,19 +120,25 @@ export async function loadBookResources(
   deps: BookStatsDeps,
 ): Promise<BookResources> {
   const { invoke, now = Date.now } = deps;
-  const [tree, bases, { plan, failed: planningReadFailed }] = await Promise.all([
+  const readAgain = () => followBookStats(workspaceId);
+  const askForCanon = async () => {
+    const bases = await readRecords(invoke, 'knowledge:bases', workspaceId).catch(() => null);
+    return readCanonEntries(workspaceId, bases, invoke);
+  };
+  const [tree, collection, { plan, failed: planningReadFailed }] = await Promise.all([
     readValidTree(workspaceId, deps),
-    readRecords(invoke, 'knowledge:bases', workspaceId).catch(() => null),
-    readPlan(workspaceId, deps),
+    inTime(`canon ${workspaceId}`, askForCanon, readAgain).catch(() =>
+      readCanonEntries(workspaceId, null, invoke),
+    ),
+    inTime(`plan ${workspaceId}`, () => readPlan(workspaceId, deps), readAgain).catch(() => NO_PLAN),
   ]);
   const read = readerOf(workspaceId, tree, deps);
   const files = new Map(filesIn(tree).map((node) => [node.path, node]));
   const hasFile = (path: string) => read !== null && files.has(path);
   const readListed = async (path: string) => (hasFile(path) ? read!(path) : null);
 
-  const [planning, collection, plans, thrillText, manuscript] = await Promise.all([
+  const [planning, plans, thrillText, manuscript] = await Promise.all([
     readPlanningDocs(files, plan, read),
-    readCanonEntries(workspaceId, bases, invoke),
     readPlans(tree, read),
     readListed(THRILL_PLAN_PATH),
     readChapters(workspaceId, tree, manuscriptDir, read),

@@ -3,6 +3,7 @@ import { bookTitleOf } from '../book/book-profile';
 import { useBookScope } from '../book/book-scope';
 import { useBookProfile, useBookStats, useBooks } from '../book/book-state';
 import { isBookStatsLoading } from '../book/book-stats';
+import { readStatsOf } from '../book/known-stats';
 import { OffShelf } from '../book/OffShelf';
 import { isBookResourcesLoading, type PlanningKey } from '../book/resources';
 import { bookStatsReadFailures } from '../book/stats-failures';
@@ -96,6 +97,7 @@ export function BookPageInner({ workspaceId }: { workspaceId: string }) {
     title,
     res,
     stats: statsFailed ? null : read.stats,
+    known: readStatsOf(read.readFailed ? null : read.stats),
     loading: loading || read.loading,
     readFailed,
     has: isTab,

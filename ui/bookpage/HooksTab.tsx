@@ -19,13 +19,14 @@ const MAX_ATTENTION = 8;
 
 /** What the book has promised its readers, and whether it keeps it. */
 export function HooksTab({ ctx }: TabProps) {
-  const { workspaceId, stats, res, loading } = ctx;
+  const { workspaceId, known, res, loading } = ctx;
+  const thrillPlan = known.chapters?.thrillPlan;
   const hooks = useHooks(ctx);
   const [drawer, setDrawer] = useState<'ledger' | 'plan' | null>(null);
   return (
     <div className={parts.tab}>
-      {stats ? (
-        <Ledger hooks={stats.hooks} />
+      {known.hooks ? (
+        <Ledger hooks={known.hooks.hooks} />
       ) : (
         <Dim>{loading ? '读取中…' : '伏笔统计读不到，点刷新重试'}</Dim>
       )}
@@ -41,10 +42,10 @@ export function HooksTab({ ctx }: TabProps) {
       <PlanningDocuments ctx={ctx} steps={['outline', 'chapters']} topic="hooks" />
       <Section title="爽点计划与兑现">
         <Dim>计划与正文结算分别记录；统计只对照已结算章节，并以计划章前后两章内是否出现爽点作为参考。</Dim>
-        {stats?.thrillPlan && (
+        {thrillPlan && (
           <p>
-            计划 {stats.thrillPlan.planned} 个 · 已到可核对范围 {stats.thrillPlan.due} 个 · 附近有爽点记录{' '}
-            {stats.thrillPlan.met} 个
+            计划 {thrillPlan.planned} 个 · 已到可核对范围 {thrillPlan.due} 个 · 附近有爽点记录{' '}
+            {thrillPlan.met} 个
           </p>
         )}
         {res ? <Thrills res={res} /> : <Dim>{loading ? '读取中…' : '爽点计划暂时读不到，请刷新重试。'}</Dim>}

@@ -22,10 +22,10 @@ const titleOf = (part: string, found: readonly unknown[], source?: keyof typeof 
 
 /** The planned course of the book, and where its writing stands in it. */
 export function OutlineTab({ ctx }: TabProps) {
-  const { res, stats, loading } = ctx;
+  const { res, known, loading } = ctx;
   if (!res) return <NoResources loading={loading} />;
   const { canon, outlineSources, canonReadFailed, fileReadFailed, filesKnown } = res;
-  const current = stats?.currentChapter;
+  const current = known.chapters?.currentChapter;
   return (
     <div className={parts.tab}>
       {canonReadFailed && <Note>部分设定暂时读不到或未更新，已显示能读取的内容；请点页头刷新。</Note>}

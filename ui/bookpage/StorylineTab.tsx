@@ -16,7 +16,7 @@ import { useHooks } from './use-hooks';
 
 /** How far the main line has come, chapter by chapter. */
 export function StorylineTab({ ctx }: TabProps) {
-  const { res, stats, loading } = ctx;
+  const { res, known, loading } = ctx;
   const hooks = useHooks(ctx);
   if (!res) return <NoResources loading={loading} />;
   const { mainLine, filesKnown, fileReadFailed } = res;
@@ -37,7 +37,7 @@ export function StorylineTab({ ctx }: TabProps) {
       </Section>
       <Section title="主线推进记录">
         {mainLine && mainLine.strip.length > 0 ? (
-          <Strip strip={mainLine.strip} stalled={stats?.progress.stalledStreak ?? 0} />
+          <Strip strip={mainLine.strip} stalled={known.chapters?.progress.stalledStreak ?? 0} />
         ) : (
           <Dim>{noStrip(res)}</Dim>
         )}

@@ -49,36 +49,40 @@ function mainLineFigure({ workspaceId, mainLine, filesKnown, fileReadFailed }: B
 }
 
 export function overviewTiles(
-  { stats, res, loading }: Pick<BookTabContext, 'stats' | 'res' | 'loading'>,
+  { known, res, loading }: Pick<BookTabContext, 'known' | 'res' | 'loading'>,
   target?: number,
 ): Tile[] {
   const missing = { value: '—', note: loading ? '读取中…' : '暂时读不到' };
-  const ofStats = (figure: (stats: BookStats) => Figure) => (stats ? figure(stats) : missing);
+  const ofStats = (stats: BookStats | null, figure: (stats: BookStats) => Figure) =>
+    stats ? figure(stats) : missing;
   const ofResources = (figure: (res: BookResources) => Figure) => (res ? figure(res) : missing);
   return [
     {
       label: '章节',
       tab: 'chapters',
-      ...ofStats(({ chapters, settledCount }) => ({
+      ...ofStats(known.chapters, ({ chapters, settledCount }) => ({
         value: `${chapters} 章${target ? ` / ${target}` : ''}`,
         note: `已结算 ${settledCount}`,
       })),
     },
     {
       label: '总字数',
-      ...ofStats(({ words }) => ({ value: formatWords(words), note: '按目录大小估算' })),
+      ...ofStats(known.chapters, ({ words }) => ({ value: formatWords(words), note: '按目录大小估算' })),
     },
     { label: '人物', tab: 'characters', ...ofResources(characterFigure) },
     { label: '主线', tab: 'storyline', ...ofResources(mainLineFigure) },
     {
       label: '伏笔悬置',
       tab: 'hooks',
-      ...ofStats(({ hooks }) => ({ value: String(hooks.planted), note: `已回收 ${hooks.resolved}` })),
+      ...ofStats(known.hooks, ({ hooks }) => ({
+        value: String(hooks.planted),
+        note: `已回收 ${hooks.resolved}`,
+      })),
     },
     {
       label: '该收的伏笔',
       tab: 'hooks',
-      ...ofStats(({ hooks }) => ({
+      ...ofStats(known.hooks, ({ hooks }) => ({
         value: String(hooks.attention.length),
         note: `下一章计划收 ${hooks.dueNext.length}`,
         isAlarming: hooks.attention.length > 0,

@@ -2,6 +2,7 @@
 
 import { useBookScope } from '../book/book-scope';
 import type { BookStats } from '../book/book-stats';
+import type { ReadStats } from '../book/known-stats';
 import type { BookResources, PlanningKey } from '../book/resources';
 import type { ChapterRow } from '../book/storyline';
 import { useApp } from '../state/app-store';
@@ -15,6 +16,8 @@ export interface BookTabContext {
   readonly res: BookResources | null;
   /** None as soon as one of their sources could not be read. */
   readonly stats: BookStats | null;
+  /** The same, as far as each source could be read. */
+  readonly known: ReadStats;
   readonly loading: boolean;
   /** The resources could not be read the last time. */
   readonly readFailed: boolean;

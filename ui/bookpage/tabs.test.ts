@@ -2,6 +2,7 @@
 
 import { beforeAll, expect, test } from 'vitest';
 import { DIGEST } from '../book/digest-cards';
+import { readStatsOf } from '../book/known-stats';
 import { loadBookResources } from '../book/load-resources';
 import type { BookResources } from '../book/resources';
 import { bookWith } from '../book/testing';
@@ -55,10 +56,11 @@ test('the digest withholds counts that may be too low', () => {
 test('a figure without its source is no zero', () => {
   const tiles = (ctx: Parameters<typeof overviewTiles>[0]) =>
     overviewTiles(ctx).map(({ value, note }) => `${value}｜${note}`);
-  expect(new Set(tiles({ stats: null, res: null, loading: false }))).toEqual(new Set(['—｜暂时读不到']));
-  expect(tiles({ stats: null, res, loading: true })[3]).toBe('N2 · 1/3｜来自锚点卡');
+  const known = readStatsOf(null);
+  expect(new Set(tiles({ known, res: null, loading: false }))).toEqual(new Set(['—｜暂时读不到']));
+  expect(tiles({ known, res, loading: true })[3]).toBe('N2 · 1/3｜来自锚点卡');
   const unread = { ...res, canonReadFailed: true };
-  expect(tiles({ stats: null, res: unread, loading: false })[2]).toBe('—｜暂时读不到');
+  expect(tiles({ known, res: unread, loading: false })[2]).toBe('—｜暂时读不到');
 });
 
 test('the notices name what could not be read', () => {
