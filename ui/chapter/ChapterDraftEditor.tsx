@@ -12,6 +12,7 @@ import { DraftNotices, ReviewNotices } from './DraftNotices';
 import { type DraftReports, type DraftSource, isEmptyNew, isSaveBlocked, partsOf } from './draft-session';
 import { annotationOf, type BodyRange, editorStatus, howItIsSaved, lineAround } from './draft-view';
 import { hasText } from './flow-state';
+import { useKeptPlace } from './kept-place';
 import { useSteadyLine } from './steady-line';
 import { countWords } from './text-units';
 import { useDraft, useKeptCursor } from './use-draft';
@@ -88,6 +89,7 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
     if (isNew) body.current?.focus({ preventScroll: true });
   }, [isNew]);
   useSteadyLine(body, state.buffer !== null);
+  useKeptPlace(body, `${workspaceId}/${chapter}`, state.buffer !== null);
 
   useEffect(() => {
     const saveByKey = (event: KeyboardEvent) => {

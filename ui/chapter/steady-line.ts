@@ -27,7 +27,7 @@ function lineTop(field: HTMLTextAreaElement, width: number): number {
 }
 
 /** Where the field is scrolled: it grows with its text itself. */
-function scrollerOf(field: HTMLElement): HTMLElement | null {
+export function scrollerOf(field: HTMLElement): HTMLElement | null {
   const parent = field.parentElement;
   return parent && getComputedStyle(parent).overflowY !== 'auto' ? scrollerOf(parent) : parent;
 }
