@@ -40,8 +40,8 @@ const Panel = ({ title, children }: { title: ReactNode; children: ReactNode }) =
   </div>
 );
 
-/** Reads a list unless it is there; a read that failed is no empty list. */
-function useKept<List>(has: boolean, read: () => Promise<List>, keep: (list: List) => void) {
+/** Reads a list, while the last one is shown: other pages may have changed it. A read that failed is no empty list. */
+function useKept<List>(read: () => Promise<List>, keep: (list: List) => void) {
   const [failed, setFailed] = useState(false);
   const load = useCallback(async () => {
     setFailed(false);
@@ -51,9 +51,7 @@ function useKept<List>(has: boolean, read: () => Promise<List>, keep: (list: Lis
       setFailed(true);
     }
   }, [read, keep]);
-  useEffect(() => {
-    if (!has) void load();
-  }, [has, load]);
+  useEffect(() => void load(), [load]);
   return { failed, retry: () => void load() };
 }
 
@@ -139,7 +137,7 @@ export function BasePanel({ text, kept: [bases, keep], onDone }: UsePanelProps<r
     const { items } = await invoke('knowledge:bases', arg, BACKGROUND);
     return items.filter(({ isOwn, kind }) => isOwn && kind !== 'canon').map(({ id, name }) => ({ id, name }));
   }, [workspaceId]);
-  const { failed, retry } = useKept(bases !== null, read, keep);
+  const { failed, retry } = useKept(read, keep);
 
   async function step(change: () => Promise<void>) {
     if (busy) return;
@@ -174,7 +172,7 @@ export function BasePanel({ text, kept: [bases, keep], onDone }: UsePanelProps<r
 
   return (
     <Panel title="存入哪个参考库（分类：素材）">
-      {failed && <Unreadable what="参考库" onRetry={retry} />}
+      {failed && !bases && <Unreadable what="参考库" onRetry={retry} />}
       {(busy || (!bases && !failed)) && <p>处理中…</p>}
       {!busy && bases && (
         <div className={styles.choices}>
@@ -213,7 +211,7 @@ export function AppendPanel({
   }, [workspaceId]);
   // The files of another book would be written into this one.
   const files = known?.workspaceId === workspaceId ? known.files : null;
-  const { failed, retry } = useKept(files !== null, read, keep);
+  const { failed, retry } = useKept(read, keep);
   const wanted = filter.trim();
   const found = files?.filter(({ name, path }) => name.includes(wanted) || path.includes(wanted));
 
@@ -240,7 +238,7 @@ export function AppendPanel({
         value={filter}
         onChange={setFilter}
       />
-      {failed && <Unreadable what="文件列表" onRetry={retry} />}
+      {failed && !files && <Unreadable what="文件列表" onRetry={retry} />}
       {(busy || (!files && !failed)) && <p>处理中…</p>}
       {!busy && found && (
         <div className={styles.choices}>

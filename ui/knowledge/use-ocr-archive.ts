@@ -33,7 +33,7 @@ export function useOcrArchive(filter: { readonly category: string | null; readon
   const [panel, setPanel] = useState<{ readonly id: string; readonly kind: RowPanel } | null>(null);
   const [armedId, setArmedId] = useState<string | null>(null);
   const [isDeleting, setDeleting] = useState(false);
-  // Read when a panel first needs them, and kept as long as the view.
+  // Read by each panel that opens, and shown to the next one meanwhile.
   const bases = useState<readonly BaseRef[] | null>(null);
   const files = useState<BookFiles | null>(null);
 
