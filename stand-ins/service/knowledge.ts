@@ -177,7 +177,7 @@ export class Knowledge {
           entryId: id,
           title: entry?.title ?? '已删除的素材',
           category: entry?.category ?? 'material',
-          baseName: '',
+          baseName: entry ? (this.bases.get(entry.baseId)?.name ?? '') : '知识库',
           isCanon: false,
           reason: `本书选用的素材，${entry ? '已退订' : '不可用'}`,
           chars: 0,

@@ -136,6 +136,16 @@ const VideoRow = ({ video }: { video: string }) => (
   </SettingRow>
 );
 
+/** What has the name of a picture may be something else, or only a part of one. */
+function isPicture(dataUrl: string): Promise<boolean> {
+  const image = new Image();
+  image.src = dataUrl;
+  return image.decode().then(
+    () => true,
+    () => false,
+  );
+}
+
 function PictureRow({ picture, edit }: { picture: string; edit: EditSettings }) {
   /** The core has stored it already; this only brings it into the windows. */
   const show = (bgImage: string) => {
@@ -144,15 +154,24 @@ function PictureRow({ picture, edit }: { picture: string; edit: EditSettings }) 
       .saveSettings({ bgImage })
       .catch(() => {});
   };
+  const clear = async () => {
+    await invoke('settings:bg-clear');
+    show('');
+  };
   const pickBg = async () => {
     const [path] = (await invoke('dialog:open-image')).paths;
     if (!path) return;
-    show((await invoke('settings:bg-set', { path })).file);
-    app().showToast('ok', '背景图已设置');
+    const { file, dataUrl } = await invoke('settings:bg-set', { path });
+    if (await isPicture(dataUrl)) {
+      show(file);
+      app().showToast('ok', '背景图已设置');
+    } else {
+      await clear();
+      app().showToast('err', '这张图片打不开，请换一张；背景已恢复纯色');
+    }
   };
   const clearBg = async () => {
-    await invoke('settings:bg-clear');
-    show('');
+    await clear();
     app().showToast('ok', '已恢复纯色背景');
   };
   return (
