@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Pushes } from '../../common/channels';
 import type { TreeNode } from '../../common/records/node';
+import { useApp } from '../state/app-store';
 import type { Invoke, On } from '../state/request';
 import { catalogueChanges } from './catalogue-changes';
 import { readTree } from './tree';
@@ -89,6 +90,22 @@ test('where reading a book takes long, a burst that lasts leaves time for someth
   takesMs = 0;
   say('idle');
   await vi.runAllTimersAsync();
+});
+
+test('once a computer answers for the files again, or another one, everything may have changed', async () => {
+  await readTree(invoke, 'A');
+  const host = (hostDeviceId: string, hostOnline: boolean) =>
+    useApp.setState({ workspaces: [{ id: 'A', hostIsMe: false, hostDeviceId, hostOnline }] as never });
+  for (const [device, isOnline] of [
+    ['desk', true],
+    ['desk', false],
+    ['desk', true],
+    ['laptop', true],
+  ] as const) {
+    host(device, isOnline);
+    await vi.runAllTimersAsync();
+  }
+  expect(told).toEqual([null, null]);
 });
 
 test('a pause does not keep back what others change', async () => {

@@ -1,6 +1,8 @@
 /** Tells the pages of this window what changed in a book's catalogue: once for all that changes together. */
 
 import { isUpToDate, type SyncStatusSnapshot, type SyncStopped } from '../../common/records/sync';
+import type { WorkspaceListItem } from '../../common/records/workspace';
+import { useApp } from '../state/app-store';
 import { type Invoke, invoke, type On, on } from '../state/request';
 import { readChanges } from './tree';
 
@@ -23,12 +25,18 @@ interface Burst {
 
 type Report = SyncStatusSnapshot | SyncStopped;
 
+/** Which computer answers for a book's files; null while none can be reached. */
+const answersFor = ({ hostIsMe, hostOnline, hostDeviceId }: WorkspaceListItem): string | null =>
+  hostIsMe ? 'here' : hostOnline ? hostDeviceId : null;
+
 /** Hears the core from the first listener on to the last one. */
 export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: On }) {
   const listeners = new Set<CatalogueListener>();
   const bursts = new Map<string, Burst>();
   const reports = new Map<string, Report>();
   const reading = new Set<string>();
+  /** Books whose files another computer answers for since, or the same one again. */
+  const moved = new Set<string>();
   /** How long the last look at a book took. */
   const costs = new Map<string, number>();
   let silence: readonly (() => void)[] = [];
@@ -60,11 +68,24 @@ export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: O
     const paths = await readChanges(deps.invoke, workspaceId).catch(() => null);
     costs.set(workspaceId, Date.now() - start);
     reading.delete(workspaceId);
-    for (const listener of [...listeners]) listener(workspaceId, paths);
+    const changed = moved.delete(workspaceId) ? null : paths;
+    for (const listener of [...listeners]) listener(workspaceId, changed);
+  }
+
+  function followHosts(now: readonly WorkspaceListItem[], before: readonly WorkspaceListItem[]): void {
+    if (now === before) return;
+    for (const workspace of now) {
+      const known = before.find(({ id }) => id === workspace.id);
+      const host = answersFor(workspace);
+      if (!known || host === null || host === answersFor(known)) continue;
+      moved.add(workspace.id);
+      soon(workspace.id);
+    }
   }
 
   function listen(): void {
     silence = [
+      useApp.subscribe(({ workspaces }, before) => followHosts(workspaces, before.workspaces)),
       deps.on('ws:event', (event) => event.t === 'sync.changed' && soon(event.workspaceId)),
       deps.on('sync:status-changed', (report) => {
         const { workspaceId } = report;

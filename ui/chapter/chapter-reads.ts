@@ -167,6 +167,12 @@ export function createChapterReads(flow: Surroundings) {
       check();
       reread();
     },
+    /** Everything may have changed, or can be read again. */
+    readAnew(): void {
+      probedFor = '';
+      storyFor = [];
+      reread();
+    },
     /** The draft is known without a read; one that began before brings an older text. */
     known(draftIdentity: string): void {
       probing += 1;

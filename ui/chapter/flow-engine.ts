@@ -317,7 +317,8 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       }),
       deps.onCatalogueChange((workspaceId, paths) => {
         if (workspaceId !== input.workspaceId || state().chapter <= 0) return;
-        if (!paths || paths.some(isOfChapter)) void reads.probe();
+        if (!paths) reads.readAnew();
+        else if (paths.some(isOfChapter)) void reads.probe();
       }),
       followResult(deps.on, (mode) => void results.settleWait(mode)),
     ];
