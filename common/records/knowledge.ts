@@ -107,6 +107,8 @@ export interface KnowledgeFolderScan {
 
 export interface KnowledgeImportResult extends KnowledgeImported {
   readonly skipped: number;
+  /** The titles of those skipped because their entries hold other words than an import of this folder wrote. */
+  readonly leftAlone: readonly string[];
   readonly titleSamples: readonly { readonly from: string; readonly to: string }[];
 }
 

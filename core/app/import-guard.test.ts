@@ -6,6 +6,7 @@ const TIMES = { createdAt: '2026-01-01', updatedAt: '2026-01-02' };
 test('an entry that somebody has worked on, or that came from another folder, is left alone', async () => {
   const settings = new Map<string, unknown>();
   const contents = new Map<string, string>();
+  let moved = '';
   const guard = createImportGuard({
     store: {
       getSetting: <T>(key: string, fallback: T) => (settings.get(key) as T | undefined) ?? fallback,
@@ -14,6 +15,7 @@ test('an entry that somebody has worked on, or that came from another folder, is
     entries: async () => ({
       items: [...contents.keys()].map((id) => ({ id, sourcePath: id, ...TIMES }) as never),
     }),
+    isThere: async (folder) => folder !== moved,
     read: async (id) => ({ content: contents.get(id)! }),
   });
   const item = (sourcePath: string, content: string) => ({
@@ -32,6 +34,8 @@ test('an entry that somebody has worked on, or that came from another folder, is
   contents.set('雨.md', '雨下了一夜，天亮才停。');
   expect(await free('/笔记', item('江.md', '江有四条。'), item('雨.md', '雨停了。'))).toEqual(['江.md']);
   expect(await free('/别的笔记', item('江.md', '另一条江。'))).toEqual([]);
+  moved = '/笔记';
+  expect(await free('/新家/笔记', item('江.md', '江有四条。'), item('雨.md', '雨停了。'))).toEqual(['江.md']);
   contents.set('旧.md', '别处导入后改过。');
   expect(await free('/笔记', item('旧.md', '新的。'), item('旧.md', '别处导入后改过。'))).toEqual(['旧.md']);
 });

@@ -15,6 +15,7 @@ interface ImportGuardParts {
     setSetting(key: string, value: unknown): void;
   };
   readonly entries: (baseId: string) => Promise<{ readonly items: readonly KnowledgeEntryRow[] }>;
+  readonly isThere: (folder: string) => Promise<boolean>;
   readonly read: (id: string) => Promise<Pick<KnowledgeEntry, 'content'>>;
 }
 
@@ -23,7 +24,7 @@ const hashOf = (text: string): string =>
 
 const keyOf = (baseId: string): string => `knowledge-import.${baseId}`;
 
-export function createImportGuard({ store, entries, read }: ImportGuardParts) {
+export function createImportGuard({ store, entries, isThere, read }: ImportGuardParts) {
   const uploads = (baseId: string) => store.getSetting<Readonly<Record<string, Upload>>>(keyOf(baseId), {});
 
   return {
@@ -45,7 +46,8 @@ export function createImportGuard({ store, entries, read }: ImportGuardParts) {
           left.push(item);
           continue;
         }
-        if (upload && upload.from !== from) continue;
+        // Notes of one name in two folders are two notes; a folder that is gone has moved.
+        if (upload && upload.from !== from && (await isThere(upload.from))) continue;
         const hash = hashOf((await read(row.id)).content ?? '');
         // Of an import that this computer does not remember, an entry that nobody has touched is known by its times.
         const isUntouched = upload ? hash === upload.hash : row.createdAt === row.updatedAt;

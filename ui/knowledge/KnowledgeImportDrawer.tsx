@@ -15,6 +15,8 @@ import { REF_CATEGORIES } from './categories';
 import styles from './KnowledgeImportDrawer.module.css';
 import { sizeText } from './sizes';
 
+const MOST_NAMED = 10;
+
 interface KnowledgeImportDrawerProps {
   baseId: string;
   baseName: string;
@@ -185,6 +187,13 @@ const ImportSummary = ({ result }: { result: KnowledgeImportResult }) => (
     <p>
       新增 {result.created} · 更新 {result.updated} · 跳过 {result.skipped}
     </p>
+    {result.leftAlone.length > 0 && (
+      <p>
+        {result.leftAlone.length} 条没有更新，因为知识库里的内容改过，或来自另一个文件夹：
+        {result.leftAlone.slice(0, MOST_NAMED).join('、')}
+        {result.leftAlone.length > MOST_NAMED && ' 等'}。要换成文件里的内容，请先删除这些条目再导入。
+      </p>
+    )}
     {result.titleSamples.length > 0 && (
       <>
         <p className={styles.dim}>标题清洗效果（前 {result.titleSamples.length} 条）：</p>

@@ -2,6 +2,7 @@ import { BrowserWindow } from 'electron';
 import type { KnowledgeRequests, PlanRequests } from '../../../common/channels/knowledge';
 import { CodedError } from '../../../common/errors';
 import type { KnowledgeImportItem } from '../../../common/records/knowledge';
+import { isThere } from '../../disk/presence';
 import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 import { pickFields } from '../fields';
@@ -46,17 +47,18 @@ export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequ
   const guard = createImportGuard({
     store: ctx.store,
     entries: (baseId) => ctx.api.knowledgeEntries(baseId, true),
+    isThere,
     read: (id) => reader.readKnowledgeEntry(id, true),
   });
 
   /** `from`: the folder that the items lie in. */
   async function importItems(baseId: string, from: string, items: readonly KnowledgeImportItem[]) {
     const free = await guard.free(baseId, from, items);
-    const skipped = items.length - free.length;
-    if (free.length === 0) return { created: 0, updated: 0, skipped };
-    const imported = await ctx.api.importKnowledgeEntries(baseId, free);
+    const leftAlone = items.filter((item) => !free.includes(item)).map(({ title }) => title);
+    if (free.length === 0) return { created: 0, updated: 0, leftAlone };
+    const { created, updated } = await ctx.api.importKnowledgeEntries(baseId, free);
     guard.remember(baseId, from, free);
-    return { ...imported, skipped };
+    return { created, updated, leftAlone };
   }
 
   /** Imports notes into a base. What was sent before a failure has changed the base all the same. */
@@ -67,15 +69,15 @@ export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequ
     itemOf: (file: MarkdownFile, content: string) => KnowledgeImportItem,
   ) => {
     let sent = false;
-    let leftAlone = 0;
+    const leftAlone: string[] = [];
     try {
       const counts = await importMarkdown(files, itemOf, async (items) => {
         const imported = await importItems(baseId, dir, items);
         sent = true;
-        leftAlone += imported.skipped;
+        leftAlone.push(...imported.leftAlone);
         return imported;
       });
-      return { ...counts, skipped: counts.skipped + leftAlone };
+      return { ...counts, skipped: counts.skipped + leftAlone.length, leftAlone };
     } finally {
       if (sent) reader.forgetBase(baseId);
     }
@@ -190,9 +192,9 @@ export function knowledgeHandlers(ctx: AppContext): Handlers<keyof KnowledgeRequ
       const items = Array.isArray(arg.items) ? arg.items.map(importItem) : [];
       if (items.length === 0) throw new CodedError('INVALID_ARGUMENT', '导入列表为空');
       const baseId = str(arg.baseId);
-      const imported = await importItems(baseId, '', items);
+      const { created, updated, leftAlone } = await importItems(baseId, '', items);
       reader.forgetBase(baseId);
-      return imported;
+      return { created, updated, skipped: leftAlone.length };
     },
 
     'knowledge:plan-steps': () => ctx.api.knowledgePlanSteps(),
