@@ -112,7 +112,7 @@ beforeAll(async () => {
   await vi.waitUntil(isListed, { timeout: 90_000, interval: 200 });
   const on = await hearPushes();
   const onCatalogueChange = catalogueChanges({ invoke, on });
-  onCatalogueChange(() => void refresh());
+  const stopRefreshing = onCatalogueChange(() => void refresh());
   flow = createChapterFlow(
     {
       invoke,
@@ -125,7 +125,11 @@ beforeAll(async () => {
     },
     input,
   );
-  stop = flow.start();
+  const stopFlow = flow.start();
+  stop = () => {
+    stopRefreshing();
+    stopFlow();
+  };
 });
 afterAll(async () => {
   stop?.();
