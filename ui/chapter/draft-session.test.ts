@@ -279,6 +279,16 @@ test('a chapter whose file was deleted comes back when its author saves, and not
   expect([state().conflict, isDirty]).toEqual([null, false]);
 });
 
+test('the text of a chapter stays on the page when its file is deleted, and can be saved again', async () => {
+  files.delete(PATH);
+  session.accept({ ...source, draft: null });
+  session.editBody('别的');
+  session.editBody('林风上了船。');
+  expect([partsOf(state()).body, status()]).toEqual(['林风上了船。', '正文的文件不在了，按 Ctrl+S 重新保存']);
+  await session.save();
+  expect([files.get(PATH), state().conflict]).toEqual([SHOWN, null]);
+});
+
 test('a new chapter waits for its title, and its unsaved text goes with it', async () => {
   stop();
   open(2, { title: '', path: '正文/第002章.md', draft: null });

@@ -107,7 +107,7 @@ export const isUnsaved = (draft: Draft): boolean =>
 
 export const isSaveBlocked = (state: DraftState, source: DraftSource): boolean =>
   !state.buffer ||
-  !isDirty(state.buffer) ||
+  (!isDirty(state.buffer) && !isFileGone(state)) ||
   isEmptyNew(state) ||
   state.saving ||
   (state.conflict !== null && !isFileGone(state)) ||
@@ -227,7 +227,10 @@ export function createDraftSession(
     const { buffer } = state();
     if (!buffer || !isUnsaved(state())) {
       const isShown = buffer?.path === path && isSameFile(buffer.base, draft);
-      if (isShown) set({ conflict: null });
+      // What is on the screen may be the only copy of a text whose file was deleted.
+      const isGone = buffer?.path === path && draft === null && buffer.text.trim() !== '';
+      if (isGone) set({ conflict: { latest: null } });
+      else if (isShown) set({ conflict: null });
       else load(path, draft);
       return;
     }
@@ -263,7 +266,7 @@ export function createDraftSession(
   /** Whoever has taken back his own words has nothing to decide any more. */
   function endConflict(): void {
     const { conflict, composing } = state();
-    if (conflict && !composing && !isUnsaved(state())) takeLatest(conflict);
+    if (conflict && !isFileGone(state()) && !composing && !isUnsaved(state())) takeLatest(conflict);
   }
 
   function takeLatest({ latest }: NonNullable<DraftState['conflict']>): void {
