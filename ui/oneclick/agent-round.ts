@@ -206,7 +206,9 @@ export async function agentRound<Run extends JobRun>(
 
   // From here on the job keeps its fingerprint: a file that the author mends by hand is taken as it is.
   if (!after?.trim() || isPending(after))
-    return pause(`助手没有把产物写进 ${resultPath}。点「继续」会让它重做这一步。`);
+    return pause(
+      `助手没有把产物写进 ${resultPath}。点「继续」会让它重做这一步；内容已经在它的回复里的话，先存进这个文件再继续，就不用重做。`,
+    );
   const unchanged = leftHash === beforeHash;
   if (unchanged && !allowUnchanged && !changedFiles.includes(resultPath)) {
     return pause(`助手没有更新 ${resultPath}（文件内容没有变化）。点「继续」会让它重做这一步。`);

@@ -116,7 +116,7 @@ test('a file that the assistant did not write pauses the run; the author may wri
   await asked(core, 1);
   core.endTurn();
   await inState(core, 'paused');
-  expect(core.run().pause?.message).toBe(`助手没有把产物写进 ${ANCHOR_PATH}。点「继续」会让它重做这一步。`);
+  expect(core.run().pause?.message).toContain(`助手没有把产物写进 ${ANCHOR_PATH}。`);
   engine.resume(WS);
   await asked(core, 2);
   expect(core.sent[1]).toContain(`上一轮结束时 \`${ANCHOR_PATH}\` 里还没有新内容`);
