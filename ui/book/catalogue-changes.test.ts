@@ -106,6 +106,11 @@ test('once a computer answers for the files again, or another one, everything ma
     await vi.runAllTimersAsync();
   }
   expect(told).toEqual([null, null]);
+
+  // Without a connection nobody hears what the other computer writes.
+  for (const wsState of ['offline', 'connecting', 'online'] as const) useApp.setState({ wsState });
+  await vi.runAllTimersAsync();
+  expect(told).toEqual([null, null, null]);
 });
 
 test('a pause does not keep back what others change', async () => {

@@ -25,9 +25,14 @@ interface Burst {
 
 type Report = SyncStatusSnapshot | SyncStopped;
 
-/** Which computer answers for a book's files; null while none can be reached. */
-const answersFor = ({ hostIsMe, hostOnline, hostDeviceId }: WorkspaceListItem): string | null =>
-  hostIsMe ? 'here' : hostOnline ? hostDeviceId : null;
+/** Who answers for a book's files; null while nobody can. */
+function answersFor({ storageMode, hostIsMe, hostOnline, hostDeviceId }: WorkspaceListItem): string | null {
+  if (storageMode === 'cloud') return 'cloud';
+  if (hostIsMe) return 'here';
+  return hostOnline ? hostDeviceId : null;
+}
+
+type App = Pick<ReturnType<typeof useApp.getState>, 'workspaces' | 'wsState'>;
 
 /** Hears the core from the first listener on to the last one. */
 export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: On }) {
@@ -35,8 +40,10 @@ export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: O
   const bursts = new Map<string, Burst>();
   const reports = new Map<string, Report>();
   const reading = new Set<string>();
-  /** Books whose files another computer answers for since, or the same one again. */
+  /** Books for whose files somebody else answers now, or the same computer again. */
   const moved = new Set<string>();
+  /** Since the connection was lost, nobody here heard what others changed. */
+  let isDeaf = false;
   /** How long the last look at a book took. */
   const costs = new Map<string, number>();
   let silence: readonly (() => void)[] = [];
@@ -72,12 +79,15 @@ export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: O
     for (const listener of [...listeners]) listener(workspaceId, changed);
   }
 
-  function followHosts(now: readonly WorkspaceListItem[], before: readonly WorkspaceListItem[]): void {
-    if (now === before) return;
-    for (const workspace of now) {
-      const known = before.find(({ id }) => id === workspace.id);
+  function followHosts({ workspaces, wsState }: App, before: App): void {
+    const isBack = isDeaf && wsState === 'online';
+    isDeaf = wsState === 'offline' || (isDeaf && !isBack);
+    if (workspaces === before.workspaces && !isBack) return;
+    for (const workspace of workspaces) {
+      const known = before.workspaces.find(({ id }) => id === workspace.id);
       const host = answersFor(workspace);
-      if (!known || host === null || host === answersFor(known)) continue;
+      const isSame = known === undefined || host === answersFor(known);
+      if (host === null || (isBack ? host === 'here' : isSame)) continue;
       moved.add(workspace.id);
       soon(workspace.id);
     }
@@ -85,7 +95,7 @@ export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: O
 
   function listen(): void {
     silence = [
-      useApp.subscribe(({ workspaces }, before) => followHosts(workspaces, before.workspaces)),
+      useApp.subscribe(followHosts),
       deps.on('ws:event', (event) => event.t === 'sync.changed' && soon(event.workspaceId)),
       deps.on('sync:status-changed', (report) => {
         const { workspaceId } = report;
