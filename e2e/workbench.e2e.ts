@@ -178,12 +178,11 @@ test('a line is annotated beside the text, by keyboard, and the assistant takes 
   await page.keyboard.type('这里让他先听见水声');
   await pictures('workbench-annotate');
 
-  // A look at another chapter costs nothing of what was typed.
+  // A look at another chapter costs nothing of what was typed, nor the place in the text.
   await chapters().getByRole('button', { name: '第002章' }).click();
   await text(2).waitFor();
   await chapters().getByRole('button', { name: '第001章' }).click();
   await text(1).waitFor();
-  await select(1, '船家没有回头');
   await page.getByRole('button', { name: '批注选中正文' }).click();
   expect(await notes.getByLabel('批注内容').inputValue()).toBe('这里让他先听见水声');
 

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useState, useSyncExternalStore } from 'react';
+import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { AgentTaskDrawerHost, CloudWriterDrawerHost } from '../assistant/AgentDrawers';
 import { startAgentLiveSync } from '../assistant/agent-live';
 import { BookScopeContext } from '../book/book-scope';
@@ -172,6 +172,12 @@ function Pages() {
   const route = useApp((app) => app.route);
   const tabs = useApp((app) => app.tabs);
   const activeTab = useApp((app) => app.activeTab);
+  const active = useRef<HTMLElement>(null);
+  // What led to another page may lie on the one that is hidden now.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab has become the active one.
+  useLayoutEffect(() => {
+    if (document.activeElement?.closest('main[hidden]')) active.current?.focus({ preventScroll: true });
+  }, [activeTab]);
   if (route === 'editor') {
     return (
       <main className={styles.page}>
@@ -180,7 +186,13 @@ function Pages() {
     );
   }
   return tabs.map(({ key, route: page, bookId }) => (
-    <main key={key} className={styles.page} hidden={key !== activeTab}>
+    <main
+      key={key}
+      ref={key === activeTab ? active : undefined}
+      className={styles.page}
+      hidden={key !== activeTab}
+      tabIndex={-1}
+    >
       <BookScopeContext value={bookId ? { tabKey: key, bookId } : null}>
         <LazyPage load={pageOf(page)} />
       </BookScopeContext>

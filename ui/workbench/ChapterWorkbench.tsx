@@ -92,6 +92,13 @@ function BookWorkbench() {
   // Without a chapter there is no text to be alone with.
   const isCalm = bench.textOnly && chapter > 0;
   const close = () => setDrawer(null);
+  const openSide = useRef<HTMLButtonElement>(null);
+  const closeSide = useRef<HTMLButtonElement>(null);
+  /** The button that was pressed goes away: the one that takes it back has the focus then. */
+  const showSide = (isOpen: boolean) => {
+    bench.setSideOpen(isOpen);
+    requestAnimationFrame(() => (isOpen ? closeSide : openSide).current?.focus());
+  };
   const showDraft = () => {
     showPart(draft.current);
     draft.current?.querySelector('textarea')?.focus({ preventScroll: true });
@@ -125,14 +132,15 @@ function BookWorkbench() {
         </div>
         {chapter > 0 && (
           <aside className={styles.side} hidden={!sideOpen || isCalm}>
-            <SidePanel bench={bench} goTo={goTo} />
+            <SidePanel bench={bench} goTo={goTo} closeRef={closeSide} onClose={() => showSide(false)} />
           </aside>
         )}
         {chapter > 0 && !sideOpen && !isCalm && (
           <IconButton
+            ref={openSide}
             label="打开正文侧栏（批注 / 写作助手）"
             className={styles.openSide}
-            onClick={() => bench.setSideOpen(true)}
+            onClick={() => showSide(true)}
           >
             <IconChat size={16} />
           </IconButton>

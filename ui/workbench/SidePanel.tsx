@@ -1,3 +1,4 @@
+import type { Ref } from 'react';
 import { isSameFile } from '../book/writing-file';
 import { Button } from '../widgets/Button';
 import { Chip, ChipGroup } from '../widgets/Chip';
@@ -8,9 +9,14 @@ import { ChapterAnnotationDrawer } from './ChapterAnnotationDrawer';
 import type { LoopProps } from './Loop';
 import styles from './SidePanel.module.css';
 
+interface SidePanelProps extends Pick<LoopProps, 'bench' | 'goTo'> {
+  closeRef: Ref<HTMLButtonElement>;
+  onClose: () => void;
+}
+
 /** What stands beside the text: its annotations, or the steps of the chapter at a glance. */
-export function SidePanel({ bench, goTo }: Pick<LoopProps, 'bench' | 'goTo'>) {
-  const { rightPanel, setRightPanel, setSideOpen } = bench;
+export function SidePanel({ bench, goTo, closeRef, onClose }: SidePanelProps) {
+  const { rightPanel, setRightPanel } = bench;
   return (
     <>
       <div className={styles.tabs}>
@@ -22,7 +28,7 @@ export function SidePanel({ bench, goTo }: Pick<LoopProps, 'bench' | 'goTo'>) {
             写作助手
           </Chip>
         </ChipGroup>
-        <IconButton label="收起侧栏" size="sm" onClick={() => setSideOpen(false)}>
+        <IconButton ref={closeRef} label="收起侧栏" size="sm" onClick={onClose}>
           <IconChevronRight size={15} />
         </IconButton>
       </div>
