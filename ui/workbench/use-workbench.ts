@@ -148,10 +148,10 @@ export function useWorkbench() {
     return () => clearInterval(timer);
   }, [isOutdated, refresh]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the editor's status tells of a new buffer.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the editor's status tells of a new buffer, a file of a saved one.
   const pending = useMemo(
     () => new Set(workspaceId ? pendingDraftChapters(workspaceId) : []),
-    [workspaceId, chapter, editorStatus],
+    [workspaceId, chapter, editorStatus, model.chapters],
   );
   const listed = model.chapters.map(({ ch }) => ch);
   const chapters = [...new Set([...listed, ...pending, ...(chapter > 0 ? [chapter] : [])])];
