@@ -32,6 +32,7 @@ import {
   type ChapterField,
   chapterPackArgs,
   readChapterField,
+  readExcluded,
   titleOfPath,
   writeChapterField,
 } from './stage-inputs';
@@ -168,7 +169,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       intent: field('intent'),
       must: field('must'),
       mustNot: field('mustNot'),
-      excluded: new Set(field('excluded').split('\n').filter(Boolean)),
+      excluded: new Set(readExcluded(workspaceId, chapter)),
       plan: loadChapterPlan(workspaceId, chapter),
       ...results.resume(place),
       pendingOriginal: results.originalOf(place),

@@ -53,6 +53,9 @@ export const writeChapterField = (
   tellStored(key);
 };
 
+export const readExcluded = (workspaceId: string, chapter: number): string[] =>
+  readChapterField(workspaceId, chapter, 'excluded').split('\n').filter(Boolean);
+
 /** The chapter title that a file's name carries. */
 export const titleOfPath = (path: string): string => chapterHeadName(nameOf(path));
 

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { markOutdatedPending } from '../../common/chapter-review';
 import { CodedError } from '../../common/errors';
+import { writeChapterField } from '../chapter/stage-inputs';
 import { hashText } from './job-run';
 import { chapterJobs, settleJobs } from './run-jobs';
 import type { OneClickJob } from './run-model';
-import { makeCore, makeRun, WS } from './testing';
+import { MemoryStorage, makeCore, makeRun, WS } from './testing';
 
 const LATE = { timeout: 30_000 };
 const PATH = '正文/第002章.md';
@@ -64,6 +65,17 @@ test('a chapter is planned before the last one is settled only when its author s
   core.endTurn({ changedFiles: [path] });
   await done(core);
   expect(core.run().jobs[0]?.note).toBe('2 行场景，已采用');
+});
+
+test('a run leaves out the knowledge that the author struck out of the chapter', async () => {
+  const told = vi.fn((_arg: unknown) => ({ items: [], text: '' }));
+  const core = makeBook({ 'knowledge:inject-preview': told });
+  vi.stubGlobal('localStorage', new MemoryStorage());
+  writeChapterField(WS, 2, 'excluded', 'ferry\nboatman');
+  begin(core, job('ch2:write'));
+  await asked(core, 1);
+  vi.unstubAllGlobals();
+  expect(told.mock.calls[0]?.[0]).toMatchObject({ excludeEntryIds: ['ferry', 'boatman'] });
 });
 
 test('a network that comes back is waited for', async () => {

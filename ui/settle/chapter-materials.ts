@@ -10,7 +10,13 @@ import { checkText } from '../chapter/draft-check';
 import type { LocalFinding } from '../chapter/local-audit';
 import { assemblePack, type ChapterPack, type ChapterStage } from '../chapter/pack';
 import type { ChapterPromptInput } from '../chapter/prompts';
-import { chapterPackArgs, chapterPromptInput, readChapterField, titleOfPath } from '../chapter/stage-inputs';
+import {
+  chapterPackArgs,
+  chapterPromptInput,
+  readChapterField,
+  readExcluded,
+  titleOfPath,
+} from '../chapter/stage-inputs';
 import { loadProseSkill } from '../library/prose-skill';
 import type { Invoke } from '../state/request';
 
@@ -36,7 +42,7 @@ export async function chapterMaterials(
   chapter: number,
   profile: BookProfile,
   stage: ChapterStage,
-  excluded: readonly string[] = [],
+  excluded: readonly string[] = readExcluded(workspaceId, chapter),
 ): Promise<ChapterMaterials> {
   const tree = await readTree(request, workspaceId);
   const { chapters, root, latest } = deriveManuscript(tree, profile.manuscriptDir);
