@@ -48,6 +48,8 @@ interface Book {
   /** The service did not answer for the book: until it does, the folder on this computer tells what the book holds. */
   isAway: boolean;
   readonly looking: Asking<Version | null>;
+  /** Runs after a change in the folder, until the service must have heard of it. */
+  doubt: NodeJS.Timeout | null;
   drops: number;
   /** Counts the requests; and the one that gave the last version. */
   asked: number;
@@ -65,6 +67,8 @@ const BOOKS_KEPT = 30;
 const HOLD_MS = 60_000;
 /** So long a book on this computer waits for the service. */
 const PATIENCE_MS = 1500;
+/** So long after a change in the folder a service that can be reached has heard of it. */
+const REPORTED_MS = 5000;
 /** How soon a service that did not answer is asked again. */
 const AGAIN_MS = 5000;
 /** Windows that were told of a late answer get that one, even where nobody tells of changes. */
@@ -77,10 +81,7 @@ const OF_SOME_BOOK =
   /^\/api\/(?:v1\/(?:sync\/(?!manifest|.*\/lock)|annotations|agent-tasks|cloud-writer|private\/proposals)|agent\/v1\/)/;
 
 /** The answer when it comes in time; null when the service says nothing. What it refuses is an answer, too. */
-export function heardInTime<Answer>(
-  answer: Promise<Answer>,
-  patienceMs = PATIENCE_MS,
-): Promise<Answer | null> {
+function heardInTime<Answer>(answer: Promise<Answer>, patienceMs = PATIENCE_MS): Promise<Answer | null> {
   const said = answer.catch((error) => {
     if (isOutOfReach(error)) return null;
     throw error;
@@ -103,6 +104,15 @@ export class BookTrees {
   /** The tree as the service has it now. */
   async read(workspaceId: string): Promise<Nodes> {
     return (await this.latest(workspaceId)).tree;
+  }
+
+  /** What the service says of a book; null when that takes too long and the book's tree can tell it. */
+  async orNull<Answer>(workspaceId: string, answer: Promise<Answer>): Promise<Answer | null> {
+    const book = this.bookOf(workspaceId);
+    const said = await heardInTime(answer, book.isAway ? 0 : PATIENCE_MS);
+    if (said) return said;
+    const isKnown = book.last !== null && this.holds(workspaceId, book.hold);
+    return isKnown || (await this.lookIntoFolder(workspaceId, book)) ? null : answer;
   }
 
   /** The tree as far as it is known without asking. */
@@ -153,7 +163,19 @@ export class BookTrees {
 
   /** Something has changed in a book's folder. The service tells of that itself, as long as it can be reached. */
   noteFolder(workspaceId: string): void {
-    if (this.books.get(workspaceId)?.isAway) this.tell(workspaceId);
+    const book = this.books.get(workspaceId);
+    if (!book) return;
+    if (book.isAway) {
+      this.tell(workspaceId);
+      return;
+    }
+    const { drops } = book;
+    book.doubt ??= setTimeout(() => {
+      book.doubt = null;
+      if (this.books.get(workspaceId) !== book) return;
+      if (drops === book.drops) this.drop(workspaceId);
+      void this.latest(workspaceId).catch(() => {});
+    }, REPORTED_MS).unref();
   }
 
   noteEvent(event: ServerEvent): void {
@@ -186,11 +208,14 @@ export class BookTrees {
       // A folder that can't be read tells nothing.
       const entries = await this.ctx.listFolder(workspaceId).catch(() => null);
       if (!entries) return null;
-      if (book.last && answered !== book.answered) return book.last;
+      const { last, isAway } = book;
+      if (last && answered !== book.answered) return last;
       book.isAway = true;
       book.hold = null;
       this.again ??= setTimeout(() => void this.askAgain(), AGAIN_MS).unref();
-      return this.keep(book, this.shown(workspaceId, treeOfFolder(entries, book.heard)));
+      const version = this.keep(book, this.shown(workspaceId, treeOfFolder(entries, book.heard)));
+      if (last && last !== version && !isAway) this.tell(workspaceId);
+      return version;
     });
   }
 
@@ -286,6 +311,7 @@ export class BookTrees {
       heard: null,
       isAway: false,
       looking: oneAtATime<Version | null>(),
+      doubt: null,
       drops: 0,
       asked: 0,
       answered: 0,

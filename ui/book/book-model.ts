@@ -1,10 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { type ChapterCand, chapterOfPath } from '../../common/chapters';
-import { isOutOfReach, reasonOf } from '../../common/errors';
-import { nameOf } from '../../common/paths';
+import type { ChapterCand } from '../../common/chapters';
+import { reasonOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import { latest } from '../state/latest';
-import { recall, remember } from '../state/offline-memory';
 import { invoke } from '../state/request';
 import type { BookProfile } from './book-profile';
 import { auditedChapters, deriveManuscript, settledChapters, taskedChapters } from './manuscript';
@@ -27,8 +25,6 @@ export interface BookModel {
   readonly settled: ReadonlySet<number>;
   readonly tasked: ReadonlySet<number>;
   readonly audited: ReadonlySet<number>;
-  /** Without the service this is what it last said of the folder. */
-  readonly offline?: true;
   refresh(): void;
 }
 
@@ -65,56 +61,6 @@ async function readFolder(
   };
 }
 
-/** A service that takes longer has its last word shown meanwhile. */
-const PATIENCE_MS = 3_000;
-
-const memoryOf = (workspaceId: string) => `book.${workspaceId}`;
-
-function rememberFolder(workspaceId: string, folder: BookFolder): void {
-  const { settled, tasked, audited } = folder;
-  remember(memoryOf(workspaceId), {
-    ...folder,
-    settled: [...settled],
-    tasked: [...tasked],
-    audited: [...audited],
-  });
-}
-
-type RememberedFolder = Omit<BookFolder, 'settled' | 'tasked' | 'audited'> &
-  Readonly<Record<'settled' | 'tasked' | 'audited', readonly number[]>>;
-
-function recallFolder(workspaceId: string): BookFolder | null {
-  const known = recall<RememberedFolder>(memoryOf(workspaceId));
-  if (!known) return null;
-  const { settled, tasked, audited } = known;
-  return {
-    ...LOADING,
-    ...known,
-    settled: new Set(settled),
-    tasked: new Set(tasked),
-    audited: new Set(audited),
-  };
-}
-
-/** Chapters that are saved without the service are in no catalogue yet, and still belong to the book. */
-export function rememberSaved(workspaceId: string, path: string, text: string): void {
-  const known = recallFolder(workspaceId);
-  if (!known) return;
-  const listed = known.chapters.find((chapter) => chapter.path === path);
-  const size = new TextEncoder().encode(text).length;
-  const saved = { id: listed?.id ?? '', path, name: nameOf(path), size };
-  const files = [...known.chapters.filter((chapter) => chapter !== listed), saved];
-  const { chapters, latest, currentChapter } = deriveManuscript(
-    files.map((file) => ({ ...file, type: 'file' })),
-    known.manuscriptRoot,
-  );
-  const chapter = chapterOfPath(path);
-  const others = (chapters: ReadonlySet<number>) => new Set([...chapters].filter((ch) => ch !== chapter));
-  // Its summary and its audit are about the text before.
-  const stale = { settled: others(known.settled), audited: others(known.audited) };
-  rememberFolder(workspaceId, { ...known, chapters, latest, currentChapter, ...stale });
-}
-
 /** The book model of a screen, read anew when the folder changes; it keeps what it shows meanwhile. */
 export function useBookModel(
   workspaceId: string | null | undefined,
@@ -133,25 +79,13 @@ export function useBookModel(
       }));
     if (!workspaceId) return change((folder) => ({ ...folder, loading: false }));
     change((folder) => ({ ...folder, loading: true }));
-    /** Whether there was anything to show. */
-    const goOnWithout = () => {
-      const known = isCurrent() ? recallFolder(workspaceId) : null;
-      if (known) change(() => ({ ...known, offline: true }));
-      return known !== null;
-    };
-    const late = setTimeout(goOnWithout, PATIENCE_MS);
     try {
       const tree = await readTree(invoke, workspaceId);
       const folder = await readFolder(workspaceId, tree, manuscriptDir);
-      if (!isCurrent()) return;
-      change(() => folder);
-      rememberFolder(workspaceId, folder);
+      if (isCurrent()) change(() => folder);
     } catch (failure) {
-      if (isOutOfReach(failure) && goOnWithout()) return;
       const error = reasonOf(failure, '读取文件树失败');
       if (isCurrent()) change((folder) => ({ ...folder, loading: false, error }));
-    } finally {
-      clearTimeout(late);
     }
   }, [workspaceId, manuscriptDir]);
 

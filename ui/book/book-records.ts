@@ -8,10 +8,13 @@ type RecordChannel = 'hooks:list' | 'knowledge:bases' | 'knowledge:plan-list';
 
 /** Nobody tells of what other devices change there. */
 const KEPT_MS = 60_000;
+/** An answer that takes longer may never come. */
+const GIVEN_UP_MS = 10_000;
 
 interface Reply {
   readonly askedAt: number;
   readonly answer: Promise<unknown>;
+  isThere: boolean;
 }
 
 const books = new Map<string, WeakMap<Invoke, Map<RecordChannel, Reply>>>();
@@ -27,12 +30,19 @@ export function readRecords<C extends RecordChannel>(
   const replies = book.get(invoke) ?? new Map<RecordChannel, Reply>();
   book.set(invoke, replies);
   const kept = replies.get(channel);
-  if (kept && Date.now() - kept.askedAt < KEPT_MS) return kept.answer as Promise<Result<C>>;
+  const isKept = kept && Date.now() - kept.askedAt < (kept.isThere ? KEPT_MS : GIVEN_UP_MS);
+  if (isKept) return kept.answer as Promise<Result<C>>;
   const answer: Promise<unknown> = invoke(channel as 'hooks:list', { workspaceId }, BACKGROUND);
-  replies.set(channel, { askedAt: Date.now(), answer });
-  answer.catch(() => {
-    if (replies.get(channel)?.answer === answer) replies.delete(channel);
-  });
+  const reply = { askedAt: Date.now(), answer, isThere: false };
+  replies.set(channel, reply);
+  const end = (isThere: boolean) => {
+    reply.isThere = isThere;
+    if (!isThere && replies.get(channel) === reply) replies.delete(channel);
+  };
+  answer.then(
+    () => end(true),
+    () => end(false),
+  );
   return answer as Promise<Result<C>>;
 }
 

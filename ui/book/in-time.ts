@@ -3,11 +3,19 @@
 import { CodedError } from '../../common/errors';
 
 const PATIENCE_MS = 2_000;
+/** An answer that takes longer may never come. */
+const GIVEN_UP_MS = 10_000;
 /** Whoever is told of a late answer asks for it at once. */
 const KEPT_MS = 5_000;
 
+interface Question {
+  readonly answer: Promise<unknown>;
+  /** Until then, nobody asks again. */
+  until: number;
+}
+
 /** Questions that took too long, until somebody has their answers. */
-const late = new Map<string, Promise<unknown>>();
+const late = new Map<string, Question>();
 
 /**
  * The answer when it comes soon, else a failure. When it comes after all, `onLate` is called, and the next to ask the same
@@ -18,8 +26,9 @@ export async function inTime<Answer>(
   ask: () => Promise<Answer>,
   onLate: () => void,
 ): Promise<Answer> {
-  const known = late.get(name) as Promise<Answer> | undefined;
-  const answer = known ?? ask();
+  const last = late.get(name);
+  const known = last && Date.now() < last.until ? last : null;
+  const answer = (known?.answer ?? ask()) as Promise<Answer>;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const silence = new Promise<never>((_, fail) => {
     const failure = new CodedError('TIMEOUT', '服务器响应超时，请稍后重试');
@@ -38,12 +47,19 @@ export async function inTime<Answer>(
 }
 
 function keep(name: string, answer: Promise<unknown>, onLate: () => void): void {
-  late.set(name, answer);
-  const forget = () => {
-    if (late.get(name) === answer) late.delete(name);
+  const question = { answer, until: Date.now() + GIVEN_UP_MS - PATIENCE_MS };
+  late.set(name, question);
+  const end = (keptMs: number) => {
+    question.until = Date.now() + keptMs;
   };
-  answer.then(() => {
-    setTimeout(forget, KEPT_MS);
-    onLate();
-  }, forget);
+  answer.then(
+    () => {
+      end(KEPT_MS);
+      // Who asked again meanwhile and still waits has this one. A later question that was answered knows better.
+      if (!late.has(name)) return;
+      late.set(name, question);
+      onLate();
+    },
+    () => end(0),
+  );
 }

@@ -1,9 +1,10 @@
 /** Keeps what the workbench shows of a chapter in step with the book's files and records. */
 
-import { messageOf } from '../../common/errors';
+import { isOutOfReach, messageOf } from '../../common/errors';
 import { targetWordsOf } from '../book/book-profile';
 import { readRecords } from '../book/book-records';
 import { readingOnce } from '../book/file-memory';
+import { inTime } from '../book/in-time';
 import { listSegments } from '../book/segment-plans';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
@@ -140,7 +141,11 @@ export function createChapterReads(flow: Surroundings) {
     try {
       const [tree, hooks] = await Promise.all([
         readTree(invoke, workspaceId, BACKGROUND),
-        readRecords(invoke, 'hooks:list', workspaceId),
+        inTime(
+          `story ${workspaceId}`,
+          () => readRecords(invoke, 'hooks:list', workspaceId),
+          () => void loadStory(),
+        ),
       ]);
       const read = readingOnce(workspaceId, tree, (path) => readWritingFile(invoke, workspaceId, path));
       const story = await loadStoryContext({
@@ -153,10 +158,12 @@ export function createChapterReads(flow: Surroundings) {
         listSegments: async () => listSegments(tree),
       });
       const storyHooks = hooks.items.filter(({ status }) => status === 'planted').map(toPackHook);
-      if (isCurrent()) set({ story, storyHooks, storyError: '' });
+      if (isCurrent()) set({ story, storyHooks, storyError: '', isStoryAway: false });
     } catch (error) {
       const storyError = messageOf(error) || '连续性材料读取失败';
-      if (isCurrent()) set({ story: null, storyHooks: [], storyError });
+      if (isCurrent()) {
+        set({ story: null, storyHooks: [], storyError, isStoryAway: isOutOfReach(error) });
+      }
     }
   }
 

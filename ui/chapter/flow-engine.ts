@@ -3,7 +3,6 @@
 import { createStore } from 'zustand/vanilla';
 import { chapterOfPath } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
-import { rememberSaved } from '../book/book-model';
 import { followResult } from '../book/result-wait';
 import { CHAPTER_PLAN_KEYS, loadChapterPlan } from '../book/scene-plan';
 import { loadProseSkill } from '../library/prose-skill';
@@ -260,9 +259,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       }),
       ...(summaryNeedsReview ? { summaryOk: true, editedSettled: true } : {}),
     });
-    const { offline } = input.model;
-    if (structural || offline) rememberSaved(workspaceId, path, text);
-    if (structural || (offline && !isListed)) results.bookChanged(place);
+    if (structural) results.bookChanged(place);
   }
 
   const saveField = (field: (typeof OWN_FIELDS)[number]) => (text: string) => {
@@ -318,7 +315,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       }),
       deps.onCatalogueChange((workspaceId, paths) => {
         if (workspaceId !== input.workspaceId || state().chapter <= 0) return;
-        if (!paths) reads.readAnew();
+        if (!paths || state().storyError) reads.readAnew();
         else if (paths.some(isOfChapter)) void reads.probe();
       }),
       followResult(deps.on, (mode) => void results.settleWait(mode)),
@@ -343,6 +340,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       ...planSteps,
       ...handOffs,
       probe: reads.probe,
+      readAnew: reads.readAnew,
       assemble,
       invalidatePack,
       manualSaved,

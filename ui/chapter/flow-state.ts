@@ -66,6 +66,8 @@ export interface OpenChapter {
   readonly story: StoryContext | null;
   readonly storyHooks: readonly PackHook[];
   readonly storyError: string;
+  /** The service did not answer for the story so far. */
+  readonly isStoryAway: boolean;
   readonly pack: ChapterPack | null;
   readonly packBusy: boolean;
   readonly excluded: ReadonlySet<string>;
@@ -115,6 +117,7 @@ export const blankChapter = (): OpenChapter => ({
   story: null,
   storyHooks: [],
   storyError: '',
+  isStoryAway: false,
   pack: null,
   packBusy: false,
   excluded: new Set(),

@@ -127,6 +127,8 @@ function refreshListing(): void {
 }
 
 function onBookChange(workspaceId: string, paths: readonly string[] | null): void {
+  // The service has said something of a book: now it may have the whole list, too.
+  if (app().workspacesMissing) void refreshWorkspacesQuietly();
   // Also an engine that only came to rest has something to say of the files that are listed.
   if (workspaceId === app().currentWorkspaceId) refreshListing();
   // The phone's copy of what this window knows tells it nothing new.

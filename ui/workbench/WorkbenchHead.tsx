@@ -81,13 +81,13 @@ function Notes({ bench, flow }: { bench: Workbench; flow: Workbench['flow'] }) {
   const notes = [
     bench.outOfReach,
     bench.model.error,
-    bench.model.offline &&
-      '云端还没有回答：这里是上次读到的章节。正文在这台电脑上，照常写、照常保存；连续性自检等它回答后再看。',
+    flow.isStoryAway &&
+      `云端还没有回答：${bench.outOfReach ? '' : '正文在这台电脑上，照常写、照常保存；'}连续性自检等它回答后再看。`,
   ].filter(Boolean);
   const urgent = [
     flow.probeError && `草稿或摘要读取失败：${flow.probeError}。请刷新后继续。`,
     flow.storyError &&
-      !bench.model.offline &&
+      !flow.isStoryAway &&
       `连续性材料读取失败：${flow.storyError}。请刷新后再查看自检结果。`,
   ].filter(Boolean);
   if (notes.length + urgent.length === 0) return null;

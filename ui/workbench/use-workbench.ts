@@ -18,7 +18,7 @@ import { countEditRecords } from '../chapter/edit-log';
 import { auditVerdict } from '../chapter/local-audit';
 import { buildChapterTaskPrompt, type ChapterState } from '../chapter/prompts';
 import { readChapterField, titleOfPath } from '../chapter/stage-inputs';
-import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
+import { useApp } from '../state/app-store';
 import { outOfReachText } from '../state/host-state';
 import { invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
@@ -32,7 +32,6 @@ import { useHorizon } from './use-horizon';
 import { useMaterials } from './use-materials';
 
 const HISTORY = 20;
-const READ_AGAIN_MS = 60_000;
 
 export type Workbench = ReturnType<typeof useWorkbench>;
 
@@ -133,21 +132,6 @@ export function useWorkbench() {
     wasInFront.current = isInFront;
   }, [isInFront, refreshPlan, probe, refresh]);
 
-  // The service is there again: what it last said is out of date.
-  const isOnline = useApp((app) => app.wsState === 'online');
-  const isOutdated = isOnline && model.offline === true;
-  useEffect(() => {
-    if (!isOutdated) return;
-    const readAgain = () => {
-      refresh();
-      void refreshWorkspacesQuietly();
-    };
-    readAgain();
-    // It may keep the connection and still answer nothing.
-    const timer = setInterval(readAgain, READ_AGAIN_MS);
-    return () => clearInterval(timer);
-  }, [isOutdated, refresh]);
-
   // biome-ignore lint/correctness/useExhaustiveDependencies: the editor's status tells of a new buffer, a file of a saved one.
   const pending = useMemo(
     () => new Set(workspaceId ? pendingDraftChapters(workspaceId) : []),
@@ -233,7 +217,7 @@ export function useWorkbench() {
     refreshAll() {
       refreshPlan();
       refresh();
-      void probe();
+      flow.readAnew();
     },
     planChanged() {
       flow.invalidatePack();

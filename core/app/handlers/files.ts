@@ -20,6 +20,7 @@ import type { HostedWorkspace } from '../../host/hosted-workspace';
 import { isOwnFolder } from '../../host/resolve-safe';
 import { searchLocal } from '../../host/search-local';
 import { readLocalTextPage } from '../../host/text-page';
+import { toEntry } from '../../net/api-replies';
 import { localDelete, localMkdir, localMove } from '../../sync/local-ops';
 import type { TextForm } from '../../sync/save-text';
 import { type Handlers, num, type RawArg, str } from '../channels';
@@ -71,6 +72,15 @@ export function fileHandlers(
 
   /** Listings under way, by book and folder: a page reads many files of one folder at once. */
   const listings = new Map<string, Promise<readonly NodeEntry[]>>();
+
+  /** What a folder of the book holds; without the service as the book's tree tells it. */
+  const childrenOf = async (workspaceId: string, path: string): Promise<readonly NodeEntry[]> => {
+    const listed = await ctx.trees.orNull(workspaceId, ctx.api.children(workspaceId, path));
+    if (listed) return listed;
+    const tree = await ctx.trees.read(workspaceId);
+    const nodes = path === '' ? tree : (nodeAt(tree, path)?.children ?? []);
+    return nodes.map((node) => toEntry({ ...node, workspaceId, ext: node.ext ?? '' }));
+  };
 
   /** The id of a file that another computer or the cloud holds; empty when there is none. */
   const idElsewhere = async (workspaceId: string, path: string): Promise<string> => {
@@ -199,7 +209,7 @@ export function fileHandlers(
   return {
     'node:children': async (arg) => {
       const workspaceId = str(arg.workspaceId);
-      const entries = (await ctx.api.children(workspaceId, str(arg.path))).filter(
+      const entries = (await childrenOf(workspaceId, str(arg.path))).filter(
         ({ name }) => ctx.settings.showDotFiles || !isHiddenEntry(name),
       );
       // A folder from which another computer took the book over says nothing of its files.
