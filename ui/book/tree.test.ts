@@ -3,7 +3,7 @@ import type { TreeNode } from '../../common/records/node';
 import { reuseNodes, stepsBetween } from '../../common/tree';
 import type { Invoke } from '../state/request';
 import { treeOf } from './testing';
-import { changedPaths, readTree } from './tree';
+import { changedPaths, readChanges, readTree } from './tree';
 
 type Nodes = readonly TreeNode[];
 
@@ -47,6 +47,17 @@ test('a tree crosses the bridge once, and after a change only what changed does'
   expect(changedPaths(first!, after)).toEqual(['正文/第9章.md']);
   expect(after[1]).toBe(first![1]);
   expect(after[0]!.children![0]).toBe(first![0]!.children![0]);
+});
+
+test('a change is named however deep it lies, and folders that nobody touched are not', async () => {
+  const core = new Core();
+  const deep = { '一/二/三/四/五/六/七.md': '1', '卷/a.md': '1', '素材/一/二/三/四/五/六.md': '1' };
+  core.write(deep);
+  await readTree(core.invoke, 'deep');
+  core.write({ ...deep, '卷/a.md': '2' });
+  expect(await readChanges(core.invoke, 'deep')).toEqual(['卷/a.md']);
+  core.write({ ...deep, '卷/a.md': '2', '一/二/三/四/五/六/七.md': '2' });
+  expect(await readChanges(core.invoke, 'deep')).toEqual(['一/二/三/四/五/六/七.md']);
 });
 
 test.each<[string, Record<string, string>, string[]]>([

@@ -9,7 +9,7 @@ type Nodes = readonly TreeNode[];
 const DEPTH = 6;
 
 const cuts = new WeakMap<Nodes, Nodes>();
-/** The tree that the pages of this window heard of last; no page knows an older one. */
+/** The whole tree that the pages of this window heard of last; no page knows an older one. */
 const told = new Map<string, Nodes>();
 
 /**
@@ -24,14 +24,14 @@ export async function readTree(
   const whole = await readWholeTree(invoke, workspaceId, options);
   const tree = cuts.get(whole) ?? cutTree(whole, DEPTH);
   cuts.set(whole, tree);
-  if (!told.has(workspaceId)) told.set(workspaceId, tree);
+  if (!told.has(workspaceId)) told.set(workspaceId, whole);
   return tree;
 }
 
 const pathsIn = (tree: Nodes): string[] =>
   tree.flatMap(({ path, children }) => [path, ...pathsIn(children ?? [])]);
 
-/** What came, went or changed between two trees that `readTree` gave. A folder isn't named for what it holds. */
+/** What came, went or changed between two trees that share what did not. A folder isn't named for what it holds. */
 export function changedPaths(before: Nodes, after: Nodes): string[] {
   if (before === after) return [];
   const gone = new Map(before.map((node) => [node.path, node]));
@@ -45,11 +45,11 @@ export function changedPaths(before: Nodes, after: Nodes): string[] {
   return [...changed, ...pathsIn([...gone.values()])];
 }
 
-/** What changed in a book since the last call; null when no page of this window has read its tree yet. */
+/** What changed in a book since the last call, at any depth; null when no page of this window has read its tree yet. */
 export async function readChanges(invoke: Invoke, workspaceId: string): Promise<readonly string[] | null> {
   const before = told.get(workspaceId);
   if (!before) return null;
-  const tree = await readTree(invoke, workspaceId, BACKGROUND);
+  const tree = await readWholeTree(invoke, workspaceId, BACKGROUND);
   told.set(workspaceId, tree);
   return changedPaths(before, tree);
 }
