@@ -51,6 +51,13 @@ test('a file is read once, and again when this window has written it or the cata
   expect(await read(CARD)).toBe('- 版本：3');
 });
 
+test('of a file that the catalogue leaves out nobody tells when it changes: it is read each time', async () => {
+  files[MISSING] = '- 第1章｜打脸';
+  expect(await read(MISSING)).toBe('- 第1章｜打脸');
+  files[MISSING] = '- 第2章｜打脸';
+  expect(await read(MISSING)).toBe('- 第2章｜打脸');
+});
+
 test('while the book’s folder is not followed, its files are read each time', async () => {
   await read(CARD);
   useApp.setState({ statusByWs: { A: { workspaceId: 'A', phase: 'paused' } as never } });

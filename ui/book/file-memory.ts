@@ -79,7 +79,7 @@ export const readingOnce =
     if (known !== undefined) return known;
     const keep = textMemory.start(workspaceId, path, node);
     const text = await read(path);
-    // A file that is listed and gave no text could not be read.
-    if (text !== null || !file) keep(text);
+    // A file that is listed and gave no text could not be read; nobody tells of changes in one that is not listed.
+    if ((text === null) === !file) keep(text);
     return text;
   };
