@@ -12,14 +12,16 @@ interface WaitingForResultProps {
 
 /** Whether the assistant has only talked about what it was to write. */
 export function useIsOnlyAnswered(workspaceId: string | null, record: AskedFor | null): boolean {
-  const [isAnswered, setAnswered] = useState(false);
   const { path, baseHash, at } = record ?? {};
+  const question = `${workspaceId}/${path}/${at}`;
+  /** The question that was answered in words: a later one is not. */
+  const [answered, setAnswered] = useState<string | null>(null);
   useEffect(() => {
     if (!workspaceId || path === undefined || baseHash === undefined || at === undefined) return;
     let isShown = true;
     const look = () =>
       isOnlyAnswered(invoke, workspaceId, { path, baseHash, at }).then(
-        (answered) => isShown && setAnswered(answered),
+        (isAnswered) => isShown && setAnswered(isAnswered ? question : null),
         // Nobody could look: what was known stays.
         () => undefined,
       );
@@ -29,8 +31,8 @@ export function useIsOnlyAnswered(workspaceId: string | null, record: AskedFor |
       isShown = false;
       stop();
     };
-  }, [workspaceId, path, baseHash, at]);
-  return isAnswered;
+  }, [workspaceId, path, baseHash, at, question]);
+  return answered === question;
 }
 
 export const ONLY_ANSWERED =
