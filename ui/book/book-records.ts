@@ -3,8 +3,9 @@
 import type { KnowledgeBase } from '../../common/records/knowledge';
 import type { NovelPlanSummary } from '../../common/records/plan';
 import { BACKGROUND, type Invoke, onRequestEnd, type Result } from '../state/request';
+import { outdateQuestions } from './in-time';
 
-type RecordChannel = 'hooks:list' | 'knowledge:bases' | 'knowledge:plan-list';
+export type RecordChannel = 'hooks:list' | 'knowledge:bases' | 'knowledge:plan-list';
 
 /** Nobody tells of what other devices change there. */
 const KEPT_MS = 60_000;
@@ -51,11 +52,19 @@ export const forgetRecords = (workspaceId: string): void => {
   books.delete(workspaceId);
 };
 
+/** They have changed: an answer that is still on its way tells what was before. */
+export function outdateRecords(workspaceId: string): void {
+  forgetRecords(workspaceId);
+  outdateQuestions();
+}
+
 const ONLY_READS = /[:-](?:list|bases|entries|get|search|preview|scan|steps)$/;
 
 // What this window itself changes there is told by nobody else; a request that failed may have done so, too.
 onRequestEnd((channel) => {
-  if (/^(?:hooks|knowledge):/.test(channel) && !ONLY_READS.test(channel)) books.clear();
+  if (!/^(?:hooks|knowledge):/.test(channel) || ONLY_READS.test(channel)) return;
+  books.clear();
+  outdateQuestions();
 });
 
 /** The book's setting collection; null for a book without one. */

@@ -70,3 +70,28 @@ test('a silent service keeps no figure of the folder from its writer, and is hea
   expect(readStatsOf(complete).hooks).toBe(complete);
   expect(isBookStatsFresh('S', 1)).toBe(true);
 });
+
+test('an answer that a change has overtaken counts for nobody, however late it comes', async () => {
+  const { invoke: answers, ...deps } = bookWith({ [FIRST]: '雨下了一夜。' });
+  const hook = { id: 'h', title: '玉佩', status: 'planted' };
+  const speak: (() => void)[] = [];
+  let hooks: object[] = [];
+  const invoke = (async (channel: string, arg: object) => {
+    if (channel !== 'hooks:list') return answers(channel as 'hooks:list', arg as { workspaceId: string });
+    const items = hooks;
+    if (speak.length === 0) await new Promise<void>((end) => speak.push(end));
+    return { items };
+  }) as typeof answers;
+  const load = () => fetchBookStats('L', {}, { ...deps, invoke, now: () => 0 });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const first = load();
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
+  hooks = [hook];
+  invalidateBookStats('L');
+  await vi.advanceTimersByTimeAsync(3_000);
+  vi.useRealTimers();
+  await first;
+  const second = load();
+  setTimeout(speak[0]!, 50);
+  expect((await second).hooks.planted).toBe(1);
+});

@@ -3,7 +3,7 @@
 import type { Invoke } from '../state/request';
 import type { AnchorNode } from './anchor-card';
 import type { BookProfile } from './book-profile';
-import { forgetRecords } from './book-records';
+import { forgetRecords, outdateRecords } from './book-records';
 import { forgetFiles } from './file-memory';
 import type { NextStage } from './growth-stage';
 import type { HookStats } from './hook-stats';
@@ -112,7 +112,7 @@ const changedFiles = new Set<string>();
 /** Something was written that nobody else tells of. `chapter`: the one whose text or summary changed. */
 export function invalidateBookStats(workspaceId: string, chapter?: number): void {
   forgetFiles(workspaceId, chapter);
-  forgetRecords(workspaceId);
+  outdateRecords(workspaceId);
   cache.invalidate(workspaceId);
 }
 
@@ -121,7 +121,7 @@ const hasRecords = (path: string) => path.startsWith('立项规划/') || path.st
 
 /** The catalogue has changed: only what is new in it is read. `paths`: null when nobody knows which. */
 export function countChangedFiles(workspaceId: string, paths: readonly string[] | null): void {
-  if (!paths || paths.some(hasRecords)) forgetRecords(workspaceId);
+  if (!paths || paths.some(hasRecords)) outdateRecords(workspaceId);
   changedFiles.add(workspaceId);
   cache.invalidate(workspaceId);
 }

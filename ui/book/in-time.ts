@@ -10,12 +10,22 @@ const KEPT_MS = 5_000;
 
 interface Question {
   readonly answer: Promise<unknown>;
+  /** After how many changes it was asked: its answer tells nothing of a later one. */
+  readonly changes: number;
   /** Until then, nobody asks again. */
   until: number;
 }
 
 /** Questions that took too long, until somebody has their answers. */
 const late = new Map<string, Question>();
+let changes = 0;
+
+/** What questions are about has changed: whoever asks from now on gets no earlier answer. */
+export function outdateQuestions(): void {
+  changes += 1;
+}
+
+const isOpen = (question: Question): boolean => question.changes === changes && Date.now() < question.until;
 
 /**
  * The answer when it comes soon, else a failure. When it comes after all, `onLate` is called, and the next to ask the same
@@ -27,18 +37,18 @@ export async function inTime<Answer>(
   onLate: () => void,
 ): Promise<Answer> {
   const last = late.get(name);
-  const known = last && Date.now() < last.until ? last : null;
-  const answer = (known?.answer ?? ask()) as Promise<Answer>;
+  const known = last && isOpen(last) ? last : null;
+  const question = known ?? { answer: ask(), changes, until: Date.now() + GIVEN_UP_MS };
   let timer: ReturnType<typeof setTimeout> | undefined;
   const silence = new Promise<never>((_, fail) => {
     const failure = new CodedError('TIMEOUT', '服务器响应超时，请稍后重试');
     timer = setTimeout(() => {
-      if (!known) keep(name, answer, onLate);
+      if (!known) keep(name, question, onLate);
       fail(failure);
     }, PATIENCE_MS);
   });
   try {
-    const came = await Promise.race([answer, silence]);
+    const came = await Promise.race([question.answer as Promise<Answer>, silence]);
     late.delete(name);
     return came;
   } finally {
@@ -46,18 +56,17 @@ export async function inTime<Answer>(
   }
 }
 
-function keep(name: string, answer: Promise<unknown>, onLate: () => void): void {
-  const question = { answer, until: Date.now() + GIVEN_UP_MS - PATIENCE_MS };
+function keep(name: string, question: Question, onLate: () => void): void {
   late.set(name, question);
   const end = (keptMs: number) => {
     question.until = Date.now() + keptMs;
   };
-  answer.then(
+  question.answer.then(
     () => {
       end(KEPT_MS);
       // Who asked again meanwhile and still waits has this one. A later question that was answered knows better.
       if (!late.has(name)) return;
-      late.set(name, question);
+      if (isOpen(question)) late.set(name, question);
       onLate();
     },
     () => end(0),

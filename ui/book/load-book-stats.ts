@@ -3,12 +3,12 @@
 import { nameOf } from '../../common/paths';
 import type { HookDto } from '../../common/records/hooks';
 import type { TreeNode } from '../../common/records/node';
-import { BACKGROUND, type Result } from '../state/request';
+import { BACKGROUND } from '../state/request';
 import { currentNode } from './anchor-card';
 import { BLANK_STATS } from './blank-stats';
 import { hasPlanning, holdsFile, type Read, readPending, readPlans, readSummaries } from './book-files';
 import type { BookProfile } from './book-profile';
-import { canonBaseOf, currentPlanOf, readRecords } from './book-records';
+import { canonBaseOf, currentPlanOf, type RecordChannel, readRecords } from './book-records';
 import { type BookStats, type BookStatsDeps, retryBookStats } from './book-stats';
 import { readingOnce } from './file-memory';
 import { growthState } from './growth-state';
@@ -25,20 +25,21 @@ import { parseThrillPlanMarkdown } from './thrill-plan';
 import { readTree } from './tree';
 
 type Tree = readonly TreeNode[];
-type Items<C extends Exclude<StatsSource, 'node:tree'>> = Result<C>['items'];
+
+const NO_RECORDS = { items: [] } as const;
 
 /** Sends the requests; what fails counts as empty and is named. */
 async function ask(workspaceId: string, { invoke }: BookStatsDeps) {
   const failed: StatsSource[] = [];
-  const orNone = <Answer>(source: StatsSource, request: Promise<Answer>, none: Answer) =>
+  const orNone = <Answer, None>(source: StatsSource, request: Promise<Answer>, none: None) =>
     request.catch(() => {
       failed.push(source);
       return none;
     });
   const readAgain = () => retryBookStats([workspaceId]);
-  const records = <C extends Exclude<StatsSource, 'node:tree'>>(source: C) => {
-    const ask = () => readRecords(invoke, source, workspaceId) as Promise<{ items: Items<C> }>;
-    return orNone(source, inTime(`${source} ${workspaceId}`, ask, readAgain), { items: [] as never });
+  const records = <C extends RecordChannel>(channel: C) => {
+    const read = () => readRecords(invoke, channel, workspaceId);
+    return orNone(channel, inTime(`${channel} ${workspaceId}`, read, readAgain), NO_RECORDS);
   };
   const [tree, hooks, bases, plans] = await Promise.all([
     orNone('node:tree', readTree(invoke, workspaceId, BACKGROUND), []),

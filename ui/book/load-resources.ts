@@ -8,7 +8,7 @@ import { isRecord } from '../../common/values';
 import { BACKGROUND } from '../state/request';
 import { MAX_SUMMARIES, type Read, readPending, readPlans, readSummaries } from './book-files';
 import type { BookProfile } from './book-profile';
-import { readRecords } from './book-records';
+import { currentPlanOf, readRecords } from './book-records';
 import type { BookStatsDeps } from './book-stats';
 import { parseCanon } from './canon';
 import { readCanonEntries } from './canon-entries';
@@ -34,8 +34,6 @@ function isTreeNode(value: unknown): value is TreeNode {
   return isNamed && isEntry && (children == null || (Array.isArray(children) && children.every(isTreeNode)));
 }
 
-/** Every node, a folder before what it holds. */
-
 /** Without its tree a book would look as if it had no chapters: then nothing is loaded. */
 async function readValidTree(workspaceId: string, { invoke }: BookStatsDeps): Promise<readonly TreeNode[]> {
   const tree: unknown = await readTree(invoke, workspaceId, BACKGROUND);
@@ -52,7 +50,7 @@ const plansRead = new WeakMap<NovelPlanSummary, NovelPlan>();
 async function readPlan(workspaceId: string, { invoke }: BookStatsDeps) {
   try {
     const { items } = await readRecords(invoke, 'knowledge:plan-list', workspaceId);
-    const [listed] = items;
+    const listed = currentPlanOf(items);
     if (!listed?.id) return { plan: null, failed: false };
     const plan = plansRead.get(listed) ?? (await invoke('knowledge:plan-get', { id: listed.id }, BACKGROUND));
     plansRead.set(listed, plan);

@@ -1,7 +1,7 @@
 /** All that the book page shows of one book, kept for its tabs, the cockpit and the phone. */
 
 import type { BookProfile } from './book-profile';
-import { forgetRecords } from './book-records';
+import { outdateRecords } from './book-records';
 import { type BookStatsDeps, countChangedFiles } from './book-stats';
 import type { Canon } from './canon';
 import { forgetFiles } from './file-memory';
@@ -106,7 +106,7 @@ export const {
 /** Something was written that nobody else tells of. `chapter`: the one whose text or summary changed. */
 export function invalidateBookResources(workspaceId: string, chapter?: number): void {
   forgetFiles(workspaceId, chapter);
-  forgetRecords(workspaceId);
+  outdateRecords(workspaceId);
   cache.invalidate(workspaceId);
 }
 
