@@ -7,7 +7,6 @@ import { nodeAt } from '../../common/tree';
 import { readTree } from '../book/tree';
 import { BACKGROUND, invoke } from '../state/request';
 import { type ShelfSection, sectionsOf } from './book-sections';
-
 import { comparePaths, textFilesOf } from './workspace-books';
 
 /** A reference book in memory. */

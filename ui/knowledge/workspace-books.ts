@@ -14,8 +14,6 @@ export const KIND_LABEL: Readonly<Record<ShelfEntry['kind'], string>> = {
 export const isOnShelfOf = (entry: ShelfEntry, workspaceId: string | null): boolean =>
   entry.kind === 'local-file' || entry.workspaceId === workspaceId;
 
-/** Names of the files that can be a reference book, or a chapter of one. */
-
 export const fmtSize = (size: number | null | undefined): string => (size ? roughSize(size) : '');
 
 /** A file or folder of a workspace that becomes a reference book. */

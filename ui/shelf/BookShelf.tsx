@@ -15,7 +15,6 @@ import { useKnownStats } from './use-known-stats';
 interface BookShelfProps {
   /** The next step of the current book was chosen. */
   onAction: (book: BookRow, key: NextActionKey) => void;
-  /** Told after a book was picked or added. */
   /** The third column. */
   side: ReactNode;
   /** Below the current book's card. */

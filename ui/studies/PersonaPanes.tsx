@@ -17,7 +17,6 @@ export interface PersonaPaneProps {
   state: StudyState<PersonaResult>;
   persona: PersonaState;
   bases: ReferenceBases;
-  /** The screen is in front. */
 }
 
 const unitOf = ({ book }: StudyState<unknown>): string => (book?.singleFile ? '段' : '章');

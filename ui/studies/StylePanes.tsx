@@ -18,7 +18,6 @@ export interface StylePaneProps {
   state: StudyState<StyleResult>;
   style: StyleState;
   bases: StyleBases;
-  /** The screen is in front. */
 }
 
 export function ProtocolPane({ session, state, style, bases }: StylePaneProps) {

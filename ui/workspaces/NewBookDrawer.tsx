@@ -5,11 +5,10 @@ import { type NewBookTab, useNewBookForm } from './new-book';
 interface NewBookDrawerProps {
   initialTab?: NewBookTab;
   onClose: () => void;
-  onDone?: (workspaceId: string) => void;
 }
 
-export function NewBookDrawer({ initialTab, onClose, onDone }: NewBookDrawerProps) {
-  const form = useNewBookForm({ initialTab, onClose, onDone });
+export function NewBookDrawer({ initialTab, onClose }: NewBookDrawerProps) {
+  const form = useNewBookForm({ initialTab, onClose });
   return (
     <Drawer
       title="加一本书"
