@@ -130,6 +130,15 @@ test('what is typed while a save runs is still unsaved, and the next save goes o
   expect([core.files.get(PATH), now(session).dirty, kept.size]).toEqual(['甲乙', false, 0]);
 });
 
+test('a file that could not be read opens by itself once something is heard of its book', async () => {
+  core.offline = true;
+  const session = await open();
+  expect(now(session).phase).toBe('failed');
+  core.offline = false;
+  await look(session);
+  expect([now(session).phase, session.doc().toString()]).toEqual(['ready', core.files.get(PATH)]);
+});
+
 test('who saves again while a save runs has saved what was typed in between', async () => {
   const session = await open();
   type(session, '甲');

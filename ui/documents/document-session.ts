@@ -281,6 +281,8 @@ export function createDocumentSession(
 
   async function look() {
     const { phase, saving } = state.getState();
+    // The computer that has the file may be back.
+    if (phase === 'failed') return load();
     if (phase !== 'ready') return;
     if (saving) return lookSoon();
     const seen = writes;

@@ -55,7 +55,8 @@ test('ledgers that cannot be read keep the prompt from being built until they ca
     [],
   ]);
   down.clear();
-  await session.load();
+  // Nobody has to ask for it: the book is heard of.
+  await session.followFolder();
   await session.handToAssistant();
   expect(handed).toHaveLength(1);
 });

@@ -105,6 +105,8 @@ export function createSettleSession(deps: SettleDeps) {
   }
 
   async function followFolder(): Promise<void> {
+    // What could not be read may be there again.
+    if (state().sourceError) return load();
     const own = loads;
     const tree = await readTree(invoke, workspaceId).catch(() => null);
     if (tree && own === loads) listChapters(tree);
