@@ -29,3 +29,15 @@ test('one thread answers question after question', async () => {
   expect(await reader.ask('read', wanted)).toEqual(structuredClone(alone));
   await reader.close();
 });
+
+test('whoever asks a thread that has ended is told so', async () => {
+  const reader = new DiskReader();
+  const asked = [reader.ask('list', [dir]), reader.ask('hash', [])];
+  const ended = Promise.allSettled([...asked, reader.close()]);
+  expect(await ended).toMatchObject([
+    { status: 'rejected' },
+    { status: 'rejected' },
+    { status: 'fulfilled' },
+  ]);
+  await expect(reader.ask('list', [dir])).rejects.toThrow('读取文件夹的线程已结束');
+});

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { open, readFile, stat } from 'node:fs/promises';
 import { Worker } from 'node:worker_threads';
 import { sha256Of } from '../disk/digest';
@@ -64,7 +65,14 @@ type Answer = { readonly value: unknown } | { readonly failure: Failure };
  */
 export class DiskReader {
   private readonly worker = new Worker(`(${answerQuestions})(${realPathSync})`, { eval: true });
+  private readonly end = once(this.worker, 'exit').then((): never => {
+    throw new Error('读取文件夹的线程已结束');
+  });
   private queue: Promise<unknown> = Promise.resolve();
+
+  constructor() {
+    this.end.catch(() => {}); // Whoever asks is told.
+  }
 
   ask<Name extends keyof Questions>(
     name: Name,
@@ -79,26 +87,12 @@ export class DiskReader {
     await this.worker.terminate();
   }
 
-  private send(name: string, arg: unknown): Promise<unknown> {
-    return new Promise((resolve, reject) => {
-      const settle = (end: () => void) => () => {
-        // Only ours: the thread's own listeners keep the answers coming.
-        for (const event of ['message', 'error', 'exit']) this.worker.removeAllListeners(event);
-        end();
-      };
-      this.worker.once('message', (answer: Answer) =>
-        settle(() => {
-          if ('value' in answer) resolve(answer.value);
-          else reject(Object.assign(new Error(answer.failure.message), { code: answer.failure.code }));
-        })(),
-      );
-      this.worker.once('error', (error) => settle(() => reject(error))());
-      this.worker.once(
-        'exit',
-        settle(() => reject(new Error('读取文件夹的线程已结束'))),
-      );
-      this.worker.postMessage({ name, arg });
-    });
+  private async send(name: string, arg: unknown): Promise<unknown> {
+    const heard = once(this.worker, 'message') as Promise<[Answer]>;
+    this.worker.postMessage({ name, arg });
+    const [answer] = await Promise.race([heard, this.end]);
+    if ('value' in answer) return answer.value;
+    throw Object.assign(new Error(answer.failure.message), { code: answer.failure.code });
   }
 }
 

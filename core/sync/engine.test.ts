@@ -340,6 +340,29 @@ test('a deletion that waited spares a path that has come back', async () => {
   expect(after).toMatchObject({ id: before, revNo: 2 });
 });
 
+test('a file that is found again while an earlier deletion is reported keeps its entry', async () => {
+  for (const path of ['a.md', 'b.md', 'c.md']) write(path);
+  await reportAll();
+  const idOf = (path: string) => bench.service.ctx.catalogue.at(desk.binding.workspaceId, path)?.id;
+  const entry = idOf('c.md');
+  const away = join(desk.dir, 'c.md');
+  desk.engine.holdReports();
+  renameSync(join(desk.root, 'c.md'), away);
+  remove('a.md');
+  remove('b.md');
+  await desk.engine.handleEvents(unlinks(['a.md', 'b.md', 'c.md']));
+  const { reportIndex } = desk.api;
+  reports().mockImplementationOnce(async (...args) => {
+    renameSync(away, join(desk.root, '终稿.md'));
+    await desk.engine.reconcileLocal();
+    return reportIndex.apply(desk.api, args);
+  });
+  await desk.engine.releaseReports(desk.binding.bindingEpoch, false);
+  await drained();
+  expect(desk.catalogue()).toEqual(desk.disk());
+  expect(idOf('终稿.md')).toBe(entry);
+});
+
 test('what changed while nobody watched is caught up with; what is missing waits for the check', async () => {
   write('a.md');
   write('b.md');

@@ -5,7 +5,7 @@ import { parentOf } from '../../common/paths';
 import { UP_TO_DATE } from '../../common/records/sync';
 import { holdsPath, isMissing, isThere, requireRoot } from '../disk/presence';
 import { RETRY_CAP_MS } from '../store/local-store';
-import type { LocalIndexRow, OpPlaces, PendingOp } from '../store/rows';
+import type { LocalIndexRow, PendingOp } from '../store/rows';
 import { DiskReader } from './disk-reader';
 import { type HostedFolder, writtenExt } from './folder';
 import { mustFollow } from './op-order';
@@ -46,8 +46,7 @@ export interface QueueHooks {
 export class ReportQueue {
   private pass: Promise<void> = Promise.resolve();
   private isBusy = false;
-  /** What a pass has taken out of the store, and up to where. */
-  private hand: PendingOp[] = [];
+  /** Up to which operation a pass has come. */
   private lastTaken = 0;
   /** Reads what goes in one call, as long as a pass lasts. */
   private reader: DiskReader | null = null;
@@ -95,7 +94,6 @@ export class ReportQueue {
     }
     if (!session.active) Object.assign(session, { active: true, done: 0, total: this.opsLeft() });
     this.isBusy = true;
-    this.hand = [];
     this.lastTaken = 0;
     try {
       for (let run = this.begin(); run; ) {
@@ -123,36 +121,33 @@ export class ReportQueue {
     this.checkIfDue();
   }
 
-  /** Takes up what can go next while another run is under way, if anything is left. */
+  /**
+   * Takes up what can go next, if anything is left: the reports up to the next other operation, or that one alone. While
+   * another run is under way only reports are, since the watch may still take back a deletion.
+   */
   private begin(underWay: Run | null = null): Run | null {
     const { store, workspaceId } = this.folder;
-    const others = store.opsAhead(workspaceId).filter(({ id }) => !underWay || !idsOf(underWay).includes(id));
-    let ops: PendingOp[] = [];
-    while (ops.length === 0) {
-      if (this.hand.length === 0) {
-        // What has failed may be due again before the pass ends; like what must follow another one, it has its turn later.
-        this.hand = store.nextOps(workspaceId, REPORT_MAX, this.lastTaken);
-        if (this.hand.length === 0) return null;
-        this.lastTaken = this.hand.at(-1)!.id;
-      }
-      ops = this.takeRun(others);
+    const ahead = store.opsAhead(workspaceId).filter(({ id }) => !underWay || !idsOf(underWay).includes(id));
+    for (;;) {
+      // What has failed may be due again before the pass ends; like what must follow another one, it has its turn later.
+      const due = store.nextOps(workspaceId, REPORT_MAX, this.lastTaken);
+      const other = due.findIndex((op) => !isReport(op));
+      if (due.length === 0 || (underWay && other === 0)) return null;
+      const next = other < 0 ? due : due.slice(0, Math.max(other, 1));
+      this.lastTaken = next.at(-1)!.id;
+      const ops = next.filter((op) => {
+        const earlier = ahead.filter(({ id }) => id < op.id);
+        return !mustFollow(op, earlier);
+      });
+      if (ops.length > 0) return this.start(ops);
     }
-    store.markOpRunning(...ops.map(({ id }) => id));
+  }
+
+  private start(ops: readonly PendingOp[]): Run {
+    this.folder.store.markOpRunning(...ops.map(({ id }) => id));
     const found = isReport(ops[0]!) ? this.describe(ops.map(({ path }) => path)) : Promise.resolve([]);
     found.catch(() => {}); // Whoever reports them is told.
     return { ops, found };
-  }
-
-  /** Takes one operation off the list, or all reports up to the next other one. */
-  private takeRun(ahead: readonly OpPlaces[]): PendingOp[] {
-    const { hand } = this;
-    const run: PendingOp[] = [];
-    while (hand.length > 0 && (run.length === 0 || (isReport(run[0]!) && isReport(hand[0]!)))) {
-      const op = hand.shift()!;
-      const earlier = ahead.filter(({ id }) => id < op.id);
-      if (!mustFollow(op, earlier)) run.push(op);
-    }
-    return run;
   }
 
   private checkIfDue(): void {
@@ -340,10 +335,11 @@ export class ReportQueue {
         (error) => [error],
       );
     }
-    this.reader ??= new DiskReader();
-    return this.indexer.describeAll(paths, this.reader).catch((error) => {
+    const reader = this.reader ?? new DiskReader();
+    this.reader = reader;
+    return this.indexer.describeAll(paths, reader).catch((error) => {
       // A thread that has ended answers nobody any more.
-      this.reader = null;
+      if (this.reader === reader) this.reader = null;
       throw error;
     });
   }
