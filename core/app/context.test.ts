@@ -261,6 +261,12 @@ it('shows each change of a book as soon as the service has it, and asks for noth
   await expect(away['file:read']({ workspaceId: id, path: '三.md' })).rejects.toMatchObject({
     code: 'FILE_NOT_AVAILABLE',
   });
+
+  // By then another file may stand at its place; only one that the service names now may go.
+  service.ctx.catalogue.move(id, '二.md', '三.md');
+  const deleted = vi.spyOn(laptop.ctx.api, 'deleteNodes');
+  expect(await away['node:delete']({ workspaceId: id, path: '二.md' })).toEqual({ deleted: 0 });
+  expect(deleted).not.toHaveBeenCalled();
 });
 
 it('shows what lies in a folder of this computer while the service says nothing, and the service’s word after that', async () => {

@@ -82,11 +82,8 @@ export function fileHandlers(
     return nodes.map((node) => toEntry({ ...node, workspaceId, ext: node.ext ?? '' }));
   };
 
-  /** The id of a file that another computer or the cloud holds; empty when there is none. */
+  /** The id by which the service now knows a file of another computer or the cloud; empty when there is none. */
   const idElsewhere = async (workspaceId: string, path: string): Promise<string> => {
-    const known = nodeAt(ctx.trees.known(workspaceId), path);
-    if (known) return known.id;
-    // That there is no such file, only the service can say.
     const folder = parentOf(path);
     const key = keyOf(workspaceId, folder);
     const listing =
@@ -95,10 +92,14 @@ export function fileHandlers(
     return (await listing).find((entry) => entry.path === path)?.id ?? '';
   };
 
+  /** For reading, the tree's word is enough, except that there is no such file. */
+  const idToRead = async (workspaceId: string, path: string): Promise<string> =>
+    nodeAt(ctx.trees.known(workspaceId), path)?.id ?? idElsewhere(workspaceId, path);
+
   /** `FILE_NOT_AVAILABLE` comes only from where the book's files are: there is no such file. */
   const readElsewhere = async (workspaceId: string, path: string, nodeId: string): Promise<FileText> => {
     const isHere = ctx.hostedWorkspace(workspaceId) !== null;
-    const id = nodeId || (isHere ? '' : await idElsewhere(workspaceId, path));
+    const id = nodeId || (isHere ? '' : await idToRead(workspaceId, path));
     if (id === '') throw new CodedError('FILE_NOT_AVAILABLE', '本机没有这个文件，且缺少节点 id');
     const { text, sha256 } = await ctx.api.fullText(id);
     const lineEnding = text.slice(0, HEAD_CHARS).includes('\r\n') ? 'crlf' : 'lf';
