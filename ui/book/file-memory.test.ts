@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
+import { readSummaries } from './book-files';
 import { readingOnce } from './file-memory';
+import { digestSummary } from './storyline';
 import { treeOf } from './testing';
 
 const CARD = '立项规划/锚点卡.md';
@@ -63,4 +65,15 @@ test('while the book’s folder is not followed, its files are read each time', 
   useApp.setState({ statusByWs: { A: { workspaceId: 'A', phase: 'paused' } as never } });
   files[CARD] = '- 版本：2';
   expect(await read(CARD)).toBe('- 版本：2');
+});
+
+test('nor is a summary believed then that was read before', async () => {
+  const path = '章节结算/第001章-摘要.md';
+  files = { [path]: '## 摘要\n雨夜' };
+  tree = treeOf(files);
+  const digest = async () => (await readSummaries('A', tree, new Set([1]), read)).digests.get(1);
+  expect(await digest()).toEqual(digestSummary(files[path]!));
+  useApp.setState({ statusByWs: { A: { workspaceId: 'A', phase: 'paused' } as never } });
+  files[path] = '## 摘要\n雨停';
+  expect(await digest()).toEqual(digestSummary(files[path]!));
 });

@@ -15,18 +15,26 @@ interface Reading<Value> {
   value?: Value;
 }
 
+/** Whether the catalogue hears of what changes in the book's folder: an engine that waits for something tells nothing. */
+function isFollowed(workspaceId: string): boolean {
+  const phase = useApp.getState().statusByWs[workspaceId]?.phase;
+  return phase !== 'paused' && phase !== 'blocked' && phase !== 'error';
+}
+
 function createMemory<Value>() {
   const books = new Map<string, Map<string, Reading<Value>>>();
   return {
     known(workspaceId: string, path: string, node: TreeNode): Value | undefined {
       const reading = books.get(workspaceId)?.get(path);
-      return reading?.node === node ? reading.value : undefined;
+      return reading?.node === node && isFollowed(workspaceId) ? reading.value : undefined;
     },
     /** Begins a reading; who forgets the file before its end, forgets the reading too. */
     start(workspaceId: string, path: string, node: TreeNode): (value: Value) => void {
       const reading: Reading<Value> = { node };
-      const book = books.get(workspaceId) ?? new Map<string, Reading<Value>>();
-      books.set(workspaceId, book.set(path, reading));
+      if (isFollowed(workspaceId)) {
+        const book = books.get(workspaceId) ?? new Map<string, Reading<Value>>();
+        books.set(workspaceId, book.set(path, reading));
+      }
       return (value) => {
         reading.value = value;
       };
@@ -62,19 +70,13 @@ onRequestEnd((channel, payload) => {
   }
 });
 
-/** Whether the catalogue hears of what changes in the book's folder: an engine that waits for something tells nothing. */
-function isFollowed(workspaceId: string): boolean {
-  const phase = useApp.getState().statusByWs[workspaceId]?.phase;
-  return phase !== 'paused' && phase !== 'blocked' && phase !== 'error';
-}
-
 /** Reads a book's files, and none a second time that has not changed. */
 export const readingOnce =
   (workspaceId: string, tree: readonly TreeNode[], read: Read): Read =>
   async (path) => {
     const file = nodeAt(tree, path);
     const node = file ?? nodeAt(tree, parentOf(path));
-    if (!node?.updatedAt || !isFollowed(workspaceId)) return read(path);
+    if (!node?.updatedAt) return read(path);
     const known = textMemory.known(workspaceId, path, node);
     if (known !== undefined) return known;
     const keep = textMemory.start(workspaceId, path, node);
