@@ -36,7 +36,7 @@ export function useIsOnlyAnswered(workspaceId: string | null, record: AskedFor |
 }
 
 export const ONLY_ANSWERED =
-  '到「云端助手」窗口看看它说了什么，在那里回它一句，写好后照样自动读回；结果已经在回复里的，让它写进文件，或自己复制过来';
+  '到「云端助手」窗口看看它说了什么，回它一句，写好后照样自动读回；如果结果就在它的回复里，可以让它写进文件，或自己复制过来';
 
 /** Waits for what the assistant is to write, and says so when it has only talked about it. */
 export function WaitingForResult({ workspaceId, record, actions, children }: WaitingForResultProps) {
