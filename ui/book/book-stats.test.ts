@@ -95,3 +95,23 @@ test('an answer that a change has overtaken counts for nobody, however late it c
   setTimeout(speak[0]!, 50);
   expect((await second).hooks.planted).toBe(1);
 });
+
+test('an answer that comes while the folder is still read brings its figures, too', async () => {
+  const { invoke: answers, ...deps } = bookWith({ [FIRST]: '雨下了一夜。', [SUMMARY]: '## 摘要\n雨夜' });
+  const after = (ms: number) => new Promise((done) => setTimeout(done, ms));
+  const invoke = (async (channel: 'hooks:list', arg: { workspaceId: string }) => {
+    if (channel === 'hooks:list') await after(2_500);
+    return answers(channel, arg);
+  }) as typeof answers;
+  const readFile = async (id: string, path: string) => {
+    await after(1_000);
+    return deps.readFile(id, path);
+  };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const first = fetchBookStats('R', {}, { ...deps, invoke, readFile, now: () => 0 });
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  expect(readStatsOf(await first).hooks).toBeNull();
+  expect(isBookStatsFresh('R', 1)).toBe(false);
+});

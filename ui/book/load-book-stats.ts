@@ -9,7 +9,7 @@ import { BLANK_STATS } from './blank-stats';
 import { hasPlanning, holdsFile, type Read, readPending, readPlans, readSummaries } from './book-files';
 import type { BookProfile } from './book-profile';
 import { canonBaseOf, currentPlanOf, type RecordChannel, readRecords } from './book-records';
-import { type BookStats, type BookStatsDeps, retryBookStats } from './book-stats';
+import { type BookStats, type BookStatsDeps, countChangedFiles } from './book-stats';
 import { readingOnce } from './file-memory';
 import { growthState } from './growth-state';
 import { computeHookStats, type LedgerHook } from './hook-stats';
@@ -36,7 +36,8 @@ async function ask(workspaceId: string, { invoke }: BookStatsDeps) {
       failed.push(source);
       return none;
     });
-  const readAgain = () => retryBookStats([workspaceId]);
+  // No file is another one: only the answer is new.
+  const readAgain = () => countChangedFiles(workspaceId, []);
   const records = <C extends RecordChannel>(channel: C) => {
     const read = () => readRecords(invoke, channel, workspaceId);
     return orNone(channel, inTime(`${channel} ${workspaceId}`, read, readAgain), NO_RECORDS);
