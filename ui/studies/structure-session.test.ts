@@ -36,4 +36,6 @@ test('a prompt goes with the range that it was made for, not with a look at its 
   const next = createStructureSession(deps);
   await next.chooseBook(LOCAL_BOOK);
   expect(next.store.getState()).toMatchObject({ from: 2, to: 2 });
+  next.setFrom(3);
+  expect(next.store.getState()).toMatchObject({ from: 3, to: 3 });
 });

@@ -179,7 +179,11 @@ export function createStructureSession(deps: StudyDeps) {
     chooseBook: async (entry: ShelfEntry) => {
       if (!study.isLoaded(entry)) await study.chooseBook(entry);
     },
-    setFrom: (from: number | null) => change({ from: clamp(from || 1, 1, lastSection()) }),
+    /** A range that would end before it begins moves along. */
+    setFrom(typed: number | null) {
+      const from = clamp(typed || 1, 1, lastSection());
+      change({ from, to: Math.max(from, state().to) });
+    },
     setTo: (to: number | null) => change({ to: clamp(to || state().from, state().from, lastSection()) }),
   };
 }
