@@ -139,18 +139,10 @@ function RangeSection({ session, state }: RangeSectionProps) {
         value={range.question}
         onChange={(question) => session.change({ question })}
       />
-      <div>
-        {sources.map(({ idx, title, text }) => (
-          <Disclosure key={idx} summary={`来源 ${idx} · ${title} · ${grouped(text.length)} 字符`}>
-            <pre className={styles.source}>{text}</pre>
-          </Disclosure>
-        ))}
-      </div>
       <p className={styles.dim}>
         已选 {sources.length} 段 · {grouped(charsOf(sources))}{' '}
         字符。完整保留所选片段；一次最多20段、45000字符，超出请主动缩小范围。
       </p>
-      {isTooMuch && <Note tone="danger">材料超出本次研究预算，请缩小章节范围；不会静默截断末尾。</Note>}
       <div className={styles.row}>
         <Button
           variant={state.prompt ? 'secondary' : 'primary'}
@@ -159,6 +151,14 @@ function RangeSection({ session, state }: RangeSectionProps) {
         >
           组装结构研究提示词
         </Button>
+      </div>
+      {isTooMuch && <Note tone="danger">材料超出本次研究预算，请缩小章节范围；不会静默截断末尾。</Note>}
+      <div>
+        {sources.map(({ idx, title, text }) => (
+          <Disclosure key={idx} summary={`来源 ${idx} · ${title} · ${grouped(text.length)} 字符`}>
+            <pre className={styles.source}>{text}</pre>
+          </Disclosure>
+        ))}
       </div>
     </section>
   );
