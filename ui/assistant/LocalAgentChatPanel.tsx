@@ -31,7 +31,10 @@ export function LocalAgentChatPanel() {
   const workspaces = useApp((app) => app.workspaces);
   const { books } = useBooks();
   const { rows, others } = useMemo(() => buildScopeRows(workspaces, books), [workspaces, books]);
-  const names = useMemo(() => new Map(books.map(({ id, name }) => [id, name])), [books]);
+  const names = useMemo(
+    () => new Map([...workspaces, ...books].map(({ id, name }) => [id, name])),
+    [workspaces, books],
+  );
   const latestNames = useRef(names);
   useEffect(() => {
     latestNames.current = names;

@@ -31,7 +31,7 @@ interface Handoff extends HandoffSource {
   readonly isMaterial: boolean;
 }
 
-/** The names of the books on the shelf, by id. */
+/** The names of the books, on the shelf or not, by id. */
 export type BookNames = ReadonlyMap<string, string>;
 
 const AUTO_SEND_MS = 15_000;
