@@ -32,10 +32,10 @@ export function oneAtATime<Answer>(): Asking<Answer> {
       };
       answer.then(done, done);
     });
-    const put: Question<Answer> = { answer, over };
-    current = put;
+    const asked = { answer, over };
+    current = asked;
     void over.then(() => {
-      if (current === put) current = null;
+      if (current === asked) current = null;
     });
     return answer;
   }

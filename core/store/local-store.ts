@@ -339,14 +339,14 @@ export class LocalStore {
   /**
    * Only the newest request for a path waits; one that is being sent is left alone. So is what a newer one does not
    * cover: a move also says where the old content went, and a new folder does not hold what the deleted one did. Returns
-   * the new operation's id.
+   * the id of the operation that waits.
    */
   enqueue(op: NewPendingOp): number {
     const known = (this.opIds.get(opKey(op)) ?? []).flatMap((id) => this.opById(id) ?? []);
     const [same] = known;
-    // Two scans find the same thousands of files. Only behind a move would the newer request mean another file.
-    if (known.length === 1 && isUntried(same!) && same!.op === op.op && this.moves.size === 0)
-      return same!.id;
+    // Two scans find the same thousands of files. Only behind a move or a deletion does the newer request mean more.
+    const isBehind = this.moves.size > 0 || this.deletions.size > 0;
+    if (!isBehind && known.length === 1 && isUntried(same!) && same!.op === op.op) return same!.id;
     const kept = known.filter(
       (old) => old.state === 'running' || old.op === 'move' || (old.op === 'delete' && op.op === 'mkdir'),
     );

@@ -139,6 +139,34 @@ test('an end before the service has answered loses no report', async () => {
   expect(desk.catalogue()).toEqual(desk.disk());
 });
 
+test('what is written again into a folder is reported after the folder was deleted', async () => {
+  const write = async () => {
+    mkdirSync(join(desk.root, '卷二'), { recursive: true });
+    writeFileSync(join(desk.root, '卷二/新.md'), '新写的');
+    await desk.engine.handleEvents([
+      { kind: 'addDir', relPath: '卷二' },
+      { kind: 'add', relPath: '卷二/新.md' },
+    ]);
+  };
+  await write();
+  let arrive = () => {};
+  const { reportIndex } = desk.api;
+  vi.spyOn(desk.api, 'reportIndex').mockImplementationOnce(async (...args) => {
+    await new Promise<void>((done) => {
+      arrive = done;
+    });
+    return reportIndex.apply(desk.api, args);
+  });
+  const deleted = localDelete(target, ['卷二']);
+  await vi.waitFor(() => expect(desk.api.reportIndex).toHaveBeenCalled());
+  await write();
+  await desk.engine.tick();
+  arrive();
+  await deleted;
+  await desk.engine.tick();
+  expect(desk.catalogue()).toEqual(desk.disk());
+});
+
 test('where the service refuses a move, the new place is reported anew', async () => {
   const heal = offline();
   await localMove(target, '卷一', '卷二');
