@@ -18,7 +18,7 @@ interface Reply {
   isThere: boolean;
 }
 
-const books = new Map<string, WeakMap<Invoke, Map<RecordChannel, Reply>>>();
+const books = new Map<string, Map<RecordChannel, Reply>>();
 
 /** Asks once for all who want to know, until `forgetRecords`: whoever writes chapters changes none of it. */
 export function readRecords<C extends RecordChannel>(
@@ -26,10 +26,8 @@ export function readRecords<C extends RecordChannel>(
   channel: C,
   workspaceId: string,
 ): Promise<Result<C>> {
-  const book = books.get(workspaceId) ?? new WeakMap<Invoke, Map<RecordChannel, Reply>>();
-  books.set(workspaceId, book);
-  const replies = book.get(invoke) ?? new Map<RecordChannel, Reply>();
-  book.set(invoke, replies);
+  const replies = books.get(workspaceId) ?? new Map<RecordChannel, Reply>();
+  books.set(workspaceId, replies);
   const kept = replies.get(channel);
   const isKept = kept && Date.now() - kept.askedAt < (kept.isThere ? KEPT_MS : GIVEN_UP_MS);
   if (isKept) return kept.answer as Promise<Result<C>>;

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { markOutdatedSummary } from '../../common/chapter-review';
+import { forgetRecords } from './book-records';
 import { loadBookResources } from './load-resources';
 import { bookWith } from './testing';
 
@@ -32,6 +33,8 @@ const planOf = (products: Record<string, string>) => ({
 
 const summary = (relation: string) =>
   `## 摘要\n林舟入宗\n## 情绪\n- 【紧·小】夜\n## 人物状态\n- 林舟｜位置：后山｜关系：${relation}`;
+
+beforeEach(() => forgetRecords('W'));
 
 test('a book on this computer', async () => {
   const deps = bookWith(
@@ -155,6 +158,8 @@ test.each([
 test('the settings that were read stay while the service is away', async () => {
   const answers = canonOf([entry('庚')]);
   await loadBookResources('W', {}, bookWith({}, answers));
+  // As when the page is opened again.
+  forgetRecords('W');
   const away = { ...answers, 'knowledge:bases': new Error('offline') };
   const { canon, canonReadFailed } = await loadBookResources('W', {}, bookWith({}, away));
   expect(canonReadFailed).toBe(true);
