@@ -19,7 +19,7 @@ import { auditedChapters, deriveManuscript, settledChapters } from './manuscript
 import { mergeOutlines } from './outline';
 import { compareWithCanon, readPlanningDocs, withPlannedOutline } from './planning-docs';
 import { ladderEdges, mergeEdges, settleEdges } from './relations';
-import { type BookResources, type FileFailures, followBookStats } from './resources';
+import { type BookResources, type FileFailures, outdateBookResources } from './resources';
 import { buildMainLine, buildPlaces, buildTracks } from './story-tracks';
 import { buildRows, buildTension, type TensionPoint } from './storyline';
 import { bytesOfCharacter } from './text-size';
@@ -118,7 +118,7 @@ export async function loadBookResources(
   deps: BookStatsDeps,
 ): Promise<BookResources> {
   const { invoke, now = Date.now } = deps;
-  const readAgain = () => followBookStats(workspaceId);
+  const readAgain = () => outdateBookResources(workspaceId);
   const askForCanon = async () => {
     const bases = await readRecords(invoke, 'knowledge:bases', workspaceId).catch(() => null);
     return readCanonEntries(workspaceId, bases, invoke);

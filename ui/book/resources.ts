@@ -99,8 +99,8 @@ export const {
   isFresh: isBookResourcesFresh,
   needsRefresh: needsResourcesRefresh,
   subscribe: subscribeBookResources,
-  /** The book's statistics are read anew: what they find to be the same is the same here. */
-  invalidate: followBookStats,
+  /** They are put together anew, from files and records that still hold. */
+  invalidate: outdateBookResources,
 } = cache;
 
 /** Something was written that nobody else tells of. `chapter`: the one whose text or summary changed. */
@@ -113,7 +113,7 @@ export function invalidateBookResources(workspaceId: string, chapter?: number): 
 /** A chapter's text was written, here or on another device: what else is known of the book still holds. */
 export function followChapter(workspaceId: string, chapter: number): void {
   forgetFiles(workspaceId, chapter);
-  followBookStats(workspaceId);
+  outdateBookResources(workspaceId);
   countChangedFiles(workspaceId, []);
 }
 

@@ -8,11 +8,11 @@ import { invalidateBookStats, isBookStatsFresh, subscribeBookStats } from './boo
 import {
   type BookResources,
   fetchBookResources,
-  followBookStats,
   hasBookResourcesFailure,
   isBookResourcesFresh,
   isBookResourcesLoading,
   needsResourcesRefresh,
+  outdateBookResources,
   peekBookResources,
   subscribeBookResources,
 } from './resources';
@@ -72,13 +72,13 @@ export function useBookResources(workspaceId: string | null | undefined) {
       if (needsResourcesRefresh(workspaceId)) load.current(false);
     });
     const stopStats = subscribeBookStats((changed) => {
-      if (changed === workspaceId && !isBookStatsFresh(workspaceId)) followBookStats(workspaceId);
+      if (changed === workspaceId && !isBookStatsFresh(workspaceId)) outdateBookResources(workspaceId);
     });
     // What another screen has just begun to read is new enough for this one.
     if (isBookResourcesLoading(workspaceId)) load.current(false);
     else {
       forgetRecords(workspaceId);
-      followBookStats(workspaceId);
+      outdateBookResources(workspaceId);
     }
     return () => {
       isCurrent = false;

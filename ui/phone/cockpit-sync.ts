@@ -14,11 +14,11 @@ import {
 } from '../book/book-stats';
 import {
   fetchBookResources,
-  followBookStats,
   hasBookResourcesFailure,
   isBookResourcesFresh,
   isBookResourcesLoading,
   needsResourcesRefresh,
+  outdateBookResources,
   peekBookResources,
   subscribeBookResources,
 } from '../book/resources';
@@ -212,7 +212,7 @@ export function startCockpitSync(deps: CockpitDeps): { dispose(): void } {
   const stops = [
     subscribeBookStats((workspaceId) => {
       if (!isPublished(workspaceId)) return;
-      if (!isBookStatsFresh(workspaceId)) followBookStats(workspaceId);
+      if (!isBookStatsFresh(workspaceId)) outdateBookResources(workspaceId);
       publish(workspaceId);
     }),
     subscribeBookResources((workspaceId) => {
