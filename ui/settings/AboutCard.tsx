@@ -9,11 +9,17 @@ import { IconCheck } from '../widgets/icons';
 import { SettingRow } from './SettingRow';
 import { useStep } from './use-step';
 
+/** What a check for an update found. */
+export interface UpdateCheck {
+  readonly text: string;
+  /** Empty when there is nothing to download. */
+  readonly url: string;
+}
+
 interface AboutCardProps {
   versions: AppVersions | null;
-  /** What the last check for an update found. */
-  update: string | null;
-  onUpdate: (found: string) => void;
+  update: UpdateCheck | null;
+  onUpdate: (found: UpdateCheck) => void;
 }
 
 const versionLine = ({ app, shell, node }: AppVersions) =>
@@ -32,8 +38,8 @@ export function AboutCard({ versions, update, onUpdate }: AboutCardProps) {
       const forced = release.forceUpdate ? '，此更新为强制更新' : '';
       onUpdate(
         isNewerVersion(release.version, own)
-          ? `发现新版本 ${release.version}（当前 ${own}）${forced}`
-          : '当前已是最新版本',
+          ? { text: `发现新版本 ${release.version}（当前 ${own}）${forced}`, url: release.downloadUrl }
+          : { text: '当前已是最新版本', url: '' },
       );
     });
   const exportLogs = () =>
@@ -49,7 +55,15 @@ export function AboutCard({ versions, update, onUpdate }: AboutCardProps) {
           {checking.running ? '检查中…' : '检查更新'}
         </Button>
       </SettingRow>
-      {update && <SettingRow title={<span role="status">{update}</span>} />}
+      {update && (
+        <SettingRow title={<span role="status">{update.text}</span>}>
+          {update.url && (
+            <Button size="sm" onClick={() => void invoke('shell:open-external', { url: update.url })}>
+              前往下载
+            </Button>
+          )}
+        </SettingRow>
+      )}
       <SettingRow
         title="凭据密钥库加密"
         hint={

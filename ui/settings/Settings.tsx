@@ -5,7 +5,7 @@ import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
 import { type Icon, IconHardDrive, IconLaptop, IconRobot, IconSettings, IconShield } from '../widgets/icons';
 import { PageHead } from '../widgets/PageHead';
-import { AboutCard } from './AboutCard';
+import { AboutCard, type UpdateCheck } from './AboutCard';
 import { AiCostCard } from './AiCostCard';
 import { AppearanceCard } from './AppearanceCard';
 import { ApprovalDevicesCard } from './ApprovalDevicesCard';
@@ -87,7 +87,7 @@ export default function Settings() {
   // A zoom that was only tried doesn't outlive the page.
   useEffect(() => () => bridge()?.setZoomFactor?.(useApp.getState().settings?.uiZoom ?? 1), []);
 
-  const [update, setUpdate] = useState<string | null>(null);
+  const [update, setUpdate] = useState<UpdateCheck | null>(null);
   const { data: versions } = useLoad(() => invoke('app:versions'));
 
   if (!draft) return <EmptyState kind="loading" title="正在加载设置…" />;
