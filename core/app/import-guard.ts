@@ -1,6 +1,7 @@
 /** An import renews the entries that it made, and leaves alone what somebody has written in them since. */
 
 import { createHash } from 'node:crypto';
+import { mapPool } from '../../common/map-pool';
 import type { KnowledgeEntry, KnowledgeEntryRow, KnowledgeImportItem } from '../../common/records/knowledge';
 
 /** What an entry was made of: the text's hash, and the folder that it came from. */
@@ -36,24 +37,21 @@ export function createImportGuard({ store, entries, isThere, read }: ImportGuard
     ): Promise<readonly KnowledgeImportItem[]> {
       const { items: rows } = await entries(baseId);
       const known = uploads(baseId);
-      const left: KnowledgeImportItem[] = [];
-      for (const item of items) {
+      const isFree = async (item: KnowledgeImportItem): Promise<boolean> => {
         const row = item.sourcePath
           ? rows.find(({ sourcePath }) => sourcePath === item.sourcePath)
           : undefined;
+        if (!row) return true;
         const upload = known[item.sourcePath ?? ''];
-        if (!row) {
-          left.push(item);
-          continue;
-        }
         // Notes of one name in two folders are two notes; a folder that is gone has moved.
-        if (upload && upload.from !== from && (await isThere(upload.from))) continue;
+        if (upload && upload.from !== from && (await isThere(upload.from))) return false;
         const hash = hashOf((await read(row.id)).content ?? '');
         // Of an import that this computer does not remember, an entry that nobody has touched is known by its times.
         const isUntouched = upload ? hash === upload.hash : row.createdAt === row.updatedAt;
-        if (isUntouched || hash === hashOf(item.content)) left.push(item);
-      }
-      return left;
+        return isUntouched || hash === hashOf(item.content);
+      };
+      const free = await mapPool(items, isFree);
+      return items.filter((_item, index) => free[index]);
     },
 
     remember(baseId: string, from: string, items: readonly KnowledgeImportItem[]): void {

@@ -6,6 +6,7 @@ import {
   isOutdatedSummary,
   settlePendingPath,
 } from '../../common/chapter-review';
+import { mapPool } from '../../common/map-pool';
 import type { TreeNode } from '../../common/records/node';
 import { nodeAt } from '../../common/tree';
 import { type AnchorCard, parseAnchorCard } from './anchor-card';
@@ -22,23 +23,7 @@ type Tree = readonly TreeNode[];
 export type Read = (path: string) => Promise<string | null>;
 
 export const MAX_SUMMARIES = 300;
-const READ_CONCURRENCY = 6;
 const PLANNING_DIR = '立项规划';
-
-/** The results in the order of the items, a few of them worked on at a time. */
-export async function mapPool<Item, Result>(
-  items: readonly Item[],
-  work: (item: Item) => Promise<Result>,
-  limit = READ_CONCURRENCY,
-): Promise<Result[]> {
-  const results: Result[] = [];
-  const left = items.entries();
-  const worker = async () => {
-    for (const [index, item] of left) results[index] = await work(item);
-  };
-  await Promise.all(Array.from({ length: limit }, worker));
-  return results;
-}
 
 export interface Summaries {
   readonly digests: ReadonlyMap<number, SummaryDigest>;

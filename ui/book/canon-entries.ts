@@ -1,10 +1,10 @@
 /** The entries of a book's setting collection, each fetched once for every version of it. */
 
 import { CodedError } from '../../common/errors';
+import { mapPool } from '../../common/map-pool';
 import type { KnowledgeBase, KnowledgeEntry, KnowledgeEntryRow } from '../../common/records/knowledge';
 import { isRecord } from '../../common/values';
 import { BACKGROUND, type Invoke } from '../state/request';
-import { mapPool } from './book-files';
 import { canonBaseOf } from './book-records';
 
 const MAX_ENTRIES = 80;
