@@ -72,6 +72,45 @@ test.each<[name: string, sentence: string, fault: FaultRule]>([
   expect(await untrueWords(main)).toEqual([]);
 });
 
+test.each<[name: string, chapter: number, fault: FaultRule, isLost?: true]>([
+  ['refuses', 2, { kind: 'offline' }],
+  ['is silent', 3, { kind: 'slow', ms: 600_000 }],
+  ['falls silent', 4, { kind: 'slow', ms: 600_000 }, true],
+])(
+  'a book on this computer shows what it holds while the service %s',
+  async (name, chapter, fault, isLost) => {
+    if (!isLost) world.service.fail(fault);
+    await world.restart();
+    const main = await world.app.window('main');
+    const page = main.getByRole('main');
+    await page.getByText(`${chapter - 1} 章已写`).waitFor(SOON);
+    if (isLost) world.service.fail(fault);
+    // Nobody can tell the service of it.
+    book.put(`正文/第${chapter}章.md`, `第${chapter}章，写在没有网的时候。\n`);
+    await page.getByText(`${chapter} 章已写`).waitFor(SOON);
+    await picture(main, `places-overview-${name.replaceAll(' ', '-')}`);
+    await main
+      .getByRole('region', { name: '最新章节' })
+      .getByRole('button', { name: new RegExp(`第${chapter}章`) })
+      .click(SOON);
+    const file = await world.app.window('doc');
+    await file.locator('.cm-content').getByText('写在没有网的时候').waitFor(SOON);
+    expect([await untrueWords(main), await untrueWords(file)]).toEqual([[], []]);
+    await file.close();
+
+    await openPage(main, '资料');
+    await page.getByText(`${chapter} 章`, { exact: true }).waitFor(SOON);
+    await picture(main, `places-book-${name.replaceAll(' ', '-')}`);
+    expect(await untrueWords(main)).toEqual([]);
+    // The pages hear by themselves that the service is back.
+    world.service.heal();
+    await page
+      .getByText('暂时读不到')
+      .first()
+      .waitFor({ ...LATE, state: 'detached' });
+  },
+);
+
 test('once the service answers again, all books are reported', async () => {
   await world.restart();
   const { main } = await write(world.app, '服务回来了。', book.folder);

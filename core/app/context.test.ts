@@ -304,9 +304,12 @@ it('shows what lies in a folder of this computer while the service says nothing,
   service.fail({ kind: 'offline' });
   await desk.restart();
   const again = fileHandlers(desk.ctx, () => null);
-  expect(await again['node:children']({ workspaceId: id, path: '卷一' })).toMatchObject([
-    { id: '', path: '卷一/三.md', syncState: 'pending' },
-  ]);
+  const listed = await again['node:children']({ workspaceId: id, path: '卷一' });
+  expect(listed).toMatchObject([{ path: '卷一/三.md', syncState: 'pending' }]);
+  // It can be worked with like any other file.
+  expect(await again['node:get']({ id: listed[0]!.id })).toMatchObject({ path: '卷一/三.md' });
+  const { lines } = await again['node:text']({ nodeId: listed[0]!.id });
+  expect(lines).toEqual([{ n: 1, text: '卷一/三.md' }]);
   const shown = () => again['node:tree']({ workspaceId: id, depth: 6 }) as Promise<readonly TreeNode[]>;
   expect((await shown()).map(({ path }) => path)).toEqual(['卷一', '一.md']);
   expect((await shown())[1]).toMatchObject({ id: first!.id, size: 6 });

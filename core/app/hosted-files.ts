@@ -13,7 +13,7 @@ type Core = Pick<AppContext, 'hostedWorkspace' | 'whenPlaced' | 'host' | 'store'
 
 /** A node of the catalogue whose workspace this computer hosts. */
 export interface LocalNode {
-  readonly row: LocalIndexRow;
+  readonly row: Pick<LocalIndexRow, 'workspace_id' | 'path'> & Partial<LocalIndexRow>;
   readonly hosted: HostedWorkspace;
 }
 
@@ -28,8 +28,22 @@ export async function hostedHere(ctx: Core, workspaceId: string): Promise<Hosted
   return hosted;
 }
 
+const NEW = 'new:';
+
+/** Stands for the id of an entry that the service has not heard of: as long as this computer has the book, its place does. */
+export const idOfNew = (workspaceId: string, path: string): string => `${NEW}${workspaceId}/${path}`;
+
+export const isIdOfNew = (nodeId: string): boolean => nodeId.startsWith(NEW);
+
+function rowOf({ store }: Core, nodeId: string): LocalNode['row'] | undefined {
+  if (!isIdOfNew(nodeId)) return nodeId === '' ? undefined : store.indexByNodeId(nodeId);
+  const end = nodeId.indexOf('/');
+  const [workspace_id, path] = [nodeId.slice(NEW.length, end), nodeId.slice(end + 1)];
+  return store.getIndex(workspace_id, path) ?? { workspace_id, path };
+}
+
 export async function localOfNode(ctx: Core, nodeId: string): Promise<LocalNode | null> {
-  const row = nodeId === '' ? undefined : ctx.store.indexByNodeId(nodeId);
+  const row = rowOf(ctx, nodeId);
   const hosted = row && (await hostedHere(ctx, row.workspace_id));
   return hosted ? { row, hosted } : null;
 }
@@ -53,7 +67,10 @@ export async function snippetOf(
     const local = await localOfNode(ctx, fileId);
     if (local) {
       const { text } = decodeText(await readFile(await fileOf(ctx, local)));
-      return { ...snippetFor(linesOf(text), startLine, endLine), baseRevisionId: local.row.revision_id };
+      return {
+        ...snippetFor(linesOf(text), startLine, endLine),
+        baseRevisionId: local.row.revision_id ?? null,
+      };
     }
     const from = Math.max(1, startLine - CONTEXT_LINES);
     const page = await ctx.api.text(fileId, from, endLine + CONTEXT_LINES);

@@ -182,11 +182,8 @@ function Chapters({ bookId, model, read }: { bookId: string; model: BookModel; r
       </p>
     );
   }
-  const open = ({ id, path, ch }: ChapterCand) => {
-    const { openMode, handleError } = useApp.getState();
-    // A chapter that the service has not seen yet has no window of its own.
-    if (!id) return openMode('chapter', `chapter:${ch}`, bookId);
-    invoke('window:open-doc', { nodeId: id, workspaceId: bookId, path }).catch(handleError);
+  const open = ({ id, path }: ChapterCand) => {
+    invoke('window:open-doc', { nodeId: id, workspaceId: bookId, path }).catch(useApp.getState().handleError);
   };
   return (
     <ul>

@@ -4,7 +4,7 @@ import { type BrowserWindow, shell } from 'electron';
 import type { Requests } from '../../../common/channels';
 import type { FileRequests, NodeRequests } from '../../../common/channels/file';
 import { CodedError, codeOf } from '../../../common/errors';
-import { hasHiddenSegment, isHiddenEntry, parentOf } from '../../../common/paths';
+import { hasHiddenSegment, isHiddenEntry, nameOf, parentOf } from '../../../common/paths';
 import type {
   FileLocation,
   FileText,
@@ -12,6 +12,7 @@ import type {
   NodeEntry,
   NodeReview,
   RemoteSave,
+  TreeNode,
   WorkspaceSearchPage,
 } from '../../../common/records/node';
 import { extOfPath, isTextExt } from '../../../common/text';
@@ -26,7 +27,7 @@ import type { TextForm } from '../../sync/save-text';
 import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 import { pickTarget } from '../file-dialogs';
-import { fileOf, hostedHere, localOfNode } from '../hosted-files';
+import { fileOf, hostedHere, idOfNew, isIdOfNew, localOfNode } from '../hosted-files';
 import { foundFiles, locate, previewType, readForEditor, withLocalState } from '../local-files';
 
 const SEARCH_HITS_MAX = 500;
@@ -79,7 +80,8 @@ export function fileHandlers(
     if (listed) return listed;
     const tree = await ctx.trees.read(workspaceId);
     const nodes = path === '' ? tree : (nodeAt(tree, path)?.children ?? []);
-    return nodes.map((node) => toEntry({ ...node, workspaceId, ext: node.ext ?? '' }));
+    const idOf = ({ id, path }: TreeNode) => id || idOfNew(workspaceId, path);
+    return nodes.map((node) => toEntry({ ...node, id: idOf(node), workspaceId, ext: node.ext ?? '' }));
   };
 
   /** The id by which the service now knows a file of another computer or the cloud; empty when there is none. */
@@ -223,7 +225,16 @@ export function fileHandlers(
         withLocalState(entry, reasons.get(entry.path), ctx.store.getIndex(workspaceId, entry.path)),
       );
     },
-    'node:get': (arg) => ctx.api.nodeEntry(str(arg.id)),
+    'node:get': async (arg) => {
+      const id = str(arg.id);
+      if (!isIdOfNew(id)) return ctx.api.nodeEntry(id);
+      const local = await localOfNode(ctx, id);
+      if (!local) throw new CodedError('NOT_FOUND', '文件不存在');
+      const { node_id, path, workspace_id: workspaceId } = local.row;
+      if (node_id) return ctx.api.nodeEntry(node_id);
+      await fileOf(ctx, local);
+      return toEntry({ id, workspaceId, type: 'file', path, name: nameOf(path), ext: extOfPath(path) });
+    },
     'node:tree': async (arg) => {
       const workspaceId = str(arg.workspaceId);
       if (typeof arg.since === 'number') return ctx.trees.changeSince(workspaceId, arg.since);

@@ -4,6 +4,7 @@ import { CodedError } from '../../../common/errors';
 import { type Handlers, num, required, str } from '../channels';
 import type { AppContext } from '../context';
 import { pickPaths } from '../file-dialogs';
+import { idOfNew } from '../hosted-files';
 import {
   openAgentCenterWindow,
   openComposerWindow,
@@ -51,11 +52,10 @@ export function shellHandlers(
       const workspaceId = str(arg.workspaceId);
       // An open text follows the changes made elsewhere, also where no engine runs for its book.
       if (workspaceId !== '') void ctx.ws.subscribeWorkspace(workspaceId);
-      openDocWindow({
-        nodeId: required(arg, 'nodeId'),
-        workspaceId: str(arg.workspaceId),
-        path: str(arg.path),
-      });
+      const path = str(arg.path);
+      const isNew = !str(arg.nodeId) && workspaceId !== '' && path !== '';
+      const nodeId = isNew ? idOfNew(workspaceId, path) : required(arg, 'nodeId');
+      openDocWindow({ nodeId, workspaceId, path });
       return { ok: true };
     },
     'window:open-composer': (arg) => {
