@@ -212,7 +212,8 @@ async function importMore({ app, dir }: World, page: Page, chapters: number): Pr
 
 /** What a writer waits for with a book of that length, in milliseconds. */
 async function measure(chapters: number) {
-  const world = await createWorld();
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(WATCH_LOOP)}`;
+  const world = await createWorld({}, { env: { NODE_OPTIONS } });
   try {
     const page = await world.app.window('main');
     await signIn(page);
@@ -235,7 +236,6 @@ type Waits = Awaited<ReturnType<typeof measure>>;
 const seconds = (ms: number) => `${(ms / 1000).toFixed(ms < 1000 ? 2 : 1)} s`;
 
 export default async function longBooks(): Promise<Figure[]> {
-  process.env.NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(WATCH_LOOP)}`;
   const short = await measure(SHORT);
   const long = await measure(LONG);
 
