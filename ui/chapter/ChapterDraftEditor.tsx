@@ -209,7 +209,10 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
             size="sm"
             title={isNew ? '先写正文' : `保存正文（${SAVE_KEY}）`}
             disabled={isSaveBlocked(state, props)}
-            onClick={() => void session.save()}
+            onClick={() => {
+              void session.save();
+              focusBody();
+            }}
           >
             {state.saving ? '保存中…' : '保存正文'}
           </Button>

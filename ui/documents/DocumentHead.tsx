@@ -14,12 +14,14 @@ import { RevisionHistoryModal } from './RevisionHistoryModal';
 import { REVIEW_STATES } from './review-states';
 
 interface DocumentHeadProps {
-  /** Both are absent for a file that is no text. */
+  /** All are absent for a file that is no text. */
   session?: DocumentSession;
   document?: DocumentState;
+  /** Whoever has saved goes on writing. */
+  focusText?: () => void;
 }
 
-export function DocumentHead({ session, document }: DocumentHeadProps) {
+export function DocumentHead({ session, document, focusText }: DocumentHeadProps) {
   const path = useApp((app) => app.openNodePath);
   const nodeId = useApp((app) => app.openNodeId);
   const [historyOpen, setHistoryOpen] = useState(false);
@@ -43,7 +45,9 @@ export function DocumentHead({ session, document }: DocumentHeadProps) {
       )}
       <span className={styles.space} />
       <ReviewState />
-      {session && document?.phase === 'ready' && <SaveButton session={session} document={document} />}
+      {session && focusText && document?.phase === 'ready' && (
+        <SaveButton session={session} document={document} focusText={focusText} />
+      )}
       {historyOpen && nodeId && (
         <RevisionHistoryModal
           nodeId={nodeId}
@@ -55,7 +59,7 @@ export function DocumentHead({ session, document }: DocumentHeadProps) {
   );
 }
 
-function SaveButton({ session, document: { dirty, saving } }: Required<DocumentHeadProps>) {
+function SaveButton({ session, document: { dirty, saving }, focusText }: Required<DocumentHeadProps>) {
   const label = saving ? '正在保存…' : dirty ? '● 保存修改 (Ctrl+S)' : '已保存 (Ctrl+S)';
   return (
     <>
@@ -67,7 +71,10 @@ function SaveButton({ session, document: { dirty, saving } }: Required<DocumentH
         size="sm"
         className={styles.save}
         disabled={!dirty || saving}
-        onClick={() => void session.save()}
+        onClick={() => {
+          void session.save();
+          focusText();
+        }}
       >
         {label}
       </Button>

@@ -68,7 +68,7 @@ function OpenText({ session }: { session: DocumentSession }) {
   useUnsavedGuard(session, document.dirty);
   return (
     <div className={styles.page}>
-      <DocumentHead session={session} document={document} />
+      <DocumentHead session={session} document={document} focusText={() => editor.current?.focus()} />
       <DocumentBanners session={session} document={document} lease={lease} />
       <div className={styles.body}>
         <div className={styles.canvas}>

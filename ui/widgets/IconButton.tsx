@@ -1,4 +1,5 @@
-import type { ComponentProps } from 'react';
+import { type ComponentProps, useImperativeHandle, useRef } from 'react';
+import { useFocusKept } from './focus';
 import styles from './IconButton.module.css';
 import { Tooltip } from './Tooltip';
 
@@ -11,13 +12,26 @@ interface IconButtonProps extends Omit<ComponentProps<'button'>, 'title'> {
 }
 
 /** A button that is only an icon: `<IconButton label="刷新" onClick={…}><IconRefresh /></IconButton>`. */
-export function IconButton({ label, tip = label, size = 'md', className = '', ...rest }: IconButtonProps) {
+export function IconButton({
+  label,
+  tip = label,
+  size = 'md',
+  className = '',
+  disabled = false,
+  ref,
+  ...rest
+}: IconButtonProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  useImperativeHandle(ref, () => button.current!, []);
+  useFocusKept(button, disabled);
   return (
     <Tooltip text={tip}>
       <button
+        ref={button}
         type="button"
         aria-label={label}
         className={`${styles.button} ${styles[size]} ${className}`}
+        disabled={disabled}
         {...rest}
       />
     </Tooltip>
