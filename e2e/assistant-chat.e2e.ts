@@ -184,7 +184,8 @@ test('what is written while a turn runs is handed in, lined up, and survives sto
   await field(page).fill('主角改名叫阿舟');
   await page.getByRole('button', { name: '插话' }).click();
   await page.getByText('待送达…').waitFor();
-  await say(page, '再写一段梗概');
+  // Whoever has pressed a button there writes on.
+  await page.keyboard.type('再写一段梗概\n');
   await say(page, '列出人物');
   const queue = page.getByRole('region', { name: '待发送消息' });
   await queue.getByText('待发送消息（2）').waitFor();

@@ -20,6 +20,7 @@ import { answerSendConfirm, busyText, enqueue, queueOf, steerOrEnqueue, stop, tr
 import {
   currentModelKey,
   editDraft,
+  focusField,
   handoffMatchesWorkspace,
   pickModel,
   runIn,
@@ -226,6 +227,12 @@ function NetTrouble() {
   return net && <NetChip net={net} now={now} />;
 }
 
+/** The button goes away with what it does: the next words are for the field, unless there is a question first. */
+const thenWriteOn = (act: () => unknown) => () => {
+  act();
+  if (!useChat.getState().sendConfirm) focusField();
+};
+
 function SendControls() {
   const wsId = useChat((chat) => chat.wsId);
   const activeId = useChat((chat) => chat.activeId);
@@ -245,16 +252,20 @@ function SendControls() {
             <Button
               size="sm"
               title="插话：不打断当前操作，跑完手头这步就送达（这一轮就能看到）"
-              onClick={steerOrEnqueue}
+              onClick={thenWriteOn(steerOrEnqueue)}
             >
               插话
             </Button>
-            <Button size="sm" title="加入队列：这一轮结束后自动接着发（Enter）" onClick={enqueue}>
+            <Button
+              size="sm"
+              title="加入队列：这一轮结束后自动接着发（Enter）"
+              onClick={thenWriteOn(enqueue)}
+            >
               加入队列
             </Button>
           </>
         )}
-        <IconButton label="停止" className={styles.stop} onClick={stop}>
+        <IconButton label="停止" className={styles.stop} onClick={thenWriteOn(stop)}>
           <IconStop size={13} />
         </IconButton>
       </div>
@@ -276,7 +287,7 @@ function SendControls() {
         tip="发送（Enter）"
         className={styles.go}
         disabled={!canSend}
-        onClick={trySend}
+        onClick={thenWriteOn(trySend)}
       >
         <IconArrowUp size={17} />
       </IconButton>
