@@ -27,6 +27,23 @@ beforeEach(() => {
   now = 0;
 });
 
+test('the service hears of a changed setting before it is asked for the skill', async () => {
+  const asked: string[] = [];
+  const invoke = (async (channel: string, arg: unknown) => {
+    asked.push(channel);
+    return { 'bookprofile:list': { items: [] }, 'bookprofile:put': { item: arg } }[channel] ?? ON;
+  }) as Invoke;
+  saveBookProfile('v', { proseSkill: 'off' });
+  await loadProseState(invoke, 'v', 'write', clock);
+  await loadProseState(invoke, 'v', 'revise', clock);
+  expect(asked).toEqual([
+    'bookprofile:list',
+    'bookprofile:put',
+    'writing:prose-skill',
+    'writing:prose-skill',
+  ]);
+});
+
 test('an answer holds ten minutes, a failure one, and a changed profile asks again', async () => {
   await Promise.all([ask(), ask()]);
   now = 599_999;

@@ -1,7 +1,8 @@
 /** The writing skill that the service attaches to a book's writing and revision. */
 
 import type { ProseSkillReply, ProseStage } from '../../common/records/library';
-import { subscribeBookProfile } from '../book/book-profile';
+import { dirtyProfiles, subscribeBookProfile } from '../book/book-profile';
+import { runBookProfileSync } from '../book/profile-sync';
 import type { Invoke } from '../state/request';
 
 export interface ProseSkillBlock {
@@ -75,6 +76,10 @@ export function loadProseState(
 
   async function lookUp() {
     const [ownAnswers, ownLookups] = [answers, lookups];
+    // The service answers by the book's settings as it knows them.
+    if (workspaceId && dirtyProfiles().has(workspaceId)) {
+      await runBookProfileSync({ workspaceIds: [workspaceId], invoke });
+    }
     const arg = workspaceId ? { stage, workspaceId } : { stage };
     const state = await invoke('writing:prose-skill', arg, { background: true })
       .then((reply) => stateOf(reply, stage))
