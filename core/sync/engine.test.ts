@@ -161,6 +161,21 @@ test('temporary files of a write stay out of the catalogue, and go when nobody c
   expect(Object.keys(desk.disk())).toEqual([young]);
 });
 
+test('a save in a long book does not make the watch read its folder again', async () => {
+  for (let chapter = 1; chapter <= 300; chapter++) write(`正文/${chapter}.md`);
+  await desk.engine.start();
+  // Returns when the watch has seen all of them.
+  await desk.engine.releaseReports(desk.binding.bindingEpoch, false);
+  await drained();
+  const looks = vi.spyOn(desk.engine.excludeMatcher, 'isExcluded');
+  // As a save does it when the watch has no time for it: the temporary name is gone before anybody looks.
+  const temporary = '正文/.7.md.nimbra-0123abcd.tmp';
+  write(temporary, '雨停了。');
+  renameSync(join(desk.root, temporary), join(desk.root, '正文/7.md'));
+  await vi.waitFor(() => expect(desk.catalogue()['正文/7.md']).toBe(sha256('雨停了。')), { timeout: 60_000 });
+  expect(looks.mock.calls.length).toBeLessThan(100);
+});
+
 test('a disk that spells a name in another normal form still deletes it', async () => {
   pretendReported(1, 'é');
   await desk.engine.handleEvents(unlinks(['é0.md'.normalize('NFD')]));

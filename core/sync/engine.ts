@@ -170,7 +170,8 @@ export class WorkspaceEngine {
     const { exclude } = this.folder;
     const watcher = new WorkspaceWatcher({
       localRoot: this.localRoot,
-      isExcluded: (relPath, isDir) => exclude.isExcluded(relPath, isDir),
+      // Where a save was faster than the watch, it would read the whole folder to see what became of one.
+      isExcluded: (relPath, isDir) => isNimbraTempName(relPath) || exclude.isExcluded(relPath, isDir),
       onEvents: (events) => {
         this.handleEvents(events).catch(this.sayFailure);
       },
@@ -307,9 +308,7 @@ export class WorkspaceEngine {
   private async handleBatch(events: readonly WatchEvent[]): Promise<void> {
     const { folder, state } = this;
     const at = Date.now();
-    const lost = events.flatMap(({ kind, relPath }) =>
-      isDeletion(kind) && !isNimbraTempName(relPath) ? relPath : [],
-    );
+    const lost = events.flatMap(({ kind, relPath }) => (isDeletion(kind) ? relPath : []));
     if (lost.length > 0 && !(await isThere(this.localRoot))) {
       if (state.isRunning) this.lose();
       return;
@@ -320,7 +319,7 @@ export class WorkspaceEngine {
         state.say('error', `文件监听出错：${relPath.slice(WATCHER_ERROR.length)}`);
         continue;
       }
-      if (isDeletion(kind) || isNimbraTempName(relPath)) continue;
+      if (isDeletion(kind)) continue;
       const stats = await stat(folder.abs(relPath)).catch(() => null);
       // Reading a pipe or a device could wait for ever.
       if (!stats?.isFile() && !stats?.isDirectory()) continue;
