@@ -41,8 +41,9 @@ export async function resolveSafe(
   const abs = join(root, ...segments);
   if (!isInsideFolder(root, abs, sep)) throw refuse('路径越出了绑定的文件夹');
 
+  const findingRoot = real(root);
   for (let probe = abs; ; probe = dirname(probe)) {
-    const [realProbe, realRoot] = await Promise.all([real(probe), real(root)]);
+    const [realProbe, realRoot] = await Promise.all([real(probe), findingRoot]);
     if (realProbe !== null && realRoot !== null) {
       if (!isInsideFolder(realRoot, realProbe, sep)) throw refuse('路径经符号链接越出了绑定的文件夹');
       const landing = toNfc(join(relative(realRoot, realProbe), relative(probe, abs))).replaceAll(sep, '/');

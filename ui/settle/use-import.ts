@@ -37,6 +37,7 @@ export interface ImportDone {
 }
 
 const DEFAULT_DIR = '正文';
+const FILES_AT_ONCE = 16;
 const NONE: ReadonlySet<string> = new Set();
 
 /** The texts that the book has, without their headings: an import that was cut short brings them once more. */
@@ -56,7 +57,7 @@ function stay(event: BeforeUnloadEvent): void {
   if (event.isTrusted) toast('hint', '章节还在写入，请等它写完再离开');
 }
 
-/** Creates the chapter files one after another; one that exists is never replaced. */
+/** Creates the chapter files in their order, as many at once as the disk takes; one that exists is never replaced. */
 async function createChapters(
   workspaceId: string,
   writes: readonly ImportWrite[],
@@ -64,15 +65,16 @@ async function createChapters(
 ): Promise<ImportDone> {
   let [wrote, skipped] = [0, 0];
   const failed: string[] = [];
-  for (const [at, { ch, path, text }] of writes.entries()) {
-    try {
-      await invoke('file:write', { workspaceId, path, text, createOnly: true });
-      wrote += 1;
-    } catch (error) {
-      if (codeOf(error) === 'FILE_EXISTS') skipped += 1;
-      else failed.push(`第 ${ch} 章：${messageOf(error)}`);
+  const create = ({ path, text }: ImportWrite) =>
+    invoke('file:write', { workspaceId, path, text, createOnly: true });
+  for (let from = 0; from < writes.length; from += FILES_AT_ONCE) {
+    const batch = writes.slice(from, from + FILES_AT_ONCE);
+    for (const [at, result] of (await Promise.allSettled(batch.map(create))).entries()) {
+      if (result.status === 'fulfilled') wrote += 1;
+      else if (codeOf(result.reason) === 'FILE_EXISTS') skipped += 1;
+      else failed.push(`第 ${batch[at]!.ch} 章：${messageOf(result.reason)}`);
     }
-    onProgress(at + 1);
+    onProgress(from + batch.length);
   }
   return { wrote, skipped, failed };
 }
