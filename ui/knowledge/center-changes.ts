@@ -108,6 +108,7 @@ export function centerChanges(center: Center, { invoke, app, askText }: ChangeDe
           : await invoke('knowledge:entry-create', { baseId, category, ...saved });
         forgetBook();
         set({ mode: 'read', detail: { ...detail, ...saved } });
+        center.setSearch(get().search);
         await center.loadRows(id);
         void center.loadDetail();
         await center.loadBases();
