@@ -57,3 +57,13 @@ it('asks again at once for what was being read', async () => {
   open[1]!.end('the second time');
   expect(await slow).toBe('the second time');
 });
+
+it('lets a slow read end where connections are given up again and again', async () => {
+  const slow = readAnew(async ({ signal }) => (await fetch(`${url}/later`, { signal })).text());
+  for (const asked of [1, 2, 3]) {
+    await expect.poll(() => open.length).toBe(asked);
+    renewConnections();
+  }
+  open[0]!.end('in the end');
+  expect(await slow).toBe('in the end');
+});

@@ -8,23 +8,42 @@ interface Connections {
   destroy(): Promise<void>;
 }
 
-/** Ends a read whose connection is given up. */
-const RENEWED = new Error('connections were renewed');
-const reads = new Set<AbortController>();
+/** For each read that is under way: asks once more. */
+const reads = new Set<() => void>();
 
-/** Reads something, and begins anew whenever its connection is given up: unlike a change, it may be asked for twice. */
-export async function readAnew<Answer>(read: (abort: AbortController) => Promise<Answer>): Promise<Answer> {
-  for (;;) {
-    const abort = new AbortController();
-    reads.add(abort);
-    try {
-      return await read(abort);
-    } catch (error) {
-      if (error !== RENEWED) throw error;
-    } finally {
-      reads.delete(abort);
-    }
-  }
+/**
+ * Reads something, and asks for it again whenever the connections are given up: unlike a change, it may be asked for
+ * twice. The first request goes on beside the last one. Where connections are given up again and again, a slow answer
+ * would never come otherwise.
+ */
+export function readAnew<Answer>(read: (abort: AbortController) => Promise<Answer>): Promise<Answer> {
+  return new Promise((resolve, reject) => {
+    let underWay: readonly AbortController[] = [];
+    const end = () => {
+      reads.delete(ask);
+      for (const one of underWay) one.abort();
+    };
+    const ask = () => {
+      const [first, last] = underWay;
+      last?.abort();
+      const abort = new AbortController();
+      underWay = first ? [first, abort] : [abort];
+      read(abort).then(
+        (answer) => {
+          resolve(answer);
+          end();
+        },
+        (error) => {
+          underWay = underWay.filter((one) => one !== abort);
+          if (underWay.length > 0) return;
+          reject(error);
+          end();
+        },
+      );
+    };
+    reads.add(ask);
+    ask();
+  });
 }
 
 /**
@@ -37,7 +56,7 @@ export function renewConnections(): void {
   // Nothing was sent yet.
   if (!old) return;
   place[IN_USE] = new (old.constructor as new () => Connections)();
-  for (const abort of reads) abort.abort(RENEWED);
+  for (const ask of reads) ask();
   // Closing them first would make them forget what they still wait for, and that would never end.
   setTimeout(() => void old.destroy().catch(() => {}), LAST_ANSWER_MS).unref();
 }
