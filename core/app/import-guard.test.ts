@@ -34,8 +34,14 @@ test('an entry that somebody has worked on, or that came from another folder, is
   contents.set('雨.md', '雨下了一夜，天亮才停。');
   expect(await free('/笔记', item('江.md', '江有四条。'), item('雨.md', '雨停了。'))).toEqual(['江.md']);
   expect(await free('/别的笔记', item('江.md', '另一条江。'))).toEqual([]);
+  // A folder that is gone may lie on a disk that is unplugged: it has moved where its notes come again.
+  const mountain = item('山.md', '山在北边。');
+  guard.remember('base', '/笔记', [mountain]);
+  contents.set('山.md', mountain.content);
   moved = '/笔记';
-  expect(await free('/新家/笔记', item('江.md', '江有四条。'), item('雨.md', '雨停了。'))).toEqual(['江.md']);
+  expect(await free('/别的笔记', item('江.md', '另一条江。'))).toEqual([]);
+  const renewed = [item('江.md', '江有四条。'), item('雨.md', '雨停了。'), mountain];
+  expect(await free('/新家/笔记', ...renewed)).toEqual(['江.md', '山.md']);
   contents.set('旧.md', '别处导入后改过。');
   expect(await free('/笔记', item('旧.md', '新的。'), item('旧.md', '别处导入后改过。'))).toEqual(['旧.md']);
 });

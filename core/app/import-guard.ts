@@ -37,14 +37,22 @@ export function createImportGuard({ store, entries, isThere, read }: ImportGuard
     ): Promise<readonly KnowledgeImportItem[]> {
       const { items: rows } = await entries(baseId);
       const known = uploads(baseId);
+      /** The folders that notes of this import came from before, word for word. */
+      const formerFolders = new Set(
+        items.flatMap(({ sourcePath, content }) => {
+          const upload = known[sourcePath ?? ''];
+          return upload?.hash === hashOf(content) ? upload.from : [];
+        }),
+      );
+      // Notes of one name in two folders are two notes, also while the disk with the first folder is unplugged.
+      const hasMoved = async (folder: string) => formerFolders.has(folder) && !(await isThere(folder));
       const isFree = async (item: KnowledgeImportItem): Promise<boolean> => {
         const row = item.sourcePath
           ? rows.find(({ sourcePath }) => sourcePath === item.sourcePath)
           : undefined;
         if (!row) return true;
         const upload = known[item.sourcePath ?? ''];
-        // Notes of one name in two folders are two notes; a folder that is gone has moved.
-        if (upload && upload.from !== from && (await isThere(upload.from))) return false;
+        if (upload && upload.from !== from && !(await hasMoved(upload.from))) return false;
         const hash = hashOf((await read(row.id)).content ?? '');
         // Of an import that this computer does not remember, an entry that nobody has touched is known by its times.
         const isUntouched = upload ? hash === upload.hash : row.createdAt === row.updatedAt;
