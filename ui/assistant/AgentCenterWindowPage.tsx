@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { AgentHandoff } from '../../common/records/window';
 import { useApp } from '../state/app-store';
-import { invoke, on } from '../state/request';
+import { BACKGROUND, invoke, on } from '../state/request';
 import { ToastHost } from '../widgets/ToastHost';
 import { TopLoadingBar } from '../widgets/TopLoadingBar';
 import AgentCenter from './AgentCenter';
@@ -23,7 +23,7 @@ export default function AgentCenterWindowPage() {
       useApp.getState().handToLocalAgent(draft, { workspaceId, stage, chatId, autoSend, isMaterial });
     };
     const take = () =>
-      invoke('agent-center:take-handoff', undefined, { background: true }).then(
+      invoke('agent-center:take-handoff', undefined, BACKGROUND).then(
         ({ handoff }) => adopt(handoff),
         () => {},
       );

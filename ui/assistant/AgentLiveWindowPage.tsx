@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { WAITING_FOR_ANSWER } from '../../common/agent/live';
 import { useApp } from '../state/app-store';
-import { invoke, on } from '../state/request';
+import { BACKGROUND, invoke, on } from '../state/request';
 import { EmptyState } from '../widgets/EmptyState';
 import { AgentLivePanel } from './AgentLivePanel';
 
@@ -14,7 +14,7 @@ export default function AgentLiveWindowPage() {
   useEffect(() => on('agent:local-task', (push) => 'snapshot' in push && setTaskId(push.taskId)), []);
   useEffect(() => {
     if (!taskId) return;
-    invoke('agent-live:snapshot', { taskId }, { background: true }).then(
+    invoke('agent-live:snapshot', { taskId }, BACKGROUND).then(
       ({ snapshot }) => {
         // Also when an event was faster: that one knows nothing of what came before it.
         if (!snapshot) return;

@@ -3,7 +3,7 @@ import { reasonOf } from '../../common/errors';
 import type { DesktopAgentModel } from '../../common/records/provider';
 import type { UsageToday } from '../../common/records/usage';
 import { assistantCachePrice, assistantPrice } from '../state/chat-models';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { assistantDisplayText } from '../state/wording';
 import { Badge } from '../widgets/Badge';
 import { IconCheck } from '../widgets/icons';
@@ -73,7 +73,7 @@ function TodayUsage() {
   const [failure, setFailure] = useState('');
   useEffect(() => {
     let shown = true;
-    invoke('agent:usage-today', undefined, { background: true }).then(
+    invoke('agent:usage-today', undefined, BACKGROUND).then(
       (today) => shown && setUsage(today),
       (error) => shown && setFailure(assistantDisplayText(reasonOf(error))),
     );

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { SkillItem } from '../../common/records/library';
-import { invoke, type Result } from '../state/request';
+import { BACKGROUND, invoke, type Result } from '../state/request';
 import { assistantDisplayText } from '../state/wording';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -114,7 +114,7 @@ function useSkills(onRead: (items: readonly SkillItem[]) => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: `turn` is there to ask again.
   useEffect(() => {
     let shown = true;
-    invoke('skills:list', undefined, { background: true }).then(
+    invoke('skills:list', undefined, BACKGROUND).then(
       ({ items }) => {
         if (!shown) return;
         setError('');

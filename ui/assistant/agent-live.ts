@@ -2,6 +2,7 @@ import { create } from 'zustand';
 import type { ChatLiveSnapshot } from '../../common/agent/live';
 import type { AgentStatusEntry } from '../../common/agent/pushes';
 import type { Invoke, On } from '../state/request';
+import { BACKGROUND } from '../state/request';
 import {
   type ChatLiveEvent,
   coalesce,
@@ -91,7 +92,7 @@ export function startAgentLiveSync({ on, invoke }: Core) {
 
   async function fetchAll() {
     const asked = statusPushes;
-    const background = { background: true };
+    const background = BACKGROUND;
     try {
       const [status, snapshots] = await Promise.all([
         invoke('local-agent:status', undefined, background),

@@ -1,7 +1,7 @@
 import { type AgentChatMessage, type AgentQueueItem, PROMPT_CUT } from '../../common/agent/chats';
 import type { ModelRef } from '../../common/records/shared';
 import { toast } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { useAgentLive } from './agent-live';
 import { activate, loadChats, loadMessages, toastError } from './chat-loads';
 import {
@@ -33,9 +33,7 @@ async function targetChat({ wsId, activeId, chats }: ChatState, model: ModelRef)
   if (activeId && shown?.some(({ id }) => id === activeId)) return activeId;
   // The list may not be read yet, nor hold a chat that was made elsewhere a moment ago.
   const list =
-    shown && !activeId
-      ? shown
-      : await invoke('local-agent:chats', { workspaceId: wsId }, { background: true });
+    shown && !activeId ? shown : await invoke('local-agent:chats', { workspaceId: wsId }, BACKGROUND);
   const found = activeId ? list.find(({ id }) => id === activeId) : list[0];
   const chat = found ?? (await invoke('local-agent:chat-create', { workspaceId: wsId, model }));
   const all = found ? list : [chat, ...list];
@@ -53,7 +51,7 @@ const HANDED_OVER = 1000;
  */
 async function startsAnew(chatId: string, source: HandoffSource | null): Promise<boolean> {
   if (!source || source.goesOn) return false;
-  const said = await invoke('local-agent:chat-messages', { chatId }, { background: true });
+  const said = await invoke('local-agent:chat-messages', { chatId }, BACKGROUND);
   const waiting = get().queues[chatId]?.items ?? [];
   const texts = [
     ...said.filter(({ role }) => role === 'user').map(({ content }) => content),

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AgentTask, PromptTemplate } from '../../common/records/task';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { isProcessing, isQueued } from './tasks';
 
 const MOST_TASKS = 200;
@@ -28,7 +28,7 @@ export function useCenterLists(workspaceId: string | null, polling: boolean) {
   const load = useCallback(async () => {
     asked.current += 1;
     const turn = asked.current;
-    const background = { background: true };
+    const background = BACKGROUND;
     const [tasks, templates] = await Promise.all([
       invoke('agent:tasks', { workspaceId: workspaceId ?? undefined, limit: MOST_TASKS }, background).catch(
         () => null,

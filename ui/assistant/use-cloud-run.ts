@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { CloudWriterEvent, CloudWriterRun } from '../../common/records/cloud-writer';
 import { isCloudWriterRunEnded } from '../state/cloud-runs';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { mergeCloudWriterEvents } from './cloud-writer';
 
 const POLL_MS = 1_500;
@@ -28,7 +28,7 @@ export function useCloudRun(started: CloudWriterRun | null): FollowedRun | null 
     };
     async function poll() {
       const after = shown.events.at(-1)?.seq ?? 0;
-      const background = { background: true };
+      const background = BACKGROUND;
       const answers = await Promise.all([
         invoke('cloud-writer:get', { id }, background),
         invoke('cloud-writer:events', { id, after }, background),

@@ -3,6 +3,7 @@
 import type { BookProfileDto } from '../../common/records/book-profile';
 import { fieldsOf } from '../../common/values';
 import type { Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import {
   applyRemoteProfile,
@@ -127,7 +128,7 @@ async function bookProfileSyncPass(deps: BookProfileSyncDeps): Promise<boolean> 
 
   let listed = false;
   try {
-    const { items } = await deps.invoke('bookprofile:list', undefined, { background: true });
+    const { items } = await deps.invoke('bookprofile:list', undefined, BACKGROUND);
     listed = true;
     if (!isCurrent(deps)) return false;
     const dirty = dirtyProfiles();
@@ -146,7 +147,7 @@ async function bookProfileSyncPass(deps: BookProfileSyncDeps): Promise<boolean> 
       if (!isCurrent(deps)) return false;
       if (!isUntouched(workspaceId)) continue;
       const body = { workspaceId, ...profileToInput(workspaceId) };
-      const { item } = await deps.invoke('bookprofile:put', body, { background: true });
+      const { item } = await deps.invoke('bookprofile:put', body, BACKGROUND);
       if (!isCurrent(deps)) return false;
       if (isUntouched(workspaceId)) take({ ...item, workspaceId });
     }

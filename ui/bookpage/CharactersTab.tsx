@@ -3,7 +3,7 @@ import { canonBaseOf } from '../book/book-records';
 import { type CharacterCard, type EntryRef, TIER_LABEL, TIER_ORDER } from '../book/characters';
 import { isLimited, lacksCharacters } from '../book/resource-gaps';
 import { type BookResources, invalidateBookResources } from '../book/resources';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { Button } from '../widgets/Button';
 import { Dim } from '../widgets/Dim';
@@ -127,7 +127,7 @@ function useCanonBase({ workspaceId, res }: BookTabContext): CanonBase | null | 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it may have been made since the book was last read.
   useEffect(() => {
     let isCurrent = true;
-    invoke('knowledge:bases', { workspaceId }, { background: true }).then(
+    invoke('knowledge:bases', { workspaceId }, BACKGROUND).then(
       ({ items }) => isCurrent && setBase(canonBaseOf(items, workspaceId)),
       // What was found before still holds.
       () => {},

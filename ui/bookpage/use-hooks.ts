@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { type HookItem, readHookItems } from './hook-lines';
 import type { BookTabContext } from './tab-context';
 
@@ -20,7 +20,7 @@ export function useHooks({ workspaceId, res, stats }: BookTabContext): HookState
       if (isCurrent) setState((before) => ({ ...before, ...patch }));
     };
     update({ loading: true, error: '' });
-    invoke('hooks:list', { workspaceId }, { background: true })
+    invoke('hooks:list', { workspaceId }, BACKGROUND)
       .then(readHookItems)
       .then(
         (hooks) => update({ hooks, loading: false }),

@@ -9,6 +9,7 @@ import { listSegments } from '../book/segment-plans';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { genreRulesFor } from '../library/genres';
+import { latest } from '../state/latest';
 import { BACKGROUND } from '../state/request';
 import { type ChapterFiles, readChapterFiles } from './chapter-files';
 import { toPackHook } from './contract';
@@ -33,9 +34,8 @@ type Surroundings = Pick<FlowCore, 'deps' | 'input' | 'state' | 'set' | 'draftPa
 export function createChapterReads(flow: Surroundings) {
   const { input, state, set, setUnchecked, draftPath, isAlive } = flow;
   const { invoke } = flow.deps;
-  // An answer that a newer question has overtaken counts no more.
-  let probing = 0;
-  let storyLoad = 0;
+  const askFiles = latest();
+  const askStory = latest();
   let probedFor = '';
   let storyFor: readonly unknown[] = [];
   let storyTimer: ReturnType<typeof setTimeout> | undefined;
@@ -96,10 +96,9 @@ export function createChapterReads(flow: Surroundings) {
   async function probe(): Promise<{ readonly draft: string | null }> {
     const place = placeOf(flow);
     if (!isAlive() || !place) return { draft: null };
-    probing += 1;
-    const own = probing;
+    const isLatest = askFiles();
     const draftIdentity = identity();
-    const isCurrent = () => isAlive() && own === probing && identity() === draftIdentity;
+    const isCurrent = () => isAlive() && isLatest() && identity() === draftIdentity;
     probedFor = draftIdentity;
     set({ probeBusy: true });
     try {
@@ -113,7 +112,7 @@ export function createChapterReads(flow: Surroundings) {
       if (isCurrent()) set({ draftText: null, draftIdentity: '', summaryOk: false, probeError });
       return { draft: null };
     } finally {
-      if (own === probing) set({ probeBusy: false });
+      if (isLatest()) set({ probeBusy: false });
     }
   }
 
@@ -134,9 +133,8 @@ export function createChapterReads(flow: Surroundings) {
     const place = placeOf(flow);
     if (!isAlive() || !place) return;
     const { workspaceId, chapter } = place;
-    storyLoad += 1;
-    const own = storyLoad;
-    const isCurrent = () => isAlive() && own === storyLoad;
+    const isLatest = askStory();
+    const isCurrent = () => isAlive() && isLatest();
     const { title, intent, outline } = state();
     try {
       const [tree, hooks] = await Promise.all([
@@ -182,13 +180,13 @@ export function createChapterReads(flow: Surroundings) {
     },
     /** The draft is known without a read; one that began before brings an older text. */
     known(draftIdentity: string): void {
-      probing += 1;
+      askFiles();
       probedFor = draftIdentity;
     },
     /** Another chapter begins: what is still on its way belongs to none. */
     leave(): void {
-      probing += 1;
-      storyLoad += 1;
+      askFiles();
+      askStory();
       probedFor = '';
       storyFor = [];
       clearTimeout(storyTimer);

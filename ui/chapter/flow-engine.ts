@@ -6,6 +6,7 @@ import { messageOf } from '../../common/errors';
 import { followResult } from '../book/result-wait';
 import { CHAPTER_PLAN_KEYS, loadChapterPlan } from '../book/scene-plan';
 import { loadProseSkill } from '../library/prose-skill';
+import { latest } from '../state/latest';
 import { followStored, readStored } from '../state/storage';
 import { pickLandingChapter, readLastChapter } from './chapter-memory';
 import { createChapterReads } from './chapter-reads';
@@ -49,7 +50,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   let isAlive = false;
   // An answer that a newer question has overtaken counts no more.
   let opening = 0;
-  let assembling = 0;
+  const askPack = latest();
   let outlineRead: Promise<void> = Promise.resolve();
   /** The open chapter's fields as they were stored last: whatever else stands there comes from another hand. */
   let storedFields: Partial<Record<ChapterField, string>> = {};
@@ -89,7 +90,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   // The context pack.
 
   function invalidatePack(): void {
-    assembling += 1;
+    askPack();
     set({ pack: null, packBusy: false });
   }
 
@@ -101,13 +102,12 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       showToast('err', isLoading ? '正在读取素材，请稍后重试。' : '素材列表读取失败，请重试后再递交。');
       return null;
     }
-    assembling += 1;
-    const own = assembling;
+    const isLatest = askPack();
     set({ packBusy: true });
     try {
       // It is part of every prompt; arriving later, it would call the hand-off off.
       await outlineRead;
-      if (own !== assembling) return null;
+      if (!isLatest()) return null;
       const isSame = watch();
       const { title, intent, outline, excluded, plan } = state();
       const { profile, genes, research } = input;
@@ -126,14 +126,14 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
         stage,
       });
       const pack = await assemblePack(invoke, args, deps.now);
-      if (own !== assembling || !isSame()) return null;
+      if (!isLatest() || !isSame()) return null;
       set({ pack });
       return pack;
     } catch (error) {
-      if (isAlive && own === assembling) showToast('err', `组装写作包失败：${messageOf(error)}`);
+      if (isAlive && isLatest()) showToast('err', `组装写作包失败：${messageOf(error)}`);
       return null;
     } finally {
-      if (own === assembling) set({ packBusy: false });
+      if (isLatest()) set({ packBusy: false });
     }
   }
 
@@ -147,7 +147,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
 
   function open(chapter: number): void {
     opening += 1;
-    assembling += 1;
+    askPack();
     reads.leave();
     const { workspaceId } = input;
     if (!workspaceId || chapter <= 0) {
@@ -326,7 +326,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     return () => {
       isAlive = false;
       opening += 1;
-      assembling += 1;
+      askPack();
       reads.leave();
       for (const stop of silence) stop();
     };

@@ -3,7 +3,7 @@ import { codeOf, messageOf } from '../../common/errors';
 import type { CoverSize } from '../../common/records/cover';
 import type { ModelRef } from '../../common/records/shared';
 import { toast } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { assistantDisplayText } from '../state/wording';
 import { readBookSynopsis } from '../workspaces/book-synopsis';
@@ -52,7 +52,7 @@ export function useCoverMaker(workspaceId: string, title: string) {
   useEffect(() => {
     let isShown = true;
     const note = (text: string) => isShown && setNotice(text);
-    invoke('book-cover:get', { workspaceId }, { background: true })
+    invoke('book-cover:get', { workspaceId }, BACKGROUND)
       .then(
         ({ dataUrl, baseVersion, versionKnown }) => {
           if (!isShown) return;

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { latest } from '../state/latest';
-import { invoke, on } from '../state/request';
+import { BACKGROUND, invoke, on } from '../state/request';
 import { type ImageService, imageServicesOf, keyOf } from './cover-services';
 
 /** The assistants that can draw; the list follows what is connected while it is shown. */
@@ -14,7 +14,7 @@ export function useImageServices() {
     const ask = latest();
     const load = async () => {
       const isCurrent = ask();
-      const request = invoke('local-agent:providers', { includeImageOnly: true }, { background: true });
+      const request = invoke('local-agent:providers', { includeImageOnly: true }, BACKGROUND);
       const answer = await request.catch(() => null);
       if (!isCurrent()) return;
       if (answer) setServices(imageServicesOf(answer.providers));
@@ -23,7 +23,7 @@ export function useImageServices() {
     };
     const stop = on('agent:providers-changed', () => void load());
     void load();
-    invoke('local-agent:cloud-sync', undefined, { background: true }).catch(() => {});
+    invoke('local-agent:cloud-sync', undefined, BACKGROUND).catch(() => {});
     return () => {
       ask();
       stop();

@@ -2,7 +2,7 @@ import type { EditorView } from '@codemirror/view';
 import { useRef, useState } from 'react';
 import { OcrHistoryModal } from '../knowledge/OcrHistoryModal';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
@@ -106,7 +106,7 @@ function TextTools({ editor, leaseHeld }: TextToolsProps) {
     insertAfterSelection(editor.current, text);
     showToast('ok', '已插入到光标位置，记得保存（Ctrl+S）');
     const use = { id, workspaceId: currentWorkspaceId, nodeId: openNodeId, path };
-    invoke('ocr:text-use', use, { background: true }).catch(() => {});
+    invoke('ocr:text-use', use, BACKGROUND).catch(() => {});
   };
   return (
     <div className={styles.tools}>

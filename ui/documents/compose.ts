@@ -3,6 +3,7 @@ import { nameOf } from '../../common/paths';
 import type { AnnotationCreateResult, AnnotationDraft } from '../../common/records/annotation';
 import type { Priority } from '../../common/records/shared';
 import type { Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 import { agentSkipText, modelNameOf } from './annotation-model';
 import type { LineRange } from './text-editor';
 
@@ -33,7 +34,7 @@ export async function annotatedText(invoke: Invoke, target: ComposeTarget): Prom
   const { fileId: nodeId, lines } = target;
   if (!lines) return null;
   const wanted = { nodeId, fromLine: lines.start, toLine: lines.end };
-  const page = await invoke('node:text', wanted, { background: true }).catch(() => null);
+  const page = await invoke('node:text', wanted, BACKGROUND).catch(() => null);
   return page?.lines.map(({ text }) => text).join('\n') ?? null;
 }
 

@@ -1,6 +1,7 @@
 import { codeOf } from '../../common/errors';
 import type { FileLockDetail } from '../../common/records/node';
 import type { Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 
 export interface LeaseState {
   readonly held: boolean;
@@ -21,7 +22,7 @@ export function holdEditLease(
 ): () => void {
   let left = false;
   let held = false;
-  const quietly = { background: true };
+  const quietly = BACKGROUND;
   const show = (conflict: LeaseState['conflict'] = null) => {
     if (!left) onChange({ held, conflict });
   };

@@ -1,6 +1,7 @@
 import { codeOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 import { copyPath } from './document-session';
 import { unsavedFiles, windowDrafts } from './drafts';
 
@@ -8,7 +9,7 @@ import { unsavedFiles, windowDrafts } from './drafts';
 export async function rescueDrafts(invoke: Invoke, workspaceId: string): Promise<string[]> {
   const saved: string[] = [];
   for (const { nodeId, path, text, at } of unsavedFiles(workspaceId)) {
-    const isGone = await invoke('node:get', { id: nodeId }, { background: true }).then(
+    const isGone = await invoke('node:get', { id: nodeId }, BACKGROUND).then(
       () => false,
       // Any other failure says nothing about the file.
       (error) => codeOf(error) === 'NOT_FOUND',

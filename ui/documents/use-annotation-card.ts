@@ -6,7 +6,7 @@ import type {
   AnnotationReplyResult,
 } from '../../common/records/annotation';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { assistantDisplayText } from '../state/wording';
 import { agentSkipText, isAgentActive, modelNameOf } from './annotation-model';
 
@@ -62,7 +62,7 @@ export function useThread({ id, replyCount = 0, status, updatedAt, agentTaskId }
     if (!wanted) return;
     let shown = true;
     setLoading(true);
-    invoke('annotation:get', { id }, { background: true })
+    invoke('annotation:get', { id }, BACKGROUND)
       .then(
         (annotation) => shown && setReplies(annotation.replies ?? []),
         () => shown && setReplies((before) => before ?? []),
@@ -83,7 +83,7 @@ export function useTypingPresence(workspaceId: string, annotationId: string, typ
     if (!typing) return;
     const ping = (editing: boolean) => {
       const presence = { workspaceId, annotationId, editing };
-      invoke('annotation:editing-ping', presence, { background: true }).catch(() => {});
+      invoke('annotation:editing-ping', presence, BACKGROUND).catch(() => {});
     };
     ping(true);
     const timer = setInterval(ping, PING_MS, true);
@@ -114,9 +114,7 @@ export async function hasArrived(
   error: unknown,
 ): Promise<boolean> {
   if (!known || !['TIMEOUT', 'NETWORK'].includes(codeOf(error) ?? '')) return false;
-  const { replies = [] } = await invoke('annotation:get', { id }, { background: true }).catch(
-    () => ({}) as Annotation,
-  );
+  const { replies = [] } = await invoke('annotation:get', { id }, BACKGROUND).catch(() => ({}) as Annotation);
   const seen = new Set(known.map((reply) => reply.id));
   return replies.some(
     (reply) => reply.authorKind !== 'agent' && !seen.has(reply.id) && reply.body.trim() === body.trim(),

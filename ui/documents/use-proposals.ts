@@ -3,7 +3,7 @@ import type { Proposal, ProposalDecision } from '../../common/records/proposal';
 import { toast, useApp } from '../state/app-store';
 import { onBackOnline } from '../state/back-online';
 import { latest } from '../state/latest';
-import { invoke, on } from '../state/request';
+import { BACKGROUND, invoke, on } from '../state/request';
 import { notAppliedText, proposalErrorText } from './proposals';
 
 export interface OpenDiff {
@@ -33,9 +33,7 @@ export function useProposals({ nodeId, workspaceId }: ProposalScope, rejectedTex
       const filter = nodeId ? { nodeId } : workspaceId ? { workspaceId } : null;
       if (inSight && filter) setLoading(true);
       const list = filter
-        ? await invoke('proposal:list', { ...filter, state: 'pending' }, { background: true }).catch(
-            () => null,
-          )
+        ? await invoke('proposal:list', { ...filter, state: 'pending' }, BACKGROUND).catch(() => null)
         : [];
       if (!isCurrent()) return;
       setLoading(false);

@@ -3,7 +3,7 @@ import type { Annotation } from '../../common/records/annotation';
 import { useApp } from '../state/app-store';
 import { onBackOnline } from '../state/back-online';
 import { latest } from '../state/latest';
-import { fetchPages, invoke, on } from '../state/request';
+import { BACKGROUND, fetchPages, invoke, on } from '../state/request';
 import { pauseAfterFailure } from '../widgets/InfiniteMore';
 
 export type ReviewScope = 'workspace' | 'mine' | 'proposals';
@@ -111,7 +111,7 @@ export function useProposalCount(workspaceId: string | null): number | null {
         isKnown = next !== null;
         setCount(next);
       };
-      invoke('proposal:list', { workspaceId, state: 'pending' }, { background: true }).then(
+      invoke('proposal:list', { workspaceId, state: 'pending' }, BACKGROUND).then(
         (list) => settle(Array.isArray(list) ? list.length : 0),
         () => settle(null),
       );

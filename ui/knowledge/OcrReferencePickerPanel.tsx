@@ -3,7 +3,7 @@ import { messageOf } from '../../common/errors';
 import type { KnowledgeBase } from '../../common/records/knowledge';
 import type { OcrText } from '../../common/records/ocr';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';
 import { EmptyState } from '../widgets/EmptyState';
@@ -174,7 +174,7 @@ function useReferenceBases() {
   const [chosen, setChosen] = useState('');
   const loadBases = useCallback(async () => {
     try {
-      const { items } = await invoke('knowledge:bases', undefined, { background: true });
+      const { items } = await invoke('knowledge:bases', undefined, BACKGROUND);
       const own = items.filter(({ isOwn, kind, enabled }) => isOwn && kind === 'reference' && enabled);
       setBases(own);
       setChosen((id) => (own.some((one) => one.id === id) ? id : (own[0]?.id ?? '')));

@@ -2,7 +2,7 @@ import type { OcrText } from '../../common/records/ocr';
 import { useWriteWorkspace } from '../book/book-state';
 import { grouped } from '../state/amounts';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { localTime } from '../state/time';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -65,10 +65,7 @@ export function OcrRow({ text, archive, onInsert, onFilter }: OcrRowProps) {
   }
 
   const copy = () =>
-    invoke('clipboard:write', { text: text.textContent }, { background: true }).then(
-      flashCopied,
-      handleError,
-    );
+    invoke('clipboard:write', { text: text.textContent }, BACKGROUND).then(flashCopied, handleError);
   const done = (path: string) => {
     showPanel(null);
     recordUse(path);

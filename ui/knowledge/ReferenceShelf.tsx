@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { useApp } from '../state/app-store';
 import { latest } from '../state/latest';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
 import { IconButton } from '../widgets/IconButton';
@@ -44,7 +44,7 @@ export function ReferenceShelf({
   const load = useCallback(async () => {
     const isCurrent = ask.current();
     try {
-      const shelf = await invoke('shelf:list', undefined, { background: true });
+      const shelf = await invoke('shelf:list', undefined, BACKGROUND);
       if (isCurrent()) setItems(shelf.items ?? []);
     } catch (error) {
       if (isCurrent()) useApp.getState().handleError(error);

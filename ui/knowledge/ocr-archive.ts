@@ -2,6 +2,7 @@ import type { TreeNode } from '../../common/records/node';
 import type { OcrText } from '../../common/records/ocr';
 import { head } from '../../common/text';
 import type { Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 
 const MAX_TITLE = 256;
 const TITLE_END = '（OCR）';
@@ -34,7 +35,7 @@ interface Append {
 /** Puts a text at the end of a file; fails when the file cannot be read, or changes meanwhile. */
 export async function appendToFile(invoke: Invoke, { workspaceId, file, text }: Append): Promise<void> {
   const { path, id: nodeId } = file;
-  const before = await invoke('file:read', { workspaceId, path, nodeId }, { background: true });
+  const before = await invoke('file:read', { workspaceId, path, nodeId }, BACKGROUND);
   await invoke('file:write', {
     workspaceId,
     path,

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { OcrCategory, OcrText } from '../../common/records/ocr';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import type { BaseRef, BookFiles } from './OcrPanels';
 import { useOcrTexts } from './use-ocr-texts';
@@ -99,7 +99,7 @@ function useCategories() {
   const [categories, setCategories] = useState<readonly OcrCategory[]>([]);
   const loadCategories = useCallback(async () => {
     try {
-      const { items } = await invoke('ocr:text-categories', undefined, { background: true });
+      const { items } = await invoke('ocr:text-categories', undefined, BACKGROUND);
       setCategories(items.filter(({ category }) => category !== ''));
     } catch {
       // The filter chips are a shortcut: the list works without them.

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { OcrText } from '../../common/records/ocr';
 import { latest } from '../state/latest';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { mergeTexts } from './ocr-intake';
 
 const PAGE_SIZE = 20;
@@ -43,11 +43,7 @@ export function useOcrTexts({ category = null, q = '', keep, onError }: OcrFilte
       setError('');
       const filter = { ...(category === null ? {} : { category }), ...(q ? { q } : {}) };
       try {
-        const answer = await invoke(
-          'ocr:texts',
-          { page, pageSize: PAGE_SIZE, ...filter },
-          { background: true },
-        );
+        const answer = await invoke('ocr:texts', { page, pageSize: PAGE_SIZE, ...filter }, BACKGROUND);
         if (!isCurrent()) return;
         lastPage.current = page;
         setTotal(answer.total ?? 0);

@@ -3,7 +3,7 @@
 import { useEffect, useState } from 'react';
 import { isRecord, textOf } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { defaultPresetFor, GENRE_LABELS } from './genres';
 import { type PlanPreset, type PlanPresetLibrary, parsePayload } from './preset-library';
@@ -70,7 +70,7 @@ function readCopy(): PlanPresetLibrary | null {
 async function fetchLibrary(): Promise<PlanPresetLibrary> {
   let source: 'builtin' | 'unpublished' = 'unpublished';
   try {
-    const reply = await invoke('plan-presets:get', {}, { background: true });
+    const reply = await invoke('plan-presets:get', {}, BACKGROUND);
     const library = parsePayload(reply);
     if (library) {
       const { version, payload } = reply;

@@ -3,7 +3,7 @@
 import { useEffect, useState } from 'react';
 import type { PromptLibrary, PromptVariant } from '../../common/records/library';
 import { fieldsOf, isRecord, textOf } from '../../common/values';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 
 const LIBRARY_KEY = 'nimbra.promptLibrary.v1';
@@ -52,7 +52,7 @@ let cached: PromptLibrary | null = null;
 let fetching: Promise<PromptLibrary | null> | null = null;
 
 async function fetchLibrary(): Promise<PromptLibrary | null> {
-  const reply = await invoke('prompt-library:get', {}, { background: true }).catch(() => null);
+  const reply = await invoke('prompt-library:get', {}, BACKGROUND).catch(() => null);
   const library = libraryOf(reply);
   if (library) writeStored(LIBRARY_KEY, JSON.stringify({ at: Date.now(), dto: library }));
   cached = library ?? cached ?? readCopy();

@@ -4,6 +4,7 @@ import type { ProseSkillReply, ProseStage } from '../../common/records/library';
 import { dirtyProfiles, subscribeBookProfile } from '../book/book-profile';
 import { runBookProfileSync } from '../book/profile-sync';
 import type { Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 
 export interface ProseSkillBlock {
   readonly skillKey: string;
@@ -81,7 +82,7 @@ export function loadProseState(
       await runBookProfileSync({ workspaceIds: [workspaceId], invoke });
     }
     const arg = workspaceId ? { stage, workspaceId } : { stage };
-    const state = await invoke('writing:prose-skill', arg, { background: true })
+    const state = await invoke('writing:prose-skill', arg, BACKGROUND)
       .then((reply) => stateOf(reply, stage))
       .catch((): ProseSkillState => ({ kind: 'unavailable' }));
     ownAnswers.set(key, { at: now(), state });

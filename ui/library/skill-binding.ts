@@ -5,6 +5,7 @@ import { head } from '../../common/text';
 import { uniqueTexts } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
 import type { Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { BUILTIN_SKILL, DEFAULT_USAGE, DESLOP_USAGE, USAGE } from './texts/skill-usage';
 
@@ -123,7 +124,7 @@ function pickBoundSkills(
 }
 
 async function readLibrary(invoke: Invoke): Promise<readonly SkillLibraryItem[] | null> {
-  const reply = await invoke('skills:list', {}, { background: true }).catch(() => null);
+  const reply = await invoke('skills:list', {}, BACKGROUND).catch(() => null);
   return Array.isArray(reply?.items) ? reply.items : null;
 }
 

@@ -4,7 +4,7 @@ import { BATCH_DEFAULT, BATCH_SIZES } from '../../common/jobs/marker';
 import type { BookProfile } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
 import { probeFile } from '../book/writing-file';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { type BatchPlan, planBatch } from './run-jobs';
 
@@ -75,7 +75,7 @@ export function useLatestSettled(workspaceId: string, chapter: number | null): b
     if (!chapter) return;
     let isCurrent = true;
     const tell = (settled: boolean) => isCurrent && setAnswer({ chapter, settled });
-    invoke('file:read', { workspaceId, path: chapterSummaryPath(chapter) }, { background: true }).then(
+    invoke('file:read', { workspaceId, path: chapterSummaryPath(chapter) }, BACKGROUND).then(
       ({ text }) => tell(text.trim() !== '' && !isOutdatedSummary(text)),
       () => tell(false),
     );

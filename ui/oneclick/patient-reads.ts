@@ -2,6 +2,7 @@
 
 import { codeOf } from '../../common/errors';
 import type { Channel, Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 
 /** Asked again, these change nothing. What writes is never repeated: it may have arrived. */
 const READS: ReadonlySet<Channel> = new Set<Channel>([
@@ -35,7 +36,7 @@ export function patientReads(
 ): Invoke {
   const ask = async (channel: Channel, payload?: unknown) => {
     // Nobody in front of the window waits for it.
-    const call = [payload, { background: true }] as never;
+    const call = [payload, BACKGROUND] as never;
     const attempt = () => invoke(channel, ...(call as [never]));
     if (!READS.has(channel)) return attempt();
     for (const seconds of WAITS) {

@@ -25,6 +25,7 @@ import { settledAt } from '../settle/settle-apply';
 import { settleHandoff, settlePromptFromSources } from '../settle/settle-prompt';
 import { settleProblems } from '../settle/settle-result';
 import { loadSettleSources } from '../settle/settle-sources';
+import { BACKGROUND } from '../state/request';
 import { patchJob } from './job-run';
 import type { RunContext } from './run-context';
 import type { JobOutcome } from './run-driver';
@@ -188,7 +189,7 @@ export async function runApply(
     pauseWith(workspaceId, 'error', message, job.id);
     return 'stop';
   }
-  await invoke('node:delete', { workspaceId, path }, { background: true }).catch(() => undefined);
+  await invoke('node:delete', { workspaceId, path }, BACKGROUND).catch(() => undefined);
   const { created, resolved, advanced, canon } = tally;
   const counts = `新伏笔 ${created} · 回收 ${resolved} · 推进 ${advanced} · 设定 ${canon}`;
   return done(dropped ? `${counts} · 丢弃了阶梯里没有的成长编号` : counts);

@@ -11,10 +11,11 @@ import {
   waitForServerRecommended,
 } from '../state/model-routes';
 import type { Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 
 /** The models that this computer's assistant can use now, and the one that it takes by itself. */
 export async function usableModels(invoke: Invoke) {
-  const view = await invoke('local-agent:providers', undefined, { background: true }).catch(() => null);
+  const view = await invoke('local-agent:providers', undefined, BACKGROUND).catch(() => null);
   const usable = toChatModels(view?.providers).map(({ ref }) => ref);
   return { usable, defaultModel: view?.defaultModel ?? null };
 }

@@ -3,6 +3,7 @@
 import type { AgentDoneEvent } from '../../common/agent/events';
 import { failureText } from '../state/agent-notices';
 import type { Invoke, On } from '../state/request';
+import { BACKGROUND } from '../state/request';
 
 export interface TurnOutcome {
   readonly ok: boolean;
@@ -49,7 +50,7 @@ export function createTurns({ invoke, on }: { readonly invoke: Invoke; readonly 
   });
 
   async function isRunning(chatId: string): Promise<boolean> {
-    const status = await invoke('local-agent:status', undefined, { background: true }).catch(() => null);
+    const status = await invoke('local-agent:status', undefined, BACKGROUND).catch(() => null);
     return status?.running.some(({ kind, id }) => kind === 'chat' && id === chatId) ?? false;
   }
 

@@ -33,6 +33,7 @@ import { hashText } from '../oneclick/job-run';
 import { chapterMaterials, localFindings } from '../settle/chapter-materials';
 import { loadGlobalRoutes, ROUTE_STAGES } from '../state/model-routes';
 import type { Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 import { phoneModelRoutes } from './phone-routes';
 
 const HISTORY_MAX = 20;
@@ -125,7 +126,7 @@ export async function chapterSnapshot(of: SnapshotOf): Promise<object> {
   ]);
   const [tree, providers, research] = await Promise.all([
     readTree(invoke, workspaceId),
-    invoke('local-agent:providers', {}, { background: true }),
+    invoke('local-agent:providers', {}, BACKGROUND),
     listMyResearch(invoke),
   ]);
   const hasDraft = draft.trim() !== '';

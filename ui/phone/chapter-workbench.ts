@@ -6,6 +6,7 @@ import { phoneChapterPath } from '../book/phone-files';
 import { listMyGenes } from '../chapter/digests';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 import { carryOut } from './chapter-commands';
 import { chapterSnapshot } from './chapter-snapshot';
 import { readPhoneChapterExclusions } from './exclusions';
@@ -34,7 +35,7 @@ export async function runPhoneChapterWorkbench(
   const command = first ? null : commandOf(text, '【逐章写作】', '请在手机逐章写作页面操作');
   const [genes, library] = await Promise.all([
     listMyGenes(invoke),
-    invoke('skills:list', undefined, { background: true }),
+    invoke('skills:list', undefined, BACKGROUND),
   ]);
   const skills = library.items.filter(({ enabled }) => enabled);
   if (command) {

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect } from 'react';
 import { messageOf } from '../../common/errors';
 import type { TrustedDevice, TrustRequest } from '../../common/records/host';
 import { toast } from '../state/app-store';
-import { invoke, on } from '../state/request';
+import { BACKGROUND, invoke, on } from '../state/request';
 import { localDay } from '../state/time';
 import { changedKeyWarning } from '../state/wording';
 import { Badge } from '../widgets/Badge';
@@ -15,7 +15,7 @@ import { useStep } from './use-step';
 
 /** The devices whose approvals of change proposals count on this computer. */
 export function ApprovalDevicesCard() {
-  const { data, reload } = useLoad(() => invoke('host:trust-list', undefined, { background: true }));
+  const { data, reload } = useLoad(() => invoke('host:trust-list', undefined, BACKGROUND));
   const confirm = useInlineConfirmAt();
 
   useEffect(() => {

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { FeedbackItem } from '../../common/records/app';
 import { head } from '../../common/text';
 import { toast } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { localTime } from '../state/time';
 import { useUnsaved } from '../state/use-unsaved';
 import { Badge } from '../widgets/Badge';
@@ -26,7 +26,7 @@ const STATUS_META = new Map<string, { label: string; tone?: 'warn' | 'ok' }>([
 
 /** A word to the people who run the service, and what they answered. */
 export function FeedbackCard() {
-  const { data, loading, reload } = useLoad(() => invoke('feedback:mine', { page: 1 }, { background: true }));
+  const { data, loading, reload } = useLoad(() => invoke('feedback:mine', { page: 1 }, BACKGROUND));
   const [content, setContent] = useUnsaved(null, 'feedback', '');
   const [contact, setContact] = useState('');
   const [expanded, setExpanded] = useState<string | null>(null);

@@ -13,7 +13,7 @@ import {
   saveGlobalRoutes,
   withStageRoute,
 } from '../state/model-routes';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { Drawer } from '../widgets/Drawer';
 import { EmptyState } from '../widgets/EmptyState';
@@ -46,7 +46,7 @@ function useModelsOnce(): readonly ChatModel[] | null {
   const [models, setModels] = useState<readonly ChatModel[] | null>(null);
   useEffect(() => {
     let shown = true;
-    invoke('local-agent:providers', undefined, { background: true }).then(
+    invoke('local-agent:providers', undefined, BACKGROUND).then(
       (view) => shown && setModels(toChatModels(view.providers)),
       () => shown && setModels([]),
     );

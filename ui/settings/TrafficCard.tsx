@@ -1,6 +1,6 @@
 import { messageOf } from '../../common/errors';
 import { resetHint } from '../state/amounts';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { Card } from '../widgets/Card';
 import { UsageBar } from './UsageBar';
 import styles from './usage.module.css';
@@ -9,7 +9,7 @@ import { useLoad } from './use-load';
 
 /** What other devices moved through the service today. */
 export function TrafficCard() {
-  const { data: today, error } = useLoad(() => invoke('traffic:today', {}, { background: true }));
+  const { data: today, error } = useLoad(() => invoke('traffic:today', {}, BACKGROUND));
   return (
     <Card
       title="今日传输流量"

@@ -20,6 +20,7 @@ import type { AppState } from '../state/app-store';
 import { copyText } from '../state/copy-text';
 import { isLocallyHosted } from '../state/host-state';
 import type { Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 import type { Ask } from '../widgets/confirm';
 import {
   type BatchBudget,
@@ -313,7 +314,7 @@ export function createRebuildFlow(deps: RebuildDeps) {
   }
 
   const deleteResult = ({ resultPath: path }: CurrentRebuildBatch) =>
-    invoke('node:delete', { workspaceId, path }, { background: true }).catch(() => {});
+    invoke('node:delete', { workspaceId, path }, BACKGROUND).catch(() => {});
 
   // Writing back.
 

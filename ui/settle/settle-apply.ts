@@ -8,6 +8,7 @@ import { invalidateBookResources } from '../book/resources';
 import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';
 import { readWritingFile } from '../book/writing-file';
+import { BACKGROUND } from '../state/request';
 import { placeOf } from '../state/unsaved';
 import { logEdits } from './log-edits';
 import { dueOf, type SettleReview } from './settle-review';
@@ -135,7 +136,7 @@ export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
     if (failed === 0 && !screen.hasNewer()) {
       forgetText(settledAt(workspaceId, chapterNo));
       const path = settlePendingPath(chapterNo);
-      await invoke('node:delete', { workspaceId, path }, { background: true }).catch(() => {});
+      await invoke('node:delete', { workspaceId, path }, BACKGROUND).catch(() => {});
     }
     invalidateBookResources(workspaceId, chapterNo);
     invalidateBookStats(workspaceId, chapterNo);

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { onCatalogueChange } from '../book/catalogue-changes';
 import { latest } from '../state/latest';
-import { invoke, on } from '../state/request';
+import { BACKGROUND, invoke, on } from '../state/request';
 
 /** A book's cover as a data URL; empty while there is none. It follows what is saved here and elsewhere. */
 export function useBookCover(workspaceId: string): string {
@@ -14,7 +14,7 @@ export function useBookCover(workspaceId: string): string {
       const isCurrent = ask();
       try {
         const arg = { workspaceId, ...(knownVersion && { knownVersion }) };
-        const { baseVersion, unchanged, dataUrl } = await invoke('book-cover:get', arg, { background: true });
+        const { baseVersion, unchanged, dataUrl } = await invoke('book-cover:get', arg, BACKGROUND);
         if (!isCurrent()) return;
         knownVersion = baseVersion || undefined;
         if (!unchanged) setCover({ workspaceId, dataUrl });

@@ -4,7 +4,7 @@ import type { Annotation } from '../../common/records/annotation';
 import type { TrafficToday, UsageLifetime, UsageToday } from '../../common/records/usage';
 import { useApp } from '../state/app-store';
 import { onBackOnline } from '../state/back-online';
-import { fetchPages, invoke, on } from '../state/request';
+import { BACKGROUND, fetchPages, invoke, on } from '../state/request';
 import type { TodoCounts } from './dashboard-book';
 
 const FEED_SIZE = 8;
@@ -113,12 +113,12 @@ export function useDashboard(): DashboardData & { loadAll(options?: LoadOptions)
     const unsubscribe = on('ws:event', ({ t }) => {
       if (!HEARD.has(t)) return;
       window.clearTimeout(timer);
-      timer = window.setTimeout(() => void loadAll({ background: true }), PUSH_SETTLES_MS);
+      timer = window.setTimeout(() => void loadAll(BACKGROUND), PUSH_SETTLES_MS);
     });
     const unwatch = onBackOnline(() => {
       if (!isIncomplete.current) return;
       isIncomplete.current = false;
-      void loadAll({ background: true });
+      void loadAll(BACKGROUND);
     });
     void loadAll();
     return () => {

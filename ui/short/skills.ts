@@ -4,6 +4,7 @@ import type { SkillItem } from '../../common/records/library';
 import { skillLines } from '../library/skill-binding';
 import { withJobSkills } from '../oneclick/job-run';
 import type { Invoke } from '../state/request';
+import { BACKGROUND } from '../state/request';
 import type { ShortJob, ShortJobKind, ShortRun } from './run-model';
 
 const SHORT_BUILTIN_SKILL = {
@@ -60,7 +61,7 @@ export function pickShortSkills(items: readonly LibrarySkill[], step: SkilledSte
 }
 
 async function resolveShortSkills(invoke: Invoke, step: SkilledStep): Promise<AttachedSkill[]> {
-  const library = await invoke('skills:list', undefined, { background: true }).catch(() => null);
+  const library = await invoke('skills:list', undefined, BACKGROUND).catch(() => null);
   return pickShortSkills(library?.items ?? [], step);
 }
 

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import { WAITING_FOR_ANSWER } from '../../common/agent/live';
 import type { CloudWriterEvent } from '../../common/records/cloud-writer';
 import { cloudWriterProgress } from '../assistant/cloud-writer';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import type { ShortRun } from './run-model';
 import type { OfferedKnowledge } from './ShortSeedReview';
 
@@ -21,7 +21,7 @@ export function useCloudProgress({ cloudRunId, state }: ShortRun): string {
     let timer: ReturnType<typeof setTimeout> | undefined;
     async function poll(id: string) {
       const request = { id, after: last?.seq ?? 0 };
-      const events = await invoke('cloud-writer:events', request, { background: true }).catch(() => null);
+      const events = await invoke('cloud-writer:events', request, BACKGROUND).catch(() => null);
       if (!shown) return;
       last = events?.at(-1) ?? last;
       setLine(cloudWriterProgress(null, last, events === null));

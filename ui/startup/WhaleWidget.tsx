@@ -2,7 +2,7 @@ import { type PointerEvent, useCallback, useEffect, useRef, useState, useSyncExt
 import type { UsageToday } from '../../common/records/usage';
 import { fmtPoints } from '../state/amounts';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import styles from './KroComboTheme.module.css';
 import whaleUrl from './whale.svg?inline';
 import {
@@ -26,7 +26,7 @@ function useUsage() {
   const [usage, setUsage] = useState<UsageToday | 'failed' | null>(null);
   const shown = useRef(false);
   const refresh = useCallback(() => {
-    invoke('agent:usage-today', {}, { background: true }).then(
+    invoke('agent:usage-today', {}, BACKGROUND).then(
       (today) => shown.current && setUsage(today),
       () => shown.current && setUsage('failed'),
     );

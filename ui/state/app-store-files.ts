@@ -8,6 +8,7 @@ import type { AppState } from './app-store';
 import { sessionNumber } from './app-store-session';
 import { readWholeTree } from './book-tree';
 import { isLocallyHosted } from './host-state';
+import { latest } from './latest';
 import { patienceMs, recall, remember } from './offline-memory';
 import { fetchPages, invoke, type RequestOptions } from './request';
 import { byCreatedDesc } from './sorting';
@@ -85,8 +86,8 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
   let listSeq = 0;
   /** The latest request for the workspaces whose answer is shown. */
   let listShown = 0;
-  let browseSeq = 0;
-  let treeSeq = 0;
+  const askNodes = latest();
+  const askTree = latest();
 
   async function readAnnotations(fileId: string, want: number, options?: RequestOptions): Promise<void> {
     const page = await fetchPages('annotation:list', { fileId }, ANNOTATION_PAGE, want, options);
@@ -188,7 +189,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
     },
 
     openWorkspace(workspaceId) {
-      treeSeq += 1;
+      askTree();
       set({
         currentWorkspaceId: workspaceId,
         currentPath: '',
@@ -225,9 +226,8 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
     async loadTree(options) {
       const workspaceId = get().currentWorkspaceId;
       if (!workspaceId) return;
-      treeSeq += 1;
-      const asked = treeSeq;
-      const isCurrent = () => asked === treeSeq && get().currentWorkspaceId === workspaceId;
+      const isLatest = askTree();
+      const isCurrent = () => isLatest() && get().currentWorkspaceId === workspaceId;
       set({ treeLoading: true });
       try {
         const tree = await readWholeTree(invoke, workspaceId, options);
@@ -235,7 +235,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       } catch (error) {
         if (isCurrent() && !options?.background) get().handleError(error);
       } finally {
-        if (asked === treeSeq) set({ treeLoading: false });
+        if (isLatest()) set({ treeLoading: false });
       }
     },
 
@@ -248,9 +248,8 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
     async browse(path, options) {
       const workspaceId = get().currentWorkspaceId;
       if (!workspaceId) return;
-      browseSeq += 1;
-      const asked = browseSeq;
-      const isCurrent = () => asked === browseSeq && get().currentWorkspaceId === workspaceId;
+      const isLatest = askNodes();
+      const isCurrent = () => isLatest() && get().currentWorkspaceId === workspaceId;
       set({ nodesLoading: true, currentPath: path });
       try {
         const nodes = await invoke('node:children', { workspaceId, path }, options);
@@ -260,7 +259,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
         set({ nodesOutdated: true });
         if (!options?.background) get().handleError(error);
       } finally {
-        if (asked === browseSeq) set({ nodesLoading: false });
+        if (isLatest()) set({ nodesLoading: false });
       }
     },
 

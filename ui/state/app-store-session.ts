@@ -5,7 +5,7 @@ import type { ClientSettings } from '../../common/records/settings';
 import type { AppState } from './app-store';
 import { clearServerRecommended, refreshServerRecommended, waitForServerRecommended } from './model-routes';
 import { forgetRemembered, patienceMs } from './offline-memory';
-import { invoke } from './request';
+import { BACKGROUND, invoke } from './request';
 import { writeStored } from './storage';
 import { homeTabs } from './tabs';
 import { HOLDS_ONE_FILE } from './window-kind';
@@ -98,7 +98,7 @@ export const sessionSlice: StateCreator<AppState, [], [], SessionSlice> = (set, 
       if (resuming || get().authenticated || !get().booted) return;
       resuming = true;
       try {
-        const restored = await invoke('auth:restore', undefined, { background: true });
+        const restored = await invoke('auth:restore', undefined, BACKGROUND);
         if (restored.authenticated) await enter(restored);
       } catch {
         // The next sign of a sign-in asks again.

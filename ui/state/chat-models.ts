@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import type { AgentProvidersView, AgentProviderView, ModelPricing } from '../../common/records/provider';
 import type { ModelRef } from '../../common/records/shared';
 import { routeKey } from './model-routes';
-import { invoke, on } from './request';
+import { BACKGROUND, invoke, on } from './request';
 import { assistantDisplayText } from './wording';
 
 /** One model that the user can choose. */
@@ -90,7 +90,7 @@ let inFlight: Promise<AgentProvidersView | null> | null = null;
 
 /** The providers of this computer; while they cannot be read, the last that were. */
 function fetchProviders(): Promise<AgentProvidersView | null> {
-  inFlight ??= invoke('local-agent:providers', undefined, { background: true })
+  inFlight ??= invoke('local-agent:providers', undefined, BACKGROUND)
     .then((view) => {
       lastView = view ?? lastView;
       return lastView;

@@ -1,9 +1,9 @@
-import { invoke } from './request';
+import { BACKGROUND, invoke } from './request';
 
 /** Puts a text on the clipboard; answers whether it got there. */
 export async function copyText(text: string): Promise<boolean> {
   try {
-    await invoke('clipboard:write', { text }, { background: true });
+    await invoke('clipboard:write', { text }, BACKGROUND);
     return true;
   } catch {
     return writeFromPage(text);

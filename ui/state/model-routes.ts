@@ -1,7 +1,7 @@
 import type { ModelRef } from '../../common/records/shared';
 import { isRecord } from '../../common/values';
 import { latest } from './latest';
-import { invoke } from './request';
+import { BACKGROUND, invoke } from './request';
 
 export const ROUTE_STAGES = [
   { key: 'write', label: '写正文', hint: '最吃文笔的一步', group: '创作' },
@@ -121,7 +121,7 @@ export function acceptServerRecommended(
 }
 
 async function readRecommended() {
-  const background = { background: true };
+  const background = BACKGROUND;
   try {
     const [preset, view] = await Promise.all([
       // A blank name matches no model, and the answer still carries the recommendations.

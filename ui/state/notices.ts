@@ -1,6 +1,6 @@
 import { useApp } from './app-store';
 import type { Toast } from './app-store-session';
-import { invoke } from './request';
+import { BACKGROUND, invoke } from './request';
 import { IS_MAIN_WINDOW } from './window-kind';
 
 export interface Notice {
@@ -34,7 +34,7 @@ export function notifyOnce(notice: Notice): void {
     const notification = new Notification(title, { body, silent: kind === 'ok' });
     notification.onclick = () => {
       // The window may be hidden in the tray.
-      invoke('window:show-main', undefined, { background: true }).catch(() => {});
+      invoke('window:show-main', undefined, BACKGROUND).catch(() => {});
       if (onClick) onClick();
       else app.setRoute(route);
     };

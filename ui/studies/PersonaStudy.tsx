@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import type { SkillItem } from '../../common/records/library';
 import { useWriteWorkspace } from '../book/book-state';
 import { ReferenceShelf } from '../knowledge/ReferenceShelf';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { Badge } from '../widgets/Badge';
 import { EmptyState } from '../widgets/EmptyState';
 import { IconBook, IconSparkles } from '../widgets/icons';
@@ -39,7 +39,7 @@ export default function PersonaStudy({ active }: PersonaStudyProps) {
 function useBuiltinPersona(): SkillItem | undefined {
   const [skill, setSkill] = useState<SkillItem>();
   useEffect(() => {
-    invoke('skills:list', undefined, { background: true }).then(
+    invoke('skills:list', undefined, BACKGROUND).then(
       ({ items }) => setSkill(findBuiltinPersona(items)),
       () => {},
     );

@@ -3,7 +3,7 @@ import { messageOf } from '../../common/errors';
 import type { RadarAutoInput, RadarAutoScan } from '../../common/records/library';
 import { useApp } from '../state/app-store';
 import { latest } from '../state/latest';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import type { RadarInput } from './radar';
 
 export interface RadarAutoView extends Pick<RadarAutoScan, 'enabled' | 'cadenceHours' | 'lastScanAt'> {
@@ -51,7 +51,7 @@ export function useRadarAuto(workspaceId: string, active: boolean, onInput: (inp
   const load = useCallback(async () => {
     const isCurrent = ask.current();
     try {
-      const setting = await invoke('radar-auto:get', { workspaceId }, { background: true });
+      const setting = await invoke('radar-auto:get', { workspaceId }, BACKGROUND);
       if (!isCurrent()) return;
       setView(withSetting(setting));
       if (setting.input) offer.current(setting.input);

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import styles from './Backdrop.module.css';
 
 /** The picture that the user has chosen to lie behind the window, under a veil of the theme's colour. */
@@ -18,7 +18,7 @@ export function Backdrop() {
     }
     let current = true;
     const show = (dataUrl: string) => current && setPicture(dataUrl);
-    invoke('settings:bg-data', {}, { background: true }).then(
+    invoke('settings:bg-data', {}, BACKGROUND).then(
       ({ dataUrl }) => show(dataUrl),
       () => show(''),
     );

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { FolderPrescan, WorkspaceListItem } from '../../common/records/workspace';
 import { fmtBytes } from '../state/amounts';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { Dialog } from '../widgets/Dialog';
@@ -44,7 +44,7 @@ function BindDialog({ request }: { request: { readonly path: string } }) {
 
   // The dialog has the folder now: a reload must not bring it back.
   useEffect(() => {
-    invoke('binding:consume-pending', undefined, { background: true }).catch(() => {});
+    invoke('binding:consume-pending', undefined, BACKGROUND).catch(() => {});
   }, []);
 
   const app = useApp.getState();

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { TrustRequest } from '../../common/records/host';
 import { useApp } from '../state/app-store';
-import { invoke, on } from '../state/request';
+import { BACKGROUND, invoke, on } from '../state/request';
 import { changedKeyWarning } from '../state/wording';
 import { Button } from '../widgets/Button';
 import { Dialog } from '../widgets/Dialog';
@@ -26,7 +26,7 @@ export function HostTrustModal() {
     const unsubscribe = on('host:trust-request', (request) =>
       setQueue((queued) => withRequest(queued, request)),
     );
-    invoke('host:trust-list', undefined, { background: true }).then(
+    invoke('host:trust-list', undefined, BACKGROUND).then(
       // What was pushed before this answer came may be missing in it.
       ({ pending }) => shown && setQueue((pushed) => pushed.reduce(withRequest, pending ?? [])),
       () => {},

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { Announcement } from '../../common/records/app';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { IconButton } from '../widgets/IconButton';
 import { IconAlert, IconCheck, IconClose } from '../widgets/icons';
@@ -35,7 +35,7 @@ function useAnnouncements(): readonly Announcement[] {
   useEffect(() => {
     let shown = true;
     const refresh = () =>
-      invoke('app:announcements', undefined, { background: true }).then(
+      invoke('app:announcements', undefined, BACKGROUND).then(
         (answer) => shown && setItems(answer.items),
         () => {},
       );

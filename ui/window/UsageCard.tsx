@@ -3,7 +3,7 @@ import type { TrafficToday, UsageToday } from '../../common/records/usage';
 import { fmtPoints } from '../state/amounts';
 import { useApp } from '../state/app-store';
 import { onBackOnline } from '../state/back-online';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { IconHardDrive } from '../widgets/icons';
 import styles from './UsageCard.module.css';
 
@@ -52,7 +52,7 @@ function TrafficMeter() {
       .map(({ phase }) => phase)
       .join(),
   );
-  const today = useReading<TrafficToday>(() => invoke('traffic:today', {}, { background: true }), phases);
+  const today = useReading<TrafficToday>(() => invoke('traffic:today', {}, BACKGROUND), phases);
   const { percent, fill } = shownShare(today);
   return (
     <>
@@ -87,7 +87,7 @@ export function fmtTraffic(bytes: number): string {
 }
 
 function UsageMeter() {
-  const today = useReading<UsageToday>(() => invoke('agent:usage-today', {}, { background: true }));
+  const today = useReading<UsageToday>(() => invoke('agent:usage-today', {}, BACKGROUND));
   const left = today && (today.unlimited ? '不限' : fmtPoints(today.remainingCny));
   return (
     <dl className={styles.points}>

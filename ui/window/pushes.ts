@@ -137,7 +137,7 @@ function onBookChange(workspaceId: string, paths: readonly string[] | null): voi
 
 /** The folders of this computer are open before there is a window. */
 async function hearOfFolders(): Promise<void> {
-  const reports = await invoke('sync:status', undefined, { background: true }).catch(() => []);
+  const reports = await invoke('sync:status', undefined, BACKGROUND).catch(() => []);
   const { statusByWs } = app();
   const missed = reports.map((report) => [report.workspaceId, report] as const);
   useApp.setState({ statusByWs: { ...Object.fromEntries(missed), ...statusByWs } });

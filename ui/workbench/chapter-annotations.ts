@@ -5,7 +5,7 @@ import type { ServerEvent } from '../../common/records/server-event';
 import { isAgentActive } from '../documents/annotation-model';
 import { useApp } from '../state/app-store';
 import { latest } from '../state/latest';
-import { fetchPages, invoke, on } from '../state/request';
+import { BACKGROUND, fetchPages, invoke, on } from '../state/request';
 
 const PAGE_SIZE = 30;
 const BURST_MS = 350;
@@ -114,7 +114,7 @@ function useLiveTasks(annotations: readonly Annotation[]): void {
     for (const taskId of ids.split('\n')) {
       const isKnown = () => Boolean(useApp.getState().agentActivities[taskId]);
       if (!taskId || isKnown()) continue;
-      invoke('agent-live:snapshot', { taskId }, { background: true }).then(
+      invoke('agent-live:snapshot', { taskId }, BACKGROUND).then(
         ({ snapshot }) => {
           if (!snapshot || isKnown()) return;
           useApp.getState().applyAgentTaskPush({ taskId, workspaceId: snapshot.workspaceId, snapshot });

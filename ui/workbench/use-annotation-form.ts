@@ -12,7 +12,7 @@ import { agentSkipText } from '../documents/annotation-model';
 import { draftOf } from '../documents/compose';
 import type { LineRange } from '../documents/text-editor';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { assistantDisplayText } from '../state/wording';
 import type { ChapterAnnotationDrawerProps } from './ChapterAnnotationDrawer';
 
@@ -60,11 +60,7 @@ export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated
     !(assign && blocked);
 
   async function create(lines: LineRange): Promise<void> {
-    const file = await invoke(
-      'file:read',
-      { workspaceId, path, nodeId, readOnly: true },
-      { background: true },
-    );
+    const file = await invoke('file:read', { workspaceId, path, nodeId, readOnly: true }, BACKGROUND);
     if (!isSameFile(toLf(file.text), toLf(savedDraft))) {
       return setError('正文已经发生变化。请刷新正文并重新选择批注内容，当前意见会保留。');
     }

@@ -20,7 +20,7 @@ import { buildChapterTaskPrompt, type ChapterState } from '../chapter/prompts';
 import { readChapterField, titleOfPath } from '../chapter/stage-inputs';
 import { useApp } from '../state/app-store';
 import { outOfReachText } from '../state/host-state';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { useAnnotationTarget } from './annotation-target';
 import { distillPreferences, replan } from './assistant-tasks';
@@ -291,7 +291,7 @@ function useKnownSkills(workspaceId: string | null): void {
   useEffect(() => {
     const named = () => (workspaceId && loadBookProfile(workspaceId).skillIds) || [];
     if (!workspaceId || named().length === 0) return;
-    invoke('skills:list', undefined, { background: true }).then(
+    invoke('skills:list', undefined, BACKGROUND).then(
       ({ items }) => {
         const kept = named().filter((id) => items.some((skill) => skill.id === id));
         if (kept.length === named().length) return;

@@ -2,7 +2,7 @@ import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { MISSING_FOLDER, type SkippedEntry, type SyncStatusSnapshot } from '../../common/records/sync';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { Card } from '../widgets/Card';
 import { EmptyState } from '../widgets/EmptyState';
@@ -74,7 +74,7 @@ function useEngine(current: WorkspaceListItem | null) {
     if (!workspaceId || !isHere) return;
     const isCurrent = () => app().currentWorkspaceId === workspaceId;
     try {
-      const found = await invoke('sync:skipped-list', { workspaceId }, { background: true });
+      const found = await invoke('sync:skipped-list', { workspaceId }, BACKGROUND);
       if (isCurrent()) setSkipped(found);
     } catch (error) {
       if (isCurrent()) app().handleError(error);

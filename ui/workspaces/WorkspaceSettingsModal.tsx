@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { WorkspaceListItem } from '../../common/records/workspace';
 import { toast, useApp } from '../state/app-store';
-import { invoke, type Result } from '../state/request';
+import { BACKGROUND, invoke, type Result } from '../state/request';
 import { useUnsaved } from '../state/use-unsaved';
 import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';
@@ -120,7 +120,7 @@ function usePromptTemplates(): Result<'agent:prompts'> {
   const [templates, setTemplates] = useState<Result<'agent:prompts'>>([]);
   useEffect(() => {
     let isShown = true;
-    invoke('agent:prompts', undefined, { background: true })
+    invoke('agent:prompts', undefined, BACKGROUND)
       .then((found) => isShown && setTemplates(found))
       .catch(() => {});
     return () => {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { CloudStoragePolicy, StorageMode } from '../../common/records/workspace';
 import { latest } from '../state/latest';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 
 export interface CloudStorageState {
   readonly storageMode: StorageMode;
@@ -31,7 +31,7 @@ export function useCloudStorageChoice(enabled = true): CloudStorageState {
     const isCurrent = ask.current();
     setConsent(false);
     try {
-      const read = await invoke('cloud:policy', undefined, { background: true });
+      const read = await invoke('cloud:policy', undefined, BACKGROUND);
       if (!isCurrent()) return;
       setPolicy(read);
       setError('');

@@ -2,7 +2,7 @@
 
 import { parentOf } from '../../common/paths';
 import type { NodeSyncState, NodeType, ReviewStatus } from '../../common/records/node';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { dayAndTime } from '../state/time';
 import {
   type Icon,
@@ -163,5 +163,5 @@ export const siblingPath = (path: string, newName: string): string => joinPath(p
 
 /** Shows an entry in the system's file manager; where this computer does not have it, nothing happens. */
 export async function handleReveal(workspaceId: string, path: string): Promise<void> {
-  await invoke('file:reveal', { workspaceId, path }, { background: true }).catch(() => {});
+  await invoke('file:reveal', { workspaceId, path }, BACKGROUND).catch(() => {});
 }

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { NodeEntry } from '../../common/records/node';
 import { useApp } from '../state/app-store';
 import { latest } from '../state/latest';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke } from '../state/request';
 import { type Column, chainOf, placeAfter } from './columns';
 import { isListingKnown } from './listing';
 import type { NodeChange } from './NodeContextMenu';
@@ -47,7 +47,7 @@ export function useColumns() {
         const above = chainOf(path).slice(0, -1);
         const items = await Promise.all(
           above.map((each) =>
-            invoke('node:children', { workspaceId: currentWorkspaceId, path: each }, { background: true }),
+            invoke('node:children', { workspaceId: currentWorkspaceId, path: each }, BACKGROUND),
           ),
         );
         return [...above.map((each, at) => ({ path: each, items: items[at]! })), { path, items: listed }];

@@ -3,7 +3,7 @@ import { modelRefOf } from '../../../common/model-ref';
 import type { AgentProvidersView, RuntimeStatus } from '../../../common/records/provider';
 import { AgentModelDrawer } from '../../assistant/AgentModelDrawer';
 import { routeKey } from '../../state/model-routes';
-import { invoke } from '../../state/request';
+import { BACKGROUND, invoke } from '../../state/request';
 import { assistantDisplayText } from '../../state/wording';
 import { Badge } from '../../widgets/Badge';
 import { Button } from '../../widgets/Button';
@@ -27,7 +27,7 @@ const REMOTE = 'remote-commands';
 
 /** What runs here, which assistant it takes, and what others may have it do. */
 export function RuntimeCard({ view, runtime, confirm, acting, act }: RuntimeCardProps) {
-  const { data: versions } = useLoad(() => invoke('app:versions', undefined, { background: true }));
+  const { data: versions } = useLoad(() => invoke('app:versions', undefined, BACKGROUND));
 
   const allowRemoteCommands = async (allow: boolean) => {
     const sure =

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { ModelPreset } from '../../../common/records/provider';
-import { invoke } from '../../state/request';
+import { BACKGROUND, invoke } from '../../state/request';
 import { idOf, type ModelRow, needsLookup } from './provider-form';
 
 const AFTER_MS = 500;
@@ -25,7 +25,7 @@ export function usePresets(
       const open = new Set(latest.current.rows.filter(needsLookup).map(idOf));
       for (const model of open) {
         const question = { model, baseUrl: baseUrl || undefined };
-        const answer = await invoke('agent:preset-query', question, { background: true }).catch(() => null);
+        const answer = await invoke('agent:preset-query', question, BACKGROUND).catch(() => null);
         if (!current) return;
         if (answer) latest.current.onAnswer(model, answer.matched);
       }
