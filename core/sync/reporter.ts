@@ -9,6 +9,7 @@ import type { ApiClient } from '../net/api-client';
 import { ApiError } from '../net/api-session';
 import type { LocalStore } from '../store/local-store';
 import { type DiskReader, type Failure, type FoundEntry, readEntry, type Wanted } from './disk-reader';
+import { pacer } from './pace';
 import { findAgain } from './reanchor';
 
 /** Items of one report call. */
@@ -75,9 +76,12 @@ export class IndexReporter {
   async describeAll(paths: readonly string[], reader: DiskReader): Promise<(DescribedEntry | Error)[]> {
     const wanted = paths.map((path) => this.wanted(path));
     const described: (DescribedEntry | Error)[] = [];
+    const pace = pacer();
     while (described.length < paths.length) {
-      const found = await reader.ask('read', wanted.slice(described.length));
-      for (const one of found) described.push(this.describedOrNot(paths[described.length]!, one));
+      for (const found of await reader.ask('read', wanted.slice(described.length))) {
+        await pace();
+        described.push(this.describedOrNot(paths[described.length]!, found));
+      }
     }
     return described;
   }
