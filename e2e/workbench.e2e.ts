@@ -255,6 +255,8 @@ test('nothing that was typed is lost: power cut, another hand in the file, no ne
   await chapters().getByRole('button', { name: '第004章 下一章' }).waitFor(LATE);
   await chapters().getByRole('button', { name: '第001章' }).click();
   await chapters().getByRole('button', { name: '第003章 船上 草稿已落地' }).waitFor(LATE);
+  const unanswered = page.getByText('云端还没有回答：正文在这台电脑上，照常写、照常保存');
+  await unanswered.waitFor();
   heal();
-  await page.getByText('云端还没有回答：这里是上次读到的章节。').waitFor({ ...LATE, state: 'detached' });
+  await unanswered.waitFor({ ...LATE, state: 'detached' });
 });

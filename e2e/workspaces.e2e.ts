@@ -238,7 +238,14 @@ test('a folder that cannot be read is not an empty one, and a search finds a lin
   await page.getByRole('main').getByRole('button', { name: '夜雨' }).click();
   await row('正文').waitFor();
 
-  const heal = world.service.fail({ kind: 'refuse', status: 502, path: /nodes/ });
+  // The files are here, and can be seen without the service.
+  const comeBack = world.service.fail({ kind: 'refuse', status: 502, path: /nodes/ });
+  await row('设定').click();
+  await row('人物.md').waitFor();
+  comeBack();
+  await files().getByRole('button', { name: '夜雨' }).click();
+
+  const heal = world.service.fail({ kind: 'refuse', status: 403, path: /nodes/ });
   await row('正文').click();
   await files().getByText('没能读到这个文件夹').waitFor();
   await picture(page, 'workspaces-unreachable');
@@ -247,7 +254,7 @@ test('a folder that cannot be read is not an empty one, and a search finds a lin
   await row('第1章.md').waitFor();
 
   // The columns begin at the root: they cannot, and say so, and go on once they can.
-  const healAgain = world.service.fail({ kind: 'refuse', status: 502, path: /nodes/ });
+  const healAgain = world.service.fail({ kind: 'refuse', status: 403, path: /nodes/ });
   await page.getByRole('button', { name: '分栏视图（Finder 风）' }).click();
   await files().getByText('没能读到这个文件夹').waitFor();
   healAgain();

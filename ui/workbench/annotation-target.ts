@@ -29,7 +29,7 @@ export interface AnnotationTarget extends DraftSelection {
 
 const NOTHING_SELECTED: DraftSelection = { start: 0, end: 0, quote: '', startOffset: 0, endOffset: 0 };
 
-/** The catalogue's entry of a chapter's file; null while it has none. */
+/** A chapter's file, if there is one; without an id until the catalogue has it. */
 async function findFile(workspaceId: string, path: string): Promise<TreeNode | null> {
   const tree = await readTree(invoke, workspaceId, BACKGROUND);
   const node = nodeAt(tree, path);
@@ -92,6 +92,7 @@ export function useAnnotationTarget({ workspaceId, flow, saveFirst, editor, show
       try {
         const file = listed ?? (await findFile(workspaceId, draftPath));
         if (!file) return notFound();
+        if (!file.id) return showToast('hint', '正文已保存，等待目录同步后即可添加批注');
         point(file.id, { start, end, quote, startOffset, endOffset });
         show();
       } catch (error) {
@@ -105,8 +106,8 @@ export function useAnnotationTarget({ workspaceId, flow, saveFirst, editor, show
       if (target || listed) return;
       try {
         const file = await findFile(workspaceId, draftPath);
-        if (file) point(file.id, NOTHING_SELECTED);
-        else notFound();
+        if (!file) notFound();
+        else if (file.id) point(file.id, NOTHING_SELECTED);
       } catch (error) {
         handleError(error);
       }
