@@ -10,10 +10,12 @@ import { nameOf } from '../../common/paths';
 import type { DeviceInfo } from '../../common/records/account';
 import type { BookProfileDto } from '../../common/records/book-profile';
 import type { HostInfo, TrustRequest } from '../../common/records/host';
+import type { TreeNode } from '../../common/records/node';
 import { type ClientSettings, DEFAULT_SETTINGS } from '../../common/records/settings';
 import type { ItemList } from '../../common/records/shared';
 import type { SyncStatusSnapshot } from '../../common/records/sync';
 import type { WorkspaceDto } from '../../common/records/workspace';
+import { reuseNodes } from '../../common/tree';
 import { AgentBridge } from '../agent/bridge';
 import { locateOrvikRuntime } from '../agent/driver/locate';
 import { OrvikRuntime } from '../agent/driver/runtime';
@@ -125,6 +127,8 @@ export class AppContext {
   private choosingBooks: Promise<unknown> = Promise.resolve();
   /** What was saved into each hosted folder since this start: a computer that took over does not have it. */
   private readonly savedHere = new Map<string, Set<string>>();
+  /** The files that each book's index had at the last look: which are chapters is worked out once for each. */
+  private readonly indexed = new Map<string, readonly TreeNode[]>();
   /** The last stop of each workspace, which the next start waits for. */
   private readonly stopping = new Map<string, Promise<unknown>>();
   /** Engines that have ended: what they still report is about work that nobody waits for. */
@@ -219,13 +223,13 @@ export class AppContext {
       wait(PROFILE_PATIENCE_MS, null, { ref: false }),
     ]);
     const { dir } = this.store.getSetting<{ readonly dir?: string }>(MANUSCRIPT_KEY + workspaceId, {});
-    const tree = this.store.allIndex(workspaceId).map(({ node_id, type, path }) => ({
-      id: node_id ?? '',
-      type,
-      path,
-      name: nameOf(path),
-    }));
-    return { tree: markReferences(tree, this.shelf.pathsIn(workspaceId)), manuscriptDir: dir };
+    const files = this.store
+      .indexedFiles(workspaceId)
+      .map((path): TreeNode => ({ id: '', type: 'file', path, name: nameOf(path) }));
+    const marked = markReferences(files, this.shelf.pathsIn(workspaceId));
+    const tree = reuseNodes(this.indexed.get(workspaceId) ?? [], marked);
+    this.indexed.set(workspaceId, tree);
+    return { tree, manuscriptDir: dir };
   }
 
   private initAgent(): void {

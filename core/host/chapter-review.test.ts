@@ -158,3 +158,15 @@ test('an assistant on this computer marks each chapter once; what cannot be repo
   const waiting = desk.deps.store.nextOps(desk.ws.workspaceId).map(({ op, path }) => [op, path]);
   expect(waiting).toEqual(writes.map(({ path }) => ['upload', path]));
 });
+
+test('an assistant that wrote several chapters waits once for what the service knows of the book', async () => {
+  const next = '正文/第13章 雨歇.md';
+  desk.write(next, '雪停了。\n');
+  const asked = vi.spyOn(desk.deps, 'manuscriptContext');
+  await desk.host.markChangedChapters(desk.ws, [CHAPTER, next]);
+  expect(desk.changedChapters).toEqual([
+    [12, CHAPTER],
+    [13, next],
+  ]);
+  expect(asked).toHaveBeenCalledOnce();
+});

@@ -158,8 +158,11 @@ export async function markChangedChapters(
   paths: readonly string[],
 ): Promise<ChapterReviewWrite[]> {
   const writes: ChapterReviewWrite[] = [];
+  let context: ReturnType<ReviewDeps['manuscriptContext']> | null = null;
+  // Marks make no chapters: what the book was found to be holds for all of them.
+  const manuscriptContext = (id: string) => (context ??= deps.manuscriptContext(id));
   for (const path of new Set(paths)) {
-    const review = await prepareChapterReview(deps, ws, path);
+    const review = await prepareChapterReview({ ...deps, manuscriptContext }, ws, path);
     if (!review) continue;
     await reportChapterReview(deps, ws, review.changed);
     writes.push(...review.changed);

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AgentChatRole } from '../../common/agent/chats';
 import { LocalStore } from './local-store';
 import type { HostProposalRow, LocalIndexRow } from './rows';
+import { indexRows } from './testing';
 
 const START = Date.UTC(2026, 0, 1);
 const opened: LocalStore[] = [];
@@ -159,7 +160,7 @@ describe('catalogue baseline', () => {
   it('replaces a row and fills in what is missing', () => {
     store.upsertIndex(row('a.md'));
     store.upsertIndex(row('a.md', { size: 2, inode: undefined, synced_at: undefined, node_id: null }));
-    expect(store.allIndex('w')).toEqual([
+    expect(indexRows(store, 'w')).toEqual([
       row('a.md', { size: 2, inode: null, synced_at: START, node_id: null }),
     ]);
     expect(() => store.upsertIndex(row('b.md', { type: undefined }))).toThrow('NOT NULL');
@@ -187,21 +188,21 @@ describe('catalogue baseline', () => {
       under.map((path) => row(path.replace('a_b', 'a_b/c'), { node_id: `node-${path}` })),
     );
     store.deleteIndexPrefix('w', 'a_b');
-    expect(store.allIndex('w').map((found) => found.path)).toEqual([
+    expect(indexRows(store, 'w').map((found) => found.path)).toEqual([
       'A_B/c.md',
       'aXb/c.md',
       'a_b.md',
       'a_b0',
       '正文',
     ]);
-    expect(store.allIndex('v')).toHaveLength(1);
+    expect(indexRows(store, 'v')).toHaveLength(1);
     expect(store.indexByNodeId('node-正文')?.path).toBe('正文');
   });
 
   it('moves a folder into itself without losing a row that stands in the way', () => {
     for (const path of ['a', 'a/a', 'a/a/a']) store.upsertIndex(row(path));
     store.renameIndexPrefix('w', 'a', 'a/a');
-    expect(store.allIndex('w').map(({ path, node_id }) => [path, node_id])).toEqual([
+    expect(indexRows(store, 'w').map(({ path, node_id }) => [path, node_id])).toEqual([
       ['a/a', 'node-a'],
       ['a/a/a', 'node-a/a'],
       ['a/a/a/a', 'node-a/a/a'],
@@ -323,7 +324,7 @@ describe('settings, identity and bindings', () => {
     }
     store.forgetWorkspace('w');
     const left = (id: string) => [
-      store.allIndex(id).length,
+      indexRows(store, id).length,
       store.countOps(id).queued,
       store.countSkipped(id),
     ];

@@ -281,17 +281,21 @@ export class LocalStore {
     return this.db.get('SELECT * FROM local_index WHERE workspace_id = ? AND path = ?', [workspaceId, path]);
   }
 
-  /** All paths in one text: thousands of rows would hold the core for a moment that the windows feel. */
   indexPaths(workspaceId: string): string[] {
+    return this.pathsWhere('workspace_id = ?', workspaceId);
+  }
+
+  indexedFiles(workspaceId: string): string[] {
+    return this.pathsWhere("workspace_id = ? AND type = 'file'", workspaceId);
+  }
+
+  /** All of them in one text: thousands of rows would hold the core for a moment that the windows feel. */
+  private pathsWhere(condition: string, workspaceId: string): string[] {
     const found = this.db.get<{ paths: string }>(
-      'SELECT json_group_array(path) AS paths FROM local_index WHERE workspace_id = ?',
+      `SELECT json_group_array(path) AS paths FROM local_index WHERE ${condition}`,
       [workspaceId],
     );
     return JSON.parse(found!.paths);
-  }
-
-  allIndex(workspaceId: string): LocalIndexRow[] {
-    return this.db.all('SELECT * FROM local_index WHERE workspace_id = ? ORDER BY path', [workspaceId]);
   }
 
   countIndexedFiles(workspaceId: string): number {

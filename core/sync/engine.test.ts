@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Bench } from '../../stand-ins/service/testing';
 import { ApiError } from '../net/api-session';
+import { indexRows } from '../store/testing';
 import { deleteThreshold } from './deletions';
 import { DiskReader } from './disk-reader';
 import { retryDelay } from './queue';
@@ -317,12 +318,12 @@ test('a call whose answer is lost is sent again and changes nothing twice', asyn
   await vi.waitFor(() => expect(desk.engine.snapshot()).toMatchObject({ errorCount: 5 }));
   const nodes = () => bench.service.ctx.catalogue.list(desk.binding.workspaceId);
   const before = nodes();
-  expect(desk.store.allIndex(desk.binding.workspaceId)).toEqual([]);
+  expect(indexRows(desk.store, desk.binding.workspaceId)).toEqual([]);
   desk.engine.retryAll();
   await drained();
   expect(asked).toHaveBeenCalledTimes(2);
   expect(nodes()).toEqual(before);
-  expect(desk.store.allIndex(desk.binding.workspaceId)).toHaveLength(5);
+  expect(indexRows(desk.store, desk.binding.workspaceId)).toHaveLength(5);
 });
 
 test('what the service refuses for good is listed, not retried', async () => {

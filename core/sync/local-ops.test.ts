@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Bench } from '../../stand-ins/service/testing';
 import { resolveSafe } from '../host/resolve-safe';
+import { indexRows } from '../store/testing';
 import { type LocalOpsTarget, localDelete, localMkdir, localMove } from './local-ops';
 import { Desk } from './testing';
 
@@ -38,7 +39,7 @@ afterEach(async () => {
 });
 
 const offline = () => bench.service.fail({ kind: 'offline' });
-const baseline = () => desk.store.allIndex(target.workspaceId).map((row) => row.path);
+const baseline = () => indexRows(desk.store, target.workspaceId).map((row) => row.path);
 const queue = () =>
   desk.store
     .nextOps(target.workspaceId)
@@ -70,11 +71,11 @@ test('a service that is away delays the catalogue only', async () => {
 });
 
 test('a step that fails on disk leaves the baseline as it was', async () => {
-  const before = desk.store.allIndex(target.workspaceId);
+  const before = indexRows(desk.store, target.workspaceId);
   const tree = desk.disk();
   await expect(localMove(target, '卷一', '卷一/深/里面')).rejects.toThrow('不能把文件夹移到它自己里面：卷一');
   expect(desk.disk()).toEqual(tree);
-  expect(desk.store.allIndex(target.workspaceId)).toEqual(before);
+  expect(indexRows(desk.store, target.workspaceId)).toEqual(before);
 
   trashFails = 'b.md';
   await expect(localDelete(target, ['卷一/a.md', '卷一/b.md', 'c.md'])).rejects.toThrow('回收站不可用');
