@@ -3,7 +3,8 @@ import { basename } from 'node:path';
 import { MANUSCRIPT_EXT } from '../../common/chapters';
 import { codeOf, messageOf } from '../../common/errors';
 import type { ImportedFile, PickedManuscripts } from '../../common/records/shelf';
-import { decodeText } from '../disk/text-file';
+import { decodeLongText } from '../disk/text-file';
+import { pacer } from '../sync/pace';
 
 const IMPORT_MAX_FILES = 500;
 const IMPORT_MAX_FILE_BYTES = 64 * 1024 * 1024;
@@ -39,7 +40,7 @@ async function readOne(path: string, room: number): Promise<ImportedFile | strin
   if (!stats.isFile()) return '不是文件';
   if (stats.size > IMPORT_MAX_FILE_BYTES) return '超过单文件上限 64MB';
   if (stats.size > room) return '本次导入总量超过 192MB';
-  const { text } = decodeText(await readFile(path));
+  const { text } = await decodeLongText(await readFile(path), pacer());
   return { name: basename(path), size: stats.size, text };
 }
 

@@ -15,8 +15,9 @@ import type {
   SkippedLocalFile,
 } from '../../common/records/shelf';
 import { realPath } from '../disk/real-path';
-import { decodeText } from '../disk/text-file';
+import { decodeLongText } from '../disk/text-file';
 import { readIfThereSync, replaceFileSync } from '../store/whole-file';
+import { pacer } from '../sync/pace';
 
 /** Largest local book. */
 export const SHELF_MAX_BYTES = 64 * 1024 * 1024;
@@ -168,7 +169,7 @@ export class ReferenceShelf {
     const { size } = await stat(localPath).catch(gone);
     if (size > SHELF_MAX_BYTES) throw new CodedError('FILE_TOO_LARGE', '文件超过 64MB');
     const bytes = await readFile(localPath).catch(gone);
-    const { text, encoding } = decodeText(bytes);
+    const { text, encoding } = await decodeLongText(bytes, pacer());
     return { title, text, encoding, size: bytes.length };
   }
 

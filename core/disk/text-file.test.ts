@@ -2,7 +2,14 @@ import iconv from 'iconv-lite';
 import { describe, expect, it } from 'vitest';
 import type { LineEnding, TextEncoding } from '../../common/text';
 import { splitKeepEol } from '../../common/text';
-import { decodeText, detectLineEnding, encodeText, mergeIntoOriginal, platformLineEnding } from './text-file';
+import {
+  decodeLongText,
+  decodeText,
+  detectLineEnding,
+  encodeText,
+  mergeIntoOriginal,
+  platformLineEnding,
+} from './text-file';
 
 const failure = (code: string, message: string) =>
   expect.objectContaining({ name: 'HostError', code, message });
@@ -36,6 +43,20 @@ describe('decodeText and encodeText', () => {
     const file = Buffer.concat([bytes(...((mark as Record<string, number[]>)[encoding] ?? [])), body]);
     expect(decodeText(file)).toEqual({ text, encoding, hasBom, lineEnding: detectLineEnding(text) });
     expect(encodeText(text, encoding, hasBom)).toEqual(file);
+  });
+
+  it.each<[TextEncoding, string]>([
+    ['gb18030', `${CHINESE}𠮷🖋\n`],
+    ['big5', TAIWANESE],
+    ['shift_jis', JAPANESE],
+    ['euc-kr', KOREAN],
+  ])('read a whole novel in %s with pauses for others', async (encoding, lines) => {
+    const text = lines.repeat(12_000);
+    let pauses = 0;
+    const pause = async () => void pauses++;
+    const read = await decodeLongText(iconv.encode(text, encoding), pause);
+    expect([read.encoding, read.text === text]).toEqual([encoding, true]);
+    expect(pauses).toBeGreaterThan(2);
   });
 
   it('keep the wide blanks of old Chinese programs', () => {

@@ -76,6 +76,27 @@ function decodeExactly(bytes: Buffer, encoding: TextEncoding): string | null {
 
 /** Reads a file as text without ever guessing at a loss: what would not come back byte for byte is refused. */
 export function decodeText(content: Uint8Array): DecodedText {
+  const steps = decoding(content);
+  let step = steps.next();
+  while (!step.done) step = steps.next();
+  return step.value;
+}
+
+/** The same for a whole novel, which takes a second: others have their turn whenever `pause` lets them. */
+export async function decodeLongText(
+  content: Uint8Array,
+  pause: () => Promise<void> | undefined,
+): Promise<DecodedText> {
+  const steps = decoding(content);
+  let step = steps.next();
+  while (!step.done) {
+    await pause();
+    step = steps.next();
+  }
+  return step.value;
+}
+
+function* decoding(content: Uint8Array): Generator<void, DecodedText, void> {
   const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength);
   for (const encoding of ['utf-8', 'utf-16le', 'utf-16be'] as const) {
     const bom = BOMS[encoding]!;
@@ -91,7 +112,7 @@ export function decodeText(content: Uint8Array): DecodedText {
   }
   if (isUtf8(bytes)) return decoded(textOfUtf8(bytes), 'utf-8', false);
   if (!looksLikeText(bytes)) throw unsupported('这是二进制文件，不能按文本读写');
-  const best = bestReading(bytes);
+  const best = yield* bestReading(bytes);
   if (!best) {
     throw unsupported('无法识别文件编码（非 UTF-8 / GB18030 / BIG5 / Shift_JIS / EUC-KR），已拒绝按文本处理');
   }
@@ -123,14 +144,36 @@ interface Reading {
   readonly oddity: number;
 }
 
-function bestReading(bytes: Buffer): Reading | null {
+/** So much is read at once. */
+const PART_BYTES = 256 * 1024;
+
+/** What the bytes say in an encoding; null when writing that back would not give the same ones. */
+function* readingIn(encoding: Candidate, bytes: Buffer): Generator<void, Reading | null, void> {
+  const texts: string[] = [];
+  let [everyday, oddity] = [0, 0];
+  let from = 0;
+  while (from < bytes.length) {
+    // A line feed is never part of another character.
+    const end = bytes.indexOf('\n', from + PART_BYTES);
+    const part = bytes.subarray(from, end < 0 ? bytes.length : end + 1);
+    const text = decodeAs(part, encoding);
+    if (text.includes('\ufffd') || !iconv.encode(text, encoding).equals(part)) return null;
+    texts.push(text);
+    everyday += countOf(EVERYDAY, text);
+    oddity += weirdness(text, encoding);
+    from += part.length;
+    yield;
+  }
+  return { encoding, text: texts.join(''), everyday, oddity };
+}
+
+function* bestReading(bytes: Buffer): Generator<void, Reading | null, void> {
   const readings: Reading[] = [];
   for (const encoding of MULTIBYTE_CANDIDATES) {
     // Big5 comes after GB18030 and has no other way to win.
     if (encoding === 'big5' && readings[0]?.oddity === 0) continue;
-    const text = decodeAs(bytes, encoding);
-    if (text.includes('\ufffd') || !iconv.encode(text, encoding).equals(bytes)) continue;
-    readings.push({ encoding, text, everyday: countOf(EVERYDAY, text), oddity: weirdness(text, encoding) });
+    const reading = yield* readingIn(encoding, bytes);
+    if (reading) readings.push(reading);
   }
   const japanese = readings.find(({ encoding }) => encoding === 'shift_jis');
   if (japanese?.oddity === 0 && kanaRatio(japanese.text) >= 0.1) return japanese;
