@@ -1,10 +1,11 @@
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { renewConnections } from '../net/connections';
 import { generateCoverArt } from './cover-art';
 
 /** What the image service answers next, and the last request that it got. */
-let reply: { status?: number; headers?: Record<string, string>; body: string };
+let reply: { status?: number; headers?: Record<string, string>; body: string; ready?: Promise<void> };
 let asked: { url?: string; authorization?: string; body: unknown };
 let server: Server;
 let address: string;
@@ -21,6 +22,7 @@ beforeAll(async () => {
     if (request.url === '/gone.png') return response.writeHead(410).end();
     const { url, headers } = request;
     asked = { url, authorization: headers.authorization, body: await bodyOf(request) };
+    await reply.ready;
     response.writeHead(reply.status ?? 200, reply.headers).end(reply.body);
   });
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
@@ -50,6 +52,23 @@ test('asks for one picture, with a size only when there is one', async () => {
   expect(asked.body).not.toHaveProperty('size');
   reply = { body: image({ url: `${address}/art.png` }) };
   expect(await draw()).toBe('PNG picture');
+});
+
+test('a picture that is being painted outlives the connection to the hub', async () => {
+  let finish = () => {};
+  const ready = new Promise<void>((done) => {
+    finish = done;
+  });
+  reply = { body: image({ b64_json: base64('picture') }), ready };
+  asked = { body: null };
+  const drawn = draw();
+  await expect.poll(() => asked.url).toBeDefined();
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  renewConnections();
+  vi.advanceTimersByTime(20_000);
+  vi.useRealTimers();
+  finish();
+  expect(await drawn).toBe('PNG picture');
 });
 
 test.each([

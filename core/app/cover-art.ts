@@ -2,6 +2,7 @@ import { messageOf } from '../../common/errors';
 import type { CoverSize } from '../../common/records/cover';
 import { redactor } from '../../common/redact';
 import type { ResolvedModel } from '../agent/models/providers';
+import { overOwnConnections } from '../net/connections';
 
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
 const GENERATE_MS = 180_000;
@@ -37,7 +38,7 @@ export async function generateCoverArt(
   /** The picture as a page can show it; null for bytes that are none. */
   toDataUrl: (bytes: Buffer) => string | null,
 ): Promise<string> {
-  const response = await fetch(`${provider.baseUrl.replace(/\/+$/, '')}/images/generations`, {
+  const request = overOwnConnections({
     method: 'POST',
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${provider.apiKey}` },
     body: JSON.stringify({
@@ -49,7 +50,9 @@ export async function generateCoverArt(
     // The key must not follow to another address.
     redirect: 'error',
     signal: AbortSignal.timeout(GENERATE_MS),
-  }).catch((error) => {
+  });
+  const address = `${provider.baseUrl.replace(/\/+$/, '')}/images/generations`;
+  const response = await fetch(address, request).catch((error) => {
     throw new Error(`连接图片生成服务失败：${reasonOf(error)}`);
   });
   const reply = (await response.json().catch(() => {

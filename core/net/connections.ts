@@ -8,6 +8,14 @@ interface Connections {
   destroy(): Promise<void>;
 }
 
+const place = globalThis as { [IN_USE]?: Connections };
+
+const newLike = (old: Connections): Connections => new (old.constructor as new () => Connections)();
+
+/** For a request that takes minutes and has its price each time: it gets connections that nobody gives up. */
+export const overOwnConnections = (request: RequestInit): RequestInit =>
+  Object.assign(request, place[IN_USE] && { dispatcher: newLike(place[IN_USE]) });
+
 /** For each read that is under way: asks once more. */
 const reads = new Set<() => void>();
 
@@ -51,11 +59,10 @@ export function readAnew<Answer>(read: (abort: AbortController) => Promise<Answe
  * nothing, and `fetch` would wait minutes for each.
  */
 export function renewConnections(): void {
-  const place = globalThis as { [IN_USE]?: Connections };
   const old = place[IN_USE];
   // Nothing was sent yet.
   if (!old) return;
-  place[IN_USE] = new (old.constructor as new () => Connections)();
+  place[IN_USE] = newLike(old);
   for (const ask of reads) ask();
   // Closing them first would make them forget what they still wait for, and that would never end.
   setTimeout(() => void old.destroy().catch(() => {}), LAST_ANSWER_MS).unref();
