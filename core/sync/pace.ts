@@ -4,7 +4,9 @@ import { setImmediate } from 'node:timers/promises';
 const SLICE_MS = 8;
 
 /** Awaited in each round of a long loop; gives way only when the loop has run for a while. */
-export function pacer(): () => Promise<void> | undefined {
+export type Pace = () => Promise<void> | undefined;
+
+export function pacer(): Pace {
   let since = performance.now();
   return () => {
     if (performance.now() - since < SLICE_MS) return undefined;

@@ -4,12 +4,12 @@ import { codeOf } from '../../common/errors';
 import type { IndexItem, IndexResult, RelocateRequest, RelocationResult } from '../../common/records/sync';
 import { countLines, extOfPath, isTextExt, linesOf } from '../../common/text';
 import { isThere } from '../disk/presence';
-import { decodeText } from '../disk/text-file';
+import { decodeLongText } from '../disk/text-file';
 import type { ApiClient } from '../net/api-client';
 import { ApiError } from '../net/api-session';
 import type { LocalStore } from '../store/local-store';
 import { type DiskReader, type Failure, type FoundEntry, readEntry, type Wanted } from './disk-reader';
-import { pacer } from './pace';
+import { type Pace, pacer } from './pace';
 import { findAgain } from './reanchor';
 
 /** Items of one report call. */
@@ -69,7 +69,7 @@ export class IndexReporter {
   }
 
   async describe(path: string): Promise<DescribedEntry> {
-    return this.entryOf(path, await readEntry(this.wanted(path)));
+    return this.entryOf(path, await readEntry(this.wanted(path)), pacer());
   }
 
   /** The same for many, read in a thread; for what cannot be read, why. */
@@ -80,24 +80,30 @@ export class IndexReporter {
     while (described.length < paths.length) {
       for (const found of await reader.ask('read', wanted.slice(described.length))) {
         await pace();
-        described.push(this.describedOrNot(paths[described.length]!, found));
+        described.push(await this.describedOrNot(paths[described.length]!, found, pace));
       }
     }
     return described;
   }
 
-  private describedOrNot(path: string, found: FoundEntry | Failure): DescribedEntry | Error {
-    return 'message' in found ? Object.assign(new Error(found.message), found) : this.entryOf(path, found);
+  private async describedOrNot(
+    path: string,
+    found: FoundEntry | Failure,
+    pace: Pace,
+  ): Promise<DescribedEntry | Error> {
+    return 'message' in found
+      ? Object.assign(new Error(found.message), found)
+      : this.entryOf(path, found, pace);
   }
 
   private wanted(path: string): Wanted {
     return { file: this.abs(path), bytesUpTo: isTextExt(extOfPath(path)) ? DESCRIBE_TEXT_MAX : -1 };
   }
 
-  private entryOf(path: string, found: FoundEntry): DescribedEntry {
+  private async entryOf(path: string, found: FoundEntry, pace: Pace): Promise<DescribedEntry> {
     if (found.isDir) return folderEntry(path);
     const { size, mtimeMs, inode, sha256, bytes } = found;
-    const text = bytes && readable(bytes);
+    const text = bytes && (await readable(bytes, pace));
     return {
       item: {
         op: 'upsert',
@@ -224,7 +230,7 @@ export class IndexReporter {
     revisionId: string,
     annotations: readonly RelocateRequest[],
   ): Promise<number> {
-    const text = readable(await readFile(this.abs(path)));
+    const text = await readable(await readFile(this.abs(path)), pacer());
     if (!text) return 0;
     const lines = linesOf(text.text);
     const results: RelocationResult[] = [];
@@ -254,9 +260,9 @@ export const folderEntry = (path: string): DescribedEntry => ({
 });
 
 /** The decoded text, or null for bytes that are no text in any known encoding. */
-function readable(bytes: Uint8Array) {
+async function readable(bytes: Uint8Array, pace: Pace) {
   try {
-    return decodeText(bytes);
+    return await decodeLongText(bytes, pace);
   } catch (error) {
     if (codeOf(error) === 'ENCODING_UNSUPPORTED') return null;
     throw error;
