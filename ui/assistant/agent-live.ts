@@ -1,8 +1,7 @@
 import { create } from 'zustand';
 import type { ChatLiveSnapshot } from '../../common/agent/live';
 import type { AgentStatusEntry } from '../../common/agent/pushes';
-import type { Invoke, On } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke, type On } from '../state/request';
 import {
   type ChatLiveEvent,
   coalesce,
@@ -92,11 +91,10 @@ export function startAgentLiveSync({ on, invoke }: Core) {
 
   async function fetchAll() {
     const asked = statusPushes;
-    const background = BACKGROUND;
     try {
       const [status, snapshots] = await Promise.all([
-        invoke('local-agent:status', undefined, background),
-        invoke('local-agent:live', undefined, background),
+        invoke('local-agent:status', undefined, BACKGROUND),
+        invoke('local-agent:live', undefined, BACKGROUND),
       ]);
       // A status that was pushed meanwhile is newer than this answer.
       const running = asked === statusPushes ? (status.running ?? []) : live().running;

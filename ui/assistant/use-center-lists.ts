@@ -28,12 +28,11 @@ export function useCenterLists(workspaceId: string | null, polling: boolean) {
   const load = useCallback(async () => {
     asked.current += 1;
     const turn = asked.current;
-    const background = BACKGROUND;
     const [tasks, templates] = await Promise.all([
-      invoke('agent:tasks', { workspaceId: workspaceId ?? undefined, limit: MOST_TASKS }, background).catch(
+      invoke('agent:tasks', { workspaceId: workspaceId ?? undefined, limit: MOST_TASKS }, BACKGROUND).catch(
         () => null,
       ),
-      invoke('agent:prompts', undefined, background).catch(() => null),
+      invoke('agent:prompts', undefined, BACKGROUND).catch(() => null),
     ]);
     // Older than what is shown, or another workspace's. One that is only slow counts: the next poll may be on its way.
     if (turn <= answered.current) return;

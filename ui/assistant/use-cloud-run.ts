@@ -28,10 +28,9 @@ export function useCloudRun(started: CloudWriterRun | null): FollowedRun | null 
     };
     async function poll() {
       const after = shown.events.at(-1)?.seq ?? 0;
-      const background = BACKGROUND;
       const answers = await Promise.all([
-        invoke('cloud-writer:get', { id }, background),
-        invoke('cloud-writer:events', { id, after }, background),
+        invoke('cloud-writer:get', { id }, BACKGROUND),
+        invoke('cloud-writer:events', { id, after }, BACKGROUND),
       ]).catch(() => null);
       if (stopped) return;
       if (answers) {

@@ -2,8 +2,7 @@
 
 import type { BookProfileDto } from '../../common/records/book-profile';
 import { fieldsOf } from '../../common/values';
-import type { Invoke } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import {
   applyRemoteProfile,

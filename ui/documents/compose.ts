@@ -2,8 +2,7 @@ import { codeOf, messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { AnnotationCreateResult, AnnotationDraft } from '../../common/records/annotation';
 import type { Priority } from '../../common/records/shared';
-import type { Invoke } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import { agentSkipText, modelNameOf } from './annotation-model';
 import type { LineRange } from './text-editor';
 

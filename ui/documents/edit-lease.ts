@@ -1,7 +1,6 @@
 import { codeOf } from '../../common/errors';
 import type { FileLockDetail } from '../../common/records/node';
-import type { Invoke } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 
 export interface LeaseState {
   readonly held: boolean;
@@ -22,15 +21,14 @@ export function holdEditLease(
 ): () => void {
   let left = false;
   let held = false;
-  const quietly = BACKGROUND;
   const show = (conflict: LeaseState['conflict'] = null) => {
     if (!left) onChange({ held, conflict });
   };
-  const release = () => void invoke('node:unlock', { nodeId }, quietly).catch(() => {});
+  const release = () => void invoke('node:unlock', { nodeId }, BACKGROUND).catch(() => {});
 
   async function acquire() {
     try {
-      await invoke('node:lock', { nodeId }, quietly);
+      await invoke('node:lock', { nodeId }, BACKGROUND);
       if (left) return release();
       held = true;
       show();
@@ -43,7 +41,7 @@ export function holdEditLease(
   async function renew() {
     if (!held) return;
     try {
-      await invoke('node:lock-renew', { nodeId }, quietly);
+      await invoke('node:lock-renew', { nodeId }, BACKGROUND);
     } catch {
       if (left) return;
       held = false;

@@ -1,7 +1,6 @@
 import { codeOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
-import type { Invoke } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import { copyPath } from './document-session';
 import { unsavedFiles, windowDrafts } from './drafts';
 

@@ -1,8 +1,7 @@
 import type { TreeNode } from '../../common/records/node';
 import type { OcrText } from '../../common/records/ocr';
 import { head } from '../../common/text';
-import type { Invoke } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 
 const MAX_TITLE = 256;
 const TITLE_END = '（OCR）';

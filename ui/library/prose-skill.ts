@@ -3,8 +3,7 @@
 import type { ProseSkillReply, ProseStage } from '../../common/records/library';
 import { dirtyProfiles, subscribeBookProfile } from '../book/book-profile';
 import { runBookProfileSync } from '../book/profile-sync';
-import type { Invoke } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 
 export interface ProseSkillBlock {
   readonly skillKey: string;

@@ -4,8 +4,7 @@ import type { SkillItem } from '../../common/records/library';
 import { head } from '../../common/text';
 import { uniqueTexts } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
-import type { Invoke } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { BUILTIN_SKILL, DEFAULT_USAGE, DESLOP_USAGE, USAGE } from './texts/skill-usage';
 

@@ -1,8 +1,7 @@
 /** A run works for hours without its author: a network that is away for a few minutes must not end it. */
 
 import { codeOf } from '../../common/errors';
-import type { Channel, Invoke } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Channel, type Invoke } from '../state/request';
 
 /** Asked again, these change nothing. What writes is never repeated: it may have arrived. */
 const READS: ReadonlySet<Channel> = new Set<Channel>([

@@ -10,8 +10,7 @@ import {
   resolveRoute,
   waitForServerRecommended,
 } from '../state/model-routes';
-import type { Invoke } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 
 /** The models that this computer's assistant can use now, and the one that it takes by itself. */
 export async function usableModels(invoke: Invoke) {

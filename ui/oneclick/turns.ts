@@ -2,8 +2,7 @@
 
 import type { AgentDoneEvent } from '../../common/agent/events';
 import { failureText } from '../state/agent-notices';
-import type { Invoke, On } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke, type On } from '../state/request';
 
 export interface TurnOutcome {
   readonly ok: boolean;

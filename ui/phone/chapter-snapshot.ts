@@ -32,8 +32,7 @@ import {
 import { hashText } from '../oneclick/job-run';
 import { chapterMaterials, localFindings } from '../settle/chapter-materials';
 import { loadGlobalRoutes, ROUTE_STAGES } from '../state/model-routes';
-import type { Invoke } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import { phoneModelRoutes } from './phone-routes';
 
 const HISTORY_MAX = 20;

@@ -1,10 +1,8 @@
 /** A rebuild of a book's ledgers as its file keeps it from one reply to the next; the phone draws its page from it. */
 
-import type { Fields } from '../../common/values';
-import { fieldsOf } from '../../common/values';
+import { type Fields, fieldsOf } from '../../common/values';
 import { phoneRebuildSnapshotPath } from '../book/phone-files';
-import type { HookNames, SettleDone } from '../book/settlement';
-import { opTitle } from '../book/settlement';
+import { type HookNames, opTitle, type SettleDone } from '../book/settlement';
 import { GROWTH_PARTS, type GrowthPart } from '../settle/evidence';
 import {
   type GrowthReviewRow,

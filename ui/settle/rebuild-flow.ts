@@ -19,8 +19,7 @@ import { gatherRecaps } from '../chapter/pack';
 import type { AppState } from '../state/app-store';
 import { copyText } from '../state/copy-text';
 import { isLocallyHosted } from '../state/host-state';
-import type { Invoke } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import type { Ask } from '../widgets/confirm';
 import {
   type BatchBudget,

@@ -3,8 +3,7 @@
 import type { SkillItem } from '../../common/records/library';
 import { skillLines } from '../library/skill-binding';
 import { withJobSkills } from '../oneclick/job-run';
-import type { Invoke } from '../state/request';
-import { BACKGROUND } from '../state/request';
+import { BACKGROUND, type Invoke } from '../state/request';
 import type { ShortJob, ShortJobKind, ShortRun } from './run-model';
 
 const SHORT_BUILTIN_SKILL = {

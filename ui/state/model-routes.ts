@@ -121,12 +121,11 @@ export function acceptServerRecommended(
 }
 
 async function readRecommended() {
-  const background = BACKGROUND;
   try {
     const [preset, view] = await Promise.all([
       // A blank name matches no model, and the answer still carries the recommendations.
-      invoke('agent:preset-query', { model: ' ' }, background),
-      invoke('local-agent:providers', undefined, background),
+      invoke('agent:preset-query', { model: ' ' }, BACKGROUND),
+      invoke('local-agent:providers', undefined, BACKGROUND),
     ]);
     const managed = view.providers
       .filter((provider) => provider.managed === 'nimbra' && provider.enabled && provider.hasKey)
