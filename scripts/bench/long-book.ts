@@ -115,6 +115,12 @@ async function untilUpToDate(page: Page, workspaceId: string): Promise<void> {
   while (!isUpToDate(await ask(page, 'sync:status', { workspaceId }))) await page.waitForTimeout(50);
 }
 
+/** What it takes anybody to read the same files. */
+const readingAll = (paths: readonly string[]) =>
+  timeOf(async () => {
+    for (const path of paths) createHash('sha256').update(readFileSync(path)).digest();
+  });
+
 /** Puts a book with its ledgers and settings in place. */
 async function host(page: Page, folder: string, chapters: number) {
   const files = Object.entries(longBook(chapters)).map(([path, text]) => [join(folder, path), text] as const);
@@ -122,9 +128,7 @@ async function host(page: Page, folder: string, chapters: number) {
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, text);
   }
-  const reading = await timeOf(async () => {
-    for (const [path] of files) createHash('sha256').update(readFileSync(path)).digest();
-  });
+  const reading = await readingAll(files.map(([path]) => path));
   const { id: workspaceId } = await ask(page, 'workspace:create', { name: '夜雨' });
   const binding = await timeOf(async () => {
     await ask(page, 'binding:create', { workspaceId, localPath: folder });
@@ -191,11 +195,11 @@ async function lookAtOverview(page: Page, chapters: number): Promise<number> {
   });
 }
 
-/** Brings a tenth as many chapters into the book as it has. */
-async function importMore({ app, dir }: World, page: Page, chapters: number): Promise<number> {
+/** Brings as many chapters into the book as it has. */
+async function importMore({ app, dir }: World, page: Page, folder: string, chapters: number) {
   const novel = join(dir, '旧稿.txt');
-  const added = Array.from({ length: chapters / 10 }, (_, at) => draft(chapters + at + 1).slice(2));
-  writeFileSync(novel, added.join('\n\n'));
+  const added = Array.from({ length: chapters }, (_, at) => chapters + at + 1);
+  writeFileSync(novel, added.map((chapter) => draft(chapter).slice(2)).join('\n\n'));
   await openPage(page, '逐章写作');
   const toSettle = page.getByRole('button', { name: /结算本章|再结算一次/ });
   await toSettle.first().click();
@@ -204,10 +208,14 @@ async function importMore({ app, dir }: World, page: Page, chapters: number): Pr
   const asked = app.control.answer({ paths: [novel] });
   await page.getByRole('button', { name: '选择本机文件…' }).click();
   await asked;
-  return timeOf(async () => {
-    await page.getByRole('button', { name: `写入 ${added.length} 章` }).click();
-    await page.getByText(`正文共 ${chapters + added.length} 章`).waitFor();
+  const start = page.getByRole('button', { name: `写入 ${chapters} 章` });
+  await start.waitFor();
+  const importing = await timeOf(async () => {
+    await start.click();
+    await page.getByRole('button', { name: '刷新章节' }).waitFor();
   });
+  await page.getByText(`正文共 ${2 * chapters} 章`).waitFor();
+  return { importing, readingImported: await readingAll(added.map((ch) => join(folder, draftPath(ch)))) };
 }
 
 /** What a writer waits for with a book of that length, in milliseconds. */
@@ -220,11 +228,12 @@ async function measure(chapters: number) {
     await page.getByRole('navigation').first().waitFor();
     page.setDefaultTimeout(PATIENCE);
     const started = world.app.output().length;
+    const folder = join(world.dir, '书稿');
     const waits = {
-      ...(await host(page, join(world.dir, '书稿'), chapters)),
+      ...(await host(page, folder, chapters)),
       ...(await write(page, chapters)),
       overview: await lookAtOverview(page, chapters),
-      importing: await importMore(world, page, chapters),
+      ...(await importMore(world, page, folder, chapters)),
     };
     return { ...waits, blocked: longestBlock(world.app.output().slice(started)) };
   } finally {
@@ -245,22 +254,29 @@ export default async function longBooks(): Promise<Figure[]> {
     aim,
     measured: `${seconds(long[wait])} against ${seconds(short[wait])}`,
   });
-  const binding = (chapters: number, { binding, reading }: Waits): Figure => ({
-    name: `a folder of ${chapters} chapters bound until it is up to date, against reading and hashing its files`,
-    ratio: binding / reading,
+  const againstReading = (name: string, waited: number, reading: number): Figure => ({
+    name: `${name}, against reading and hashing its files`,
+    ratio: waited / reading,
     aim: 'under 10',
-    measured: `${seconds(binding)} against ${seconds(reading)}`,
+    measured: `${seconds(waited)} against ${seconds(reading)}`,
   });
+  const ofFiles = (chapters: number, waits: Waits): Figure[] => [
+    againstReading(
+      `a folder of ${chapters} chapters bound until it is up to date`,
+      waits.binding,
+      waits.reading,
+    ),
+    againstReading(`a manuscript of ${chapters} chapters imported`, waits.importing, waits.readingImported),
+  ];
   return [
-    binding(SHORT, short),
-    binding(LONG, long),
+    ...ofFiles(SHORT, short),
+    ...ofFiles(LONG, long),
     both('a key typed', 'typing'),
     both("the page's work in the ten seconds after a key", 'afterKey'),
     both('a chapter opened', 'opening'),
     both('a chapter saved', 'saving'),
     both('the writing pack of the last chapter but one', 'pack'),
     both('the overview', 'overview'),
-    both('a tenth as many chapters imported', 'importing', 'at most 10'),
     {
       name: "the longest block of the core's event loop meanwhile, against 50 ms",
       ratio: long.blocked / 50,
