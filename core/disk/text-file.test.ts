@@ -46,6 +46,7 @@ describe('decodeText and encodeText', () => {
   });
 
   it.each<[TextEncoding, string]>([
+    ['utf-8', `${CHINESE}𠮷🖋\n`],
     ['gb18030', `${CHINESE}𠮷🖋\n`],
     ['big5', TAIWANESE],
     ['shift_jis', JAPANESE],

@@ -62,8 +62,30 @@ const unsupported = (message: string) => new HostError('ENCODING_UNSUPPORTED', m
 const decodeAs = (bytes: Buffer, encoding: TextEncoding) =>
   iconv.decode(bytes, encoding, { stripBOM: false });
 
+/** So much is read at once. */
+const PART_BYTES = 256 * 1024;
+
+/** Ends each part with a line feed, which in none of the encodings is part of another character; UTF-16 has its own way. */
+function* partsOf(bytes: Buffer): Generator<Buffer, void, void> {
+  for (let from = 0; from < bytes.length; ) {
+    const end = bytes.indexOf('\n', from + PART_BYTES);
+    const to = end < 0 ? bytes.length : end + 1;
+    yield bytes.subarray(from, to);
+    from = to;
+  }
+}
+
+function* textOfUtf8(bytes: Buffer): Generator<void, string, void> {
+  const texts: string[] = [];
+  for (const part of partsOf(bytes)) {
+    texts.push(utf8(part));
+    yield;
+  }
+  return texts.join('');
+}
+
 /** The way over UTF-16 takes a fifth of the time for Chinese text; a Node without ICU does not have it. */
-const textOfUtf8 = (bytes: Buffer): string =>
+const utf8 = (bytes: Buffer): string =>
   typeof transcode === 'function'
     ? transcode(bytes, 'utf8', 'utf16le').toString('utf16le')
     : bytes.toString('utf8');
@@ -104,13 +126,13 @@ function* decoding(content: Uint8Array): Generator<void, DecodedText, void> {
     const rest = bytes.subarray(bom.length);
     if (encoding === 'utf-8') {
       if (!isUtf8(rest)) throw unsupported('文件带 UTF-8 BOM 但内容不是合法 UTF-8');
-      return decoded(textOfUtf8(rest), encoding, true);
+      return decoded(yield* textOfUtf8(rest), encoding, true);
     }
     const text = decodeExactly(rest, encoding);
     if (text === null) throw unsupported(`文件无法按 ${encoding} 无损解码`);
     return decoded(text, encoding, true);
   }
-  if (isUtf8(bytes)) return decoded(textOfUtf8(bytes), 'utf-8', false);
+  if (isUtf8(bytes)) return decoded(yield* textOfUtf8(bytes), 'utf-8', false);
   if (!looksLikeText(bytes)) throw unsupported('这是二进制文件，不能按文本读写');
   const best = yield* bestReading(bytes);
   if (!best) {
@@ -144,24 +166,16 @@ interface Reading {
   readonly oddity: number;
 }
 
-/** So much is read at once. */
-const PART_BYTES = 256 * 1024;
-
 /** What the bytes say in an encoding; null when writing that back would not give the same ones. */
 function* readingIn(encoding: Candidate, bytes: Buffer): Generator<void, Reading | null, void> {
   const texts: string[] = [];
   let [everyday, oddity] = [0, 0];
-  let from = 0;
-  while (from < bytes.length) {
-    // A line feed is never part of another character.
-    const end = bytes.indexOf('\n', from + PART_BYTES);
-    const part = bytes.subarray(from, end < 0 ? bytes.length : end + 1);
+  for (const part of partsOf(bytes)) {
     const text = decodeAs(part, encoding);
     if (text.includes('\ufffd') || !iconv.encode(text, encoding).equals(part)) return null;
     texts.push(text);
     everyday += countOf(EVERYDAY, text);
     oddity += weirdness(text, encoding);
-    from += part.length;
     yield;
   }
   return { encoding, text: texts.join(''), everyday, oddity };
