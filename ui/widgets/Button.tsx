@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useImperativeHandle, useRef } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import styles from './Button.module.css';
 import { useFocusKept } from './focus';
 import { Spinner } from './Spinner';
@@ -23,10 +23,8 @@ export function Button({
   ref,
   ...rest
 }: ButtonProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  useImperativeHandle(ref, () => button.current!, []);
   const isOff = disabled || busy;
-  useFocusKept(button, isOff);
+  const button = useFocusKept(ref, isOff);
   return (
     <button
       ref={button}

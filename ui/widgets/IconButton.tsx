@@ -1,4 +1,4 @@
-import { type ComponentProps, useImperativeHandle, useRef } from 'react';
+import type { ComponentProps } from 'react';
 import { useFocusKept } from './focus';
 import styles from './IconButton.module.css';
 import { Tooltip } from './Tooltip';
@@ -21,9 +21,7 @@ export function IconButton({
   ref,
   ...rest
 }: IconButtonProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  useImperativeHandle(ref, () => button.current!, []);
-  useFocusKept(button, disabled);
+  const button = useFocusKept(ref, disabled);
   return (
     <Tooltip text={tip}>
       <button

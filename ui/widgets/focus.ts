@@ -1,4 +1,12 @@
-import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type Ref,
+  type RefObject,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { isComposing } from './keys';
 
 const FOCUSABLE = [
@@ -103,9 +111,14 @@ export function useFocusReturn(inside: RefObject<HTMLElement | null>): void {
 
 /**
  * The browser takes the focus from a button that is switched off while it works. It gets it back afterwards, unless
- * somebody has moved on.
+ * somebody has moved on. The answer is for the button; whoever gave `ref` finds the button there, too.
  */
-export function useFocusKept(button: RefObject<HTMLButtonElement | null>, isOff: boolean): void {
+export function useFocusKept(
+  ref: Ref<HTMLButtonElement> | undefined,
+  isOff: boolean,
+): RefObject<HTMLButtonElement | null> {
+  const button = useRef<HTMLButtonElement>(null);
+  useImperativeHandle(ref, () => button.current!, []);
   const hadFocus = useRef(false);
   // Read while rendering: by the time an effect runs, the focus is gone.
   if (isOff && button.current && document.activeElement === button.current) hadFocus.current = true;
@@ -115,5 +128,6 @@ export function useFocusKept(button: RefObject<HTMLButtonElement | null>, isOff:
       button.current?.focus({ preventScroll: true });
     }
     hadFocus.current = false;
-  }, [button, isOff]);
+  }, [isOff]);
+  return button;
 }
