@@ -1,4 +1,13 @@
-import { existsSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { answerOf } from '../../../common/agent/chats';
@@ -448,6 +457,33 @@ test('what the end of the application cut off is told at the next start', async 
   await room.agent.stop();
   room.agent.start();
   expect(room.told(id).slice(1)).toMatchObject([{ role: 'error', failure: { kind: 'interrupted' } }]);
+});
+
+test('what a turn had written when the application was cut off can be taken back', async () => {
+  room.write(CHAPTER, '我写的第一章。\n');
+  room.agent.start();
+  const { id } = await room.agent.createChat(room.space);
+  script = [writes('雪夜。\n')];
+  await room.agent.send(id, '改一改第一章');
+  await room.until(() => (room.agent.liveSnapshots()[id]?.live.changes.length ? true : null));
+  room.store.flushNow();
+  const stored = join(room.dir, 'nimbra-index.sqlite3');
+  const [image, undo] = [readFileSync(stored), join(room.dir, 'rewind')];
+  cpSync(undo, `${undo}-then`, { recursive: true });
+
+  // As the disk was at that moment.
+  await room.shutDown();
+  writeFileSync(stored, image);
+  rmSync(undo, { recursive: true });
+  renameSync(`${undo}-then`, undo);
+  await room.startUp();
+  room.agent.start();
+  await vi.waitUntil(() => room.told(id).length === 3);
+  const [, done, failed] = room.told(id);
+  expect(done).toMatchObject({ partial: true, changes: [{ path: CHAPTER, additions: 1, deletions: 1 }] });
+  expect(failed).toMatchObject({ role: 'error', failure: { kind: 'interrupted' } });
+  expect(await room.agent.rewindApply(id, done.rewind.id, 'undo')).toMatchObject({ ok: true, restored: 1 });
+  expect(room.read(CHAPTER)).toBe('我写的第一章。\n');
 });
 
 test('a message that cannot be sent leaves nothing behind', async () => {

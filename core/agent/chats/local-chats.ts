@@ -13,6 +13,9 @@ import { CodedError, messageOf } from '../../../common/errors';
 import type { ModelRef } from '../../../common/records/shared';
 import {
   applyRewind,
+  changesIn,
+  cutOffTurn,
+  finalizeRewind,
   includeRewindSystemChanges,
   newRewindId,
   previewRewind,
@@ -28,6 +31,7 @@ import { forgetSession } from '../driver/sessions';
 import type { HostedRoot } from '../turn/agent-deps';
 import { remoteRights } from '../turn/remote-rights';
 import type { RunSlot } from '../turn/run-slots';
+import { recordPartial } from '../turn/turn-record';
 import { checkAttachments, titleOf, transcript, turnTitleOf, withTranscript } from './chat-text';
 import { ChatTurn, type TurnServices } from './chat-turn';
 
@@ -246,13 +250,34 @@ export class LocalChats {
 
   /** Tells the writer of the questions that the application's end left unanswered. */
   markInterrupted(): void {
+    for (const chatId of this.store.interruptedAgentChatIds()) {
+      const dir = cutOffTurn(this.services.deps.rewindBase(), chatId);
+      if (dir === null) this.markCutOff(chatId);
+      else void this.recoverTurn(chatId, dir).then(() => this.markCutOff(chatId));
+    }
+  }
+
+  private markCutOff(chatId: string): void {
     try {
-      for (const chatId of this.store.interruptedAgentChatIds()) {
-        if (this.isRunning(chatId) || !this.store.getAgentChat(chatId)) continue;
-        this.store.addAgentChatMessage(chatId, 'error', INTERRUPTED, { failure: interruptedFailure() });
-      }
+      if (this.isRunning(chatId) || !this.store.getAgentChat(chatId)) return;
+      this.store.addAgentChatMessage(chatId, 'error', INTERRUPTED, { failure: interruptedFailure() });
     } catch (error) {
       this.services.deps.log(`标记被中断的对话失败：${messageOf(error)}`);
+    }
+  }
+
+  /** What the turn had written by then can be taken back like the work of any other. */
+  private async recoverTurn(chatId: string, dir: string): Promise<void> {
+    try {
+      const chat = this.store.getAgentChat(chatId);
+      const rewind = chat && (await finalizeRewind(dir, await this.rootOf(chat.workspace_id)));
+      if (!rewind) return;
+      const changes = await changesIn(dir);
+      if (this.isRunning(chatId) || !this.store.getAgentChat(chatId)) return;
+      const work = { changes, rewind: { id: rewind.id, state: 'applied' } } as const;
+      recordPartial(this.store, chatId, '', { changedFiles: changes.map(({ path }) => path), ...work });
+    } catch (error) {
+      this.services.deps.log(`整理被中断的对话失败：${messageOf(error)}`);
     }
   }
 

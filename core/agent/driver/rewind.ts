@@ -1,8 +1,9 @@
 import { createHash, randomInt } from 'node:crypto';
-import { createReadStream, readdirSync } from 'node:fs';
+import { createReadStream, existsSync, readdirSync } from 'node:fs';
 import { lstat, mkdir, readdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import type { ChangeEntry } from '../../../common/agent/changes';
 import type {
   RewindDirection,
   RewindEntry,
@@ -16,6 +17,7 @@ import type {
 } from '../../../common/agent/rewind';
 import { messageOf } from '../../../common/errors';
 import { isInsideFolder } from '../../../common/paths';
+import { unifiedDiff } from '../../../common/text';
 import { atomicWrite } from '../../disk/atomic-write';
 import { sha256Of } from '../../disk/digest';
 import { isMissing, isThere } from '../../disk/presence';
@@ -125,6 +127,30 @@ export async function finalizeRewind(
     folders: relativeTo(realRoot, folders),
   });
   return { id, files: entries.length };
+}
+
+/** The turn of a chat that the application's end cut off before its undo record was made; null when there is none. */
+export function cutOffTurn(base: string, chatId: string): string | null {
+  const latest = ID_RE.test(chatId) ? foldersIn(join(base, chatId)).sort().at(-1) : undefined;
+  const dir = latest === undefined ? null : join(base, chatId, latest);
+  return dir !== null && !existsSync(join(dir, RECORD)) ? dir : null;
+}
+
+/** What a turn did to its files, as its undo record tells. */
+export async function changesIn(dir: string): Promise<ChangeEntry[]> {
+  const record = await readRewind(dir);
+  const textOf = async (folder: 'a' | 'b', key: string | null) =>
+    key === null ? '' : readFile(join(dir, folder, key), 'utf8');
+  const changes = (record?.entries ?? []).map(async ({ rel, existed, backup, afterBackup }) => {
+    const { added, removed } = unifiedDiff(await textOf('b', backup), await textOf('a', afterBackup));
+    return {
+      path: rel,
+      op: existed ? 'edit' : 'create',
+      additions: added,
+      deletions: removed,
+    } as const;
+  });
+  return Promise.all(changes);
 }
 
 const relativeTo = (root: string, folders: Iterable<string>): string[] =>

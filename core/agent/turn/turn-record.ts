@@ -45,6 +45,17 @@ export interface TurnRecord {
   readonly work: StoredWork & Pick<ChatMessageMeta, 'rewind'>;
 }
 
+/** Stores what a turn had said and done when it was cut off. */
+export function recordPartial(
+  store: LocalStore,
+  chatId: string,
+  response: string,
+  meta: ChatMessageMeta,
+): void {
+  const text = response || `（这一轮被中断，已经改动了 ${meta.changes?.length ?? 0} 个文件）`;
+  store.addAgentChatMessage(chatId, 'assistant', text, { ...meta, partial: true });
+}
+
 /** Stores a turn's end as messages of its chat. */
 export function recordTurn(store: LocalStore, chatId: string, turn: TurnRecord): void {
   const { result, outcome, tools, changedFiles, work } = turn;
@@ -60,11 +71,8 @@ export function recordTurn(store: LocalStore, chatId: string, turn: TurnRecord):
     } satisfies ChatMessageMeta);
     return;
   }
-  const changes = work.changes?.length ?? 0;
-  if (response || changes > 0) {
-    const text = response || `（这一轮被中断，已经改动了 ${changes} 个文件）`;
-    const meta: ChatMessageMeta = { tools, changedFiles, partial: true, ...work };
-    store.addAgentChatMessage(chatId, 'assistant', text, meta);
+  if (response || work.changes?.length) {
+    recordPartial(store, chatId, response, { tools, changedFiles, ...work });
   }
   const { failure } = outcome;
   const meta: ChatMessageMeta = outcome.cancelled
