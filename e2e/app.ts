@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import type { EventEmitter } from 'node:events';
-import { lstatSync, mkdtempSync } from 'node:fs';
+import { lstatSync, mkdtempSync, readlinkSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -49,7 +49,7 @@ export interface RunningApp {
   readonly ended: Promise<number | null>;
   /** Quits as the user does. */
   close(): Promise<void>;
-  /** Ends the core at once, as a power cut does. */
+  /** Ends the core and the browser at once, as a power cut does. */
   kill(): Promise<void>;
 }
 
@@ -59,9 +59,18 @@ const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 export const removeFolder = (dir: string): Promise<void> =>
   rm(dir, { recursive: true, force: true, maxRetries: 30, retryDelay: 30 });
 
-/** A link to nowhere that the browser keeps in its profile while it runs. */
-const lockOf = (userDataDir: string) =>
-  lstatSync(join(userDataDir, 'browser/SingletonLock'), { throwIfNoEntry: false });
+/** A link to nowhere that the browser keeps in its profile while it runs; it names the computer and the process. */
+const lockOf = (userDataDir: string) => join(userDataDir, 'browser/SingletonLock');
+const isLocked = (userDataDir: string) =>
+  lstatSync(lockOf(userDataDir), { throwIfNoEntry: false }) !== undefined;
+
+/** Ends a browser before it writes down what it still holds in its memory. */
+function killBrowser(userDataDir: string): void {
+  if (!isLocked(userDataDir)) return;
+  const id = Number(readlinkSync(lockOf(userDataDir)).split('-').at(-1));
+  process.kill(id, 'SIGKILL');
+  rmSync(lockOf(userDataDir));
+}
 
 /** Pages whose startup screen was dealt with. */
 const skipped = new WeakSet<Page>();
@@ -157,7 +166,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
   const finish = async () => {
     await ended;
     // The browser notices a moment later that its core is gone, and writes its storage.
-    for (let wait = 0; wait < 100 && lockOf(userDataDir); wait++) await pause(30);
+    for (let wait = 0; wait < 100 && isLocked(userDataDir); wait++) await pause(30);
     await driver?.close().catch(() => {});
     if (!options.userDataDir) await removeFolder(userDataDir);
   };
@@ -196,7 +205,9 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
       clearTimeout(late);
     },
     async kill() {
+      const isRunning = child.exitCode === null && child.signalCode === null;
       child.kill('SIGKILL');
+      if (isRunning) killBrowser(userDataDir);
       await finish();
     },
   };

@@ -28,6 +28,12 @@ const PLACES: Readonly<Record<string, { open(): Promise<Locator>; leave?(): Prom
       return page.getByLabel('第 1 章正文', { exact: true });
     },
   },
+  本章意图: {
+    async open() {
+      await openPage(page, '逐章写作');
+      return page.getByLabel(/^本章要写什么/);
+    },
+  },
   知识条目: {
     async open() {
       await openPage(page, '知识库');

@@ -3,6 +3,7 @@
 import { create } from 'zustand';
 import { isRecord } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
+import { pageStorage } from '../state/storage';
 import { CHAPTER_CHARS, MAX_WAN_CHARS, START_KINDS, type Start } from './blueprint';
 import { isWhole } from './checks';
 
@@ -64,13 +65,13 @@ function defaultWanChars(targetChapters: number | undefined): number {
 }
 
 const placeFor = (workspaceId: string): BlueprintPlace =>
-  loadPlace(localStorage, workspaceId, defaultWanChars(loadBookProfile(workspaceId).targetChapters));
+  loadPlace(pageStorage, workspaceId, defaultWanChars(loadBookProfile(workspaceId).targetChapters));
 
 /** A blueprint has come: its book shows it, at once or when the drawer is opened for it again. */
 export function showBlueprintOf(workspaceId: string): void {
   const { ws, go } = useBlueprintDrawer.getState();
   if (ws === workspaceId) go({ step: 'edit' });
-  else savePlace(localStorage, workspaceId, { ...placeFor(workspaceId), step: 'edit' });
+  else savePlace(pageStorage, workspaceId, { ...placeFor(workspaceId), step: 'edit' });
 }
 
 interface BlueprintDrawerState {
@@ -100,12 +101,12 @@ export const useBlueprintDrawer = create<BlueprintDrawerState>()((set, get) => (
     const { ws } = get();
     const place = { ...get().place, ...patch };
     set({ place });
-    if (ws) savePlace(localStorage, ws, place);
+    if (ws) savePlace(pageStorage, ws, place);
   },
   pick(ws) {
     const place = placeFor(ws);
     set({ ws, place });
-    savePlace(localStorage, ws, place);
+    savePlace(pageStorage, ws, place);
   },
   beginLanding: (workspaceId, day) =>
     set(({ landingDays }) => ({ landingDays: { ...landingDays, [workspaceId]: day } })),

@@ -2,7 +2,7 @@
 
 import { splitLines } from '../../common/text';
 import { fieldsOf, listOf, textOf, uniqueTexts } from '../../common/values';
-import { tellStored } from '../state/storage';
+import { pageStorage, tellStored } from '../state/storage';
 import { chapterPlanningPath } from './layout';
 import {
   type CheckedReview,
@@ -93,13 +93,14 @@ export const CHAPTER_PLAN_KEYS = 'nimbra.chapterPlanning.v1.';
 const chapterPlanKey = (workspaceId: string, chapter: number): string =>
   `${CHAPTER_PLAN_KEYS}${encodeURIComponent(workspaceId)}.${chapter}`;
 
-/** The window's storage; reading the property alone fails where storage is closed off. */
-const own = (): PlanStorage => localStorage;
-
 /** The stored plan; an empty one when none can be read. */
-export function loadChapterPlan(workspaceId: string, chapter: number, storage?: PlanStorage): ChapterPlan {
+export function loadChapterPlan(
+  workspaceId: string,
+  chapter: number,
+  storage: PlanStorage = pageStorage,
+): ChapterPlan {
   try {
-    const json = (storage ?? own()).getItem(chapterPlanKey(workspaceId, chapter));
+    const json = storage.getItem(chapterPlanKey(workspaceId, chapter));
     return normalizeChapterPlan(JSON.parse(json ?? 'null'));
   } catch {
     return emptyChapterPlan();
@@ -111,12 +112,12 @@ export function saveChapterPlan(
   workspaceId: string,
   chapter: number,
   plan: ChapterPlan,
-  storage?: PlanStorage,
+  storage: PlanStorage = pageStorage,
 ): boolean {
   if (workspaceId === '' || !Number.isInteger(chapter) || chapter < 1) return false;
   try {
     const key = chapterPlanKey(workspaceId, chapter);
-    (storage ?? own()).setItem(key, JSON.stringify(plan));
+    storage.setItem(key, JSON.stringify(plan));
     tellStored(key);
     return true;
   } catch {

@@ -4,6 +4,7 @@ import { loadBookProfile } from '../book/book-profile';
 import { loadGlobalRoutes } from '../state/model-routes';
 import { notifyOnce } from '../state/notices';
 import { invoke, on } from '../state/request';
+import { pageStorage } from '../state/storage';
 import { createOneClickEngine, type OneClickEngine } from './engine';
 import { useOneClick } from './one-click-store';
 import type { OneClickDeps } from './run-context';
@@ -25,7 +26,7 @@ export const startOneClickInWindow = (): OneClickEngine =>
   startOneClickEngine({
     invoke,
     on,
-    storage: localStorage,
+    storage: pageStorage,
     loadProfile: loadBookProfile,
     globalRoutes: loadGlobalRoutes,
     notify: ({ workspaceId, ...notice }) =>

@@ -15,6 +15,7 @@ import { readWorkspaceText, readWritingFile } from '../book/writing-file';
 import { ensurePromptLibrary, resolveVariantBody } from '../library/prompt-units';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
+import { pageStorage } from '../state/storage';
 import { buildSynopsisAssistPrompt, OC_SYNOPSIS_WAIT, parseSynopsisDraft } from './synopsis-assist';
 
 interface SynopsisBox {
@@ -26,7 +27,7 @@ interface SynopsisBox {
   setSynopsis(text: string): void;
 }
 
-const store = makePlanWaitStore(localStorage);
+const store = makePlanWaitStore(pageStorage);
 const readFile = (workspaceId: string, path: string) => readWorkspaceText(invoke, workspaceId, path);
 
 /** The synopsis that the assistant drafts: asked for, waited for, and filled in unless the author has typed meanwhile. */

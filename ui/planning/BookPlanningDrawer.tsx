@@ -5,6 +5,7 @@ import { useBooks } from '../book/book-state';
 import { useAgentResultWait } from '../book/result-wait';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
+import { pageStorage } from '../state/storage';
 import { Button } from '../widgets/Button';
 import { useDrawerConfirmState } from '../widgets/confirm';
 import { Drawer } from '../widgets/Drawer';
@@ -60,7 +61,7 @@ function Planning(props: BookPlanningDrawerProps) {
       workspaceId,
       app: useApp.getState,
       ask: confirm.ask,
-      storage: localStorage,
+      storage: pageStorage,
       now: Date.now,
       bookTitle: () => latest.current.bookTitle,
       onChanged: () => latest.current.onChanged?.(),

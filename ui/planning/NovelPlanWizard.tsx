@@ -8,6 +8,7 @@ import { usePlanPresets } from '../library/plan-presets';
 import { useApp } from '../state/app-store';
 import { folderText } from '../state/host-state';
 import { invoke } from '../state/request';
+import { pageStorage } from '../state/storage';
 import { Button } from '../widgets/Button';
 import { useDrawerConfirmState } from '../widgets/confirm';
 import { Disclosure } from '../widgets/Disclosure';
@@ -61,7 +62,7 @@ function useWizard({ workspaceId, onDone }: NovelPlanWizardProps) {
       workspaceId,
       app: useApp.getState,
       ask: confirm.ask,
-      storage: localStorage,
+      storage: pageStorage,
       now: Date.now,
       onDone: () => done.current?.(),
     }),

@@ -7,6 +7,7 @@ import { useIsOnlyAnswered } from '../book/WaitingForResult';
 import { useApp } from '../state/app-store';
 import { isLocallyHosted } from '../state/host-state';
 import { invoke } from '../state/request';
+import { pageStorage } from '../state/storage';
 import { createHookPlanSession, type HookPlanState, isDirty, writtenChapters } from './hook-plan-session';
 
 const countRows = ({ hooks, thrills }: HookPlanState['plan']) => hooks.length + thrills.length;
@@ -50,7 +51,7 @@ export function useHookPlan(workspaceId: string) {
       invoke,
       workspaceId,
       app: useApp.getState,
-      storage: localStorage,
+      storage: pageStorage,
       now: Date.now,
     }),
   );

@@ -10,6 +10,7 @@ import { WaitingForResult } from '../book/WaitingForResult';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
+import { pageStorage } from '../state/storage';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
 import { useInlineConfirm } from '../widgets/InlineConfirm';
@@ -76,7 +77,7 @@ function BookSettle({ workspaceId, bookBar, tabs }: SettleModeProps & { workspac
       workspaceId,
       ask: confirm.ask,
       app: useApp.getState,
-      storage: localStorage,
+      storage: pageStorage,
       now: Date.now,
     }),
   );

@@ -5,6 +5,7 @@ import type { BookModel } from '../book/book-model';
 import { useAgentResultWait } from '../book/result-wait';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
+import { pageStorage } from '../state/storage';
 import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { createRebuildFlow } from './rebuild-flow';
 
@@ -18,7 +19,7 @@ export function useRebuildFlow(workspaceId: string, workspace: WorkspaceListItem
       workspaceId,
       ask,
       app: useApp.getState,
-      storage: localStorage,
+      storage: pageStorage,
       now: Date.now,
       workspace: () => latest.current.workspace,
       model: () => latest.current.model,

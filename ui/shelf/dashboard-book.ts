@@ -5,12 +5,13 @@ import type { BookStats } from '../book/book-stats';
 import type { ReadStats } from '../book/known-stats';
 import { pickLandingChapter, readLastChapter } from '../chapter/chapter-memory';
 import { pendingDraftChapters } from '../chapter/draft-buffer';
+import { pageStorage } from '../state/storage';
 
 /** The chapter to go on with: the one that was open last, while it is still one to write. */
 export function landingChapter(workspaceId: string, { currentChapter }: BookStats): number {
   const next = currentChapter + 1;
   return pickLandingChapter({
-    remembered: readLastChapter(localStorage, workspaceId),
+    remembered: readLastChapter(pageStorage, workspaceId),
     chapters: Array.from({ length: currentChapter }, (_, at) => at + 1),
     pending: pendingDraftChapters(workspaceId),
     next,

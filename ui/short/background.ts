@@ -6,6 +6,7 @@ import { useApp } from '../state/app-store';
 import { loadGlobalRoutes } from '../state/model-routes';
 import { notifyOnce } from '../state/notices';
 import { invoke, on } from '../state/request';
+import { pageStorage } from '../state/storage';
 import { createShortEngine, type ShortEngine } from './engine';
 import type { ShortEngineDeps } from './run-context';
 import { useShortStory } from './short-store';
@@ -34,7 +35,7 @@ export const ensureShortEngine = (): ShortEngine =>
   startShortEngine({
     invoke,
     on,
-    storage: localStorage,
+    storage: pageStorage,
     loadProfile: loadBookProfile,
     notify,
     globalRoutes: loadGlobalRoutes,

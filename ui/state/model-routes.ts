@@ -2,6 +2,7 @@ import type { ModelRef } from '../../common/records/shared';
 import { isRecord } from '../../common/values';
 import { latest } from './latest';
 import { BACKGROUND, invoke } from './request';
+import { pageStorage } from './storage';
 
 export const ROUTE_STAGES = [
   { key: 'write', label: '写正文', hint: '最吃文笔的一步', group: '创作' },
@@ -68,7 +69,7 @@ const globalListeners = new Set<() => void>();
 
 export function loadGlobalRoutes(): ModelRoutes {
   try {
-    return sanitizeRoutes(JSON.parse(localStorage.getItem(GLOBAL_KEY) ?? '{}'));
+    return sanitizeRoutes(JSON.parse(pageStorage.getItem(GLOBAL_KEY) ?? '{}'));
   } catch {
     return {};
   }
@@ -76,7 +77,7 @@ export function loadGlobalRoutes(): ModelRoutes {
 
 export function saveGlobalRoutes(routes: ModelRoutes): void {
   try {
-    localStorage.setItem(GLOBAL_KEY, JSON.stringify(sanitizeRoutes(routes)));
+    pageStorage.setItem(GLOBAL_KEY, JSON.stringify(sanitizeRoutes(routes)));
   } catch {
     return;
   }

@@ -1,3 +1,29 @@
+type PageStorage = Pick<Storage, 'length' | 'key' | 'getItem' | 'setItem' | 'removeItem'>;
+
+let hearWrite: (key: string, value: string | null) => void = () => {};
+
+/** Hears of everything that is stored from now on, or removed. */
+export function hearWrites(hear: typeof hearWrite): void {
+  hearWrite = hear;
+}
+
+/** The page's storage, for all that must be there after a power cut: what is written past it may not be. */
+export const pageStorage: PageStorage = {
+  get length() {
+    return localStorage.length;
+  },
+  key: (at) => localStorage.key(at),
+  getItem: (key) => localStorage.getItem(key),
+  setItem(key, value) {
+    localStorage.setItem(key, value);
+    hearWrite(key, value);
+  },
+  removeItem(key) {
+    localStorage.removeItem(key);
+    hearWrite(key, null);
+  },
+};
+
 /** What the window remembers under a key; nothing when the storage cannot be read. */
 export function readStored(key: string): string | null {
   try {
@@ -31,8 +57,8 @@ export function followStored(starts: readonly string[], onChange: () => void): (
 /** Remembers a text for the next start, or forgets it. A storage that refuses loses only the memory. */
 export function writeStored(key: string, value: string | null): void {
   try {
-    if (value === null) localStorage.removeItem(key);
-    else localStorage.setItem(key, value);
+    if (value === null) pageStorage.removeItem(key);
+    else pageStorage.setItem(key, value);
   } catch {
     // Full or closed off: what is on screen goes on working.
   }

@@ -5,16 +5,23 @@
  */
 
 import { toast, useApp } from './app-store';
+import { hearWrites, readStored, writeStored } from './storage';
 import { earlierTexts, forgetEarlierTexts } from './unsaved-before';
 
 const DATABASE = 'nimbra.drafts';
 const STORE = 'unsaved';
 const ACCOUNT = 'account';
 const TAKEN_OVER = 'taken-over';
-/** The first change goes to the disk at once; more of them come in bursts, and each write waits for the disk. */
-const WRITE_MS = 200;
 /** Nothing in a key or an id holds it. */
 const BORDER = '\n';
+/** What was written to the page's storage, under its key there. */
+const STORED = `stored${BORDER}`;
+/** The time of the last write, in the page's storage itself: it tells which of them the browser has kept. */
+const LAST_STORED = 'nimbra.lastStored';
+/** After so long the browser has surely kept them. */
+const STORED_MS = 10 * 60_000;
+/** The first change goes to the disk at once; more of them come in bursts, and each write waits for the disk. */
+const WRITE_MS = 200;
 
 /** Where something is typed. It belongs to the account that was signed in when the field was opened. */
 export type Place = string & { readonly isPlace: true };
@@ -116,12 +123,42 @@ function take({ key, value }: Change): void {
   else held.set(key, value);
 }
 
-function put(key: string, value: unknown): void {
-  take({ key, value });
-  unwritten.add(key);
+function write(change: Change): void {
+  take(change);
+  unwritten.add(change.key);
   if (!windows) return;
   timer ??= setTimeout(() => void writeUnsaved(), Math.max(0, lastWrite + WRITE_MS - Date.now()));
-  windows.postMessage({ key, value });
+}
+
+function put(key: string, value: unknown): void {
+  write({ key, value });
+  windows?.postMessage({ key, value });
+}
+
+interface Stored {
+  readonly at: number;
+  /** Null: it was removed. */
+  readonly value: string | null;
+}
+
+const lastStored = () => Number(readStored(LAST_STORED));
+
+/** Gives the page's storage back what the browser had not kept yet when it was cut off. */
+function restoreStored(): void {
+  const last = lastStored();
+  for (const [key, entry] of [...held]) {
+    if (!key.startsWith(STORED)) continue;
+    const { at, value } = entry as Stored;
+    if (at > last) writeStored(key.slice(STORED.length), value);
+    else if (at < Date.now() - STORED_MS) write({ key, value: undefined });
+  }
+}
+
+function keepStored(key: string, value: string | null): void {
+  if (key === LAST_STORED) return;
+  const at = Math.max(Date.now(), lastStored() + 1);
+  write({ key: STORED + key, value: { at, value } satisfies Stored });
+  writeStored(LAST_STORED, String(at));
 }
 
 /** Reads what was left. A window draws nothing before: its fields open with the text that belongs to them. */
@@ -136,6 +173,8 @@ export async function openUnsaved(): Promise<void> {
     if (event.isTrusted) toast('hint', '没保存的文字在这台电脑上存不下来：先保存，再关闭窗口');
   });
   if (!(await writeUnsaved())) return;
+  restoreStored();
+  hearWrites(keepStored);
   if (!held.has(TAKEN_OVER)) {
     for (const { book, name, value } of earlierTexts()) put(keyOf('', book, name), value);
     put(TAKEN_OVER, true);

@@ -7,6 +7,7 @@ import { useCatalogueChanges } from '../book/use-catalogue-changes';
 import { useApp } from '../state/app-store';
 import { isLocallyHosted } from '../state/host-state';
 import { invoke, on } from '../state/request';
+import { pageStorage } from '../state/storage';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
 import { EmptyState } from '../widgets/EmptyState';
@@ -56,7 +57,7 @@ function useRadarSession({ workspaceId, isHosted }: RadarOfBookProps): RadarSess
       invoke,
       workspaceId,
       app: useApp.getState,
-      storage: localStorage,
+      storage: pageStorage,
       isHosted: () => hosted.current,
       // As the page of all books sees it: here, every space with a page of its own counts as chosen.
       isOnShelf: () => isOnShelf(loadBookProfile(workspaceId), workspaceId === getWriteWorkspaceId()),

@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { useAgentResultWait } from '../book/result-wait';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
+import { pageStorage } from '../state/storage';
 import { useInlineConfirm } from '../widgets/InlineConfirm';
 import type { Study, StudyDeps } from './study-session';
 
@@ -13,7 +14,7 @@ export function useStudySession<Result, Session>(
 ) {
   const { ask, bar: confirmBar } = useInlineConfirm();
   const [session] = useState(() =>
-    create({ invoke, workspaceId, app: useApp.getState, ask, storage: localStorage, now: Date.now }),
+    create({ invoke, workspaceId, app: useApp.getState, ask, storage: pageStorage, now: Date.now }),
   );
   const { study } = session;
   const state = useStore(study.store);
