@@ -63,9 +63,11 @@ test('a chapter is written, corrected, searched and undone in its own window', a
   await page.getByRole('button', { name: /保存修改/ }).click();
   await isSaved();
 
-  // What others write above leaves the cursor where its writer is.
-  editOutside('　　雨下了一夜。', '　　雨下了一夜。\n　　河水涨到了桥下。');
-  await page.getByText('河水涨到了桥下。').waitFor(LATE);
+  // What others write above leaves the cursor where its writer is, and its line in view.
+  editOutside('　　雨下了一夜。', `　　雨下了一夜。\n${'　　更鼓响了。\n'.repeat(40)}　　河水涨到了桥下。`);
+  await expect.poll(() => page.locator('.cm-content').innerText(), LATE).toContain('河水涨到了桥下。');
+  const lineTop = async () => (await page.getByText('灯举高了一些。').boundingBox())!.y;
+  await expect.poll(lineTop).toBeLessThan(await page.evaluate(() => innerHeight));
   await ime.write('光落在他脸上。');
   edit('高了一些。', '高了一些。光落在他脸上。');
 
@@ -123,9 +125,15 @@ test('it goes on in the page for chapters, where nothing takes the writer away f
   edit('桌上', '门槛上');
   await isSaved();
 
-  // The next word lands where the last one stands.
-  editOutside('　　天亮时，门开了。\n', '　　天快亮的时候，门自己开了。\n');
+  // The next word lands where the last one stands, and the lines around it have not moved on screen.
+  const end = async () => {
+    const { y, height } = (await field.boundingBox())!;
+    return Math.round(y + height);
+  };
+  const wasAt = await end();
+  editOutside('　　天亮时，门开了。\n', `${'　　鸡叫了。\n'.repeat(40)}　　天快亮的时候，门自己开了。\n`);
   await expect.poll(() => field.inputValue(), LATE).toContain('门自己开了');
+  expect(await end()).toBe(wasAt);
   await ime.write('，转身');
   edit('门槛上', '门槛上，转身');
   await ime.write('走了');

@@ -32,7 +32,24 @@ export function scrollerOf(field: HTMLElement): HTMLElement | null {
   return parent && getComputedStyle(parent).overflowY !== 'auto' ? scrollerOf(parent) : parent;
 }
 
-/** The line with the cursor stays where it is on screen when the text gets another width: a panel opens beside it. */
+/** How far below the view's top the line with the cursor is seen, were the field so many pixels wide. */
+const lineInView = (field: HTMLTextAreaElement, view: HTMLElement, width = field.clientWidth) =>
+  field.getBoundingClientRect().top + lineTop(field, width) - view.getBoundingClientRect().top;
+
+/** Scrolls the line with the cursor back to where it was seen, unless somebody reads elsewhere in the text. */
+function keepLineAt(field: HTMLTextAreaElement, view: HTMLElement, wasAt: number): void {
+  if (wasAt >= 0 && wasAt <= view.clientHeight) view.scrollTop += lineInView(field, view) - wasAt;
+}
+
+/** The line with the cursor stays where it is on screen while others write above it. */
+export function changeAround(field: HTMLTextAreaElement, change: () => void): void {
+  const view = scrollerOf(field);
+  const wasAt = view && lineInView(field, view);
+  change();
+  if (view && wasAt !== null) keepLineAt(field, view, wasAt);
+}
+
+/** So it does when the text gets another width: a panel opens beside it. */
 export function useSteadyLine(field: RefObject<HTMLTextAreaElement | null>, isShown: boolean): void {
   useEffect(() => {
     const text = field.current;
@@ -45,11 +62,7 @@ export function useSteadyLine(field: RefObject<HTMLTextAreaElement | null>, isSh
       // A hidden page has no width: what it comes back with is compared with what it had.
       if (width === 0) width = before;
       if (width === before) return;
-      const wasAt = lineTop(text, before);
-      const onScreen = text.getBoundingClientRect().top + wasAt - view.getBoundingClientRect().top;
-      // Somebody reads elsewhere in the text.
-      if (onScreen < 0 || onScreen > view.clientHeight) return;
-      view.scrollTop += lineTop(text, width) - wasAt;
+      keepLineAt(text, view, lineInView(text, view, before));
     });
     observer.observe(text);
     return () => observer.disconnect();

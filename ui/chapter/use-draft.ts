@@ -13,6 +13,7 @@ import {
   isUnsaved,
   partsOf,
 } from './draft-session';
+import { changeAround } from './steady-line';
 
 interface DraftOf {
   readonly workspaceId: string;
@@ -64,8 +65,10 @@ export function useKeptCursor(session: DraftSession, body: RefObject<HTMLTextAre
         if (!field || !state.buffer || field.value === next) return;
         const { value, selectionStart, selectionEnd, selectionDirection } = field;
         const [start, end] = placesIn(next, value, [selectionStart, selectionEnd]);
-        field.value = next;
-        field.setSelectionRange(start!, end!, selectionDirection);
+        changeAround(field, () => {
+          field.value = next;
+          field.setSelectionRange(start!, end!, selectionDirection);
+        });
       }),
     [session, body],
   );

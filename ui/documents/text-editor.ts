@@ -7,6 +7,7 @@ import {
   EditorSelection,
   EditorState,
   type Extension,
+  type StateEffect,
   type Text,
   Transaction,
 } from '@codemirror/state';
@@ -178,6 +179,9 @@ const look = EditorView.theme({
   '.cm-searchMatch-selected': { backgroundColor: 'var(--warn-line)' },
 });
 
+/** So far the line that is being written keeps away from the window's edges. */
+const MARGINS = { top: 48, bottom: 120 };
+
 const language = new Compartment();
 
 const languageOf = (path: string): Extension => (/\.(md|markdown)$/i.test(path) ? markdownLanguage : []);
@@ -208,14 +212,21 @@ export const editorState = (doc: Text, path: string, ...more: Extension[]): Edit
       keymap.of([...lineBreakKeys, ...defaultKeymap, ...searchKeymap, ...historyKeymap, indentWithTab]),
       EditorState.allowMultipleSelections.of(true),
       EditorView.lineWrapping,
-      // The line that is being written keeps away from the window's edge.
-      EditorView.scrollMargins.of(() => ({ top: 48, bottom: 120 })),
+      EditorView.scrollMargins.of(() => MARGINS),
       EditorState.phrases.of(PHRASES),
       EditorView.contentAttributes.of({ 'aria-label': '正文', tabindex: '0' }),
       look,
       ...more,
     ],
   });
+
+/** What is seen stays where it is on screen: the line with the cursor, else the one at the top of the view. */
+function steadyView(view: EditorView, changes: ChangeSet, head: number): StateEffect<unknown> {
+  const { top, bottom } = view.scrollDOM.getBoundingClientRect();
+  const cursor = view.coordsAtPos(view.state.selection.main.head);
+  if (!cursor || cursor.top < top || cursor.bottom > bottom) return view.scrollSnapshot().map(changes)!;
+  return EditorView.scrollIntoView(head, { y: 'start', yMargin: cursor.top - top - MARGINS.top });
+}
 
 /** A selection whose text is gone is a cursor where it stood: turned inside out, it would hold all that came instead. */
 function selectionAfter({ selection }: EditorState, changes: ChangeSet): EditorSelection {
@@ -234,11 +245,15 @@ function selectionAfter({ selection }: EditorState, changes: ChangeSet): EditorS
 export function replaceText(view: EditorView, next: Text, isOwnLost: boolean): void {
   const { state } = view;
   const changes = state.changes(changesTo(state.doc, next));
+  const selection = selectionAfter(state, changes);
+  const effects = steadyView(view, changes, selection.main.head);
   view.dispatch({
     changes,
-    selection: selectionAfter(state, changes),
+    selection,
     annotations: isOwnLost ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
   });
+  // Together with the change, a place behind the end of the old text would be taken for that end.
+  view.dispatch({ effects });
 }
 
 /** Puts a text after the selection, which stays, and the cursor behind it. */
