@@ -107,6 +107,14 @@ test('a result about another text than the chapter now has is not waited for', a
   expect([state().wait, state().review, stored.size]).toEqual([null, null, 0]);
 });
 
+test('a result that was read back and never applied is there after a restart', async () => {
+  const { session, state } = await open({ [PENDING]: resultOf('雨停了') });
+  await session.pick(ONE);
+  expect(state()).toMatchObject({ stage: 'paste', rawJson: resultOf('雨停了') });
+  await session.pick(TWO);
+  expect(state()).toMatchObject({ stage: 'prompt', rawJson: '' });
+});
+
 test('a result that came after the chapter was changed is not read as one of the present text', async () => {
   const { session, state, files, said } = await open();
   await session.pick(ONE);

@@ -149,6 +149,9 @@ export function createSettleSession(deps: SettleDeps) {
       if (!isPresent(own)) return false;
       set(planning);
       resumeWait(chapter.ch);
+      const isReady = await isResultReady(chapter.ch);
+      if (!isPresent(own)) return false;
+      if (isReady) await pasteResult();
       return true;
     } catch (error) {
       if (isPresent(own)) {
@@ -328,6 +331,15 @@ export function createSettleSession(deps: SettleDeps) {
 
   // The result.
 
+  /** Whether a result that was never applied lies there: it comes before a prompt for another one. */
+  async function isResultReady(chapter: number): Promise<boolean> {
+    const { wait, rawJson, growthLadder } = state();
+    if (wait || rawJson !== '') return false;
+    const text = (await probe(settlePendingPath(chapter)))?.trim();
+    if (!text || isOutdatedPending(text) || isOutgrown(chapter, text)) return false;
+    return settleUnusable(text, growthLadder) === null;
+  }
+
   async function readPending({ silent = false } = {}): Promise<boolean> {
     const { picked } = state();
     if (!picked) return false;
@@ -353,6 +365,12 @@ export function createSettleSession(deps: SettleDeps) {
     if (state().wait?.path === path) stopWait();
     if (!silent) showToast('ok', `已读取 ${path}`);
     return true;
+  }
+
+  /** Takes up the result that another page found waiting, or one that the author fetched. */
+  async function pasteResult(): Promise<void> {
+    set({ stage: 'paste' });
+    await readPending({ silent: true });
   }
 
   function review({ result, dropped }: Extract<ParsedSettle, { ok: true }>): void {
@@ -402,11 +420,7 @@ export function createSettleSession(deps: SettleDeps) {
     go(stage: SettleStage) {
       if (canGo(stage)) set({ stage });
     },
-    /** Takes up the result that another page found waiting, or one that the author fetched. */
-    async pasteResult() {
-      set({ stage: 'paste' });
-      await readPending({ silent: true });
-    },
+    pasteResult,
     /** The author's own text; one that the assistant has written lies in its file. */
     typeResult(rawJson: string) {
       const { picked } = state();
@@ -420,9 +434,7 @@ export function createSettleSession(deps: SettleDeps) {
     /** Takes up the chapter that another page wants to be settled. */
     async takeTarget({ path, chapter, readPending: hasResult }: SettleTarget) {
       const id = state().allCands.find((cand) => cand.path === path)?.id ?? '';
-      if (!(await pick({ id, path, ch: chapter })) || !hasResult) return;
-      set({ stage: 'paste' });
-      await readPending({ silent: true });
+      if ((await pick({ id, path, ch: chapter })) && hasResult) await pasteResult();
     },
     open() {
       isOpen = true;
