@@ -242,10 +242,11 @@ test('nothing that was typed is lost: power cut, another hand in the file, no ne
   await world.restart();
   page = await world.app.window('main');
   await openPage();
-  await text(1).waitFor(LATE);
-  await text(1).press('Control+End');
+  // The next day goes on where the last one ended.
+  await expect.poll(() => text(1).inputValue(), LATE).toContain('断网也能写。');
+  await text(1).focus();
   await page.keyboard.type('重新打开也能写。');
-  await expect.poll(() => file(FIRST_PATH), LATE).toContain('重新打开也能写。');
+  await expect.poll(() => file(FIRST_PATH), LATE).toContain('断网也能写。重新打开也能写。');
   await pictures('workbench-offline');
 
   // A chapter that is begun now belongs to the book like any other.
