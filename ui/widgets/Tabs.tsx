@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { moveFocus } from './focus';
 import styles from './Tabs.module.css';
 
@@ -11,26 +11,38 @@ interface TabsProps<V extends string> {
 }
 
 /** The views of one page. The arrow keys move along the row and show what they reach. */
-export const Tabs = <V extends string>({ label, value, tabs, onChange }: TabsProps<V>) => (
-  <div
-    role="tablist"
-    aria-label={label}
-    className={styles.tabs}
-    onKeyDown={(event) => moveFocus(event, '[role="tab"]')?.click()}
-  >
-    {tabs.map((tab) => (
-      <button
-        key={tab.value}
-        type="button"
-        role="tab"
-        aria-selected={tab.value === value}
-        tabIndex={tab.value === value ? 0 : -1}
-        className={styles.tab}
-        onClick={() => onChange(tab.value)}
-      >
-        {tab.label}
-        {tab.badge}
-      </button>
-    ))}
-  </div>
-);
+export function Tabs<V extends string>({ label, value, tabs, onChange }: TabsProps<V>) {
+  const row = useRef<HTMLDivElement>(null);
+  const shown = useRef(value);
+  useLayoutEffect(() => {
+    // What led to another view has gone with the one that it was in.
+    if (shown.current !== value && document.activeElement === document.body) {
+      row.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus({ preventScroll: true });
+    }
+    shown.current = value;
+  }, [value]);
+  return (
+    <div
+      ref={row}
+      role="tablist"
+      aria-label={label}
+      className={styles.tabs}
+      onKeyDown={(event) => moveFocus(event, '[role="tab"]')?.click()}
+    >
+      {tabs.map((tab) => (
+        <button
+          key={tab.value}
+          type="button"
+          role="tab"
+          aria-selected={tab.value === value}
+          tabIndex={tab.value === value ? 0 : -1}
+          className={styles.tab}
+          onClick={() => onChange(tab.value)}
+        >
+          {tab.label}
+          {tab.badge}
+        </button>
+      ))}
+    </div>
+  );
+}
