@@ -307,6 +307,31 @@ test.each([
   },
 );
 
+test('one file among many that the service fails over keeps out none of the others, a service in trouble is left alone', async () => {
+  const heal = bench.service.fail({ kind: 'refuse', status: 500, path: /\/index$/ });
+  const { reportIndex } = desk.api;
+  const asked = reports();
+  for (let i = 0; i < 100; i++) write(`${i}.md`);
+  await desk.engine.fullScan();
+  await vi.waitFor(() => expect(desk.engine.snapshot()).toMatchObject({ errorCount: 100 }));
+  expect(asked.mock.calls.length).toBeLessThan(5);
+  heal();
+
+  asked.mockImplementation(async (id, epoch, items) => {
+    if (items.some(({ path }) => path === '30.md')) throw new ApiError('INTERNAL', '内部错误', 500);
+    return reportIndex.call(desk.api, id, epoch, items);
+  });
+  const { workspaceId } = desk.binding;
+  const failed = () => desk.store.listFailures(workspaceId).map(({ path }) => path);
+  for (let round = 0; round < 30 && failed().length > 1; round++) {
+    desk.engine.retryAll();
+    await vi.waitFor(() =>
+      expect(desk.store.unfinishedOps(workspaceId)).toMatchObject({ queued: 0, running: 0 }),
+    );
+  }
+  expect(failed()).toEqual(['30.md']);
+});
+
 test('a call whose answer is lost is sent again and changes nothing twice', async () => {
   const { reportIndex } = desk.api;
   const asked = reports().mockImplementationOnce(async (...args) => {

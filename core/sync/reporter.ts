@@ -14,6 +14,8 @@ import { findAgain } from './reanchor';
 
 /** Items of one report call. */
 export const REPORT_MAX = 200;
+/** So few items are looked through one by one without a question. */
+const LOOKED_THROUGH = 8;
 /** Larger texts are reported by size and digest alone. */
 const DESCRIBE_TEXT_MAX = 8 * 1024 * 1024;
 
@@ -155,12 +157,25 @@ export class IndexReporter {
         const results = await this.send(items);
         return items.map((_, at) => results[at]);
       } catch (error) {
-        if (items.length < 2 || !isAboutItems(error)) return items.map(() => error as Error);
+        if (items.length < 2 || !isAboutItems(error) || (await this.isInTrouble(error, items))) {
+          return items.map(() => error as Error);
+        }
       }
     }
     const cut = items.length > REPORT_MAX ? REPORT_MAX : Math.ceil(items.length / 2);
     const first = await this.answersTo(items.slice(0, cut));
     return [...first, ...(await this.answersTo(items.slice(cut)))];
+  }
+
+  /** Whether the service fails over anything: looking for the item that it fails over would add to its trouble. */
+  private async isInTrouble(error: unknown, items: readonly IndexItem[]): Promise<boolean> {
+    if (!(error instanceof ApiError) || error.status !== 500 || items.length <= LOOKED_THROUGH) return false;
+    // Not the same one each time: it may be that item.
+    const any = items[Math.floor(Math.random() * items.length)]!;
+    return this.send([any]).then(
+      () => false,
+      () => true,
+    );
   }
 
   private takeOver(entry: DescribedEntry, answer: IndexResult | Error | undefined): UpsertResult | Error {
