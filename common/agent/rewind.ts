@@ -24,6 +24,8 @@ export interface RewindRecord {
   readonly root: string;
   readonly createdAt: number;
   readonly state: RewindState;
+  /** What has begun and not ended: files that are as it leaves them count as done. */
+  readonly begun?: RewindDirection;
   readonly entries: readonly RewindEntry[];
   /**
    * Folders that were made for these files when they came into the state that they are in, relative to `root`. Records of

@@ -177,6 +177,25 @@ it('gives way where the author wrote between two writes of the turn', async () =
   expect(await applyRewind(dir, root, 'undo')).toMatchObject({ reason: 'unsafe' });
 });
 
+it('ends an undo that was cut off between two files', async () => {
+  put('a.md', '旧一');
+  put('b.md', '旧二');
+  await turn(['a.md', 'b.md', 'c.md'], () => {
+    for (const rel of ['a.md', 'b.md', 'c.md']) put(rel, `新${rel}`);
+  });
+  const record = join(dir, 'record.json');
+  const begun = JSON.stringify({ ...JSON.parse(readFileSync(record, 'utf8')), begun: 'undo' });
+  writeFileSync(record, begun);
+  put('a.md', '旧一');
+  drop('c.md');
+  expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: true, state: 'reverted' });
+  expect(['a.md', 'b.md'].map((rel) => readFileSync(at(rel), 'utf8'))).toEqual(['旧一', '旧二']);
+
+  // It has ended: what the author writes from now on is nobody's to replace.
+  put('a.md', '新a.md');
+  expect(await applyRewind(dir, root, 'redo')).toMatchObject({ reason: 'unsafe' });
+});
+
 describe('refuses as a whole', () => {
   const copyOf = (folder: 'a' | 'b') => join(dir, folder, readdirSync(join(dir, folder))[0]!);
   const away = () => {

@@ -219,19 +219,32 @@ interface PlannedEntry extends Pick<RewindEntry, 'rel' | 'existed' | 'beforeHash
 /** A file's hash, null when there is none, "error" when that can't be told. */
 type CurrentState = string | null;
 
+/** What a file may hold for a direction to be safe. */
+function statesBefore(
+  { beforeHash, afterHash }: Pick<RewindEntry, 'beforeHash' | 'afterHash'>,
+  direction: RewindDirection,
+  isBegun: boolean,
+): readonly CurrentState[] {
+  if (isBegun) return [beforeHash, afterHash];
+  return [direction === 'undo' ? afterHash : beforeHash];
+}
+
 /** Decides for each file whether the turn's change can be taken back, or made again, without harm to later changes. */
 function planRewind(
   entries: readonly PlannedEntry[],
   direction: RewindDirection,
   current: ReadonlyMap<string, CurrentState>,
+  isBegun: boolean,
 ): RewindPlan {
   const safe: RewindStep[] = [];
   const unsafe: { rel: string; reason: RewindUnsafeReason }[] = [];
-  for (const { rel, existed, beforeHash, afterHash, hasBackup } of entries) {
-    const [expected, exists] = direction === 'undo' ? [afterHash, existed] : [beforeHash, afterHash !== null];
+  for (const entry of entries) {
+    const { rel, existed, afterHash, hasBackup } = entry;
+    const exists = direction === 'undo' ? existed : afterHash !== null;
     const now = current.get(rel);
     if (now === undefined || now === 'error') unsafe.push({ rel, reason: 'readFailed' });
-    else if (now !== expected) unsafe.push({ rel, reason: 'externalModified' });
+    else if (!statesBefore(entry, direction, isBegun).includes(now))
+      unsafe.push({ rel, reason: 'externalModified' });
     else if (exists && !hasBackup) unsafe.push({ rel, reason: 'backupMissing' });
     else safe.push({ rel, action: exists ? 'restore' : 'delete' });
   }
@@ -274,7 +287,7 @@ function copyFor(dir: string, entry: RewindEntry, direction: RewindDirection): C
 
 async function previewOf(
   dir: string,
-  { root, state, entries }: RewindRecord,
+  { root, state, begun, entries }: RewindRecord,
   direction: RewindDirection,
 ): Promise<RewindPreview> {
   const current = new Map<string, CurrentState>();
@@ -285,7 +298,7 @@ async function previewOf(
     const hasBackup = copy !== null && (await hashFile(copy.path).catch(() => null)) === copy.hash;
     planned.push({ ...entry, hasBackup });
   }
-  const plan = planRewind(planned, direction, current);
+  const plan = planRewind(planned, direction, current, begun === direction);
   return {
     state,
     direction,
@@ -332,13 +345,14 @@ export const applyRewind = (dir: string, root: string, direction: RewindDirectio
     const done: { readonly path: string; readonly bytes: Buffer | null }[] = [];
     const folders = new Set<string>();
     try {
+      await writeRecord(dir, { ...record, begun: direction });
       for (const { rel, action } of plan.safe) {
         const entry = record.entries.find((entry) => entry.rel === rel)!;
-        const expected = direction === 'undo' ? entry.afterHash : entry.beforeHash;
+        const expected = statesBefore(entry, direction, record.begun === direction);
         // The author may have saved the file since the plan was made, or does so at this moment.
         const readExpected = async () => {
           const bytes = await unlessMissing(readFile(entry.abs));
-          if ((bytes && sha256Of(bytes)) !== expected) throw new Error(`文件刚刚又被修改：${rel}`);
+          if (!expected.includes(bytes && sha256Of(bytes))) throw new Error(`文件刚刚又被修改：${rel}`);
           return bytes;
         };
         const wanted = action === 'restore' ? await readCopy(copyFor(dir, entry, direction)) : null;
@@ -347,10 +361,12 @@ export const applyRewind = (dir: string, root: string, direction: RewindDirectio
         await putBack(record.root, entry.abs, wanted, async () => void (await readExpected()));
         done.push({ path: entry.abs, bytes });
       }
-      await writeRecord(dir, { ...record, state, folders: relativeTo(record.root, folders) });
+      const made = relativeTo(record.root, folders);
+      await writeRecord(dir, { ...record, state, begun: undefined, folders: made });
     } catch (error) {
       for (const { path, bytes } of done.reverse()) await putBack(record.root, path, bytes).catch(() => {});
       await removeEmpty(record.root, relativeTo(record.root, folders));
+      await writeRecord(dir, record).catch(() => {});
       return { ok: false, reason: 'failed', error: messageOf(error) };
     }
     await removeEmpty(record.root, record.folders ?? []);
