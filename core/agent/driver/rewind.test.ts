@@ -22,6 +22,7 @@ import { noteWrite } from '../../disk/turn-writes';
 import { GUARD_SCRIPT } from './hooks/programs';
 import {
   applyRewind,
+  changesIn,
   finalizeRewind,
   includeRewindSystemChanges,
   newRewindId,
@@ -167,6 +168,19 @@ it.each([
     plan: { unsafe: [{ rel: 'a.md', reason: 'externalModified' }] },
   });
   expect(book()).toEqual(before);
+});
+
+it('counts no lines of a file that its author has written on since', async () => {
+  put('一.md', '起初。\n雨停了。\n');
+  const write = () => {
+    put('一.md', '起初。\n雪停了。\n');
+    put('二.md', '次日。\n');
+  };
+  await turn(['一.md', '二.md'], write, () => put('一.md', '重写。\n'));
+  expect(await changesIn(dir)).toEqual([
+    { path: '一.md', op: 'edit', additions: 0, deletions: 0 },
+    { path: '二.md', op: 'create', additions: 1, deletions: 0 },
+  ]);
 });
 
 it('gives way where the author wrote between two writes of the turn', async () => {

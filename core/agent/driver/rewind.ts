@@ -136,13 +136,16 @@ export function cutOffTurn(base: string, chatId: string): string | null {
   return dir !== null && !existsSync(join(dir, RECORD)) ? dir : null;
 }
 
-/** What a turn did to its files, as its undo record tells. */
+/** What a turn did to its files, as its undo record tells. Lines are counted where both states of a file were kept. */
 export async function changesIn(dir: string): Promise<ChangeEntry[]> {
   const record = await readRewind(dir);
   const textOf = async (folder: 'a' | 'b', key: string | null) =>
     key === null ? '' : readFile(join(dir, folder, key), 'utf8');
-  const changes = (record?.entries ?? []).map(async ({ rel, existed, backup, afterBackup }) => {
-    const { added, removed } = unifiedDiff(await textOf('b', backup), await textOf('a', afterBackup));
+  const changes = (record?.entries ?? []).map(async ({ rel, existed, backup, afterHash, afterBackup }) => {
+    const isKept = (!existed || backup !== null) && (afterHash === null || afterBackup !== null);
+    const { added, removed } = isKept
+      ? unifiedDiff(await textOf('b', backup), await textOf('a', afterBackup))
+      : { added: 0, removed: 0 };
     return {
       path: rel,
       op: existed ? 'edit' : 'create',
