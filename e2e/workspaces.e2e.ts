@@ -266,7 +266,7 @@ test('a folder that cannot be read is not an empty one, and a search finds a lin
   await files().getByLabel('搜索文件').fill('山门');
   await files().getByText('未找到匹配文件').waitFor();
   // A search that failed has not found out that there is nothing.
-  const healSearch = world.service.fail({ kind: 'refuse', status: 502, path: /search/ });
+  const healSearch = world.service.fail({ kind: 'refuse', status: 403, path: /search/ });
   await files().getByRole('button', { name: '全空间' }).click();
   await files().getByText('没能搜索').waitFor();
   healSearch();

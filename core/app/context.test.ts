@@ -306,6 +306,8 @@ it('shows what lies in a folder of this computer while the service says nothing,
   const again = fileHandlers(desk.ctx, () => null);
   const listed = await again['node:children']({ workspaceId: id, path: '卷一' });
   expect(listed).toMatchObject([{ path: '卷一/三.md', syncState: 'pending' }]);
+  const search = { id, q: '三', kind: 'filename' } as const;
+  expect((await again['workspace:search'](search)).items).toMatchObject([{ path: '卷一/三.md' }]);
   // It can be worked with like any other file.
   expect(await again['node:get']({ id: listed[0]!.id })).toMatchObject({ path: '卷一/三.md' });
   const { lines } = await again['node:text']({ nodeId: listed[0]!.id });

@@ -8,8 +8,10 @@ import type {
   NodeEntry,
   TreeNode,
   WorkspaceSearchItem,
+  WorkspaceSearchPage,
 } from '../../common/records/node';
 import { extOfPath } from '../../common/text';
+import { filesIn } from '../../common/tree';
 import { sha256Of } from '../disk/digest';
 import { isThere, requireRoot } from '../disk/presence';
 import { decodeText, EDITOR_MAX_BYTES } from '../disk/text-file';
@@ -89,6 +91,22 @@ export function foundFiles(
       updatedAt: new Date(row?.mtime_ms ?? Date.now()).toISOString(),
     };
   });
+}
+
+/** The files of a tree that have the words in their names. */
+export function searchNames(tree: readonly TreeNode[], words: string, limit: number): WorkspaceSearchPage {
+  const wanted = words.trim().toLowerCase();
+  const found = filesIn(tree).filter(({ name }) => name.toLowerCase().includes(wanted));
+  const items = found.slice(0, limit).map((file) => ({
+    nodeId: file.id,
+    path: file.path,
+    ext: extOfPath(file.path),
+    reviewStatus: file.reviewStatus ?? 'draft',
+    openAnnotationCount: file.openAnnotationCount ?? 0,
+    highlight: [],
+    updatedAt: file.updatedAt ?? '',
+  }));
+  return { items, nextCursor: null, hasMore: false };
 }
 
 const PREVIEW_TYPES: Readonly<Record<string, string>> = {

@@ -60,7 +60,7 @@ export function ChapterAnnotationDrawer(props: ChapterAnnotationDrawerProps) {
       <section className={styles.list} aria-label="本章批注列表">
         <header>
           <h3>
-            <IconChat size={14} /> 本章批注 <Badge>{list.total}</Badge>
+            <IconChat size={14} /> 本章批注 {list.total !== null && <Badge>{list.total}</Badge>}
           </h3>
           {list.isActive && (
             <span className={styles.dim} role="status">

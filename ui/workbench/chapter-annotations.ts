@@ -23,7 +23,8 @@ const concerns = (event: ServerEvent, nodeId: string): boolean =>
 
 interface List {
   readonly items: readonly Annotation[];
-  readonly total: number;
+  /** Null until they have been read. */
+  readonly total: number | null;
   readonly hasMore: boolean;
   readonly loading: boolean;
   readonly error: string;
@@ -33,7 +34,13 @@ const isLive = (annotation: Annotation) => annotation.status === 'processing' ||
 
 /** The annotations of one file, kept up to date. Make the component anew for another file. */
 export function useChapterAnnotations(nodeId: string) {
-  const [list, setList] = useState<List>({ items: [], total: 0, hasMore: false, loading: true, error: '' });
+  const [list, setList] = useState<List>({
+    items: [],
+    total: null,
+    hasMore: false,
+    loading: true,
+    error: '',
+  });
   const wanted = useRef(PAGE_SIZE);
   const ask = useRef(latest());
   const isKnown = useRef(false);

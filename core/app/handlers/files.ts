@@ -28,7 +28,7 @@ import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 import { pickTarget } from '../file-dialogs';
 import { fileOf, hostedHere, idOfNew, isIdOfNew, localOfNode } from '../hosted-files';
-import { foundFiles, locate, previewType, readForEditor, withLocalState } from '../local-files';
+import { foundFiles, locate, previewType, readForEditor, searchNames, withLocalState } from '../local-files';
 
 const SEARCH_HITS_MAX = 500;
 /** Where the line ending of a long text shows. */
@@ -332,7 +332,10 @@ export function fileHandlers(
       const limit = num(arg.limit, 50);
       const hosted = kind === 'content' ? await hostedHere(ctx, id) : null;
       if (hosted) return searchHere(hosted, q, limit);
-      const page = await ctx.api.searchWorkspace(id, q, kind, str(arg.cursor) || undefined, limit);
+      const cursor = str(arg.cursor) || undefined;
+      const asked = ctx.api.searchWorkspace(id, q, kind, cursor, limit);
+      const page = kind === 'content' ? await asked : await ctx.trees.orNull(id, asked);
+      if (!page) return searchNames(await ctx.trees.read(id), q, limit);
       return { ...page, items: page.items.filter(({ path }) => !isHidden(path)) };
     },
   };
