@@ -1,6 +1,11 @@
 /** An event of the service's hub, with its name as `t`. The service may send more fields. */
 export type ServerEvent =
-  | { readonly t: 'sync.changed'; readonly workspaceId: string }
+  | {
+      readonly t: 'sync.changed';
+      readonly workspaceId: string;
+      /** The service answers for the book again. */
+      readonly isBack?: true;
+    }
   | {
       readonly t: 'annotation.updated';
       readonly workspaceId?: string;

@@ -235,7 +235,7 @@ export class BookTrees {
   private noteAnswer(workspaceId: string, book: Book): void {
     if (!book.isAway) return;
     book.isAway = false;
-    this.tell(workspaceId);
+    this.ctx.broadcast('ws:event', { t: 'sync.changed', workspaceId, isBack: true });
   }
 
   private tell(workspaceId: string): void {

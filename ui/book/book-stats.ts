@@ -131,7 +131,10 @@ export function retryBookStats(workspaceIds: readonly string[]): void {
   for (const id of workspaceIds) {
     const stats = cache.peek(id);
     const isIncomplete = stats !== null && bookStatsReadFailures(stats).length > 0;
-    if (isIncomplete || cache.hasFailure(id)) cache.retry(id);
+    if (!isIncomplete && !cache.hasFailure(id)) continue;
+    // What was asked while it was silent may never be answered.
+    outdateRecords(id);
+    cache.retry(id);
   }
 }
 

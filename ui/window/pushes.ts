@@ -127,8 +127,6 @@ function refreshListing(): void {
 }
 
 function onBookChange(workspaceId: string, paths: readonly string[] | null): void {
-  // The service has said something of a book: now it may have the whole list, too.
-  if (app().workspacesMissing) void refreshWorkspacesQuietly();
   // Also an engine that only came to rest has something to say of the files that are listed.
   if (workspaceId === app().currentWorkspaceId) refreshListing();
   // The phone's copy of what this window knows tells it nothing new.
@@ -145,6 +143,11 @@ async function hearOfFolders(): Promise<void> {
 
 function onServerEvent(event: ServerEvent): void {
   switch (event.t) {
+    case 'sync.changed':
+      if (!event.isBack) return;
+      retryBookStats([event.workspaceId]);
+      if (app().workspacesMissing) void refreshWorkspacesQuietly();
+      return;
     case 'annotation.updated':
       void app().refreshAnnotations({ silent: true });
       if (event.status === 'waiting_user') tellWaiting(event);
