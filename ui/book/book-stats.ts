@@ -106,6 +106,10 @@ export const {
   subscribe: subscribeBookStats,
 } = cache;
 
+/** Whether the book has changed since it was counted, also when another listener has begun to count it anew. */
+export const isBookStatsOld = (workspaceId: string): boolean =>
+  isBookStatsLoading(workspaceId) || !isBookStatsFresh(workspaceId);
+
 /** Books of which nothing has changed since the last load but the files that the catalogue names. */
 const changedFiles = new Set<string>();
 

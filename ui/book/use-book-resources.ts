@@ -4,7 +4,7 @@ import { invoke } from '../state/request';
 import { loadBookProfile } from './book-profile';
 import { forgetRecords } from './book-records';
 import { filesLocalOf, useBookProfile } from './book-state';
-import { invalidateBookStats, isBookStatsFresh, subscribeBookStats } from './book-stats';
+import { invalidateBookStats, isBookStatsOld, subscribeBookStats } from './book-stats';
 import {
   type BookResources,
   fetchBookResources,
@@ -72,7 +72,7 @@ export function useBookResources(workspaceId: string | null | undefined) {
       if (needsResourcesRefresh(workspaceId)) load.current(false);
     });
     const stopStats = subscribeBookStats((changed) => {
-      if (changed === workspaceId && !isBookStatsFresh(workspaceId)) outdateBookResources(workspaceId);
+      if (changed === workspaceId && isBookStatsOld(workspaceId)) outdateBookResources(workspaceId);
     });
     // What another screen has just begun to read is new enough for this one.
     if (isBookResourcesLoading(workspaceId)) load.current(false);

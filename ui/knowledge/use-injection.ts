@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { KnowledgeInjection } from '../../common/records/knowledge';
-import { isBookStatsFresh, subscribeBookStats } from '../book/book-stats';
+import { isBookStatsOld, subscribeBookStats } from '../book/book-stats';
 import { useApp } from '../state/app-store';
 import { latest } from '../state/latest';
 import { invoke } from '../state/request';
@@ -76,7 +76,7 @@ export function useRecaps(workspaceId: string) {
     };
     void load();
     const unsubscribe = subscribeBookStats((changed) => {
-      if (changed === workspaceId && !isBookStatsFresh(workspaceId)) void load();
+      if (changed === workspaceId && isBookStatsOld(workspaceId)) void load();
     });
     return () => {
       ask();

@@ -8,6 +8,7 @@ import {
   invalidateBookStats,
   isBookStatsFresh,
   isBookStatsLoading,
+  isBookStatsOld,
   needsRefresh,
   peekBookStats,
   subscribeBookStats,
@@ -212,7 +213,7 @@ export function startCockpitSync(deps: CockpitDeps): { dispose(): void } {
   const stops = [
     subscribeBookStats((workspaceId) => {
       if (!isPublished(workspaceId)) return;
-      if (!isBookStatsFresh(workspaceId)) outdateBookResources(workspaceId);
+      if (isBookStatsOld(workspaceId)) outdateBookResources(workspaceId);
       publish(workspaceId);
     }),
     subscribeBookResources((workspaceId) => {
