@@ -44,8 +44,11 @@ interface Folder {
   readonly trail: readonly string[];
 }
 
-/** A younger temporary file may be in use at this moment. */
-const LEFTOVER_AGE_MS = 3_600_000;
+/**
+ * A younger temporary file may be in use at this moment. Older ones are of an earlier run: an assistant that outlived it
+ * has ended by then.
+ */
+const OLDEST_IN_USE = performance.timeOrigin - 5_000;
 
 /** Everything in the folder that the exclude rules leave, depth first in name order, each folder before its contents. */
 export async function walkFolder(root: string, options: WalkOptions): Promise<FolderScan> {
@@ -55,7 +58,6 @@ export async function walkFolder(root: string, options: WalkOptions): Promise<Fo
   const unknown: { relPath: string; sha256: string | null }[] = [];
   const unread: string[] = [];
   const leftovers: string[] = [];
-  const oldest = Date.now() - LEFTOVER_AGE_MS;
   const pace = pacer();
   const realRoot = await realPath(root).catch(() => root);
 
@@ -82,7 +84,7 @@ export async function walkFolder(root: string, options: WalkOptions): Promise<Fo
       await pace();
       const relPath = relDir === '' ? name : `${relDir}/${name}`;
       if (isNimbraTempName(name)) {
-        if (!isDir && name.startsWith('.') && mtimeMs < oldest) leftovers.push(join(dir, name));
+        if (!isDir && name.startsWith('.') && mtimeMs < OLDEST_IN_USE) leftovers.push(join(dir, name));
         continue;
       }
       // Nobody could open what a link outside the folder leads to.
