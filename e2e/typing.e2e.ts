@@ -116,7 +116,14 @@ test('it goes on in the page for chapters, where nothing takes the writer away f
   const field = page.getByLabel('第 1 章正文', { exact: true });
   await field.waitFor(LATE);
   const ime: InputMethod = await inputMethod(page);
+  // One undo too many takes nothing back elsewhere, nor the writer there.
+  const chapterNumber = page.getByLabel('跳到第几章');
+  await chapterNumber.press('7');
   await field.press('Control+End');
+  await ime.write('错');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  expect(await chapterNumber.inputValue()).toBe('7');
   const more = ['了。\n', '　　“进来吧。”她说。\n', '　　他摇了摇头，把信放在桌上。\n', '　　信封是湿的。\n'];
   for (const piece of more) await ime.write(piece);
   text += more.join('');

@@ -4,12 +4,12 @@ import { createRoot } from 'react-dom/client';
 import { bootStartupScreen, preview } from './startup/boot';
 import { openUnsaved } from './state/unsaved';
 import { ErrorBoundary } from './widgets/ErrorBoundary';
-import { keepCursorAfterUndo } from './widgets/undone';
+import { guardUndo } from './widgets/undone';
 import { App } from './window/App';
 
 window.__NIMBRA_SPLASH__ = { preview };
 bootStartupScreen();
-keepCursorAfterUndo();
+guardUndo();
 
 void openUnsaved().then(() =>
   createRoot(document.getElementById('root')!).render(

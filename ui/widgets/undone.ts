@@ -1,4 +1,4 @@
-/** Whether anything stands selected after an undo decides what the next word writes over. */
+/** An undo takes nothing away that nobody meant: not in another field, and not with the next word. */
 
 /**
  * How far the selection that begins at `start` reaches into what the undo has brought back. For a word from an input
@@ -12,9 +12,20 @@ export function endOfUndone(before: string, after: string, start: number, end: n
   return Math.max(start, Math.min(end, after.length - same));
 }
 
+/** So many changes of field are remembered. */
+const MOST_FIELDS = 50;
+
 /** Watches the text fields of this window. */
-export function keepCursorAfterUndo(): void {
+export function guardUndo(): void {
   let before = '';
+  /** The fields in the order in which they were written in: the browser takes back all of it in one row. */
+  let written: Node[] = [];
+  /** Whether an undo has come to what was typed elsewhere, with nothing of the writer's own field before it. */
+  const isOneTooMany = (field: Node) => {
+    const own = document.activeElement;
+    if (!own?.matches('input, textarea') || own === field) return false;
+    return !written.slice(0, written.lastIndexOf(field)).includes(own);
+  };
   const fieldOf = ({ inputType, target }: Event & { inputType?: string }) =>
     inputType === 'historyUndo' &&
     (target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement) &&
@@ -23,7 +34,9 @@ export function keepCursorAfterUndo(): void {
     'beforeinput',
     (event) => {
       const field = fieldOf(event);
-      if (field) before = field.value;
+      if (!field) return;
+      before = field.value;
+      if (isOneTooMany(field)) event.preventDefault();
     },
     true,
   );
@@ -31,6 +44,9 @@ export function keepCursorAfterUndo(): void {
     'input',
     (event) => {
       const field = fieldOf(event);
+      if (!field && event.target instanceof Node && event.target !== written.at(-1)) {
+        written = [...written.filter((one) => one.isConnected), event.target].slice(-MOST_FIELDS);
+      }
       if (!field || field.selectionStart === null) return;
       const { value, selectionStart: start, selectionEnd, selectionDirection } = field;
       const end = endOfUndone(before, value, start, selectionEnd!);
