@@ -37,7 +37,7 @@ export interface ImportDone {
 }
 
 const DEFAULT_DIR = '正文';
-const FILES_AT_ONCE = 64;
+const FILES_AT_ONCE = 32;
 const NONE: ReadonlySet<string> = new Set();
 
 /** The texts that the book has, without their headings: an import that was cut short brings them once more. */
