@@ -40,7 +40,8 @@ export function useKeptPlace(
       const { selectionStart: start, selectionEnd: end } = text;
       const place = { start, end, scrollTop: view.scrollTop };
       places.set(chapterKey, place);
-      writeStored(LAST_KEY, JSON.stringify({ chapterKey, ...place }));
+      // Whoever has forgotten overnight what was selected would write over it.
+      writeStored(LAST_KEY, JSON.stringify({ chapterKey, ...place, start: end }));
     };
     window.addEventListener('pagehide', keep);
     return () => {
