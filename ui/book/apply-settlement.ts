@@ -211,7 +211,18 @@ async function note(
   if (hook) Object.assign(hook, { notes, ...advanced });
 }
 
-async function plantHook(context: Applying, candidate: NewHookCandidate): Promise<'created' | null> {
+const advance = (context: Applying, id: string, said: string) =>
+  note(
+    context,
+    id,
+    `${advancedIn(context.chapterNo)}：${said}`,
+    context.chapterNo > 0 ? { lastAdvancedChapter: context.chapterNo } : {},
+  );
+
+async function plantHook(
+  context: Applying,
+  candidate: NewHookCandidate,
+): Promise<'created' | 'advanced' | null> {
   if (!canPlant(candidate)) return null;
   const { invoke, workspaceId, chapterNo, hooks, createdByTitle } = context;
   await context.followLedger();
@@ -238,6 +249,13 @@ async function plantHook(context: Applying, candidate: NewHookCandidate): Promis
     // The hook is planted; a note that is missing does not undo that.
     await note(context, planned.id, said).catch(() => {});
     return 'created';
+  }
+  // Whatever asks again what is still open takes that up: two of one name could no longer be told apart.
+  const open = hooks.find((hook) => hook.status === 'planted' && hook.title.trim() === title.trim());
+  if (open) {
+    createdByTitle.set(title.trim(), open.id);
+    await advance(context, open.id, detail);
+    return 'advanced';
   }
   const notes = `${plantedIn(chapterNo)}提取`;
   const created = await invoke('hooks:create', {
@@ -280,11 +298,9 @@ async function applyOp(context: Applying, op: HookOp): Promise<'resolved' | 'adv
       await note(context, id, said, dueChapter === null ? {} : { dueChapter });
       return 'advanced';
     }
-    default: {
-      const advanced = chapterNo > 0 ? { lastAdvancedChapter: chapterNo } : {};
-      await note(context, id, `${advancedIn(chapterNo)}：${op.note}`, advanced);
+    default:
+      await advance(context, id, op.note);
       return 'advanced';
-    }
   }
 }
 

@@ -62,7 +62,8 @@ const result = normalizeSettle({
   ],
 });
 const hooks: SettleHook[] = [
-  { id: 'old-hook-1', title: '玉佩', notes: '第 1 章埋下', status: 'planted' },
+  { id: 'old-hook-0', title: '玉佩', status: 'resolved' },
+  { id: 'old-hook-1', title: '断剑', notes: '第 1 章埋下', status: 'planted' },
   { id: 'old-hook-2', title: '师父', status: 'planted' },
   { id: 'planned-1', title: '师父归来', status: 'planned' },
 ];
@@ -96,7 +97,7 @@ test('a settlement is applied in one go', async () => {
     '林风赴约。',
     '## 伏笔变动',
     '- 有推进 · 玉佩 · 又见 玉佩',
-    '- 顺延 · 玉佩',
+    '- 顺延 · 断剑',
     '- 已回收 · 师父 · 师父现身',
     '## 本章新埋',
     '- 玉佩（计划第 20 章收） · 缺了一角',
@@ -138,6 +139,23 @@ test('an attempt that nobody remembers is not made twice', async () => {
   };
   expect((await applySettle(again, result, select(result))).tally.failed).toBe(0);
   expect(JSON.stringify([[...ledger.values()], [...canon.values()]])).toBe(before);
+});
+
+test('a chapter that asks again what is still open takes that up', async () => {
+  const open = { id: 'open', title: '门外的人', notes: '第 2 章结算时提取', status: 'planted' } as const;
+  const { context, ledger } = world([open]);
+  const again = normalizeSettle({
+    chapter: 7,
+    hookOps: { newHookCandidates: [{ title: '门外的人', detail: '他又来了' }] },
+  });
+  const applied = await applySettle(context, again, select(again, false));
+  expect(applied.tally).toMatchObject({ created: 0, advanced: 1, failed: 0 });
+  expect([...ledger.values()]).toEqual([
+    expect.objectContaining({
+      notes: '第 2 章结算时提取\n第 7 章推进：他又来了',
+      lastAdvancedChapter: 7,
+    }),
+  ]);
 });
 
 test('what others have done in the ledger since the page was loaded stays', async () => {
