@@ -1,5 +1,6 @@
 import { loadBookProfile } from '../book/book-profile';
 import { toast, useApp } from '../state/app-store';
+import { rememberDeclined } from '../state/declined-prompts';
 import {
   loadGlobalRoutes,
   type RouteStage,
@@ -59,6 +60,7 @@ async function takeDraft(books: () => BookNames): Promise<void> {
   const app = useApp.getState();
   const { agentLocalDraft: draft, agentLocalWorkspaceId: workspaceId, agentLocalStage: stage } = app;
   if (!draft) return;
+  const at = Date.now();
   const { agentLocalChatId: chatId, agentLocalAutoSend: autoSend, agentLocalIsMaterial: isMaterial } = app;
   app.takeAgentLocalDraft();
   await waitForServerRecommended();
@@ -75,7 +77,10 @@ async function takeDraft(books: () => BookNames): Promise<void> {
       cancelText: '保留原来的',
       leavesFocus: true,
     });
-    if (!replace) return toast('hint', '已保留原来的未发送提示词');
+    if (!replace) {
+      if (workspaceId) rememberDeclined(workspaceId, { at, prompt: draft });
+      return toast('hint', '已保留原来的未发送提示词');
+    }
   }
   adoptHandoff({ draft, workspaceId, stage, chatId, autoSend, isMaterial });
 }

@@ -6,6 +6,7 @@ import { failureText } from '../state/agent-notices';
 import { useApp } from '../state/app-store';
 import type { HandOff } from '../state/app-store-agent';
 import { cloudFailureOf, isCloudWriterWorking } from '../state/cloud-runs';
+import { isDeclined } from '../state/declined-prompts';
 import { otherHostOf, outOfReachText } from '../state/host-state';
 import { BACKGROUND, type Invoke, type On, on } from '../state/request';
 import { extractAgentJson, isPending } from './agent-json';
@@ -143,6 +144,7 @@ export async function isAssistantWorking(invoke: Invoke, workspaceId: string): P
 }
 
 const NO_ANSWER = '这一轮没有得到回复';
+const DECLINED = '输入框里保留了原来的提示词，这一条没有交给它';
 
 function failureIn(messages: readonly AgentChatMessage[]): string | null {
   const last = messages.at(-1);
@@ -208,6 +210,7 @@ export async function lookForResult(invoke: Invoke, look: LookFor): Promise<Resu
   if (isNew && check && error === null) return { kind: 'written', text };
   const reason =
     cloudFailureOf(workspaceId, record) ??
+    (!isNew && isDeclined(workspaceId, record) ? DECLINED : null) ??
     (isNew || mode !== 'poll' ? await failureOf(invoke, workspaceId, record) : null);
   if (reason !== null) return { kind: 'failed', reason };
   if (isNew) return error === null ? { kind: 'written', text } : { kind: 'unreadable', text, error };
