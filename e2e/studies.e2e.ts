@@ -157,6 +157,11 @@ test('the structure of some chapters is studied, and its quotes are looked up in
   await send('结构与情绪研究：夜渡');
   await shows(/^短证据已在本次所选来源中核对/);
   await pictures('study-structure-result');
+  await page.getByLabel('到第几段').fill('3');
+  await shows(/^上面的结果还没有按现在选的书和范围核对/);
+  await pictures('study-structure-unchecked');
+  await button('重新核对').click();
+  await shows(/^短证据已在本次所选来源中核对/);
   await button('存为参考研究').click();
   await shows(/^已保存：《夜渡》· 结构与情绪研究/);
 });

@@ -1,6 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Book, hostBook, openPage } from './book';
+import { ask } from './bridge';
 import { createWorld, picture, signIn, type World } from './world';
 
 const LATE = { timeout: 90_000 };
@@ -116,6 +117,20 @@ test('what is typed anywhere is there again after a power cut, for its author on
     if (name === '知识条目') await picture(page, 'unsaved-entry');
     await leave?.();
   }
+});
+
+test('a book that was deleted elsewhere leaves what was typed into it', async () => {
+  await ask(page, 'workspace:create', { name: '另一本' });
+  await ask(page, 'workspace:delete', { id: book.id });
+  await page.reload();
+  const gone = page.getByText(/已经删除，但你在这里写的 \d+ 处文字还没有保存/);
+  await gone.waitFor(LATE);
+  await picture(page, 'unsaved-gone-book');
+  await button('复制文字').click();
+  await page.getByText('没保存的文字已复制，可以粘贴到别的书里').waitFor(LATE);
+  await button('不要了').click();
+  await button('丢掉').click();
+  await gone.waitFor({ state: 'detached' });
 });
 
 test('another account finds none of it', async () => {

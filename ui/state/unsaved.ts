@@ -221,5 +221,14 @@ export function unsavedNames(book: string | null, start: string): string[] {
   return [...new Set(names)];
 }
 
+/** The books in which the account that is signed in has something unsaved. */
+export function unsavedBooks(): string[] {
+  const books = [...held.keys()].flatMap((key) => {
+    const [account, book] = key.split(BORDER);
+    return account === accountId() && book ? [book] : [];
+  });
+  return [...new Set(books)];
+}
+
 /** Whether the disk takes what is typed. */
 export const isDiskWilling = (): boolean => !isRefused;

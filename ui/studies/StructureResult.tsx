@@ -33,7 +33,8 @@ interface StructureResultProps {
 export function StructureResult({ session, state, active }: StructureResultProps) {
   const bases = useReferenceBases(active, BASES);
   const { study } = session;
-  const { entry, openedAs, result, saving, savedAs } = state;
+  const { entry, openedAs, pasted, result, error, saving, savedAs } = state;
+  const isUnchecked = pasted.trim() !== '' && !result && !error;
   const { baseId } = bases;
   return (
     <section className={styles.pane} aria-label="研究结果">
@@ -49,6 +50,17 @@ export function StructureResult({ session, state, active }: StructureResultProps
         state={state}
         placeholder="粘贴 structure-research.v1 JSON；至少有一个带来源章与短证据的研究单元"
       />
+      {isUnchecked && (
+        <Note
+          action={
+            <Button size="sm" onClick={() => study.parse(pasted)}>
+              重新核对
+            </Button>
+          }
+        >
+          上面的结果还没有按现在选的书和范围核对，核对后才能保存。
+        </Note>
+      )}
       {result && <ResearchPreview research={result} />}
       <div className={styles.foot}>
         <BasePicker bases={bases} label="存入个人参考库" placeholder="尚无个人参考库" />

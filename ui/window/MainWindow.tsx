@@ -19,6 +19,7 @@ import { Note } from '../widgets/Note';
 import { PromptHost } from '../widgets/PromptHost';
 import { BindRequestModal } from './BindRequestModal';
 import { startEnginesLater } from './engines';
+import { GoneBooks } from './GoneBooks';
 import { HostTrustModal } from './HostTrustModal';
 import styles from './MainWindow.module.css';
 import { NoticeBanner } from './NoticeBanner';
@@ -45,6 +46,7 @@ export function MainWindow() {
         <div className={styles.sheet}>
           <NoticeBanner />
           <MissingSpaces />
+          <GoneBooks />
           <Pages />
         </div>
         <StatusBar />
