@@ -45,6 +45,18 @@ test('an empty chapter is found out, and a heading is enough for a title', () =>
   expect(auditVerdict(auditChapter(''))).toEqual({ level: 'bad', text: '1 项需处理' });
 });
 
+test.each([
+  ['好的，以下是第 3 章正文：', true],
+  ['以下是《夜渡》第三章的正文：', true],
+  ['第3章正文如下：', true],
+  ['以下是他留下的遗书：', false],
+  ['这是第三章写完的那个晚上。', false],
+])('what an assistant says before the text: %s', (line, isFound) => {
+  for (const text of [`${line}\n# 第3章 渡口\n雨停了。`, `# 第3章 渡口\n\n${line}\n雨停了。`]) {
+    expect(ids(text).includes('announcement warn')).toBe(isFound);
+  }
+});
+
 test('phrases of a machine count by how densely they stand', () => {
   const filler = prose(700);
   expect(ids(`# 第1章\n${'不禁'.repeat(4)}${filler}`)).toContain('stock-phrases warn');

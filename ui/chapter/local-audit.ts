@@ -12,7 +12,14 @@ import {
   stdDev,
   wordRange,
 } from './text-units';
-import { CROWD_UNIFORM, EMOTION_TELLING, SOFT_ADVERBS, STOCK_PHRASES, SUMMARY_ENDINGS } from './vocabulary';
+import {
+  ANNOUNCEMENT,
+  CROWD_UNIFORM,
+  EMOTION_TELLING,
+  SOFT_ADVERBS,
+  STOCK_PHRASES,
+  SUMMARY_ENDINGS,
+} from './vocabulary';
 
 /** The most severe first. */
 export const SEV = ['bad', 'warn', 'info'] as const;
@@ -105,6 +112,18 @@ const noTitle: Check = ({ text }) => {
     evidence: [first.slice(0, 30)],
   };
 };
+
+const announced: Check = ({ paras: [first = ''] }) =>
+  ANNOUNCEMENT.test(first)
+    ? {
+        id: 'announcement',
+        severity: 'warn',
+        category: 'structure',
+        title: '开头混进了助手的开场白',
+        detail: '这一句不是故事，会和正文一起导出，请删掉。',
+        evidence: [first.slice(0, 40)],
+      }
+    : null;
 
 const wallOfText: Check = ({ paras }) => {
   const walls = paras.filter((para) => para.length > 400);
@@ -278,7 +297,17 @@ const summaryEnding: Check = ({ paras }) => {
 };
 
 const CHECKS: readonly Check[] = [
-  ...[lengthRange, almostEmpty, noTitle, wallOfText, noDialogue, stockPhrases, softAdverbs, repetition],
+  ...[
+    lengthRange,
+    almostEmpty,
+    noTitle,
+    announced,
+    wallOfText,
+    noDialogue,
+    stockPhrases,
+    softAdverbs,
+    repetition,
+  ],
   ...[toldEmotions, uniformCrowd, parallelSentences, flatRhythm, sameOpener, summaryEnding],
 ];
 

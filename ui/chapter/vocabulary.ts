@@ -15,6 +15,10 @@ export const SUMMARY_ENDINGS: readonly string[] = [
   ...['才刚刚开始', '才刚刚拉开', '新的篇章', '故事还在继续', '一切都将', '一切才刚刚'],
 ];
 
+/** How an assistant announces a chapter that it was only to write. */
+export const ANNOUNCEMENT =
+  /^.{0,12}(?:(?:以下|下面|这)(?:就)?是.{0,30}(?:正文|第[^，。]{1,8}章).{0,16}|第[^，。]{1,8}章.{0,12}(?:正文|内容)如下)[:：]$/;
+
 /** A feeling that is named instead of shown. */
 export const EMOTION_TELLING =
   /(?:感到|觉得|心中|心里|心头)(?:一阵|一丝|一股|无比|十分|非常|很|极其)?(?:愤怒|悲伤|恐惧|害怕|绝望|开心|高兴|激动|紧张|失落|震惊|欣慰|委屈|不安)/g;
