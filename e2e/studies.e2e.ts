@@ -153,11 +153,22 @@ test('the structure of some chapters is studied, and its quotes are looked up in
   await shows(/^已选 2 段/);
   await pictures('study-structure-range');
   await button('组装结构研究提示词').click();
+
+  // Whoever keeps the prompt out of the field waits for nothing.
+  const centre = await world.app.window('agent-center');
+  await centre.getByLabel('发给云端助手的消息').fill('我自己的话');
+  await button('交给云端助手 研究').click();
+  await centre.getByRole('button', { name: '保留原来的' }).click(LATE);
+  await shows(/^云端助手 没有写完：输入框里保留了原来的提示词/);
+  await button('不等了').waitFor({ ...LATE, state: 'detached' });
+  await centre.getByLabel('发给云端助手的消息').fill('');
+
   await button('交给云端助手 研究').click();
   await send('结构与情绪研究：夜渡');
   await shows(/^短证据已在本次所选来源中核对/);
   await pictures('study-structure-result');
   await page.getByLabel('到第几段').fill('3');
+  await page.keyboard.press('Tab');
   await shows(/^上面的结果还没有按现在选的书和范围核对/);
   await pictures('study-structure-unchecked');
   await button('重新核对').click();

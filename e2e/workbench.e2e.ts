@@ -165,6 +165,28 @@ const select = (chapter: number, words: string) =>
     field.setSelectionRange(at, at + wanted.length);
   }, words);
 
+test('a word is found in the text, and the keys of the search leave the text alone', async () => {
+  await chapters().getByRole('button', { name: '第001章' }).click();
+  await text(1).waitFor(LATE);
+  const before = await text(1).inputValue();
+  await select(1, '船');
+  await text(1).press('Control+f');
+  const search = page.getByLabel('在本章正文里查找');
+  expect(await search.inputValue()).toBe('船');
+  const count = before.split('船').length - 1;
+  await page.getByText(`1 / ${count}`, { exact: true }).waitFor();
+  await search.press('Enter');
+  await page.getByText(`${Math.min(2, count)} / ${count}`, { exact: true }).waitFor();
+  await pictures('workbench-find');
+  await search.fill('船家没有回头');
+  await page.getByText('1 / 1', { exact: true }).waitFor();
+  await search.press('Escape');
+  const selected = await text(1).evaluate((field: HTMLTextAreaElement) =>
+    field.value.slice(field.selectionStart, field.selectionEnd),
+  );
+  expect([selected, await text(1).inputValue()]).toEqual(['船家没有回头', before]);
+});
+
 test('a line is annotated beside the text, by keyboard, and the assistant takes it on', async () => {
   await chapters().getByRole('button', { name: '第001章' }).click();
   await text(1).waitFor(LATE);

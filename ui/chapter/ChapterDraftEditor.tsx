@@ -11,6 +11,7 @@ import styles from './ChapterDraftEditor.module.css';
 import { DraftNotices, ReviewNotices } from './DraftNotices';
 import { type DraftReports, type DraftSource, isEmptyNew, isSaveBlocked, partsOf } from './draft-session';
 import { annotationOf, type BodyRange, editorStatus, howItIsSaved, lineAround } from './draft-view';
+import { FindBar } from './FindBar';
 import { hasText } from './flow-state';
 import { useKeptPlace } from './kept-place';
 import { useSteadyLine } from './steady-line';
@@ -65,6 +66,8 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
   const body = useRef<HTMLTextAreaElement>(null);
   useKeptCursor(session, body);
   const [menu, setMenu] = useState<(BodyRange & { readonly x: number; readonly y: number }) | null>(null);
+  /** Counts the presses of the key: each begins a new search. */
+  const [search, setSearch] = useState(0);
   /** As it is typed: the heading drops the blanks at its ends. */
   const [typedTitle, setTypedTitle] = useState<string | null>(null);
 
@@ -92,18 +95,26 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
   useKeptPlace(body, `${workspaceId}/${chapter}`, state.buffer !== null);
 
   useEffect(() => {
-    const saveByKey = (event: KeyboardEvent) => {
-      if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') return;
-      // Another page is in front, or something on this one has saved by the same key.
+    const hearKey = (event: KeyboardEvent) => {
+      const key = event.key.toLowerCase();
+      if (!(event.ctrlKey || event.metaKey) || (key !== 's' && key !== 'f')) return;
+      // Another page is in front, or something on this one has taken the same key.
       if (event.defaultPrevented || !section.current?.checkVisibility()) return;
+      if (key === 'f') {
+        // A drawer over the page keeps the keyboard.
+        const isHere = section.current.closest('main')?.contains(document.activeElement);
+        if (event.isComposing || !(isHere || document.activeElement === document.body)) return;
+        event.preventDefault();
+        return setSearch((before) => before + 1);
+      }
       event.preventDefault();
       const save = () => void session.save();
       if (event.isComposing)
         window.addEventListener('compositionend', () => setTimeout(save), { once: true });
       else save();
     };
-    window.addEventListener('keydown', saveByKey);
-    return () => window.removeEventListener('keydown', saveByKey);
+    window.addEventListener('keydown', hearKey);
+    return () => window.removeEventListener('keydown', hearKey);
   }, [session]);
 
   /** A caret from the menu stands for its line. */
@@ -217,6 +228,9 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
             {state.saving ? '保存中…' : '保存正文'}
           </Button>
         </div>
+        {search > 0 && state.buffer && (
+          <FindBar key={search} field={body} text={parts.body} onClose={() => setSearch(0)} />
+        )}
       </div>
       <DraftNotices
         {...props}

@@ -56,6 +56,14 @@ export const dialogueChars = (text: string): number =>
 export const countOf = (text: string, needle: string): number =>
   needle === '' ? 0 : text.split(needle).length - 1;
 
+/** Where a term stands in a text. */
+export function placesOf(text: string, term: string): number[] {
+  const places: number[] = [];
+  if (term === '') return places;
+  for (let at = text.indexOf(term); at >= 0; at = text.indexOf(term, at + term.length)) places.push(at);
+  return places;
+}
+
 export function stdDev(numbers: readonly number[]): number {
   if (numbers.length === 0) return 0;
   const mean = average(numbers);

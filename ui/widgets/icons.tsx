@@ -1,4 +1,5 @@
 import {
+  ArrowDown,
   ArrowLeft,
   ArrowRight,
   ArrowUp,
@@ -102,6 +103,7 @@ export const IconExternalLink = outline(ExternalLink);
 export const IconChevronRight = outline(ChevronRight);
 export const IconChevronDown = outline(ChevronDown);
 export const IconArrowUp = outline(ArrowUp);
+export const IconArrowDown = outline(ArrowDown);
 export const IconClock = outline(Clock);
 export const IconTag = outline(Tag);
 export const IconZap = outline(Zap);
