@@ -107,7 +107,7 @@ test.each<[name: string, chapter: number, fault: FaultRule, isLost?: true]>([
     await page
       .getByText('暂时读不到')
       .first()
-      .waitFor({ ...LATE, state: 'detached' });
+      .waitFor({ timeout: 45_000, state: 'detached' });
   },
 );
 
