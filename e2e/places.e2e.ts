@@ -104,10 +104,7 @@ test.each<[name: string, chapter: number, fault: FaultRule, isLost?: true]>([
     expect(await untrueWords(main)).toEqual([]);
     // The pages hear by themselves that the service is back.
     world.service.heal();
-    await page
-      .getByText('暂时读不到')
-      .first()
-      .waitFor({ timeout: 45_000, state: 'detached' });
+    await page.getByText('暂时读不到').first().waitFor({ timeout: 45_000, state: 'detached' });
   },
 );
 

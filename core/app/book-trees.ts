@@ -222,8 +222,10 @@ export class BookTrees {
   /** One book after another: a service that says nothing of the first is not asked for the others. */
   private async askAgain(): Promise<void> {
     this.again = null;
-    for (const [workspaceId, book] of [...this.books]) {
-      if (!book.isAway) continue;
+    for (const [workspaceId, { isAway }] of [...this.books]) {
+      if (!isAway) continue;
+      // Now the last of them: the next time, another one comes first.
+      const book = this.bookOf(workspaceId);
       await heardInTime(this.ask(workspaceId, book)).catch(() => {});
       if (!book.isAway) continue;
       this.again ??= setTimeout(() => void this.askAgain(), AGAIN_MS).unref();
