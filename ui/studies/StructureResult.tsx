@@ -68,6 +68,7 @@ export function StructureResult({ session, state, active }: StructureResultProps
           variant="primary"
           busy={saving}
           disabled={!result || !baseId}
+          title={isUnchecked ? '上面的结果要先按现在的范围重新核对' : undefined}
           onClick={() => baseId && void session.save(baseId)}
         >
           存为参考研究
