@@ -459,7 +459,10 @@ test('what the end of the application cut off is told at the next start', async 
   expect(room.told(id).slice(1)).toMatchObject([{ role: 'error', failure: { kind: 'interrupted' } }]);
 });
 
-test('what a turn had written when the application was cut off can be taken back', async () => {
+test.each([
+  ['its write', () => {}],
+  ['a write that was not noted yet', (undo: string) => rmSync(undo, { recursive: true })],
+])('what a turn had written when the application was cut off after %s can be taken back', async (_, cut) => {
   room.write(CHAPTER, '我写的第一章。\n');
   room.agent.start();
   const { id } = await room.agent.createChat(room.space);
@@ -476,6 +479,8 @@ test('what a turn had written when the application was cut off can be taken back
   writeFileSync(stored, image);
   rmSync(undo, { recursive: true });
   renameSync(`${undo}-then`, undo);
+  const turn = join(undo, id, readdirSync(join(undo, id))[0]!);
+  cut(join(turn, 'w'));
   await room.startUp();
   room.agent.start();
   await vi.waitUntil(() => room.told(id).length === 3);

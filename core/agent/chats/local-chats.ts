@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
 import {
   type AgentChat,
   type AgentChatMessage,
@@ -14,9 +15,9 @@ import type { ModelRef } from '../../../common/records/shared';
 import {
   applyRewind,
   changesIn,
-  cutOffTurn,
   finalizeRewind,
   includeRewindSystemChanges,
+  latestRewind,
   newRewindId,
   previewRewind,
   readRewind,
@@ -251,8 +252,9 @@ export class LocalChats {
   /** Tells the writer of the questions that the application's end left unanswered. */
   markInterrupted(): void {
     for (const chatId of this.store.interruptedAgentChatIds()) {
-      const dir = cutOffTurn(this.services.deps.rewindBase(), chatId);
-      if (dir === null) this.markCutOff(chatId);
+      const dir = latestRewind(this.services.deps.rewindBase(), chatId);
+      const told = this.messages(chatId).map((message) => readMessageMeta(message).rewind?.id);
+      if (dir === null || told.includes(basename(dir))) this.markCutOff(chatId);
       else void this.recoverTurn(chatId, dir).then(() => this.markCutOff(chatId));
     }
   }
@@ -270,11 +272,13 @@ export class LocalChats {
   private async recoverTurn(chatId: string, dir: string): Promise<void> {
     try {
       const chat = this.store.getAgentChat(chatId);
-      const rewind = chat && (await finalizeRewind(dir, await this.rootOf(chat.workspace_id)));
-      if (!rewind) return;
+      if (!chat) return;
+      if (!(await readRewind(dir))) await finalizeRewind(dir, await this.rootOf(chat.workspace_id), true);
+      const record = await readRewind(dir);
+      if (!record) return;
       const changes = await changesIn(dir);
       if (this.isRunning(chatId) || !this.store.getAgentChat(chatId)) return;
-      const work = { changes, rewind: { id: rewind.id, state: 'applied' } } as const;
+      const work = { changes, rewind: { id: record.id, state: record.state } };
       recordPartial(this.store, chatId, '', { changedFiles: changes.map(({ path }) => path), ...work });
     } catch (error) {
       this.services.deps.log(`整理被中断的对话失败：${messageOf(error)}`);

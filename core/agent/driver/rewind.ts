@@ -1,5 +1,5 @@
 import { createHash, randomInt } from 'node:crypto';
-import { createReadStream, existsSync, readdirSync } from 'node:fs';
+import { createReadStream, readdirSync } from 'node:fs';
 import { lstat, mkdir, readdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -93,10 +93,14 @@ interface JournalEntry {
   readonly folders?: readonly string[];
 }
 
-/** Makes the undo record of a turn that is over; null when the turn changed nothing. */
+/**
+ * Makes the undo record of a turn that is over; null when the turn changed nothing. `isCutOff`: the application's end came
+ * between, perhaps before a write was noted.
+ */
 export async function finalizeRewind(
   dir: string,
   root: string,
+  isCutOff = false,
 ): Promise<{ readonly id: string; readonly files: number } | null> {
   const names = (await unlessMissing(readdir(join(dir, 'j')))) ?? [];
   const realRoot = await realPath(root).catch(() => resolve(root));
@@ -106,7 +110,7 @@ export async function finalizeRewind(
   for (const name of names.filter((name) => name.endsWith('.json'))) {
     const key = basename(name, '.json');
     const journal = await readJournal(dir, key);
-    const entry = journal && (await entryOf(dir, realRoot, key, journal));
+    const entry = journal && (await entryOf(dir, realRoot, key, journal, isCutOff));
     if (!entry) continue;
     entries.push(entry);
     for (const folder of journal.folders ?? []) folders.add(folder);
@@ -129,11 +133,10 @@ export async function finalizeRewind(
   return { id, files: entries.length };
 }
 
-/** The turn of a chat that the application's end cut off before its undo record was made; null when there is none. */
-export function cutOffTurn(base: string, chatId: string): string | null {
+/** The undo folder of a chat's last turn; null when it has none. */
+export function latestRewind(base: string, chatId: string): string | null {
   const latest = ID_RE.test(chatId) ? foldersIn(join(base, chatId)).sort().at(-1) : undefined;
-  const dir = latest === undefined ? null : join(base, chatId, latest);
-  return dir !== null && !existsSync(join(dir, RECORD)) ? dir : null;
+  return latest === undefined ? null : join(base, chatId, latest);
 }
 
 /** What a turn did to its files, as its undo record tells. Lines are counted where both states of a file were kept. */
@@ -173,17 +176,19 @@ async function entryOf(
   root: string,
   key: string,
   journal: JournalEntry,
+  isCutOff: boolean,
 ): Promise<RewindEntry | null> {
   const rel = toRel(root, journal.p);
   if (!rel) return null;
   const existed = journal.existed === true;
   const before = existed && journal.backup ? await unlessMissing(readFile(join(dir, 'b', key))) : null;
   const beforeHash = before && sha256Of(before);
+  const { hash, bytes } = await stateAfter(journal.p);
   // A file that the turn only meant to write holds what others have made of it.
-  const afterHash = await ownWrite(dir, key);
+  const own = await ownWrite(dir, key);
+  const afterHash = own === undefined && isCutOff ? hash : own;
   if (afterHash === undefined) return null;
   if (existed ? beforeHash !== null && beforeHash === afterHash : afterHash === null) return null;
-  const { hash, bytes } = await stateAfter(journal.p);
   const copied =
     bytes !== null &&
     hash === afterHash &&
