@@ -3,6 +3,7 @@ import type { BookModel } from '../book/book-model';
 import { useBookNav } from '../book/book-nav';
 import { textFingerprint } from '../book/result-wait';
 import { WaitingForResult } from '../book/WaitingForResult';
+import { useApp } from '../state/app-store';
 import { isLocallyHosted, outOfReachText } from '../state/host-state';
 import { useUnsaved } from '../state/use-unsaved';
 import { Button } from '../widgets/Button';
@@ -35,7 +36,15 @@ interface RebuildPanelProps {
 export function RebuildPanel({ workspaceId, workspace, model, hasImported }: RebuildPanelProps) {
   const { flow, state, confirmBar } = useRebuildFlow(workspaceId, workspace, model);
   const { phase, note, cur, review } = state;
+  const isPaused = useApp(({ statusByWs }) => statusByWs[workspaceId]?.phase === 'paused');
   if (model.chapters.length === 0) {
+    if (hasImported && isPaused) {
+      return (
+        <EmptyState title="导入的章节还不在目录里">
+          这个空间的目录上报已暂停。在「目录与托管」里恢复后，这里就会列出它们。
+        </EmptyState>
+      );
+    }
     if (model.loading || hasImported) return <EmptyState kind="loading" title="读取章节…" />;
     return (
       <EmptyState title="还没有可以重建的章节">
