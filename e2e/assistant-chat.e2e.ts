@@ -250,7 +250,7 @@ test('another page hands over its prompt, which is sent once and never over what
 
   await field(centre).fill('我自己的话');
   await ask(page, 'window:open-agent-center', { draft: '修订第一章', workspaceId, stage: 'revise' });
-  await centre.getByText('用《未找到的书》 · 修订替换它吗？').waitFor();
+  await centre.getByText('用《夜雨》 · 修订替换它吗？').waitFor();
   // Whoever is typing goes on typing: the blank is no answer.
   await centre.keyboard.type(' 还有');
   await picture(centre, 'assistant-replace');

@@ -106,6 +106,8 @@ test('a run stops when its author does, when the assistant fails and when the co
   heal = holdModel();
   await button('继续').click();
   await shows('等我一下，正在等待助手响应…');
+  // What the page knows of the turn is on the disk a moment later.
+  await page.waitForTimeout(1_000);
   await world.app.kill();
   heal();
   await world.restart();

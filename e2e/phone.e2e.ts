@@ -121,6 +121,8 @@ test('a batch that the phone has begun is written once, whatever happens to the 
   const isInFlight = () =>
     book.page.evaluate(() => Object.values(localStorage).some((text) => text.includes('"preHash"')));
   await expect.poll(isInFlight, LATE).toBe(true);
+  // What the page knows of the turn is on the disk a moment later.
+  await book.page.waitForTimeout(1_000);
   await world.app.kill();
   heal();
   await world.restart();
