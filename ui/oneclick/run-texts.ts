@@ -41,7 +41,8 @@ export function progressLabel(run: OneClickRun, now: number): string {
   if (state === 'paused') return pause?.message || '已暂停';
   if (state === 'done') return '全部完成';
   const job = nextJob(run);
-  if (job?.status !== 'running') return '收尾中';
+  if (!job) return '收尾中';
+  if (job.status !== 'running') return `接着做：${job.title}`;
   if (job.isQueued) return `等别的对话或批注任务结束，再做：${job.title}`;
   const since = job.startedAt ?? updatedAt;
   const minutes = since ? Math.max(0, Math.round((now - since) / MINUTE)) : 0;
