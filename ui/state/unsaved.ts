@@ -144,14 +144,29 @@ interface Stored {
 const lastStored = () => Number(readStored(LAST_STORED));
 
 /** Gives the page's storage back what the browser had not kept yet when it was cut off. */
-function restoreStored(): void {
-  const last = lastStored();
+function restoreStored(last: number): void {
   for (const [key, entry] of [...held]) {
     if (!key.startsWith(STORED)) continue;
     const { at, value } = entry as Stored;
     if (at > last) writeStored(key.slice(STORED.length), value);
-    else if (at < Date.now() - STORED_MS) write({ key, value: undefined });
+    held.delete(key);
   }
+}
+
+/**
+ * Drops copies of what the browser has kept. The disk says which these are: another window may have made a new one since
+ * this one read them.
+ */
+async function dropOldStored(last: number): Promise<void> {
+  const before = Math.min(last, Date.now() - STORED_MS);
+  const store = (await connect()).transaction(STORE, 'readwrite').objectStore(STORE);
+  const request = store.openCursor(IDBKeyRange.bound(STORED, `${STORED}\uffff`));
+  request.onsuccess = () => {
+    const copy = request.result;
+    if (!copy) return;
+    if ((copy.value as Stored).at < before) copy.delete();
+    copy.continue();
+  };
 }
 
 function keepStored(key: string, value: string | null): void {
@@ -173,8 +188,10 @@ export async function openUnsaved(): Promise<void> {
     if (event.isTrusted) toast('hint', '没保存的文字在这台电脑上存不下来：先保存，再关闭窗口');
   });
   if (!(await writeUnsaved())) return;
-  restoreStored();
+  const last = lastStored();
+  restoreStored(last);
   hearWrites(keepStored);
+  void dropOldStored(last).catch(() => {});
   if (!held.has(TAKEN_OVER)) {
     for (const { book, name, value } of earlierTexts()) put(keyOf('', book, name), value);
     put(TAKEN_OVER, true);
