@@ -2,6 +2,7 @@
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { chapterSummaryPath } from '../../common/chapter-review';
 import { type BookModel, useBookModel } from './book-model';
 import { canTakeSettleTarget } from './book-nav';
 
@@ -55,6 +56,13 @@ test('only the latest answer counts', async () => {
   await settle(() => asked[1]!.answer(tree('第9章.md')));
   await settle(() => asked[0]!.answer(tree('第1章.md')));
   expect(model.currentChapter).toBe(9);
+});
+
+test('a chapter that was deleted is not settled, though its summary is still there', async () => {
+  await show('A');
+  const summaries = [1, 2].map(chapterSummaryPath);
+  await settle(() => asked[0]!.answer(tree('正文/第1章.md', '正文/第3章.md', ...summaries)));
+  expect([...model.settled]).toEqual([1]);
 });
 
 const target = { workspaceId: 'A', path: '正文/第1章.md', chapter: 1 };

@@ -5,7 +5,7 @@ import type { TreeNode } from '../../common/records/node';
 import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import type { BookProfile } from './book-profile';
-import { auditedChapters, deriveManuscript, settledChapters, taskedChapters } from './manuscript';
+import { auditedChapters, deriveManuscript, settledAmong, taskedChapters } from './manuscript';
 import { readTree } from './tree';
 import { useCatalogueChanges } from './use-catalogue-changes';
 import { readWritingFile } from './writing-file';
@@ -55,7 +55,7 @@ async function readFolder(
     error: null,
     ...manuscript,
     manuscriptRoot,
-    settled: settledChapters(tree),
+    settled: settledAmong(manuscript.chapters, tree),
     tasked: taskedChapters(tree),
     audited: await auditedChapters(tree, (path) => readWritingFile(invoke, workspaceId, path)),
   };

@@ -16,7 +16,7 @@ import { computeHookStats, type LedgerHook } from './hook-stats';
 import { inTime } from './in-time';
 import { ANCHOR_PATH, LADDER_PATH, STEP7_PATH, THRILL_PLAN_PATH } from './layout';
 import { checkThrillPlan, moodStats, progressStats, thrillStats } from './ledger-stats';
-import { deriveManuscript, settledChapters } from './manuscript';
+import { deriveManuscript, settledAmong } from './manuscript';
 import { computeHorizon, staleSegments } from './segment-plans';
 import { failedSources, type StatsSource } from './stats-failures';
 import type { Digests, SummaryDigest } from './storyline';
@@ -110,7 +110,7 @@ export async function loadBookStats(
 
   const { chapters, currentChapter } = deriveManuscript(tree, manuscriptDir);
   const written = new Map(chapters.toReversed().map(({ ch, path }) => [ch, path]));
-  const settled = new Set([...settledChapters(tree)].filter((chapter) => written.has(chapter)));
+  const settled = settledAmong(chapters, tree);
   const { digests, outdated } = await readSummaries(workspaceId, tree, settled, read);
   for (const chapter of outdated) settled.delete(chapter);
   const pending = await readPending(tree, (chapter) => written.has(chapter) && !settled.has(chapter), read);

@@ -15,7 +15,7 @@ import { readCanonEntries } from './canon-entries';
 import { readingOnce } from './file-memory';
 import { inTime } from './in-time';
 import { ANCHOR_PATH, LADDER_PATH, THRILL_PLAN_PATH } from './layout';
-import { auditedChapters, deriveManuscript, settledChapters } from './manuscript';
+import { auditedChapters, deriveManuscript, settledAmong } from './manuscript';
 import { mergeOutlines } from './outline';
 import { compareWithCanon, readPlanningDocs, withPlannedOutline } from './planning-docs';
 import { ladderEdges, mergeEdges, settleEdges } from './relations';
@@ -87,7 +87,7 @@ async function readChapters(
 ) {
   const { chapters, currentChapter } = deriveManuscript(tree, manuscriptDir);
   const written = new Set(chapters.map(({ ch }) => ch));
-  const summarised = new Set([...settledChapters(tree)].filter((chapter) => written.has(chapter)));
+  const summarised = settledAmong(chapters, tree);
   const { digests, outdated, unread } = await readSummaries(workspaceId, tree, summarised, read);
   const settled = new Set([...summarised].filter((chapter) => !outdated.includes(chapter)));
   const isOpen = (chapter: number) => written.has(chapter) && !settled.has(chapter);

@@ -134,7 +134,13 @@ export const outdatedSettlementChapters = (tree: Tree): Set<number> =>
 export const settledChapters = (tree: Tree): Set<number> =>
   without(collect(tree, '章节结算', SUMMARY_SUFFIX), outdatedSettlementChapters(tree));
 
-/** The same chapters with the size of their summary. */
+/** Those of them that are still there: a chapter that was deleted leaves its summary behind. */
+export function settledAmong(chapters: readonly Numbered[], tree: Tree): Set<number> {
+  const settled = settledChapters(tree);
+  return new Set(chapters.flatMap(({ ch }) => (settled.has(ch) ? [ch] : [])));
+}
+
+/** The settled chapters with the size of their summary. */
 export function settledFiles(tree: Tree): Map<number, number | null> {
   const outdated = outdatedSettlementChapters(tree);
   return new Map(

@@ -11,7 +11,7 @@ import {
   STEP7_PATH,
   segmentPath,
 } from '../book/layout';
-import { deriveManuscript, settledChapters } from '../book/manuscript';
+import { deriveManuscript, settledAmong } from '../book/manuscript';
 import { computeHorizon, listSegments, previousSegment } from '../book/segment-plans';
 import { buildSegmentPlanPrompt } from '../book/segment-prompt';
 import { readTree } from '../book/tree';
@@ -94,7 +94,10 @@ export async function composeSegmentPlan(
   const { pack } = await chapterMaterials(invoke, workspaceId, chapter, profile, 'write', excluded);
   const { anchor: card, openLoops } = pack.story;
   if (!card) throw new Error('请先生成有效的锚点卡');
-  const recent = [...settledChapters(tree)].sort((one, other) => other - one).slice(0, RECENT_SUMMARIES);
+  const { chapters } = deriveManuscript(tree, profile.manuscriptDir);
+  const recent = [...settledAmong(chapters, tree)]
+    .sort((one, other) => other - one)
+    .slice(0, RECENT_SUMMARIES);
   const prompt = buildSegmentPlanPrompt({
     title: bookTitle(workspaceId),
     from,

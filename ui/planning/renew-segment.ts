@@ -2,9 +2,10 @@
 
 import { chapterSummaryPath } from '../../common/chapter-review';
 import { parseAnchorCard } from '../book/anchor-card';
+import { loadBookProfile } from '../book/book-profile';
 import { keepCopy, previousPath } from '../book/keep-copy';
 import { ANCHOR_PATH } from '../book/layout';
-import { settledChapters } from '../book/manuscript';
+import { deriveManuscript, settledAmong } from '../book/manuscript';
 import { listSegments, previousSegment } from '../book/segment-plans';
 import { buildSegmentPlanPrompt } from '../book/segment-prompt';
 import { parseSummaryFacts } from '../book/summary';
@@ -36,7 +37,8 @@ export async function renewSegment(
   const card = parseAnchorCard((await read(ANCHOR_PATH)) ?? '');
   if (!card) throw new Error('请先生成有效的锚点卡');
   const { path, from, to } = segment;
-  const recent = [...settledChapters(tree)]
+  const { chapters } = deriveManuscript(tree, loadBookProfile(workspaceId).manuscriptDir);
+  const recent = [...settledAmong(chapters, tree)]
     .sort((one, other) => other - one)
     .slice(0, RECENT)
     .map(chapterSummaryPath);
