@@ -11,6 +11,10 @@ test('a plan of an older anchor card is made anew for its own chapters, and kept
     '立项规划/锚点卡.md': CARD,
     '立项规划/分段规划/第001-030章.md': '前面的',
     '立项规划/分段规划/第031-060章.md': OLD,
+    '正文/第030章.md': '渡口',
+    '章节结算/第030章-摘要.md': '# 第 30 章结算',
+    // Its chapter was deleted.
+    '章节结算/第031章-摘要.md': '# 第 31 章结算',
   };
   const { invoke } = bookWith(files, {
     'file:read': ({ path }: { path: string }) => {
@@ -33,4 +37,6 @@ test('a plan of an older anchor card is made anew for its own chapters, and kept
   expect(handed[0]).toContain('第31–60章');
   expect(handed[0]).toContain('- 锚点版本：3');
   expect(handed[0]).toContain('`立项规划/分段规划/第001-030章.md`：上一段的规划');
+  expect(handed[0]).toContain('第030章-摘要.md');
+  expect(handed[0]).not.toContain('第031章-摘要.md');
 });
