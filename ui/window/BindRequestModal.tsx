@@ -11,6 +11,7 @@ import { IconCheck, IconFolder, IconHardDrive, IconPlus } from '../widgets/icons
 import { isEnterSubmit } from '../widgets/keys';
 import { Spinner } from '../widgets/Spinner';
 import { TextField } from '../widgets/TextField';
+import { skippedNote } from '../workspaces/bind-folder';
 import styles from './BindRequestModal.module.css';
 
 let opened = 0;
@@ -208,8 +209,7 @@ const Found = ({ scan: { dirs, files, bytes, skipped } }: { scan: FolderPrescan 
     <p className={styles.found}>
       <IconCheck />
       <span>
-        发现 {dirs} 个文件夹、{files} 个文件（共 {fmtBytes(bytes)}）
-        {skipped.length > 0 && `，${skipped.length} 项因排除规则或文件名冲突不显示`}
+        发现 {dirs} 个文件夹、{files} 个文件（共 {fmtBytes(bytes)}）{skippedNote(skipped)}
       </span>
     </p>
     <p className={styles.note}>

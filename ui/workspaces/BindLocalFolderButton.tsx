@@ -6,7 +6,7 @@ import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import styles from './BindLocalFolderButton.module.css';
-import { pickFolder } from './bind-folder';
+import { pickFolder, skippedNote } from './bind-folder';
 
 interface BindLocalFolderButtonProps {
   ws: Pick<WorkspaceListItem, 'id' | 'localPath'>;
@@ -62,7 +62,7 @@ export function BindLocalFolderButton({ ws, compact = false }: BindLocalFolderBu
         <div className={styles.found} role="status">
           <p>
             发现 {found.dirs} 个文件夹、{found.files} 个文件（{fmtBytes(found.bytes)}，内容留在本机不上传）
-            {found.skipped.length > 0 && `，${found.skipped.length} 项因排除规则或文件名冲突不显示`}
+            {skippedNote(found.skipped)}
           </p>
           <Button size="sm" variant="primary" busy={busy} autoFocus onClick={() => bind(found)}>
             {busy ? '绑定中…' : '确认由本机托管'}

@@ -100,6 +100,11 @@ function NewSpace({ form }: { form: NewBookForm }) {
               <span className={styles.note}>还没选：可以是空文件夹，也可以是你已有书稿的文件夹</span>
             )}
           </div>
+          {form.sharedWith && (
+            <p className={styles.warning} role="status">
+              《{form.sharedWith.name}》已经在用这里的文件，两本书会改到同一份正文。请换一个文件夹。
+            </p>
+          )}
         </Labelled>
       )}
     </>

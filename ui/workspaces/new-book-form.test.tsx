@@ -74,6 +74,28 @@ test('a folder that could not be bound costs no second space', async () => {
   expect(onClose).toHaveBeenCalledOnce();
 });
 
+test.each([
+  ['/书/夜雨', true],
+  ['/书', true],
+  ['/书/夜雨/卷一', true],
+  ['/书/夜雨二', false],
+  ['/别处', false],
+])('two books in one folder: %s', async (localPath, isShared) => {
+  await step(() => useApp.setState({ workspaces: [{ id: 'w0', name: '旧书', localPath }] as never }));
+  await step(() => form.choose());
+  expect(form.sharedWith?.name).toBe(isShared ? '旧书' : undefined);
+});
+
+test('what a new book leaves out is told', async () => {
+  answers['binding:prescan'] = () => ({ localPath: '/书/夜雨', files: 12, skipped: [{ path: ' 旧稿.txt' }] });
+  await step(() => form.setTitle('夜雨'));
+  await step(() => form.choose());
+  await step(() => form.create());
+  expect(useApp.getState().toast?.text).toBe(
+    '《夜雨》建好了：本机托管 12 个文件，1 项因排除规则或文件名冲突不显示',
+  );
+});
+
 test('newer terms of the cloud have to be agreed to anew', async () => {
   await step(() => form.setTitle('云上'));
   await step(() => form.cloudChoice.setStorageMode('cloud'));

@@ -6,7 +6,7 @@ import { useBooks } from '../book/book-state';
 import { toast, useApp } from '../state/app-store';
 import { hostStateOf } from '../state/host-state';
 import { invoke } from '../state/request';
-import { bindFolder, pickFolder } from './bind-folder';
+import { bindFolder, pickFolder, skippedNote, spaceAt } from './bind-folder';
 import { type CloudStorageState, useCloudStorageChoice } from './cloud-choice';
 
 const DEFAULT_TARGET_CHAPTERS = 300;
@@ -37,6 +37,8 @@ export interface NewBookForm {
   readonly chapters: string;
   setChapters(chapters: string): void;
   readonly folder: string | null;
+  /** Another space that the chosen folder belongs to already. */
+  readonly sharedWith: WorkspaceListItem | undefined;
   readonly cloudChoice: CloudStorageState;
   /** The space that this form has created: a further try goes on with it. */
   readonly createdId: string | null;
@@ -90,6 +92,9 @@ export function useNewBookForm({
   const agreed = ready || createdId !== null;
   const canCreate = title.trim() !== '' && hasPlace && agreed && !busy;
 
+  const standing = useApp((state) => state.workspaces).filter(({ id }) => id !== createdId);
+  const sharedWith = folder === null ? undefined : spaceAt(folder, standing);
+
   const run = async (step: () => Promise<void>) => {
     if (busy) return;
     setBusy(true);
@@ -132,6 +137,7 @@ export function useNewBookForm({
     chapters,
     setChapters,
     folder,
+    sharedWith,
     cloudChoice,
     createdId,
     busy,
@@ -155,7 +161,10 @@ export function useNewBookForm({
         const name = title.trim();
         let place = '云空间可直接编辑';
         if (isCloud || folder === null) await useApp.getState().refreshWorkspaces();
-        else place = `本机托管 ${(await bindFolder(id, folder)).files} 个文件`;
+        else {
+          const { files, skipped } = await bindFolder(id, folder);
+          place = `本机托管 ${files} 个文件${skippedNote(skipped)}`;
+        }
         addToShelf(id, shelfPatch(title, genre, chapters));
         finish(id, `《${name}》建好了：${place}`);
       });
