@@ -34,6 +34,30 @@ test.each<[string, Anchor, string[], [string, number, number, string | null] | n
     ['shifted', 9, 9, null],
   ],
   [
+    'another copy that moved into the old place',
+    anchorOf('甲', 7, 7, { prefixHash: computeHash('c\nd\ne'), suffixHash: computeHash('f\ng\nh') }),
+    ['c', 'd', 'e', '甲', 'f', 'g', '甲', 'h'],
+    ['shifted', 4, 4, null],
+  ],
+  [
+    'the copy with half of its context, which has been edited',
+    anchorOf('甲', 9, 9, { prefixHash: computeHash('c\nd\ne'), suffixHash: computeHash('f\ng\nh') }),
+    ['甲', 'a', '甲', 'c', 'd', 'e', '甲', '改', 'g', 'h', '甲'],
+    ['shifted', 7, 7, null],
+  ],
+  [
+    'the nearest copy when nothing around it is left',
+    anchorOf('“是的。”', 7, 7, { prefixHash: computeHash('c\nd\ne') }),
+    ['“是的。”', 'a', 'b', 'f', '“是的。”', 'g', 'h'],
+    ['shifted', 5, 5, null],
+  ],
+  [
+    'a sentence that moved away and was touched up, not what stands in its context now',
+    anchorOf(twenty, 4, 4, { prefixHash: computeHash('a\nb\nc') }),
+    ['a', 'b', 'c', '全然不同', `一${twenty.slice(1)}`],
+    ['shifted', 5, 5, `一${twenty.slice(1)}`],
+  ],
+  [
     'context alone, whatever stands there now',
     anchorOf('改写前的一句', 6, 6, { prefixHash: computeHash('b\nc\nd') }),
     ['a', 'b', 'c', 'd', '全然不同'],

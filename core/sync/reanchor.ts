@@ -38,26 +38,36 @@ export async function findAgain(anchor: Anchor, lines: readonly string[]): Promi
     updatedQuote,
   });
 
+  const contextOf = (line: number) => contextAt(anchor, lines, line);
+  const whole = [anchor.prefixHash, anchor.suffixHash].filter(Boolean).length;
   const inside = startLine >= 1 && startLine <= lines.length;
-  if (inside && normalize(extractQuote(lines, startLine, endLine)) === normalize(quote)) {
-    return found(startLine, 'anchored');
-  }
+  const same = inside && normalize(extractQuote(lines, startLine, endLine)) === normalize(quote);
+  if (same && contextOf(startLine) === whole) return found(startLine, 'anchored');
 
-  const matches = findAll(lines, quote, span);
-  if (matches.length === 1) return found(matches[0]!, 'shifted');
-  const inContext = matches.find((line) => contextMatches(anchor, lines, line));
-  if (inContext !== undefined) return found(inContext, 'shifted');
+  const copies = findAll(lines, quote, span);
+  const best = copies.reduce((most, line) => Math.max(most, contextOf(line)), 0);
+  // Lines that went or came may have put another copy of the sentence into its place.
+  if (same && contextOf(startLine) >= best) return found(startLine, 'anchored');
+  if (copies.length === 1) return found(copies[0]!, 'shifted');
 
-  if (anchor.prefixHash || anchor.suffixHash) {
-    const last = Math.min(lines.length, startLine + CONTEXT_REACH);
-    for (let line = Math.max(1, startLine - CONTEXT_REACH); line <= last; line++) {
-      if (contextMatches(anchor, lines, line)) return found(line, 'shifted');
-    }
+  const likely = copies.filter((line) => contextOf(line) === best);
+  if (likely.length > 0 && best === whole) return found(likely[0]!, 'shifted');
+
+  const inContext = whole > 0 ? findContext(anchor, lines, whole) : null;
+  if (inContext !== null && (copies.length > 0 || isSimilar(lines, quote, inContext, span))) {
+    return found(inContext, 'shifted');
   }
+  if (likely.length > 0) return found(nearest(likely, startLine), 'shifted');
 
   const similar = await findSimilar(lines, quote, span);
-  return similar === null ? null : found(similar, 'shifted', extractQuote(lines, similar, similar + span));
+  if (similar !== null) {
+    return found(similar, 'shifted', extractQuote(lines, similar, similar + span));
+  }
+  return inContext === null ? null : found(inContext, 'shifted');
 }
+
+const nearest = (places: readonly number[], line: number): number =>
+  places.reduce((best, place) => (Math.abs(place - line) < Math.abs(best - line) ? place : best));
 
 export const normalize = (text: string | null | undefined): string =>
   (text ?? '').trim().replace(/\s+/g, ' ');
@@ -73,11 +83,27 @@ function getContextLines(lines: readonly string[], startLine: number, count: num
 
 export const computeHash = (text: string): string => (text === '' ? '' : sha256Of(text));
 
-function contextMatches(anchor: Anchor, lines: readonly string[], line: number): boolean {
-  const { prefixHash, suffixHash, startLine, endLine } = anchor;
+/** How many sides of a place, of those that are known, still read as they did. */
+function contextAt(
+  { prefixHash, suffixHash, startLine, endLine }: Anchor,
+  lines: readonly string[],
+  line: number,
+) {
   const holds = (hash: string | null | undefined, from: number) =>
-    !hash || hash === computeHash(getContextLines(lines, from, CONTEXT_LINES));
-  return holds(prefixHash, line - CONTEXT_LINES) && holds(suffixHash, line + endLine - startLine + 1);
+    Boolean(hash) && hash === computeHash(getContextLines(lines, from, CONTEXT_LINES));
+  return (
+    Number(holds(prefixHash, line - CONTEXT_LINES)) +
+    Number(holds(suffixHash, line + endLine - startLine + 1))
+  );
+}
+
+/** The first place near the old one with the whole context, whatever stands there now. */
+function findContext(anchor: Anchor, lines: readonly string[], whole: number): number | null {
+  const last = Math.min(lines.length, anchor.startLine + CONTEXT_REACH);
+  for (let line = Math.max(1, anchor.startLine - CONTEXT_REACH); line <= last; line++) {
+    if (contextAt(anchor, lines, line) === whole) return line;
+  }
+  return null;
 }
 
 /** Every start line from which `span` + 1 lines read like the quote, white space aside. */
@@ -93,6 +119,18 @@ function findAll(lines: readonly string[], quote: string, span: number): number[
   return starts;
 }
 
+/** From this distance on, a text of that length is another one. */
+const thresholdOf = (length: number) => Math.floor((length * 3) / 10);
+
+function isSimilar(lines: readonly string[], quote: string, line: number, span: number): boolean {
+  const wanted = codeUnits(normalize(quote));
+  const limit = thresholdOf(wanted.length) - 1;
+  if (limit < 0) return false;
+  return (
+    boundedDistance(wanted, codeUnits(normalize(extractQuote(lines, line, line + span))), limit) <= limit
+  );
+}
+
 /**
  * The start line whose lines are closest to the quote, the first one of equals, when they differ by less than 30 %.
  * One look over the whole text says how close each window can be at best, so that the distance itself, which costs the
@@ -100,7 +138,7 @@ function findAll(lines: readonly string[], quote: string, span: number): number[
  */
 async function findSimilar(lines: readonly string[], quote: string, span: number): Promise<number | null> {
   const wanted = codeUnits(normalize(quote));
-  const threshold = Math.floor((wanted.length * 3) / 10);
+  const threshold = thresholdOf(wanted.length);
   if (threshold === 0) return null;
 
   const text = new NormalizedLines(lines.slice(0, FUZZY_LINES + Math.max(0, span)));
