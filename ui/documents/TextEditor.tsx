@@ -53,12 +53,12 @@ export function TextEditor({ session, path, viewRef }: TextEditorProps) {
     openedAt.current = path;
   }, [path, viewRef]);
 
-  useMarks(viewRef);
-  useWantedLine(viewRef);
+  useMarks(session, viewRef);
+  useWantedLine(session, viewRef);
   return <div ref={place} className={styles.editor} />;
 }
 
-function useMarks(viewRef: RefObject<EditorView | null>) {
+function useMarks(session: DocumentSession, viewRef: RefObject<EditorView | null>) {
   const annotations = useApp((app) => app.annotations);
   const shown = useRef<{ view: EditorView; marks: string } | null>(null);
   useEffect(() => {
@@ -70,11 +70,13 @@ function useMarks(viewRef: RefObject<EditorView | null>) {
     if (shown.current?.view === view && shown.current.marks === key) return;
     const show = () => {
       shown.current = { view, marks: key };
-      view.dispatch({ effects: setAnnMarks.of(marks) });
+      const starts = session.linesNow(marks.map(({ start }) => start));
+      const placed = marks.map(({ end, status }, at) => ({ start: starts[at]!, end, status }));
+      view.dispatch({ effects: setAnnMarks.of(placed) });
     };
     if (!view.composing) return show();
     const later = () => setTimeout(show);
     view.contentDOM.addEventListener('compositionend', later, { once: true });
     return () => view.contentDOM.removeEventListener('compositionend', later);
-  }, [annotations, viewRef]);
+  }, [annotations, session, viewRef]);
 }

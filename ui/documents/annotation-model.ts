@@ -1,5 +1,13 @@
 import type { Annotation, AnnotationStatus } from '../../common/records/annotation';
+import type { ServerEvent } from '../../common/records/server-event';
 import type { Priority } from '../../common/records/shared';
+
+/** After these, annotations may read otherwise or stand elsewhere. */
+export const ANNOTATION_EVENTS: readonly ServerEvent['t'][] = [
+  'annotation.updated',
+  'annotation.relocated',
+  'agent.task.updated',
+];
 
 export type Tone = 'pending' | 'processing' | 'attention' | 'resolved' | 'rejected' | 'dimmed';
 

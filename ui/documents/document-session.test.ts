@@ -320,3 +320,12 @@ test('a copy lies beside its file under a name that says what it is', () => {
   const at = new Date(2026, 2, 5, 9, 7, 3).getTime();
   expect(copyPath('正文/第1.5章.md', at)).toBe('正文/第1.5章（我的修改 0305-090703）.md');
 });
+
+test('a line of the file is found where unsaved words have moved it', async () => {
+  core.put('雨下了一夜。\n\n门开了。\n\n他走了。');
+  const session = await open();
+  type(session, '题记\n\n雨下了一夜，很大。\n\n新的一段\n\n门开了。\n\n他走了。');
+  expect(session.linesNow([0, 1, 3, 5, 9])).toEqual([0, 3, 7, 9, 13]);
+  await session.save();
+  expect(session.linesNow([3, 7])).toEqual([3, 7]);
+});

@@ -15,6 +15,7 @@ import {
 } from './document-state';
 import type { Draft } from './drafts';
 import { type LoadedText, loadFullText } from './full-text';
+import { linesIn } from './text-changes';
 
 /** The longest that typed text exists in the window's memory only. */
 const DRAFT_MS = 1000;
@@ -392,6 +393,7 @@ export function createDocumentSession(
   return {
     state,
     doc: () => doc,
+    linesNow: (lines) => (known ? linesIn(doc, known, lines) : lines),
     attach(editor) {
       port = editor;
       return () => {

@@ -44,6 +44,8 @@ export interface DocumentSession {
   readonly state: StoreApi<DocumentState>;
   /** What the editor holds. */
   doc(): Text;
+  /** Where lines of the file stand in the editor, which may hold more than the file. */
+  linesNow(lines: readonly number[]): readonly number[];
   attach(port: EditorPort): () => void;
   load(): Promise<void>;
   edited(doc: Text): void;

@@ -1,4 +1,4 @@
-import type { ChangeSpec, Text } from '@codemirror/state';
+import { ChangeSet, type ChangeSpec, type Text } from '@codemirror/state';
 import { commonLines } from '../../common/common-lines';
 
 /** A longer stretch counts as rewritten: a search for what it still has in common would be felt. */
@@ -61,6 +61,16 @@ export const changesTo = (doc: Text, next: Text): ChangeSpec[] =>
     to: from + before.length,
     insert: after,
   }));
+
+/** The lines of the next text in which lines of a text go on; one beyond its end stays beyond it. */
+export function linesIn(next: Text, doc: Text, lines: readonly number[]): readonly number[] {
+  if (doc.eq(next)) return lines;
+  const changes = ChangeSet.of(changesTo(doc, next), doc.length);
+  return lines.map((line) => {
+    if (line > doc.lines) return line - doc.lines + next.lines;
+    return line < 1 ? line : next.lineAt(changes.mapPos(doc.line(line).from, 1)).number;
+  });
+}
 
 /** Where places of one text stand in the next. One whose surroundings are gone stands where they were. */
 export function placesIn(next: string, text: string, places: readonly number[]): number[] {

@@ -5,6 +5,7 @@ import { onBackOnline } from '../state/back-online';
 import { latest } from '../state/latest';
 import { BACKGROUND, fetchPages, invoke, on } from '../state/request';
 import { pauseAfterFailure } from '../widgets/InfiniteMore';
+import { ANNOTATION_EVENTS } from './annotation-model';
 
 export type ReviewScope = 'workspace' | 'mine' | 'proposals';
 
@@ -21,8 +22,6 @@ const EMPTY: Stream = { annotations: [], hasMore: false, total: 0, unread: false
 const UNREAD: Stream = { ...EMPTY, unread: true };
 /** Pushes come in bursts. */
 const RELOAD_MS = 800;
-
-const isReviewEvent = (name: string) => name === 'annotation.updated' || name === 'agent.task.updated';
 
 /** The annotations of a workspace, or the user's own of all of them, kept fresh. */
 export function useReviewStream(scope: ReviewScope, workspaceId: string | null) {
@@ -69,7 +68,7 @@ export function useReviewStream(scope: ReviewScope, workspaceId: string | null) 
     void load(PAGE, false);
     let timer: ReturnType<typeof setTimeout> | undefined;
     const end = on('ws:event', ({ t }) => {
-      if (!isReviewEvent(t)) return;
+      if (!ANNOTATION_EVENTS.includes(t)) return;
       clearTimeout(timer);
       timer = setTimeout(reload, RELOAD_MS);
     });

@@ -2,6 +2,7 @@ import { EditorView } from '@codemirror/view';
 import { type RefObject, useEffect } from 'react';
 import { useApp } from '../state/app-store';
 import { followStored, readStored, writeStored } from '../state/storage';
+import type { DocumentSession } from './document-state';
 
 const KEY = 'nimbra.wantedLine';
 /** The window of a file opens within this time, or not at all. */
@@ -25,12 +26,13 @@ function takeLine(nodeId: string | null): number | null {
 }
 
 /** Goes to the line that another window has asked for. */
-export function useWantedLine(viewRef: RefObject<EditorView | null>): void {
+export function useWantedLine(session: DocumentSession, viewRef: RefObject<EditorView | null>): void {
   useEffect(() => {
     const go = () => {
       const view = viewRef.current;
-      const line = view && takeLine(useApp.getState().openNodeId);
-      if (!line) return;
+      const wanted = view && takeLine(useApp.getState().openNodeId);
+      if (!wanted) return;
+      const line = session.linesNow([wanted])[0]!;
       const { doc } = view.state;
       const { from } = doc.line(Math.min(Math.max(1, line), doc.lines));
       view.dispatch({
@@ -40,5 +42,5 @@ export function useWantedLine(viewRef: RefObject<EditorView | null>): void {
     };
     go();
     return followStored([KEY], go);
-  }, [viewRef]);
+  }, [session, viewRef]);
 }

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { Annotation } from '../../common/records/annotation';
 import type { TrafficToday, UsageLifetime, UsageToday } from '../../common/records/usage';
+import { ANNOTATION_EVENTS } from '../documents/annotation-model';
 import { useApp } from '../state/app-store';
 import { onBackOnline } from '../state/back-online';
 import { BACKGROUND, fetchPages, invoke, on } from '../state/request';
@@ -9,7 +10,6 @@ import type { TodoCounts } from './dashboard-book';
 
 const FEED_SIZE = 8;
 const PUSH_SETTLES_MS = 800;
-const HEARD: ReadonlySet<string> = new Set(['annotation.updated', 'agent.task.updated']);
 
 export interface DashboardData {
   readonly traffic: TrafficToday | null;
@@ -111,7 +111,7 @@ export function useDashboard(): DashboardData & { loadAll(options?: LoadOptions)
     isShown.current = true;
     let timer = 0;
     const unsubscribe = on('ws:event', ({ t }) => {
-      if (!HEARD.has(t)) return;
+      if (!ANNOTATION_EVENTS.includes(t)) return;
       window.clearTimeout(timer);
       timer = window.setTimeout(() => void loadAll(BACKGROUND), PUSH_SETTLES_MS);
     });

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { Annotation } from '../../common/records/annotation';
 import type { ServerEvent } from '../../common/records/server-event';
-import { isAgentActive } from '../documents/annotation-model';
+import { ANNOTATION_EVENTS, isAgentActive } from '../documents/annotation-model';
 import { useApp } from '../state/app-store';
 import { latest } from '../state/latest';
 import { BACKGROUND, fetchPages, invoke, on } from '../state/request';
@@ -11,15 +11,9 @@ const PAGE_SIZE = 30;
 const BURST_MS = 350;
 const LIVE_MS = 3_000;
 
-const CHANGES: readonly ServerEvent['t'][] = [
-  'annotation.updated',
-  'annotation.relocated',
-  'agent.task.updated',
-];
-
 /** Whether an event tells of a file's annotations. One that names no file may. */
 const concerns = (event: ServerEvent, nodeId: string): boolean =>
-  CHANGES.includes(event.t) && (('nodeId' in event && event.nodeId) || nodeId) === nodeId;
+  ANNOTATION_EVENTS.includes(event.t) && (('nodeId' in event && event.nodeId) || nodeId) === nodeId;
 
 interface List {
   readonly items: readonly Annotation[];
