@@ -1,6 +1,8 @@
 import { DiffLines } from '../widgets/DiffLines';
+import { Note } from '../widgets/Note';
 import styles from './DiffView.module.css';
-import { diffLines, diffStat } from './proposals';
+import { diffLines, diffStat, OUTDATED_TEXT } from './proposals';
+import type { OpenDiff } from './use-proposals';
 
 interface DiffViewProps {
   text: string;
@@ -17,6 +19,17 @@ export function DiffView({ text, title = '统一差异（unified diff）' }: Dif
       </figcaption>
       <DiffLines lines={diffLines(text)} className={styles.lines} />
     </figure>
+  );
+}
+
+/** What a proposal would change, once that was read. */
+export function ProposalDiff({ diff, stale }: OpenDiff) {
+  if (diff === null) return <p>读取差异…</p>;
+  return (
+    <>
+      {stale && <Note>{OUTDATED_TEXT}</Note>}
+      <DiffView text={diff} />
+    </>
   );
 }
 

@@ -1,6 +1,6 @@
 import { Button } from '../widgets/Button';
 import { useInlineConfirmAt } from '../widgets/InlineConfirm';
-import { DiffView, LineCounts } from './DiffView';
+import { LineCounts, ProposalDiff } from './DiffView';
 import styles from './Proposals.module.css';
 import { useProposals } from './use-proposals';
 
@@ -48,7 +48,7 @@ export function ProposalPanel({ nodeId }: { nodeId: string }) {
             {!isViewed(id) && <span className={styles.hint}>先点「查看差异」，看过后才能批准</span>}
           </div>
           {barAt(id)}
-          {open?.id === id && (open.diff === null ? <p>读取差异…</p> : <DiffView text={open.diff} />)}
+          {open?.id === id && <ProposalDiff {...open} />}
         </div>
       ))}
     </section>

@@ -5,7 +5,7 @@ import { EmptyState } from '../widgets/EmptyState';
 import { useInlineConfirmAt } from '../widgets/InlineConfirm';
 import { IconCheckCircle, IconRefresh } from '../widgets/icons';
 import { timeAgoText } from './annotation-model';
-import { DiffView, LineCounts } from './DiffView';
+import { LineCounts, ProposalDiff } from './DiffView';
 import styles from './Proposals.module.css';
 import { useProposals } from './use-proposals';
 
@@ -96,7 +96,7 @@ export function ProposalReview() {
             </Button>
           </div>
           {barAt(id)}
-          {open?.id === id && (open.diff === null ? <p>读取差异…</p> : <DiffView text={open.diff} />)}
+          {open?.id === id && <ProposalDiff {...open} />}
         </article>
       ))}
     </div>

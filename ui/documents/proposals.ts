@@ -21,10 +21,12 @@ export function diffStat(text: string | null | undefined): { readonly add: numbe
   return { add: count('d-add'), del: count('d-del') };
 }
 
+export const OUTDATED_TEXT = '文件在提案生成后被改过，提案已失效，可让云端助手重新处理';
+
 const ERROR_TEXT: Readonly<Record<string, string>> = {
   HOST_OFFLINE: '托管电脑离线，上线后再批准',
   APPROVAL_UNTRUSTED_DEVICE: '托管电脑还没有信任本设备：请在托管电脑上确认信任后，再点一次批准',
-  VERSION_CONFLICT: '文件在提案生成后被改过，提案已失效，可让云端助手重新处理',
+  VERSION_CONFLICT: OUTDATED_TEXT,
   PROPOSAL_EXPIRED: '提案已过期',
   PROPOSAL_ALREADY_DECIDED: '该提案已在其他设备上处理过',
   APPROVAL_INVALID: '审批校验失败：请重新查看差异后再批准（如仍失败，请把各端更新到最新版本）',

@@ -10,6 +10,8 @@ export interface OpenDiff {
   readonly id: string;
   /** Null while it is read. */
   readonly diff: string | null;
+  /** The file has changed since: approving can no longer write it. */
+  readonly stale: boolean;
 }
 
 /** The pending proposals of one file or of one workspace. */
@@ -65,10 +67,10 @@ export function useProposals({ nodeId, workspaceId }: ProposalScope, rejectedTex
       setOpen(null);
       return;
     }
-    setOpen({ id, diff: null });
+    setOpen({ id, diff: null, stale: false });
     try {
-      const { diff } = await invoke('proposal:diff', { id });
-      setOpen((one) => (one?.id === id ? { id, diff } : one));
+      const { diff, stale } = await invoke('proposal:diff', { id });
+      setOpen((one) => (one?.id === id ? { id, diff, stale } : one));
     } catch (error) {
       setOpen((one) => (one?.id === id ? null : one));
       toast('err', proposalErrorText(error));
