@@ -228,6 +228,7 @@ test('files whose numbers go on stand in their order, and those without one wait
   const part = (from: number) => `第${from}章\n甲\n第${from + 1}章\n乙`;
   const preview = buildImportItems([
     { name: '大纲.txt', text: '开端' },
+    { name: '空.txt', text: '' },
     { name: '前传.txt', text: part(3) },
     { name: '后传.txt', text: part(1) },
   ]);
@@ -237,7 +238,9 @@ test('files whose numbers go on stand in their order, and those without one wait
     [3, '前传.txt'],
     [4, '前传.txt'],
     [5, '大纲.txt'],
+    [6, '空.txt'],
   ]);
+  // Nobody is told to choose what can't be chosen.
   expect(preview.warnings).toEqual(['「大纲」没有章号，没有勾选：勾上会接在最后，从第 5 章起。']);
   expect(defaultPicked(preview.items).size).toBe(4);
 });

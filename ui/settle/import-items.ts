@@ -234,7 +234,9 @@ export function buildImportItems(
     return { key: `${at}:${ch}`, ch, title, volume, text, words, from, flags };
   });
   const present = items.filter(({ flags }) => flags.includes('exists')).length;
-  const extras = others.filter(({ isExtra }) => isExtra).map(({ title, from }) => title || from);
+  const extras = others
+    .filter(({ isExtra }, at) => isExtra && isImportable(items[counted.length + at]!))
+    .map(({ title, from }) => title || from);
   return {
     items,
     mode,
