@@ -115,6 +115,14 @@ it('says why the temporary file could not be written', async () => {
   await expect(atomicWrite(join(dir, 'n'.repeat(256), 'a.md'), text)).rejects.toMatchObject(failure);
 });
 
+it.each(['EACCES', 'EROFS'])('says of a folder that refuses (%s) what its owner can mend', async (code) => {
+  vi.mocked(mkdir).mockRejectedValueOnce(failing(code));
+  await expect(atomicWrite(join(dir, 'a.md'), text)).rejects.toMatchObject({
+    code: 'IO_ERROR',
+    message: '写临时文件失败：没有写入权限，文件夹可能是只读的',
+  });
+});
+
 it('renames where only the case changes, also when the old spelling sticks', async () => {
   const [from, to] = [join(dir, 'readme.md'), join(dir, 'README.md')];
   await writeFile(from, 'text');

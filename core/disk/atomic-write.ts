@@ -151,8 +151,11 @@ async function modeOf(path: string): Promise<number | null> {
 
 const remove = (path: string) => rm(path, { force: true }).catch(() => {});
 
+const REFUSED_CODES: readonly string[] = ['EPERM', 'EACCES', 'EROFS'];
+
 const failWith = (what: string) => (error: unknown) => {
-  throw new HostError('IO_ERROR', what + messageOf(error));
+  const isRefused = REFUSED_CODES.includes(codeOf(error) ?? '');
+  throw new HostError('IO_ERROR', what + (isRefused ? '没有写入权限，文件夹可能是只读的' : messageOf(error)));
 };
 
 async function writeNew(path: string, bytes: Uint8Array, mode: number | null): Promise<void> {
