@@ -96,6 +96,18 @@ test('what a new book leaves out is told', async () => {
   );
 });
 
+test('the window turns from the last book to the new one', async () => {
+  answers['workspace:list'] = () => [
+    { id: 'w0', name: '旧书' },
+    { id: 'w1', name: '夜雨' },
+  ];
+  useApp.setState({ currentWorkspaceId: 'w0' });
+  await step(() => form.setTitle('夜雨'));
+  await step(() => form.choose());
+  await step(() => form.create());
+  expect(useApp.getState().currentWorkspaceId).toBe('w1');
+});
+
 test('newer terms of the cloud have to be agreed to anew', async () => {
   await step(() => form.setTitle('云上'));
   await step(() => form.cloudChoice.setStorageMode('cloud'));
