@@ -38,7 +38,7 @@ const NoBook = ({ workspaceId }: { workspaceId?: string }) => (
       icon={<IconBook size={24} />}
       title="先去「我的书」选一本书"
       action={
-        <Button variant="primary" onClick={() => useApp.getState().setRoute('write')}>
+        <Button variant="primary" onClick={() => useApp.getState().openMode('write', 'long')}>
           去我的书
         </Button>
       }

@@ -76,7 +76,7 @@ export function ImportRebuild({ bookBar, tabs }: SettleModeProps) {
         <EmptyState
           icon={<IconBook size={22} />}
           title="还没选择空间"
-          action={<Button onClick={() => go('write')}>去我的书</Button>}
+          action={<Button onClick={() => go('write', 'long')}>去我的书</Button>}
         >
           先在「我的书」选一本书（或新建一本），再把已有书稿接进来
         </EmptyState>

@@ -123,7 +123,7 @@ function Book({ route, compact = false, note, giveWay = false, books, workspace,
             size="sm"
             variant="ghost"
             title="书架：管理所有的书"
-            onClick={() => useApp.getState().setRoute('write')}
+            onClick={() => useApp.getState().openMode('write', 'long')}
           >
             我的书
           </Button>
@@ -199,7 +199,7 @@ function Title({ title, route, onNew }: { title: string; route?: string; onNew: 
           }}
           onShelf={() => {
             close();
-            useApp.getState().setRoute('write');
+            useApp.getState().openMode('write', 'long');
           }}
         />
       </AnchoredPopover>

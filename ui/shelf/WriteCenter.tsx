@@ -41,7 +41,7 @@ export default function WriteCenter() {
   }, [seed]);
   useEffect(() => {
     if (mode) setTab(mode === 'short' ? 'short' : 'long');
-    if (mode !== 'short' && mode !== 'start-plan') return;
+    if (mode !== 'short' && mode !== 'long' && mode !== 'start-plan') return;
     useApp.getState().takeRouteHint('write');
     if (mode === 'start-plan') setPlanStart({ mode: 'wizard', start: 'choose' });
   }, [mode]);

@@ -29,7 +29,7 @@ export function SidebarBook() {
   };
   const manageShelf = () => {
     popover.onClose(false);
-    useApp.getState().setRoute('write');
+    useApp.getState().openMode('write', 'long');
   };
   return (
     <>

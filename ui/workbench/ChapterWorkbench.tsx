@@ -60,7 +60,7 @@ function NoBook() {
           title="还没有写作空间"
           icon={<IconPen size={24} />}
           action={
-            <Button variant="primary" onClick={() => useApp.getState().setRoute('write')}>
+            <Button variant="primary" onClick={() => useApp.getState().openMode('write', 'long')}>
               去我的书
             </Button>
           }
