@@ -310,7 +310,7 @@ test('lines are annotated, discussed and settled', async () => {
 test('a change by the assistant is written once its difference was read', async () => {
   const page = await openDocument(FIRST);
   const { id: nodeId } = await book.node(FIRST);
-  const edits = [{ startLine: 1, endLine: 1, replacement: '第一章 夜雨人' }];
+  const edits = [{ startLine: 1, endLine: 1, replacement: '第一章 夜雨人\n楔子' }];
   await phone('POST', '/api/agent/v1/files/patch', { nodeId, edits });
   const panel = page.getByRole('region', { name: '待审批的修改' });
   await panel.waitFor({ timeout: 90_000 });
@@ -320,7 +320,8 @@ test('a change by the assistant is written once its difference was read', async 
   await picture(page, 'documents-proposal');
   await panel.getByRole('button', { name: '批准' }).click();
   await panel.waitFor({ state: 'detached' });
-  await expect.poll(() => textOf(page).innerText()).toContain('第一章 夜雨人');
+  await expect.poll(() => textOf(page).innerText()).toContain('第一章 夜雨人\n楔子');
+  await expect.poll(() => page.locator('.ann-line.s-resolved').innerText()).toBe('　　天亮时，门开了。');
 });
 
 test('the application is killed in the middle of a save, while the writer types on', async () => {

@@ -1,5 +1,6 @@
+import type { Text } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
-import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useApp } from '../state/app-store';
 import { type AnnMark, marksOf, setAnnMarks } from './annotation-marks';
 import type { DocumentSession } from './document-state';
@@ -23,6 +24,7 @@ function reportSelection({ state }: EditorView) {
 export function TextEditor({ session, path, viewRef }: TextEditorProps) {
   const place = useRef<HTMLDivElement>(null);
   const openedAt = useRef(path);
+  const [fileText, setFileText] = useState<Text | null>(null);
 
   useLayoutEffect(() => {
     const heard = EditorView.updateListener.of(({ docChanged, selectionSet, state, view }) => {
@@ -34,9 +36,13 @@ export function TextEditor({ session, path, viewRef }: TextEditorProps) {
       parent: place.current!,
     });
     viewRef.current = view;
+    const replace = (doc: Text, isOwnLost: boolean) => {
+      replaceText(view, doc, isOwnLost);
+      setFileText(doc);
+    };
     const detach = session.attach({
-      show: (doc) => replaceText(view, doc, true),
-      follow: (doc) => replaceText(view, doc, false),
+      show: (doc) => replace(doc, true),
+      follow: (doc) => replace(doc, false),
       isComposing: () => view.composing,
     });
     view.focus();
@@ -53,23 +59,25 @@ export function TextEditor({ session, path, viewRef }: TextEditorProps) {
     openedAt.current = path;
   }, [path, viewRef]);
 
-  useMarks(session, viewRef);
+  useMarks(session, viewRef, fileText);
   useWantedLine(session, viewRef);
   return <div ref={place} className={styles.editor} />;
 }
 
-function useMarks(session: DocumentSession, viewRef: RefObject<EditorView | null>) {
+/** The annotations of a file that somebody else has changed may have moved before its new text is here. */
+function useMarks(session: DocumentSession, viewRef: RefObject<EditorView | null>, fileText: Text | null) {
   const annotations = useApp((app) => app.annotations);
-  const shown = useRef<{ view: EditorView; marks: string } | null>(null);
+  const shown = useRef<{ view: EditorView; fileText: Text | null; marks: string } | null>(null);
   useEffect(() => {
     const view = viewRef.current;
     if (!view) return;
     const marks: readonly AnnMark[] = marksOf(annotations);
     const key = JSON.stringify(marks);
     // The list is read every few seconds; the text is touched only when its marks differ.
-    if (shown.current?.view === view && shown.current.marks === key) return;
+    const last = shown.current;
+    if (last?.view === view && last.fileText === fileText && last.marks === key) return;
     const show = () => {
-      shown.current = { view, marks: key };
+      shown.current = { view, fileText, marks: key };
       const starts = session.linesNow(marks.map(({ start }) => start));
       const placed = marks.map(({ end, status }, at) => ({ start: starts[at]!, end, status }));
       view.dispatch({ effects: setAnnMarks.of(placed) });
@@ -78,5 +86,5 @@ function useMarks(session: DocumentSession, viewRef: RefObject<EditorView | null
     const later = () => setTimeout(show);
     view.contentDOM.addEventListener('compositionend', later, { once: true });
     return () => view.contentDOM.removeEventListener('compositionend', later);
-  }, [annotations, session, viewRef]);
+  }, [annotations, fileText, session, viewRef]);
 }
