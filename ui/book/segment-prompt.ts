@@ -1,6 +1,6 @@
 /** What the assistant is told about planning a book by halves and then thirty chapters at a time. */
 
-import { pad3 } from '../../common/chapter-review';
+import { chapterSummaryPath, pad3 } from '../../common/chapter-review';
 import { head } from '../../common/text';
 import { type AnchorCard, anchorBlock, currentNode } from './anchor-card';
 import { hookStory } from './hook-notes';
@@ -87,6 +87,15 @@ export interface SegmentPlanTask {
 }
 
 const orNone = (lines: readonly string[]): readonly string[] => (lines.length > 0 ? lines : ['（无）']);
+
+const RECENT_SUMMARIES = 5;
+
+/** The summaries of the latest settled chapters, the newest first. */
+export const latestSummaryPaths = (settled: ReadonlySet<number>): string[] =>
+  [...settled]
+    .sort((one, other) => other - one)
+    .slice(0, RECENT_SUMMARIES)
+    .map(chapterSummaryPath);
 
 export function buildSegmentPlanPrompt(task: SegmentPlanTask): string {
   const { title, from, to, card, hooks, openLoops } = task;

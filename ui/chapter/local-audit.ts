@@ -297,18 +297,21 @@ const summaryEnding: Check = ({ paras }) => {
 };
 
 const CHECKS: readonly Check[] = [
-  ...[
-    lengthRange,
-    almostEmpty,
-    noTitle,
-    announced,
-    wallOfText,
-    noDialogue,
-    stockPhrases,
-    softAdverbs,
-    repetition,
-  ],
-  ...[toldEmotions, uniformCrowd, parallelSentences, flatRhythm, sameOpener, summaryEnding],
+  lengthRange,
+  almostEmpty,
+  noTitle,
+  announced,
+  wallOfText,
+  noDialogue,
+  stockPhrases,
+  softAdverbs,
+  repetition,
+  toldEmotions,
+  uniformCrowd,
+  parallelSentences,
+  flatRhythm,
+  sameOpener,
+  summaryEnding,
 ];
 
 /** Without a target the chapter may be of any length. */

@@ -1,6 +1,6 @@
 /** Prompts about chapters: their scenes, their settlement, the next stretch of the plan, and the author's taste. */
 
-import { chapterSummaryPath, pad3, settlePendingPath } from '../../common/chapter-review';
+import { pad3, settlePendingPath } from '../../common/chapter-review';
 import { keepCopy } from '../book/keep-copy';
 import { forgetText } from '../book/kept-text';
 import {
@@ -13,7 +13,7 @@ import {
 } from '../book/layout';
 import { deriveManuscript, settledAmong } from '../book/manuscript';
 import { computeHorizon, listSegments, previousSegment } from '../book/segment-plans';
-import { buildSegmentPlanPrompt } from '../book/segment-prompt';
+import { buildSegmentPlanPrompt, latestSummaryPaths } from '../book/segment-prompt';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { buildPreferencePrompt, countEditRecords, PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
@@ -30,8 +30,6 @@ import { readPhoneChapterExclusions } from './exclusions';
 import { JobRejected } from './job-rejected';
 
 const previousIntentPath = (chapter: number) => `写作任务/第${pad3(chapter)}章-本章意图-上一版.md`;
-
-const RECENT_SUMMARIES = 5;
 
 export async function composeSettle(
   chapter: number,
@@ -95,9 +93,6 @@ export async function composeSegmentPlan(
   const { anchor: card, openLoops } = pack.story;
   if (!card) throw new Error('请先生成有效的锚点卡');
   const { chapters } = deriveManuscript(tree, profile.manuscriptDir);
-  const recent = [...settledAmong(chapters, tree)]
-    .sort((one, other) => other - one)
-    .slice(0, RECENT_SUMMARIES);
   const prompt = buildSegmentPlanPrompt({
     title: bookTitle(workspaceId),
     from,
@@ -106,7 +101,7 @@ export async function composeSegmentPlan(
     openLoops,
     hooks: pack.hooks,
     prevSegmentPath: previousSegment(segments, from),
-    recentSummaryPaths: recent.map(chapterSummaryPath),
+    recentSummaryPaths: latestSummaryPaths(settledAmong(chapters, tree)),
     today: localDay(),
   });
   return { prompt, resultPath: segmentPath(from, to) };

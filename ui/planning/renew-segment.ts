@@ -1,20 +1,17 @@
 /** Has the assistant plan a stretch of chapters anew, whose plan follows an older anchor card. */
 
-import { chapterSummaryPath } from '../../common/chapter-review';
 import { parseAnchorCard } from '../book/anchor-card';
 import { loadBookProfile } from '../book/book-profile';
 import { keepCopy, previousPath } from '../book/keep-copy';
 import { ANCHOR_PATH } from '../book/layout';
 import { deriveManuscript, settledAmong } from '../book/manuscript';
 import { listSegments, previousSegment } from '../book/segment-plans';
-import { buildSegmentPlanPrompt } from '../book/segment-prompt';
+import { buildSegmentPlanPrompt, latestSummaryPaths } from '../book/segment-prompt';
 import { parseSummaryFacts } from '../book/summary';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import { localDay } from '../state/time';
-
-const RECENT = 5;
 
 interface RenewDeps {
   readonly invoke: Invoke;
@@ -38,10 +35,7 @@ export async function renewSegment(
   if (!card) throw new Error('请先生成有效的锚点卡');
   const { path, from, to } = segment;
   const { chapters } = deriveManuscript(tree, loadBookProfile(workspaceId).manuscriptDir);
-  const recent = [...settledAmong(chapters, tree)]
-    .sort((one, other) => other - one)
-    .slice(0, RECENT)
-    .map(chapterSummaryPath);
+  const recent = latestSummaryPaths(settledAmong(chapters, tree));
   const latest = recent[0] ? await read(recent[0]) : null;
   const { items: hooks = [] } = await invoke('hooks:list', { workspaceId, status: 'planted' });
   const prompt = buildSegmentPlanPrompt({

@@ -1,17 +1,14 @@
 /** What only this page asks of the assistant: the next stretch of the plan, and what the author's edits teach. */
 
-import { chapterSummaryPath } from '../../common/chapter-review';
 import { parseAnchorCard } from '../book/anchor-card';
 import type { BookModel } from '../book/book-model';
 import { ANCHOR_PATH, assistantDraftPath } from '../book/layout';
 import { type Horizon, previousSegment, type SegmentRef } from '../book/segment-plans';
-import { buildSegmentPlanPrompt, type SegmentPlanTask } from '../book/segment-prompt';
+import { buildSegmentPlanPrompt, latestSummaryPaths, type SegmentPlanTask } from '../book/segment-prompt';
 import { probeFile } from '../book/writing-file';
 import { buildPreferencePrompt, PREFERENCE_MIN_RECORDS } from '../chapter/edit-log';
 import { useApp } from '../state/app-store';
 import { localDay } from '../state/time';
-
-const RECENT = 5;
 
 interface Replan extends Pick<SegmentPlanTask, 'title' | 'hooks' | 'openLoops'> {
   readonly workspaceId: string;
@@ -26,14 +23,13 @@ export async function replan(task: Replan): Promise<void> {
   const card = parseAnchorCard((await probeFile(workspaceId, ANCHOR_PATH, true)) ?? '');
   if (!card) return showToast('hint', '请先生成有效的锚点卡');
   const { nextFrom: from, nextTo: to } = horizon;
-  const recent = [...settled].sort((one, other) => other - one).slice(0, RECENT);
   const prompt = buildSegmentPlanPrompt({
     ...story,
     from,
     to,
     card,
     prevSegmentPath: previousSegment(segments, from),
-    recentSummaryPaths: recent.map(chapterSummaryPath),
+    recentSummaryPaths: latestSummaryPaths(settled),
     today: localDay(),
   });
   handToAgentWindow(prompt, { workspaceId, stage: 'plan' });
