@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startScriptedModel } from '../runtime/testing/scripted-model';
@@ -292,7 +293,18 @@ test('a long answer streams while its reader reads above and writes the next mes
       const line = document.elementFromPoint(x + width / 2, y + height / 2);
       return [line?.textContent, line?.getBoundingClientRect().y];
     });
-  const before = await inView();
+  // The wheel's last steps come after the button.
+  let before = await inView();
+  await expect
+    .poll(
+      async () => {
+        const last = before;
+        before = await inView();
+        return isDeepStrictEqual(before, last);
+      },
+      { interval: 500 },
+    )
+    .toBe(true);
   await field(page).pressSequentially('下一部写短一点', { delay: 60 });
   expect(await inView()).toEqual(before);
   await page.getByText('回到最新').click();

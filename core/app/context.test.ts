@@ -327,8 +327,12 @@ it('shows what lies in a folder of this computer while the service says nothing,
 
   // A refusal is an answer.
   service.fail({ kind: 'refuse', status: 403, path: '/api/v1/sync/nodes/tree' });
-  desk.ctx.trees.drop(id);
-  await expect(shown()).rejects.toMatchObject({ status: 403 });
+  const refused = () => {
+    desk.ctx.trees.drop(id);
+    return shown().catch(({ status }: { status: number }) => status);
+  };
+  // On a busy machine it comes so late that the folder stands in for it first.
+  await expect.poll(refused, PATIENT).toBe(403);
 });
 
 it('a cloud space keeps no folder', async () => {
