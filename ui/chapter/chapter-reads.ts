@@ -5,6 +5,7 @@ import { targetWordsOf } from '../book/book-profile';
 import { readRecords } from '../book/book-records';
 import { readingOnce } from '../book/file-memory';
 import { inTime } from '../book/in-time';
+import { writtenChapters } from '../book/manuscript';
 import { listSegments } from '../book/segment-plans';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
@@ -153,6 +154,7 @@ export function createChapterReads(flow: Surroundings) {
         haystack: [title, intent, outline].join(' '),
         // Up to forty files: an overtaken load stops at the next one.
         readFile: (_, path) => (isCurrent() ? read(path) : Promise.reject(new Error('连续性材料读取已过期'))),
+        written: writtenChapters(tree, input().profile.manuscriptDir),
         listSegments: async () => listSegments(tree),
       });
       const storyHooks = hooks.items.filter(({ status }) => status === 'planted').map(toPackHook);

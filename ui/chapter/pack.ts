@@ -1,6 +1,5 @@
 /** Everything that one stage of one chapter needs before its prompt can be built. */
 
-import { chapterSummaryPath } from '../../common/chapter-review';
 import { messageOf } from '../../common/errors';
 import type { KnowledgeInjection } from '../../common/records/knowledge';
 import { head } from '../../common/text';
@@ -9,7 +8,8 @@ import { type BookStats, peekBookStats } from '../book/book-stats';
 import { type PlanHint, planHintFor } from '../book/hook-plan';
 import { loadPlanForWriting } from '../book/hook-plan-store';
 import { thrillAdvice, thrillPlanAdvice } from '../book/ledger-stats';
-import { requireCurrentSummary } from '../book/manuscript';
+import { writtenChapters } from '../book/manuscript';
+import { type ReadBookFile, readPastSummary } from '../book/past-summary';
 import { emptyPlan, type HookPlan } from '../book/plan-rows';
 import {
   type ChapterPlan,
@@ -43,7 +43,7 @@ import {
 } from './digests';
 import type { PackDigest, Recap } from './prompt-blocks';
 import type { PackSkill } from './prompts';
-import { loadStoryContext, type ReadBookFile, type StoryContext } from './story-context';
+import { loadStoryContext, type StoryContext } from './story-context';
 import {
   extractStructureDigest,
   parseStructureResearch,
@@ -133,12 +133,12 @@ export async function gatherRecaps(
   chapter: number,
   take = RECAP_TAKE,
   readFile: ReadBookFile = (id, path) => readWritingFile(request, id, path),
+  written?: ReadonlySet<number>,
 ): Promise<Recap[]> {
   const recaps: Recap[] = [];
   for (let past = chapter - 1; past >= Math.max(1, chapter - RECAP_WINDOW); past--) {
     if (recaps.length >= take) break;
-    const text = await readFile(workspaceId, chapterSummaryPath(past));
-    requireCurrentSummary(text, past);
+    const text = await readPastSummary(workspaceId, past, readFile, written);
     if (text?.trim()) recaps.push({ chapter: past, text });
   }
   return recaps;
@@ -249,8 +249,12 @@ export async function assemblePack(
     });
   const genes = (category: GeneCategory, ids: readonly string[]) =>
     loadDigests(invoke, { ids, available: args.allGeneIds, category, ...GENES[category] }, errors);
-  const segments = async (): Promise<readonly SegmentRef[]> =>
-    listSegments(await readTree(invoke, workspaceId, BACKGROUND));
+  const tree = readTree(invoke, workspaceId, BACKGROUND);
+  const segments = async (): Promise<readonly SegmentRef[]> => listSegments(await tree);
+  const written = await tree.then(
+    (nodes) => writtenChapters(nodes, loadBookProfile(workspaceId).manuscriptDir),
+    () => undefined,
+  );
   const plantedHooks = async (): Promise<readonly PackHook[]> => {
     const { items } = await invoke('hooks:list', { workspaceId, status: 'planted' }, BACKGROUND);
     return items.filter(({ status }) => status === 'planted').map(toPackHook);
@@ -258,7 +262,7 @@ export async function assemblePack(
   const writes = stage === 'write' || stage === 'plan';
 
   const [recaps, hooks, injection, styles, personas, skills, story, openingPlan] = await Promise.all([
-    gatherRecaps(workspaceId, chapter, args.recapTake, readFile),
+    gatherRecaps(workspaceId, chapter, args.recapTake, readFile, written),
     orBlock(plantedHooks(), [], '伏笔台账读取失败，请重试后递交。'),
     orBlock(
       readKnowledge(invoke, args, stage),
@@ -278,6 +282,7 @@ export async function assemblePack(
       prevChapterPath: args.prevChapterPath,
       haystack: [args.title, args.intent, args.outline].join(' '),
       readFile,
+      written,
       listSegments: () => orBlock(segments(), [], '规划目录读取失败，请重试后递交。'),
     }),
     writes ? loadPlanForWriting({ invoke }, workspaceId) : Promise.resolve<HookPlan>(emptyPlan()),

@@ -63,6 +63,16 @@ test('a chapter that changed after it was settled stops the chapters that build 
   expect(await loadFrom(files, 1).context).toMatchObject({ openLoops: [], lastProgress: null });
 });
 
+test('a deleted chapter tells nothing, and holds nobody up', async () => {
+  const about = (file: string) => `- 文件：\`${file}\`\n## 未了结\n- 谁在敲门`;
+  const files = { [summary(39)]: about('正文/第039章.md') };
+  expect(await loadFrom(files, 40).context).toMatchObject({ openLoops: [] });
+  const outdated = { [summary(39)]: `${OUTDATED_SUMMARY_NOTICE}\n\n${files[summary(39)]}` };
+  expect(await loadFrom(outdated, 40).context).toMatchObject({ openLoops: [] });
+  const written = { ...files, '正文/第039章.md': '门响了。' };
+  expect(await loadFrom(written, 40).context).toMatchObject({ openLoops: ['谁在敲门'] });
+});
+
 test.each([
   ['甲'.repeat(600), '甲'.repeat(600)],
   [`${'甲'.repeat(10)}\n${'乙'.repeat(595)}`, '乙'.repeat(595)],

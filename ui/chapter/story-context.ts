@@ -1,13 +1,12 @@
 /** What a chapter must not contradict, gathered from the book's folder before any of its stages is handed over. */
 
-import { chapterSummaryPath } from '../../common/chapter-review';
 import { head, tail } from '../../common/text';
 import { type AnchorCard, parseAnchorCard } from '../book/anchor-card';
 import { type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { resolveStage, type StageInfo, stageBlock } from '../book/growth-stage';
 import { ANCHOR_PATH, LADDER_PATH, PREFERENCE_PATH } from '../book/layout';
 import type { ChapterProgress, CharacterState, GrowthFacts, SummaryFacts } from '../book/ledgers';
-import { requireCurrentSummary } from '../book/manuscript';
+import { type ReadBookFile, readPastSummary } from '../book/past-summary';
 import { parseSegmentPlan, type SegmentRef, segmentFor } from '../book/segment-plans';
 import { parseGrowthFacts, parseSummaryFacts } from '../book/summary';
 
@@ -47,9 +46,6 @@ export interface StoryContext {
   readonly growthFacts?: GrowthFacts | null;
 }
 
-/** Null only when there is no such file; any other failure is an error. */
-export type ReadBookFile = (workspaceId: string, path: string) => Promise<string | null>;
-
 export interface StoryContextArgs {
   readonly workspaceId: string;
   readonly chapter: number;
@@ -57,6 +53,8 @@ export interface StoryContextArgs {
   /** Searched for the names of characters. */
   readonly haystack: string;
   readonly readFile: ReadBookFile;
+  /** The chapters that are known to be there. */
+  readonly written?: ReadonlySet<number>;
   readonly listSegments: () => Promise<readonly SegmentRef[]>;
 }
 
@@ -115,11 +113,10 @@ export function cutEnding(text: string, length = PREV_ENDING_CHARS): string {
 }
 
 /** The texts of the settled chapters before this one, the newest first. */
-async function readSummaries(chapter: number, read: (path: string) => Promise<string | null>) {
+async function readSummaries({ workspaceId, chapter, readFile, written }: StoryContextArgs) {
   const summaries: { readonly chapter: number; readonly text: string }[] = [];
   for (let past = chapter - 1; past >= Math.max(1, chapter - STATE_LOOKBACK); past--) {
-    const text = await read(chapterSummaryPath(past));
-    requireCurrentSummary(text, past);
+    const text = await readPastSummary(workspaceId, past, readFile, written);
     if (text) summaries.push({ chapter: past, text });
   }
   return summaries;
@@ -168,7 +165,7 @@ export async function loadStoryContext(args: StoryContextArgs): Promise<StoryCon
   const anchor = anchorText ? parseAnchorCard(anchorText) : null;
   const prevEnding = cutEnding((prevChapterPath && (await read(prevChapterPath))) || '');
 
-  const summaries = await readSummaries(chapter, read);
+  const summaries = await readSummaries(args);
   const settled = summaries.map(({ chapter, text }) => ({ chapter, facts: parseSummaryFacts(text) }));
   const tracked = summaries.flatMap(({ text }) => parseGrowthFacts(text) ?? []);
   const prevSummary = summaries.find((summary) => summary.chapter === chapter - 1)?.text ?? '';

@@ -12,24 +12,26 @@ const summary = (chapter: number) =>
 const book = (files: Record<string, string>): Invoke =>
   (async (channel: string, { nodeId }: { nodeId: string }) => {
     if (channel === 'file:read') return { text: files[nodeId]! };
-    const children = Object.keys(files).map((path) => ({
-      id: path,
-      type: 'file',
-      path,
-      name: path.split('/').at(-1),
-    }));
-    return [{ type: 'dir', path: '章节结算', name: '章节结算', children }];
+    const folder = (dir: string, paths: readonly string[]) => ({
+      type: 'dir',
+      path: dir,
+      name: dir,
+      children: paths.map((path) => ({ id: path, type: 'file', path, name: path.split('/').at(-1) })),
+    });
+    const chapters = [1, 5, 6, 7, 8, 9].map((chapter) => `正文/第${chapter}章.md`);
+    return [folder('章节结算', Object.keys(files)), folder('正文', chapters)];
   }) as never;
 
 const at = (name: string) => `章节结算/${name}-摘要.md`;
 
-test('an outdated summary takes its place among the last three, and goes into no prompt', async () => {
+test('an outdated summary takes its place among the last three, that of a deleted chapter takes none', async () => {
   const loaded = await loadRecaps(
     book({
       [at('第006章')]: summary(6),
       [at('第007章')]: summary(7),
       [at('第008章')]: summary(8),
       [at('第009章')]: markOutdatedSummary(summary(9)),
+      [at('第010章')]: summary(10),
       [at('第123456章')]: summary(123_456),
       '章节结算/第010章-待确认.json': '{}',
     }),

@@ -1,6 +1,7 @@
 import { isOutdatedSummary } from '../../common/chapter-review';
 import type { TreeNode } from '../../common/records/node';
-import { SUMMARY_SUFFIX } from '../book/manuscript';
+import { loadBookProfile } from '../book/book-profile';
+import { SUMMARY_SUFFIX, writtenChapters } from '../book/manuscript';
 import { readTree } from '../book/tree';
 import type { Invoke } from '../state/request';
 
@@ -32,14 +33,14 @@ interface SummaryFile {
   readonly nodeId: string;
 }
 
-/** The newest summary files, the latest chapter first. */
-function latestSummaries(tree: readonly TreeNode[]): SummaryFile[] {
+/** The newest summary files of chapters that are still there, the latest chapter first. */
+function latestSummaries(tree: readonly TreeNode[], written: ReadonlySet<number>): SummaryFile[] {
   const files = (nodes: readonly TreeNode[]): SummaryFile[] =>
     nodes.flatMap(({ id, type, path, name, children }) => {
       if (type === 'dir') return files(children ?? []);
       const chapter = recapChapterOf(name);
       const isSummary = path.startsWith('章节结算/') && name.endsWith(SUMMARY_SUFFIX);
-      return isSummary && chapter ? [{ chapter, path, nodeId: id }] : [];
+      return isSummary && chapter && written.has(chapter) ? [{ chapter, path, nodeId: id }] : [];
     });
   return files(tree)
     .sort((a, b) => b.chapter - a.chapter)
@@ -53,7 +54,8 @@ export async function loadRecaps(invoke: Invoke, workspaceId: string): Promise<R
   const recaps: Recap[] = [];
   const outdated: number[] = [];
   let unread = 0;
-  for (const { chapter, path, nodeId } of latestSummaries(tree)) {
+  const written = writtenChapters(tree, loadBookProfile(workspaceId).manuscriptDir);
+  for (const { chapter, path, nodeId } of latestSummaries(tree, written)) {
     const text = await invoke('file:read', { workspaceId, path, nodeId }).then(
       (file) => file.text,
       () => null,
