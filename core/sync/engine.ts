@@ -22,7 +22,7 @@ export interface EngineBinding {
   readonly workspaceId: string;
   readonly localPath: string;
   readonly excludePatterns: readonly string[];
-  /** Set by the owner before each start. */
+  /** The grant of hosting, which every report names. */
   bindingEpoch: number;
   /** This epoch has not had its consistency check yet. */
   epochChanged: boolean;
@@ -87,9 +87,7 @@ export class WorkspaceEngine {
     this.state = new EngineState(this.folder, hooks.onStatus);
     this.indexer = new IndexReporter(
       api,
-      store,
-      workspaceId,
-      localPath,
+      this.folder,
       () => binding.bindingEpoch,
       (count) => hooks.onRelocated?.(workspaceId, count),
     );
@@ -143,14 +141,14 @@ export class WorkspaceEngine {
 
   /** Before a start that does not wait for the service. */
   holdReports(): void {
-    this.queue.isHeld = true;
+    this.state.mayReport = false;
   }
 
   /** Ends `holdReports`, under the grant of hosting that holds now. */
   async releaseReports(epoch: number, epochChanged: boolean): Promise<void> {
     this.binding.bindingEpoch = epoch;
     this.binding.epochChanged = epochChanged;
-    this.queue.isHeld = false;
+    this.state.mayReport = true;
     void this.tick();
     await this.caughtUp;
     await this.checkNewEpoch();
@@ -158,7 +156,7 @@ export class WorkspaceEngine {
 
   /** Whether other devices may be served from this folder. */
   get isReporting(): boolean {
-    return !this.queue.isHeld;
+    return this.state.mayReport;
   }
 
   resume(): Promise<void> {

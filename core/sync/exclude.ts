@@ -76,13 +76,9 @@ const fits = (wanted: Sign, char: string): boolean =>
 
 /** The workspace's exclude patterns, in the manner of ignore files: the last rule that hits decides. */
 export class ExcludeMatcher {
-  private rules: readonly ExcludeRule[] = [];
+  private readonly rules: readonly ExcludeRule[];
 
-  constructor(lines: readonly string[] = []) {
-    this.load(lines);
-  }
-
-  load(lines: readonly string[]): void {
+  constructor(lines: readonly string[]) {
     this.rules = lines.flatMap((line) => parseRule(line) ?? []);
   }
 
@@ -127,7 +123,7 @@ function parseRule(line: string): ExcludeRule | null {
   return { pattern, negate, dirOnly, anchored: text.includes('/'), signs: signsOf(pattern) };
 }
 
-export interface GateInput {
+interface GateInput {
   readonly relPath: string;
   readonly isDirectory: boolean;
 }

@@ -50,8 +50,6 @@ export class ReportQueue {
   private lastTaken = 0;
   /** Reads what goes in one call, as long as a pass lasts. */
   private reader: DiskReader | null = null;
-  /** Changes only wait until the service has had time to say whether this computer still hosts the folder. */
-  isHeld = false;
   /** Somebody has reason to doubt the catalogue; it can be checked only when nothing is left to report. */
   private isCheckDue = false;
 
@@ -68,7 +66,7 @@ export class ReportQueue {
 
   /** One pass over the operations that are due; each is tried once. */
   async run(): Promise<void> {
-    if (this.isBusy || this.isHeld || !this.state.isRunning) return;
+    if (this.isBusy || !this.state.mayReport || !this.state.isRunning) return;
     this.pass = this.drain();
     await this.pass;
   }

@@ -1,5 +1,4 @@
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { codeOf } from '../../common/errors';
 import type { IndexItem, IndexResult, RelocateRequest, RelocationResult } from '../../common/records/sync';
 import { countLines, extOfPath, isTextExt, linesOf } from '../../common/text';
@@ -7,8 +6,8 @@ import { isThere } from '../disk/presence';
 import { decodeLongText } from '../disk/text-file';
 import type { ApiClient } from '../net/api-client';
 import { ApiError } from '../net/api-session';
-import type { LocalStore } from '../store/local-store';
 import { type DiskReader, type Failure, type FoundEntry, readEntry, type Wanted } from './disk-reader';
+import type { HostedFolder } from './folder';
 import { type Pace, pacer } from './pace';
 import { findAgain } from './reanchor';
 
@@ -59,16 +58,10 @@ export interface UpsertResult {
 export class IndexReporter {
   constructor(
     private readonly api: CatalogueApi,
-    private readonly store: LocalStore,
-    private readonly workspaceId: string,
-    private readonly root: string,
+    private readonly folder: HostedFolder,
     private readonly epoch: () => number,
-    private readonly onRelocated?: (count: number) => void,
+    private readonly onRelocated: (count: number) => void,
   ) {}
-
-  abs(path: string): string {
-    return join(this.root, ...path.split('/'));
-  }
 
   async describe(path: string): Promise<DescribedEntry> {
     return this.entryOf(path, await readEntry(this.wanted(path)), pacer());
@@ -99,7 +92,7 @@ export class IndexReporter {
   }
 
   private wanted(path: string): Wanted {
-    return { file: this.abs(path), bytesUpTo: isTextExt(extOfPath(path)) ? DESCRIBE_TEXT_MAX : -1 };
+    return { file: this.folder.abs(path), bytesUpTo: isTextExt(extOfPath(path)) ? DESCRIBE_TEXT_MAX : -1 };
   }
 
   private async entryOf(path: string, found: FoundEntry, pace: Pace): Promise<DescribedEntry> {
@@ -126,7 +119,7 @@ export class IndexReporter {
     const results: IndexResult[] = [];
     for (let from = 0; from < items.length; from += REPORT_MAX) {
       const slice = items.slice(from, from + REPORT_MAX);
-      const answer = await this.api.reportIndex(this.workspaceId, this.epoch(), slice);
+      const answer = await this.api.reportIndex(this.folder.workspaceId, this.epoch(), slice);
       results.push(...(answer?.items ?? []));
     }
     return results;
@@ -138,7 +131,9 @@ export class IndexReporter {
    */
   async report(entries: readonly DescribedEntry[]): Promise<(UpsertResult | Error)[]> {
     const answers = await this.answersTo(entries.map(({ item }) => item));
-    const results = this.store.together(() => entries.map((entry, at) => this.takeOver(entry, answers[at])));
+    const results = this.folder.store.together(() =>
+      entries.map((entry, at) => this.takeOver(entry, answers[at])),
+    );
     for (const [at, { item }] of entries.entries()) {
       const answer = answers[at];
       if (!answer || answer instanceof Error) continue;
@@ -189,8 +184,8 @@ export class IndexReporter {
     }
     const { nodeId = null, revisionId = null, revNo = null, changed = false } = answer ?? {};
     const { size, rawSha256, lineCount, mtimeMs } = isFile ? item : NO_FILE;
-    this.store.upsertIndex({
-      workspace_id: this.workspaceId,
+    this.folder.store.upsertIndex({
+      workspace_id: this.folder.workspaceId,
       path,
       type: item.type,
       size,
@@ -226,7 +221,7 @@ export class IndexReporter {
     const [result] = await this.send([{ op: 'move', path, newPath }]);
     if (result?.error === 'NOT_FOUND') {
       // What was moved may have moved on or gone since.
-      if (await isThere(this.abs(newPath))) await this.upsert(newPath);
+      if (await isThere(this.folder.abs(newPath))) await this.upsert(newPath);
       return;
     }
     if (result?.error) throw refusal(result, `移动索引失败：${path}`);
@@ -235,7 +230,7 @@ export class IndexReporter {
   async remove(paths: readonly string[]): Promise<void> {
     if (paths.length === 0) return;
     await this.send(paths.map((path) => ({ op: 'delete', path })));
-    for (const path of paths) this.store.deleteIndexPrefix(this.workspaceId, path);
+    for (const path of paths) this.folder.store.deleteIndexPrefix(this.folder.workspaceId, path);
   }
 
   /** Finds the lines of the file's annotations again; returns how many the service moved. */
@@ -245,7 +240,7 @@ export class IndexReporter {
     revisionId: string,
     annotations: readonly RelocateRequest[],
   ): Promise<number> {
-    const text = await readable(await readFile(this.abs(path)), pacer());
+    const text = await readable(await readFile(this.folder.abs(path)), pacer());
     if (!text) return 0;
     const lines = linesOf(text.text);
     const results: RelocationResult[] = [];
@@ -260,8 +255,8 @@ export class IndexReporter {
       });
     }
     const report = { bindingEpoch: this.epoch(), nodeId, revisionId, results };
-    const applied = (await this.api.reportRelocations(this.workspaceId, report))?.applied ?? 0;
-    if (applied > 0) this.onRelocated?.(applied);
+    const applied = (await this.api.reportRelocations(this.folder.workspaceId, report))?.applied ?? 0;
+    if (applied > 0) this.onRelocated(applied);
     return applied;
   }
 }

@@ -73,18 +73,7 @@ export class FolderScans {
     // Nothing has gone that lies elsewhere now.
     await this.follow(entries, this.missing(entries, unread), isSameByText);
     const missed = this.missing(entries, unread);
-    const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
-    const items: ManifestItem[] = [];
-    const locked: string[] = [];
-    const pace = pacer();
-    for (const { relPath, size, sha256, isDir } of entries) {
-      await pace();
-      if (isDir || conflicts.has(relPath)) continue;
-      const gate = folder.gate(relPath, false);
-      if (!gate.ok) continue;
-      if (sha256 === null) locked.push(gate.relPath);
-      else items.push({ path: gate.relPath, size, sha256, type: 'file' });
-    }
+    const { items, locked } = await this.listFiles(entries);
     const found = await compareManifest(this.api, folder.workspaceId, items);
 
     // Files that appeared after the walk are on the service already, and no reason to delete anything.
@@ -105,6 +94,7 @@ export class FolderScans {
     if (!state.isRunning) return NO_DIFFERENCE;
 
     const at = Date.now();
+    const pace = pacer();
     const toReport = [...new Set([...found.onlyLocal, ...found.diff])].filter((path) => !isOpen(path));
     for (const path of toReport) {
       await pace();
@@ -133,6 +123,25 @@ export class FolderScans {
       void this.queue.run();
     }
     return { onlyLocal: found.onlyLocal.size, onlyServer: gone.length, diff: found.diff.size };
+  }
+
+  /** The folder's files as the service compares them. Of `locked` ones nobody can tell what they hold now. */
+  private async listFiles(
+    entries: readonly ScanEntry[],
+  ): Promise<{ items: ManifestItem[]; locked: string[] }> {
+    const conflicts = detectCaseConflicts(entries.map(({ relPath }) => relPath));
+    const items: ManifestItem[] = [];
+    const locked: string[] = [];
+    const pace = pacer();
+    for (const { relPath, size, sha256, isDir } of entries) {
+      await pace();
+      if (isDir || conflicts.has(relPath)) continue;
+      const gate = this.folder.gate(relPath, false);
+      if (!gate.ok) continue;
+      if (sha256 === null) locked.push(gate.relPath);
+      else items.push({ path: gate.relPath, size, sha256, type: 'file' });
+    }
+    return { items, locked };
   }
 
   /** Nobody deleted what a rule hides: it leaves the catalogue without a question. */

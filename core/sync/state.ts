@@ -17,6 +17,8 @@ interface Notice {
 /** What one engine is doing and what it says of that, in one place. */
 export class EngineState {
   private current: Activity = 'running';
+  /** False until the service has had time to say whether this computer still hosts the folder: changes wait. */
+  mayReport = true;
   private notice: Notice = { phase: 'idle', message: '' };
   private held: { readonly paths: readonly string[]; readonly message: string } = { paths: [], message: '' };
   private readonly trouble = { check: '', unread: '' };
