@@ -1,5 +1,7 @@
 /** Which text a file is written over. A save that cannot say it would replace what another hand has written meanwhile. */
 
+import { codeOf } from './errors';
+
 declare const anyText: unique symbol;
 
 interface WhateverIsThere {
@@ -25,3 +27,12 @@ export const WHATEVER_IS_THERE = {} as WhateverIsThere;
 /** The base of a change to the text with this hash; null when there was no file. */
 export const madeTo = (sha256: string | null): WriteBase =>
   sha256 === null ? { createOnly: true } : { baseSha: sha256 };
+
+const CONFLICTS: ReadonlySet<string | null> = new Set([
+  'REVISION_CONFLICT',
+  'VERSION_CONFLICT',
+  'FILE_EXISTS',
+]);
+
+/** Whether a save was refused because something else than its base stands at the path. */
+export const isWriteConflict = (error: unknown): boolean => CONFLICTS.has(codeOf(error));

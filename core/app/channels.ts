@@ -1,6 +1,6 @@
 import { type IpcMainInvokeEvent, ipcMain } from 'electron';
 import type { Requests } from '../../common/channels';
-import { CodedError, type ErrorRecord, toErrorRecord } from '../../common/errors';
+import { CodedError, toErrorRecord } from '../../common/errors';
 import type { ModelRef } from '../../common/records/shared';
 import type { AgentChoice } from '../../common/records/task';
 
@@ -14,25 +14,18 @@ export type Handlers<K extends Channel> = {
   readonly [C in K]: (arg: RawArg) => Requests[C]['result'] | Promise<Requests[C]['result']>;
 };
 
-/** The reply that stands for a failure. */
-export function ser(error: unknown): { __nimbraError: ErrorRecord } {
-  return { __nimbraError: toErrorRecord(error) };
-}
-
-export type AskedByOurPage = (event: IpcMainInvokeEvent) => boolean;
-
-/** Registers the one handler of a channel; whatever it throws becomes the reply that `ser` builds. */
+/** Registers the one handler of a channel; whatever it throws becomes a reply that stands for the failure. */
 export function handle<C extends Channel>(
   channel: C,
   handler: (arg: RawArg, event: IpcMainInvokeEvent) => Requests[C]['result'] | Promise<Requests[C]['result']>,
-  askedByOurPage: AskedByOurPage,
+  askedByOurPage: (event: IpcMainInvokeEvent) => boolean,
 ): void {
   ipcMain.handle(channel, async (event, arg: unknown) => {
     try {
       if (!askedByOurPage(event)) throw new CodedError('FORBIDDEN', '请求来自未知页面');
       return await handler((arg ?? {}) as RawArg, event);
     } catch (error) {
-      return ser(error);
+      return { __nimbraError: toErrorRecord(error) };
     }
   });
 }

@@ -13,7 +13,7 @@ import {
 } from '../../common/chapter-review';
 import { codeOf, messageOf } from '../../common/errors';
 import { toLf } from '../../common/text';
-import { madeTo, WHATEVER_IS_THERE, type WriteBase } from '../../common/write-base';
+import { isWriteConflict, madeTo, WHATEVER_IS_THERE, type WriteBase } from '../../common/write-base';
 import { isSameFile, readChapterFile, readStoredText, type StoredText } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import type { DraftBuffer } from './draft-buffer';
@@ -35,8 +35,6 @@ export type DraftSave =
   /** The file's own encoding cannot hold the text. */
   | { readonly kind: 'encoding'; readonly message: string; readonly clean: boolean }
   | { readonly kind: 'failed'; readonly message: string; readonly clean: boolean };
-
-const CONFLICTS = new Set<string | null>(['REVISION_CONFLICT', 'VERSION_CONFLICT', 'FILE_EXISTS']);
 
 async function reviewFiles(invoke: Invoke, workspaceId: string, chapter: number) {
   const paths = [
@@ -118,16 +116,15 @@ export async function saveDraft(
       hadPending: isNewText && files.pending !== null,
     };
   } catch (error) {
-    const code = codeOf(error);
     try {
-      const latest = CONFLICTS.has(code) ? await readChapterFile(invoke, workspaceId, path) : base;
+      const latest = isWriteConflict(error) ? await readChapterFile(invoke, workspaceId, path) : base;
       // Whoever has changed the text counts on the marks that stood here already.
       if (!isSameFile(latest, base)) return { kind: 'conflict', latest, clean: written.length === 0 };
     } catch {
       return { kind: 'unreadable', clean: written.length === 0 };
     }
     const clean = await unmark(invoke, workspaceId, written);
-    const kind = code === 'ENCODING_UNREPRESENTABLE' ? 'encoding' : 'failed';
+    const kind = codeOf(error) === 'ENCODING_UNREPRESENTABLE' ? 'encoding' : 'failed';
     return { kind, message: messageOf(error), clean };
   }
 }

@@ -5,6 +5,8 @@ import { nameOf, parentOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
 import { isSameText } from '../../common/same-text';
 import { pad2 } from '../../common/text';
+import { isWriteConflict } from '../../common/write-base';
+import { isMissingFile } from '../book/writing-file';
 import { BACKGROUND } from '../state/request';
 import {
   type DocumentSession,
@@ -25,11 +27,6 @@ const LOOK_MS = 1200;
 
 /** The hash of no file: a save on this base is refused until the file has been looked at. */
 const NO_VERSION = '0'.repeat(64);
-
-const isGone = (error: unknown) => ['NOT_FOUND', 'FILE_NOT_AVAILABLE'].includes(codeOf(error) ?? '');
-
-const isConflict = (error: unknown) =>
-  ['REVISION_CONFLICT', 'VERSION_CONFLICT'].includes(codeOf(error) ?? '');
 
 const textOf = (text: string) => Text.of(text.split('\n'));
 
@@ -131,7 +128,7 @@ export function createDocumentSession(
     try {
       return await invoke('node:get', { id: nodeId }, BACKGROUND);
     } catch (error) {
-      if (!isGone(error)) throw error;
+      if (!isMissingFile(error)) throw error;
       const beside = await invoke('node:children', { workspaceId, path: parentOf(path) }, BACKGROUND);
       const node = beside.find((one) => one.path === path);
       if (!node) throw error;
@@ -174,7 +171,7 @@ export function createDocumentSession(
       return true;
     } catch (error) {
       if (path !== before) return true;
-      if (isGone(error)) miss();
+      if (isMissingFile(error)) miss();
       else set({ conflict: 'changed' });
       return false;
     }
@@ -196,7 +193,7 @@ export function createDocumentSession(
     try {
       return await write(text, toUtf8);
     } catch (error) {
-      if (!isConflict(error) || ended || !(await isFalseAlarm())) throw error;
+      if (!isWriteConflict(error) || ended || !(await isFalseAlarm())) throw error;
       return write(text, toUtf8);
     }
   }
@@ -227,11 +224,11 @@ export function createDocumentSession(
       askedAgain = false;
       const unrepresentable = codeOf(error) === 'ENCODING_UNREPRESENTABLE';
       // Any other failure leaves open whether the file holds this text now.
-      if (unrepresentable || isConflict(error)) sent = earlier;
+      if (unrepresentable || isWriteConflict(error)) sent = earlier;
       if (unrepresentable) {
         const reason = messageOf(error).split('；')[0] || '新内容里有原编码无法表示的字符';
         set({ askUtf8: reason });
-      } else if (isConflict(error)) {
+      } else if (isWriteConflict(error)) {
         if (state.getState().conflict === null) set({ conflict: 'changed' });
         tell('err', '文件已被 云端助手或其他设备改过，没有覆盖。请先看顶部提示再决定');
       } else {
@@ -290,7 +287,7 @@ export function createDocumentSession(
     try {
       // A file that was deleted and written again is another one to the catalogue; its place tells what it holds.
       const node = await followNode().catch((error) => {
-        if (isGone(error)) return null;
+        if (isMissingFile(error)) return null;
         throw error;
       });
       if (ended) return;
@@ -301,7 +298,7 @@ export function createDocumentSession(
       if (seen !== writes || state.getState().saving || port?.isComposing()) return lookSoon();
       meet(latest);
     } catch (error) {
-      if (!ended && isGone(error)) miss();
+      if (!ended && isMissingFile(error)) miss();
       // Anything else says nothing about the file; the next change looks again.
     }
   }

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { codeOf, reasonOf } from '../../common/errors';
-import { madeTo } from '../../common/write-base';
+import { reasonOf } from '../../common/errors';
+import { isWriteConflict, madeTo } from '../../common/write-base';
 import { KeptAside } from '../book/KeptAside';
 import { useKeptText } from '../book/kept-text';
 import { AUTHOR_SYNOPSIS_PATH } from '../book/layout';
@@ -68,7 +68,7 @@ function Synopsis({ workspaceId, title, onClose }: BookSynopsisDrawerProps) {
       onClose();
     } catch (failure) {
       setError(reasonOf(failure, '保存简介失败'));
-      setStale(['REVISION_CONFLICT', 'VERSION_CONFLICT', 'FILE_EXISTS'].includes(codeOf(failure) ?? ''));
+      setStale(isWriteConflict(failure));
     } finally {
       setSaving(false);
     }

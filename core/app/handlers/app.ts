@@ -3,7 +3,7 @@ import { app, type BrowserWindow } from 'electron';
 import type { AppRequests, GatewayRequests } from '../../../common/channels/app';
 import { CodedError } from '../../../common/errors';
 import type { ClientSettings } from '../../../common/records/settings';
-import { type Handlers, num, str } from '../channels';
+import { type Handlers, num, optional, str } from '../channels';
 import type { AppContext } from '../context';
 import { pickTarget } from '../file-dialogs';
 
@@ -69,6 +69,6 @@ export function appHandlers(ctx: AppContext, getMainWindow: () => BrowserWindow 
     'gateway:usage': (arg) => ctx.api.gatewayUsage(num(arg.days, 7)),
     'gateway:models': () => ctx.api.gatewayModels(),
     'traffic:today': () => ctx.api.trafficToday(),
-    'traffic:daily': (arg) => ctx.api.trafficDaily(str(arg.from) || undefined, str(arg.to) || undefined),
+    'traffic:daily': (arg) => ctx.api.trafficDaily(optional(arg.from), optional(arg.to)),
   };
 }

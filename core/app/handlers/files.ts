@@ -24,7 +24,7 @@ import { readLocalTextPage } from '../../host/text-page';
 import { toEntry } from '../../net/api-replies';
 import { localDelete, localMkdir, localMove } from '../../sync/local-ops';
 import type { TextForm } from '../../sync/save-text';
-import { type Handlers, num, type RawArg, str } from '../channels';
+import { type Handlers, num, optional, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 import { pickTarget } from '../file-dialogs';
 import { fileOf, hostedHere, idOfNew, isIdOfNew, localOfNode } from '../hosted-files';
@@ -332,7 +332,7 @@ export function fileHandlers(
       const limit = num(arg.limit, 50);
       const hosted = kind === 'content' ? await hostedHere(ctx, id) : null;
       if (hosted) return searchHere(hosted, q, limit);
-      const cursor = str(arg.cursor) || undefined;
+      const cursor = optional(arg.cursor);
       const asked = ctx.api.searchWorkspace(id, q, kind, cursor, limit);
       const page = kind === 'content' ? await asked : await ctx.trees.orNull(id, asked);
       if (!page) return searchNames(await ctx.trees.read(id), q, limit);

@@ -3,7 +3,7 @@ import type { HostRequests, ProposalRequests } from '../../../common/channels/ho
 import { CodedError, codeOf } from '../../../common/errors';
 import type { Proposal, ProposalDecided, ProposalDecision } from '../../../common/records/proposal';
 import { canonicalDecision, diffDigest, fingerprintOf } from '../../host/device-keys';
-import { type Handlers, str } from '../channels';
+import { type Handlers, optional, str } from '../channels';
 import type { AppContext } from '../context';
 
 export function hostingHandlers(ctx: AppContext): Handlers<keyof HostRequests | keyof ProposalRequests> {
@@ -87,10 +87,10 @@ export function hostingHandlers(ctx: AppContext): Handlers<keyof HostRequests | 
     },
     'proposal:list': (arg) =>
       ctx.api.proposals({
-        workspaceId: str(arg.workspaceId) || undefined,
-        nodeId: str(arg.nodeId) || undefined,
-        annotationId: str(arg.annotationId) || undefined,
-        state: str(arg.state) || undefined,
+        workspaceId: optional(arg.workspaceId),
+        nodeId: optional(arg.nodeId),
+        annotationId: optional(arg.annotationId),
+        state: optional(arg.state),
       }),
     'proposal:diff': async (arg) => {
       const id = str(arg.id);

@@ -1,6 +1,5 @@
-import { type BrowserWindow, ipcMain } from 'electron';
-import { CodedError } from '../../../common/errors';
-import { type Channel, type Handlers, handle, ser } from '../channels';
+import type { BrowserWindow, IpcMainInvokeEvent } from 'electron';
+import { type Channel, type Handlers, handle, type RawArg } from '../channels';
 import type { AppContext } from '../context';
 import { askedByOurPage } from '../windows';
 import { accountHandlers } from './account';
@@ -53,13 +52,9 @@ export function registerIpc(ctx: AppContext, getMainWindow: () => BrowserWindow 
   for (const [channel, handler] of Object.entries(allHandlers(ctx, getMainWindow))) {
     handle(channel as Channel, handler, askedByOurPage);
   }
-  ipcMain.handle('writing-job:ready', (event) => {
-    try {
-      if (!askedByOurPage(event)) throw new CodedError('FORBIDDEN', '请求来自未知页面');
-      ctx.writingJobs.register(event.sender);
-      return { ok: true };
-    } catch (error) {
-      return ser(error);
-    }
-  });
+  const ready = (_arg: RawArg, { sender }: IpcMainInvokeEvent) => {
+    ctx.writingJobs.register(sender);
+    return { ok: true } as const;
+  };
+  handle('writing-job:ready', ready, askedByOurPage);
 }

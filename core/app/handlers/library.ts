@@ -3,7 +3,7 @@ import type { LibraryRequests } from '../../../common/channels/library';
 import { CodedError } from '../../../common/errors';
 import type { RadarAutoInput } from '../../../common/records/library';
 import { sanitizeBookProfileInput } from '../book-profile-input';
-import { type Handlers, str } from '../channels';
+import { type Handlers, optional, str } from '../channels';
 import type { AppContext } from '../context';
 import { pickFields } from '../fields';
 import { pickPaths } from '../file-dialogs';
@@ -40,7 +40,7 @@ export function libraryHandlers(
     'plan-presets:get': () => ctx.api.planPresets(),
     // Whoever asks has built-in texts to fall back on.
     'prompt-library:get': () => ctx.api.promptLibrary().catch(() => null),
-    'writing:prose-skill': (arg) => ctx.api.proseSkill(str(arg.stage), str(arg.workspaceId) || undefined),
+    'writing:prose-skill': (arg) => ctx.api.proseSkill(str(arg.stage), optional(arg.workspaceId)),
     'radar-auto:get': (arg) => ctx.api.radarAuto(str(arg.workspaceId)),
     'radar-auto:save': (arg) =>
       ctx.api.radarAutoSave(str(arg.workspaceId), {

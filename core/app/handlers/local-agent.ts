@@ -5,7 +5,7 @@ import type { ProviderDraft, ProviderTestDraft } from '../../../common/records/p
 import type { Ok } from '../../../common/records/shared';
 import { testAssistant } from '../assistant-settings';
 import { saveAttachment } from '../attachments';
-import { type Handlers, modelRef, num, type RawArg, str } from '../channels';
+import { type Handlers, modelRef, num, optional, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 import { pickPaths } from '../file-dialogs';
 
@@ -61,7 +61,7 @@ export function localAgentHandlers(
     'local-agent:test': (arg) =>
       testAssistant(ctx, modelRef(arg.model), arg.provider as ProviderTestDraft | undefined, apiKeyOf(arg)),
 
-    'local-agent:chats': (arg) => ctx.localAgent.chats(str(arg.workspaceId) || undefined),
+    'local-agent:chats': (arg) => ctx.localAgent.chats(optional(arg.workspaceId)),
     'local-agent:chat-create': (arg) => ctx.localAgent.createChat(str(arg.workspaceId), modelRef(arg.model)),
     'local-agent:chat-messages': (arg) => ctx.localAgent.messages(str(arg.chatId)),
     'local-agent:chat-send': (arg) =>

@@ -7,7 +7,7 @@ import type { BindingRequests, WorkspaceRequests } from '../../../common/channel
 import { CodedError, codeOf, messageOf } from '../../../common/errors';
 import type { ScanCounts, WorkspaceDto, WorkspaceListItem } from '../../../common/records/workspace';
 import { WorkspaceEngine } from '../../sync/engine';
-import { type Handlers, str } from '../channels';
+import { type Handlers, optional, str } from '../channels';
 import { type AppContext, withCommonExcludes } from '../context';
 import { pickPaths, pickTarget } from '../file-dialogs';
 
@@ -77,7 +77,7 @@ export function workspaceHandlers(
       const cloud = arg.storageMode === 'cloud';
       return ctx.api.createWorkspace(
         str(arg.name),
-        str(arg.description) || undefined,
+        optional(arg.description),
         cloud ? 'cloud' : 'local',
         (cloud && str(arg.cloudConsentVersion)) || undefined,
       );

@@ -1,7 +1,7 @@
 import type { WritingJobRequests } from '../../../common/channels/writing-job';
 import type { ComposeReply } from '../../../common/records/writing-job';
 import { writeCockpitSnapshot } from '../../jobs/writing-job-host';
-import { type Handlers, modelRef, type RawArg, str } from '../channels';
+import { type Handlers, modelRef, optional, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 
 /** `writing-job:ready` is registered apart: it needs the asking window. */
@@ -39,7 +39,7 @@ export function writingJobHandlers(ctx: AppContext): Handlers<Channels> {
         replyBody: str(arg.replyBody),
         annotationStatus: arg.annotationStatus === 'resolved' ? 'resolved' : 'waiting_user',
         wroteFiles: arg.wroteFiles === true,
-        error: str(arg.error) || undefined,
+        error: optional(arg.error),
         retryable: arg.retryable === true,
       });
       return { ok: true };
