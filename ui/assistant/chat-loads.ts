@@ -5,6 +5,7 @@ import { subscribeBookProfile } from '../book/book-profile';
 import { writtenBookId } from '../book/book-state';
 import { toast, useApp } from '../state/app-store';
 import { toChatModels } from '../state/chat-models';
+import { latest } from '../state/latest';
 import { BACKGROUND, invoke, on } from '../state/request';
 import { IS_AGENT_CENTER_WINDOW } from '../state/window-kind';
 import { assistantDisplayText } from '../state/wording';
@@ -12,20 +13,22 @@ import { currentModel, hostedSpaces, useChat } from './chat-store';
 
 export const toastError = (error: unknown) => toast('err', assistantDisplayText(messageOf(error)));
 
-/** The newest question of each kind: an older one's answer says nothing any more. */
-const asked = new Map<string, number>();
+/** By what is asked for. */
+const questions = new Map<string, ReturnType<typeof latest>>();
 
+/** Nothing where a newer question has overtaken this one. */
 async function newest<Answer>(
   what: string,
   ask: () => Promise<Answer>,
 ): Promise<{ readonly answer: Answer } | { readonly failed: unknown } | null> {
-  const turn = (asked.get(what) ?? 0) + 1;
-  asked.set(what, turn);
+  const next = questions.get(what) ?? latest();
+  questions.set(what, next);
+  const isCurrent = next();
   const outcome = await ask().then(
     (answer) => ({ answer }),
     (failed: unknown) => ({ failed }),
   );
-  return asked.get(what) === turn ? outcome : null;
+  return isCurrent() ? outcome : null;
 }
 
 const markFailed = (id: string) => useChat.setState(({ failed }) => ({ failed: { ...failed, [id]: true } }));

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import { REF_PLAN_PATH } from '../book/layout';
 import { readWorkspaceText } from '../book/writing-file';
+import { latest } from '../state/latest';
 import { invoke } from '../state/request';
 import { lengthOf } from './checks';
 import { parseReferenceDraft, type ReferenceDraft, writeReferenceDraft } from './reference-draft';
@@ -21,8 +22,8 @@ export function useReferenceDraft(ws: string, onError: (message: string) => void
   /** How many writes are not yet done. */
   const [saving, setSaving] = useState(0);
   const queue = useRef(Promise.resolve());
-  /** Counts what was shown: a file that was read before it is out of date. */
-  const changes = useRef(0);
+  /** A file that was read before something else was shown is out of date. */
+  const ask = useRef(latest());
   const tell = useRef(onError);
   useEffect(() => {
     tell.current = onError;
@@ -32,17 +33,16 @@ export function useReferenceDraft(ws: string, onError: (message: string) => void
   const filed = useRef<ReferenceDraft | null>(null);
 
   const show = useCallback((next: ReferenceDraft | null) => {
-    changes.current += 1;
+    ask.current();
     filed.current = next;
     setDraft(next);
   }, []);
 
   /** Takes the draft in the file, if there is one. */
   const load = useCallback(async (): Promise<ReferenceDraft | null> => {
-    changes.current += 1;
-    const turn = changes.current;
+    const isCurrent = ask.current();
     const json = await readWorkspaceText(invoke, ws, REF_PLAN_PATH);
-    if (!json?.trim() || turn !== changes.current) return null;
+    if (!json?.trim() || !isCurrent()) return null;
     try {
       const found = parseReferenceDraft(json);
       filed.current = found;
@@ -55,13 +55,13 @@ export function useReferenceDraft(ws: string, onError: (message: string) => void
   }, [ws]);
   useEffect(
     () => () => {
-      changes.current += 1;
+      ask.current();
     },
     [],
   );
 
   function update(next: ReferenceDraft): void {
-    changes.current += 1;
+    ask.current();
     setDraft(next);
     if (!isValidDraft(next)) return;
     setSaving((count) => count + 1);

@@ -48,8 +48,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   const state = store.getState;
   let input = firstInput;
   let isAlive = false;
-  // An answer that a newer question has overtaken counts no more.
-  let opening = 0;
+  const askOutline = latest();
   const askPack = latest();
   let outlineRead: Promise<void> = Promise.resolve();
   /** The open chapter's fields as they were stored last: whatever else stands there comes from another hand. */
@@ -146,7 +145,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   // Chapters.
 
   function open(chapter: number): void {
-    opening += 1;
+    askOutline();
     askPack();
     reads.leave();
     const { workspaceId } = input;
@@ -177,9 +176,9 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   }
 
   async function lookUpOutline(workspaceId: string, chapter: number): Promise<void> {
-    const own = opening;
+    const isLatest = askOutline();
     const outline = await findOutline(invoke, workspaceId, chapter);
-    if (isAlive && own === opening && outline) set({ outline });
+    if (isAlive && isLatest() && outline) set({ outline });
   }
 
   /** Opens the chapter where the author left off, once the book's chapters are known. */
@@ -325,7 +324,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     reads.follow();
     return () => {
       isAlive = false;
-      opening += 1;
+      askOutline();
       askPack();
       reads.leave();
       for (const stop of silence) stop();

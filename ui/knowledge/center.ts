@@ -7,6 +7,7 @@ import type {
 } from '../../common/records/knowledge';
 import { canonBaseOf } from '../book/book-records';
 import type { AppState } from '../state/app-store';
+import { latest } from '../state/latest';
 import type { Invoke } from '../state/request';
 
 export interface Draft {
@@ -102,8 +103,7 @@ export type Center = ReturnType<typeof createCenter>;
 export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
   const store = createStore<CenterState>(() => INITIAL);
   const { getState: get, setState: set } = store;
-  /** Each answer counts only for the question asked last. */
-  const asked = { bases: 0, rows: 0, detail: 0, search: 0 };
+  const ask = { bases: latest(), rows: latest(), detail: latest(), search: latest() };
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
   /** The entry that a repeated reading of the rows selects. */
   let wantedEntry: string | null = null;
@@ -113,14 +113,14 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
 
   function stopSearch() {
     clearTimeout(searchTimer);
-    asked.search += 1;
+    ask.search();
   }
 
   function selectBase(baseId: string | null, entryId: string | null = null) {
     if (baseId === get().baseId) return;
     stopSearch();
-    asked.rows += 1;
-    asked.detail += 1;
+    ask.rows();
+    ask.detail();
     set({
       baseId,
       entryId: null,
@@ -138,19 +138,18 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
 
   /** Reads the list of bases and keeps the one given, where it is still there. */
   async function loadBases(keep: string | null = get().baseId) {
-    asked.bases += 1;
-    const turn = asked.bases;
+    const isCurrent = ask.bases();
     set({ basesFailed: false });
     try {
       const { items: bases } = await invoke('knowledge:bases', {});
-      if (turn !== asked.bases) return;
+      if (!isCurrent()) return;
       set({ bases });
       if (isWorking()) return;
       const kept = bases.find(({ id }) => id === keep);
       const next = kept ?? canonBaseOf(bases, writtenBookId()) ?? bases[0];
       selectBase(next?.id ?? null);
     } catch (error) {
-      if (turn !== asked.bases) return;
+      if (!isCurrent()) return;
       set({ basesFailed: get().bases === null });
       app().handleError(error);
     }
@@ -159,20 +158,19 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
   async function loadRows(wanted: string | null = null) {
     const { baseId } = get();
     if (!baseId) return;
-    asked.rows += 1;
-    const turn = asked.rows;
+    const isCurrent = ask.rows();
     wantedEntry = wanted;
     set({ rowsLoading: true, rowsFailed: false });
     try {
       const { items: rows } = await invoke('knowledge:entries', { baseId });
-      if (turn !== asked.rows) return;
+      if (!isCurrent()) return;
       set({ rows, rowsLoading: false });
       if (isWorking()) return;
       const has = (id: string | null) => rows.some((row) => row.id === id);
       if (wanted && !has(wanted)) set({ message: 'entry-missing' });
       selectEntry([wanted, get().entryId].find(has) ?? null);
     } catch (error) {
-      if (turn !== asked.rows) return;
+      if (!isCurrent()) return;
       set({ rows: [], rowsLoading: false, rowsFailed: true });
       app().handleError(error);
     }
@@ -186,8 +184,7 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
 
   /** Reads the selected entry; one that is on screen stays there until the answer comes. */
   async function loadDetail() {
-    asked.detail += 1;
-    const turn = asked.detail;
+    const isCurrent = ask.detail();
     const { entryId, rows } = get();
     set({ detailFailed: false });
     if (!entryId) return;
@@ -198,10 +195,10 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
       if (row && row.updatedAt !== detail.updatedAt) {
         detail = await invoke('knowledge:entry-get', { id: entryId, fresh: true });
       }
-      if (turn !== asked.detail || isWorking()) return;
+      if (!isCurrent() || isWorking()) return;
       set({ detail, draft: draftOf(detail) });
     } catch (error) {
-      if (turn !== asked.detail) return;
+      if (!isCurrent()) return;
       set({ detailFailed: true });
       app().handleError(error);
     }
@@ -220,7 +217,7 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
 
   function setSearch(search: string) {
     stopSearch();
-    const turn = asked.search;
+    const isCurrent = ask.search();
     const { baseId } = get();
     const q = search.trim();
     set({ ...NO_SEARCH, search, searching: Boolean(q && baseId) });
@@ -228,9 +225,9 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
     searchTimer = setTimeout(async () => {
       try {
         const { items } = await invoke('knowledge:search', { q, baseId, limit: SEARCH_LIMIT });
-        if (turn === asked.search) set({ hits: items ?? [], searching: false });
+        if (isCurrent()) set({ hits: items ?? [], searching: false });
       } catch (error) {
-        if (turn !== asked.search) return;
+        if (!isCurrent()) return;
         set({ searching: false, searchFailed: true });
         app().handleError(error);
       }
@@ -240,17 +237,16 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
   /** Opens the setting collection that another page asked for. Answers the operation that gives it up. */
   function openTarget(): () => void {
     const target = app().knowledgeTarget;
-    asked.bases += 1;
-    const turn = asked.bases;
+    const isCurrent = ask.bases();
     const cancel = () => {
-      if (turn === asked.bases) asked.bases += 1;
+      if (isCurrent()) ask.bases();
     };
     if (!target) return cancel;
     const { workspaceId, entryId = null } = target;
     set({ message: null, basesFailed: false });
     invoke('knowledge:bases', {}).then(
       ({ items: bases }) => {
-        if (turn !== asked.bases) return;
+        if (!isCurrent()) return;
         const base = canonBaseOf(bases, workspaceId);
         set({ bases, missingWorkspaceId: base ? null : workspaceId, message: base ? null : 'missing' });
         if (base && base.id === get().baseId) {
@@ -264,7 +260,7 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
         app().clearKnowledgeTarget();
       },
       () => {
-        if (turn !== asked.bases) return;
+        if (!isCurrent()) return;
         selectBase(null);
         set({ missingWorkspaceId: null, message: 'failed', basesFailed: get().bases === null });
       },
@@ -295,7 +291,7 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
     /** Ends what waits: nobody sees the answers any more. */
     dispose() {
       stopSearch();
-      for (const question of ['bases', 'rows', 'detail'] as const) asked[question] += 1;
+      for (const question of ['bases', 'rows', 'detail'] as const) ask[question]();
     },
   };
 }

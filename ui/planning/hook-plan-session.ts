@@ -1,3 +1,4 @@
+import { latest } from '../state/latest';
 /** The plan of hooks and thrills while its author works on it. It draws nothing. */
 
 import { createStore } from 'zustand/vanilla';
@@ -137,7 +138,7 @@ export function createHookPlanSession(deps: HookPlanDeps) {
   const { getState: state, setState: set } = store;
   const d = { invoke };
   let isOpen = false;
-  let openings = 0;
+  const askToOpen = latest();
   let probing = false;
   /** The draft file holds what is in the table: a save makes it needless. */
   let draftTaken = false;
@@ -206,9 +207,8 @@ export function createHookPlanSession(deps: HookPlanDeps) {
 
   async function open(): Promise<void> {
     isOpen = true;
-    openings += 1;
-    const own = openings;
-    const isCurrent = () => isOpen && own === openings;
+    const isLatest = askToOpen();
+    const isCurrent = () => isOpen && isLatest();
     set({ loading: true });
     recallTable();
     await reload();
