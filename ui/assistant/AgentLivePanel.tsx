@@ -1,5 +1,6 @@
 import { useDeferredValue, useRef } from 'react';
-import type { AgentActivity, AgentActivityRow } from '../state/agent-activity';
+import type { LiveActivity } from '../../common/agent/live';
+import type { AgentActivity } from '../state/agent-activity';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
@@ -113,7 +114,7 @@ function Status({ activity, now }: { activity: AgentActivity; now: number }) {
   );
 }
 
-function ActivityRows({ rows, most }: { rows: readonly AgentActivityRow[]; most: number }) {
+function ActivityRows({ rows, most }: { rows: readonly LiveActivity[]; most: number }) {
   if (rows.length === 0) return null;
   return (
     <ul className={styles.rows}>

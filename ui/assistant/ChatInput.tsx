@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { OffShelf } from '../book/OffShelf';
-import { modelKey } from '../state/chat-models';
+import { modelKey } from '../state/model-routes';
 import { NetChip, OfflineBanner } from '../widgets/AgentNotices';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';

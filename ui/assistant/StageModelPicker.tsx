@@ -2,10 +2,11 @@ import { type ReactNode, useEffect, useReducer, useSyncExternalStore } from 'rea
 import { modelRefOf } from '../../common/model-ref';
 import { useBookProfile } from '../book/book-state';
 import { useApp } from '../state/app-store';
-import { assistantCachePrice, assistantPrice, modelKey, useChatModels } from '../state/chat-models';
+import { assistantCachePrice, assistantPrice, useChatModels } from '../state/chat-models';
 import {
   getServerRecommendationVersion,
   loadGlobalRoutes,
+  modelKey,
   type RouteStage,
   routeStageLabel,
   subscribeGlobalRoutes,

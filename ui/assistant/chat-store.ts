@@ -8,8 +8,9 @@ import type {
 import type { AgentStatusEntry } from '../../common/agent/pushes';
 import type { ModelRef } from '../../common/records/shared';
 import { useApp } from '../state/app-store';
-import { type ChatModel, modelKey } from '../state/chat-models';
+import type { ChatModel } from '../state/chat-models';
 import { isLocallyHosted } from '../state/host-state';
+import { modelKey } from '../state/model-routes';
 import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { IS_AGENT_CENTER_WINDOW } from '../state/window-kind';
 import type { ConfirmRequest } from '../widgets/confirm';

@@ -1,11 +1,11 @@
 import { reasonOf } from '../../common/errors';
 import type { DesktopAgentInfo, DesktopAgentModel } from '../../common/records/provider';
 import type { ModelRef } from '../../common/records/shared';
-import { routeKey } from '../state/model-routes';
+import { modelKey } from '../state/model-routes';
 import { assistantDisplayText } from '../state/wording';
 
 /** The name under which screens and requests speak of a model; empty for none. */
-export const desktopModelKey = (model: ModelRef | null | undefined): string => (model ? routeKey(model) : '');
+export const desktopModelKey = (model: ModelRef | null | undefined): string => (model ? modelKey(model) : '');
 
 /** Stands for the state of a host computer that could not be read. */
 export const desktopInfoFailed = (error: unknown): DesktopAgentInfo => ({

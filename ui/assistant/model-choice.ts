@@ -1,7 +1,7 @@
 import type { AgentChat } from '../../common/agent/chats';
 import type { ModelRef } from '../../common/records/shared';
-import { type ChatModel, modelKey } from '../state/chat-models';
-import { type ResolvedRoute, routeStageLabel } from '../state/model-routes';
+import type { ChatModel } from '../state/chat-models';
+import { modelKey, type ResolvedRoute, routeStageLabel } from '../state/model-routes';
 
 /** The user's own choice, for one chat; no chat: the one that the next message starts. */
 export interface ManualModel {

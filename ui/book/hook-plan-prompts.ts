@@ -4,8 +4,8 @@ import { head, tail } from '../../common/text';
 import type { PlantedHook } from './hook-plan';
 import type { PlanIssue } from './hook-plan-check';
 import { HOOK_PLAN_CHECK_PATH, HOOK_PLAN_DRAFT_PATH } from './layout';
-import { THRILL_KINDS } from './ledgers';
-import { HOOK_KINDS, type HookPlan, PLAN_EXPLAIN, PLAN_LEVEL_LABEL } from './plan-rows';
+import { THRILL_KINDS, THRILL_LEVEL_LABEL } from './ledgers';
+import { HOOK_KINDS, type HookPlan, PLAN_EXPLAIN } from './plan-rows';
 
 const MATERIAL_CAP = 4000;
 const MATERIAL_BUDGET = 26_000;
@@ -68,7 +68,7 @@ export function planText({ hooks, thrills }: HookPlan): string {
     ...thrills
       .filter(({ note }) => note.trim() !== '')
       .map(({ chapter, kind, level, note }) => {
-        const what = `${kind.trim() || '爽点'}·${PLAN_LEVEL_LABEL[level]}`;
+        const what = `${kind.trim() || '爽点'}·${THRILL_LEVEL_LABEL[level]}`;
         return `- 爽点｜第 ${chapter ?? '?'} 章附近｜${what}｜${note.trim()}`;
       }),
   ].join('\n');

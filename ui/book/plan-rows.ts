@@ -1,7 +1,7 @@
 /** The rows of the plan that an author lays out before writing: hooks to plant and pay off, and thrills. */
 
 import type { HookKind } from '../../common/records/hooks';
-import { LABEL_LEVEL, type Level, THRILL_LEVEL_LABEL } from './ledgers';
+import { LABEL_LEVEL, type Level } from './ledgers';
 
 export const HOOK_KINDS: readonly HookKind[] = ['plot', 'mystery', 'promise', 'threat', 'relation', 'item'];
 export const HOOK_KIND_LABEL: Readonly<Record<HookKind, string>> = {
@@ -31,7 +31,6 @@ export const PLAN_EXPLAIN = {
 export const MAX_PLAN_HOOKS = 30;
 export const MAX_PLAN_THRILLS = 80;
 export const MAX_CHAPTER = 100_000;
-export const PLAN_LEVEL_LABEL = THRILL_LEVEL_LABEL;
 
 /** 1 high, 2 medium, 3 low. */
 export type HookPriority = 1 | 2 | 3;

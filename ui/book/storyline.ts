@@ -67,6 +67,16 @@ export function tensionScore(mood: ChapterMood | null, thrill: Level | 0): numbe
   return Math.min(TENSION_MAX, base + THRILL_ADD[thrill]);
 }
 
+export type ChapterState = 'todo' | 'task' | 'drafted' | 'audited' | 'settled';
+
+export const CHAPTER_STATE_LABEL: Readonly<Record<ChapterState, string>> = {
+  todo: '未开始',
+  task: '任务已发',
+  drafted: '草稿已落地',
+  audited: '已审稿',
+  settled: '已结算',
+};
+
 export interface ChapterRow {
   readonly ch: number;
   readonly path: string;
@@ -75,7 +85,7 @@ export interface ChapterRow {
   /** An earlier file has the same number. */
   readonly isSecond: boolean;
   readonly words: number;
-  readonly state: 'settled' | 'audited' | 'drafted';
+  readonly state: Exclude<ChapterState, 'todo' | 'task'>;
   /** A settlement waits for the author. */
   readonly pending: boolean;
   readonly summary: string;
@@ -87,6 +97,9 @@ export interface ChapterRow {
   readonly node: string | null;
   readonly tension: number | null;
 }
+
+export const chapterStateText = ({ state, pending }: ChapterRow): string =>
+  CHAPTER_STATE_LABEL[state] + (pending ? ' · 结算待确认' : '');
 
 type Chapters = ReadonlySet<number>;
 

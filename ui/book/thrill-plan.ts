@@ -1,15 +1,8 @@
 /** The planned thrills as a file of the book's folder, which authors also edit by hand. */
 
 import { head, splitLines } from '../../common/text';
-import {
-  blankThrill,
-  chapterNo,
-  levelOf,
-  MAX_CHAPTER,
-  MAX_PLAN_THRILLS,
-  PLAN_LEVEL_LABEL,
-  type PlanThrill,
-} from './plan-rows';
+import { THRILL_LEVEL_LABEL } from './ledgers';
+import { blankThrill, chapterNo, levelOf, MAX_CHAPTER, MAX_PLAN_THRILLS, type PlanThrill } from './plan-rows';
 
 export const THRILL_HEADER: readonly string[] = [
   '# 爽点计划',
@@ -31,7 +24,7 @@ export const kindInLine = (kind: string) =>
 
 function thrillLine({ chapter, kind, level, note }: PlanThrill): string {
   const what = note.trim().replace(/\s*[\r\n]+\s*/g, ' ');
-  return `- 第${chapter ?? '?'}章｜${kindInLine(kind)}·${PLAN_LEVEL_LABEL[level]}｜${what}`;
+  return `- 第${chapter ?? '?'}章｜${kindInLine(kind)}·${THRILL_LEVEL_LABEL[level]}｜${what}`;
 }
 
 /** `others`: what else the author wrote into the file; it stays below the thrills. */

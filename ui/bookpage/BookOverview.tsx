@@ -5,6 +5,7 @@ import { notReadHere } from '../book/files-elsewhere';
 import { nextActionOf } from '../book/next-action';
 import { ResourceDigest } from '../book/ResourceDigest';
 import { lacksSummaries } from '../book/resource-gaps';
+import { chapterStateText } from '../book/storyline';
 import { ExportBookDrawer } from '../shelf/ExportBookDrawer';
 import { doNext } from '../shelf/open-work';
 import { grouped } from '../state/amounts';
@@ -20,7 +21,7 @@ import { overviewTiles, type Tile } from './overview-tiles';
 import { NoText, Section } from './parts';
 import parts from './parts.module.css';
 import { TensionChart } from './TensionChart';
-import { chapterStateText, openDocument, type TabProps } from './tab-context';
+import { openDocument, type TabProps } from './tab-context';
 import { hasCurve, SHORT_WINDOW } from './tension';
 
 const RECENT = 5;

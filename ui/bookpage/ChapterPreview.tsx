@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import type { ChapterRow } from '../book/storyline';
+import { chapterStateText } from '../book/storyline';
 import { chapterWords } from '../chapter/chapter-text';
 import { grouped } from '../state/amounts';
 import { invoke } from '../state/request';
@@ -11,7 +12,7 @@ import { IconClose, IconRefresh } from '../widgets/icons';
 import styles from './ChapterPreview.module.css';
 import { chapterActions } from './chapter-actions';
 import parts from './parts.module.css';
-import { chapterStateText, openDocument, type TabProps, useInFront } from './tab-context';
+import { openDocument, type TabProps, useInFront } from './tab-context';
 
 interface Preview {
   readonly path: string;

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { notReadHere } from '../book/files-elsewhere';
 import { lacksSummaries } from '../book/resource-gaps';
 import type { ChapterRow } from '../book/storyline';
+import { chapterStateText } from '../book/storyline';
 import { grouped } from '../state/amounts';
 import { Button } from '../widgets/Button';
 import { Dim } from '../widgets/Dim';
@@ -21,7 +22,7 @@ import {
 import { NoText } from './parts';
 import parts from './parts.module.css';
 import { TensionChart } from './TensionChart';
-import { chapterStateText, type TabProps } from './tab-context';
+import type { TabProps } from './tab-context';
 
 const STEP = 50;
 

@@ -4,6 +4,7 @@ import type { ChapterOutline, OutlinePart } from '../book/outline';
 import { PLANNING_SOURCE } from '../book/planning-docs';
 import { isLimited } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
+import { CHAPTER_STATE_LABEL } from '../book/storyline';
 import { Button } from '../widgets/Button';
 import { Dim } from '../widgets/Dim';
 import { Note } from '../widgets/Note';
@@ -14,7 +15,7 @@ import styles from './OutlineTab.module.css';
 import { PlanningDocuments } from './PlanningDocuments';
 import { NoResources, Section } from './parts';
 import parts from './parts.module.css';
-import { CHAPTER_STATE, openChapter, range, type TabProps } from './tab-context';
+import { openChapter, range, type TabProps } from './tab-context';
 
 /** A part of the outline with where it comes from, as soon as it has come. */
 const titleOf = (part: string, found: readonly unknown[], source?: keyof typeof PLANNING_SOURCE) =>
@@ -175,7 +176,8 @@ function ChapterOutlines({ ctx, outlines, current }: ChapterOutlinesProps) {
         </b>
         <span>{text}</span>
         <small>
-          {source === 'segment' ? '分段规划' : '九步规划'} · {chapter ? CHAPTER_STATE[chapter.state] : '未写'}
+          {source === 'segment' ? '分段规划' : '九步规划'} ·{' '}
+          {chapter ? CHAPTER_STATE_LABEL[chapter.state] : '未写'}
         </small>
       </button>
     );

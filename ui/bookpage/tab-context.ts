@@ -4,7 +4,6 @@ import { useBookScope } from '../book/book-scope';
 import type { BookStats } from '../book/book-stats';
 import type { ReadStats } from '../book/known-stats';
 import type { BookResources, PlanningKey } from '../book/resources';
-import type { ChapterRow } from '../book/storyline';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 
@@ -32,15 +31,6 @@ export interface TabProps {
 }
 
 export const READ_LATER = '暂时读不到，请点页头刷新。';
-
-export const CHAPTER_STATE: Readonly<Record<ChapterRow['state'], string>> = {
-  drafted: '草稿已落地',
-  audited: '已审稿',
-  settled: '已结算',
-};
-
-export const chapterStateText = ({ state, pending }: ChapterRow): string =>
-  CHAPTER_STATE[state] + (pending ? ' · 结算待确认' : '');
 
 /** The chapters from `first` to `last`, as far as they are known. */
 export function range(first: number | null, last: number | null): string {

@@ -8,6 +8,7 @@ import { chapterDraftPath, resolveWriteDir } from '../book/layout';
 import { findChapter } from '../book/manuscript';
 import type { AskedFor } from '../book/result-wait';
 import { type ChapterPlan, emptyChapterPlan } from '../book/scene-plan';
+import type { ChapterState } from '../book/storyline';
 import type { BoundSkills } from '../library/skill-binding';
 import type { ChapterAuditResult } from './audit-prompts';
 import type { PackHook } from './contract';
@@ -15,7 +16,6 @@ import type { GeneEntry, ResearchEntry } from './digests';
 import { checkText } from './draft-check';
 import type { LocalAudit, LocalFinding } from './local-audit';
 import type { ChapterPack } from './pack';
-import type { ChapterState } from './prompts';
 import type { StoryContext } from './story-context';
 
 export interface ChapterFlowInput {

@@ -28,16 +28,6 @@ import {
 import { charactersBlock, preferencesBlock, prevEndingBlock, type StoryContext } from './story-context';
 import { wordRange } from './text-units';
 
-export type ChapterState = 'todo' | 'task' | 'drafted' | 'audited' | 'settled';
-
-export const CHAPTER_STATE_LABEL: Readonly<Record<ChapterState, string>> = {
-  todo: '未开始',
-  task: '任务已发',
-  drafted: '草稿已落地',
-  audited: '已审稿',
-  settled: '已结算',
-};
-
 export const chapterTag = (chapter: number): string => `第${pad3(chapter)}章`;
 
 /** A skill that the author named. */

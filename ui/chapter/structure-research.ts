@@ -9,7 +9,6 @@ export const STRUCTURE_SCHEMA = 'structure-research.v1';
 export const STRUCTURE_TAG = 'structure-research';
 export const UNKNOWN_RESEARCH = '未知';
 export const RESEARCH_FORMS = ['long', 'short', 'drama'] as const satisfies readonly WritingForm[];
-export const RESEARCH_FORM_LABEL = WRITING_FORM_LABELS;
 
 export const MOST_CHARS = 100_000;
 
@@ -195,13 +194,13 @@ export function extractStructureDigest(raw: string, budget: number): string {
   const { referenceBook, form, genre, units, mechanisms } = parseStructureResearch(raw);
   const chapters = new Set(units.flatMap(({ citations }) => citations.map(({ chapter }) => chapter)));
   const digest = [
-    `参考机制 · 《${referenceBook}》（${RESEARCH_FORM_LABEL[form]} / ${genre}）`,
+    `参考机制 · 《${referenceBook}》（${WRITING_FORM_LABELS[form]} / ${genre}）`,
     '仅在作者显式采用后用于方法参考，不是本书事实。原书人物、规则与事件序列不得移植。',
     `来源：${[...chapters].join('；')}。短证据未在当前递交中重新核对；分析判断需作者复核。`,
     ...mechanisms.map((one, index) =>
       [
         `${index + 1}. ${one.name}：${one.principle}`,
-        `适用：${one.forms.map((each) => RESEARCH_FORM_LABEL[each]).join(' / ')}；题材：${one.genres.join(' / ') || '未限定，采用前核对'}`,
+        `适用：${one.forms.map((each) => WRITING_FORM_LABELS[each]).join(' / ')}；题材：${one.genres.join(' / ') || '未限定，采用前核对'}`,
         `必要输入：${one.prerequisites}`,
         `不适用：${one.limits}`,
         `失败用法：${one.failureModes}`,

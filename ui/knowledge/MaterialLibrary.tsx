@@ -12,7 +12,7 @@ import styles from './MaterialLibrary.module.css';
 import { Notice } from './Notice';
 import { OfficialLibrariesDrawer } from './OfficialLibrariesDrawer';
 import { MAX_REFERENCES } from './reference-choice';
-import { type MaterialSource, SEARCH_LIMIT, useMaterials, useReferences } from './use-material-library';
+import { type MaterialSource, SEARCH_LIMIT, useMaterialLibrary, useReferences } from './use-material-library';
 
 const PAGE = 50;
 
@@ -28,7 +28,7 @@ interface MaterialLibraryProps {
 export function MaterialLibrary({ workspaceId, source, active }: MaterialLibraryProps) {
   const [refresh, setRefresh] = useState(0);
   const [managing, setManaging] = useState(false);
-  const materials = useMaterials(source, active, refresh);
+  const materials = useMaterialLibrary(source, active, refresh);
   const references = useReferences(workspaceId, active, refresh);
   const isOfficial = source === 'official';
   const reload = useCallback(() => setRefresh((count) => count + 1), []);
@@ -80,7 +80,7 @@ export function MaterialLibrary({ workspaceId, source, active }: MaterialLibrary
   );
 }
 
-type Materials = ReturnType<typeof useMaterials>;
+type Materials = ReturnType<typeof useMaterialLibrary>;
 
 interface ChosenProps {
   references: ReturnType<typeof useReferences>;

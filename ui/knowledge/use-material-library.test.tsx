@@ -2,12 +2,12 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
-import { useMaterials } from './use-material-library';
+import { useMaterialLibrary } from './use-material-library';
 
-let materials: ReturnType<typeof useMaterials>;
+let materials: ReturnType<typeof useMaterialLibrary>;
 
 function Holder({ refresh }: { refresh: number }) {
-  materials = useMaterials('official', true, refresh);
+  materials = useMaterialLibrary('official', true, refresh);
   return null;
 }
 afterEach(() => vi.unstubAllGlobals());

@@ -34,7 +34,7 @@ function whileCurrent(run: (isCurrent: () => boolean) => void): () => void {
 const readFresh = (id: string) => invoke('knowledge:entry-get', { id, fresh: true }, BACKGROUND);
 
 /** The materials of one source: bases, the entries of one of them, a search, and the entry that is open. */
-export function useMaterials(source: MaterialSource, active: boolean, refresh: number) {
+export function useMaterialLibrary(source: MaterialSource, active: boolean, refresh: number) {
   const [bases, setBases] = useState<readonly KnowledgeBase[] | null>(null);
   const [baseId, setBaseId] = useState<string | null>(null);
   const [entries, setEntries] = useState<readonly KnowledgeEntryRow[]>([]);

@@ -17,7 +17,7 @@ import { localFindings } from '../settle/chapter-materials';
 import { stageOf } from './chapter-stage';
 import { catalogued, listIssues, MIN_CHAPTER_WORDS, recordSkills } from './job-parts';
 import { isEditedSince, patchJob } from './job-run';
-import { keepText } from './keep-edited';
+import { keepJobText } from './keep-edited';
 import { runRevise } from './revise-job';
 import type { RunContext } from './run-context';
 import type { JobOutcome } from './run-driver';
@@ -140,7 +140,7 @@ async function runWrite(
     );
   }
   // An earlier attempt left it there, but nobody knows for sure that the author has not worked on it since.
-  if (text) await keepText(context, workspaceId, job, previousDraftPath(chapter), text);
+  if (text) await keepJobText(context, workspaceId, job, previousDraftPath(chapter), text);
   writesInto(context, workspaceId, job, path);
   const prompt = buildChapterTaskPrompt(input);
   const round = await context.agentRound(workspaceId, job, prompt, path, { stage: 'write' });

@@ -9,7 +9,7 @@ type Keeper<Run extends JobRun> = Pick<JobContext<Run>, 'read' | 'update' | 'now
   readonly deps: { readonly invoke: Invoke };
 };
 
-export async function keepText<Run extends JobRun>(
+export async function keepJobText<Run extends JobRun>(
   { deps, update, now }: Keeper<Run>,
   workspaceId: string,
   job: JobOf<Run>,
@@ -30,5 +30,5 @@ export async function keepEdited<Run extends JobRun>(
 ): Promise<void> {
   const text = await context.read(workspaceId, path);
   if (!text || (job.leftHash !== undefined && !isEditedSince(job, text))) return;
-  await keepText(context, workspaceId, job, previousPath(path), text);
+  await keepJobText(context, workspaceId, job, previousPath(path), text);
 }

@@ -20,7 +20,7 @@ import { boundSkillBlock, resolveBoundSkills } from '../library/skill-binding';
 import { authorSynopsisFile, buildSynopsisAnchorPrompt } from '../library/synopsis-prompts';
 import { joinBlocks, MIN_PRODUCT_CHARS, recordSkills } from './job-parts';
 import { isFinished, patchJob, wasInFlight } from './job-run';
-import { keepEdited, keepText } from './keep-edited';
+import { keepEdited, keepJobText } from './keep-edited';
 import type { RunContext } from './run-context';
 import type { JobOutcome } from './run-driver';
 import { stepsOf, syncWithPlan } from './run-jobs';
@@ -66,7 +66,7 @@ export async function runSynopsis(
   try {
     const before = await readStoredText(deps.invoke, workspaceId, path);
     if (before && !isSameFile(before.text, text)) {
-      await keepText(context, workspaceId, job, previousPath(path), before.text);
+      await keepJobText(context, workspaceId, job, previousPath(path), before.text);
     }
     await deps.invoke('file:write', { workspaceId, path, text, ...madeTo(before?.sha256 ?? null) });
   } catch (error) {

@@ -9,18 +9,12 @@ import { phoneResourcesPath } from '../book/phone-files';
 import { layoutGraph } from '../book/relation-graph';
 import { type EdgeFilter, filterEdges } from '../book/relations';
 import type { BookResources } from '../book/resources';
+import { chapterStateText } from '../book/storyline';
 import { probeFile, readWritingFile } from '../book/writing-file';
 import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../state/request';
 import { closed, type PhoneAnswer, type Replies, waiting, writeJson, written } from './phone-job';
-import {
-  chapterStateText,
-  latestText,
-  newestFirst,
-  rangeText,
-  resourceHead,
-  tracksByName,
-} from './resource-block';
+import { latestText, newestFirst, rangeText, resourceHead, tracksByName } from './resource-block';
 
 const REFRESH = '【作品资料】刷新';
 

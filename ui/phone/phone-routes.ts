@@ -1,7 +1,7 @@
 import type { AgentProvidersView } from '../../common/records/provider';
 import type { ModelRef } from '../../common/records/shared';
 import type { BookProfile } from '../book/book-profile';
-import { loadGlobalRoutes, ROUTE_STAGE_KEYS, type RouteStage, routeKey } from '../state/model-routes';
+import { loadGlobalRoutes, modelKey, ROUTE_STAGE_KEYS, type RouteStage } from '../state/model-routes';
 import { stageModelState } from '../state/stage-model';
 
 interface PhoneModelRoutes {
@@ -28,7 +28,7 @@ export function phoneModelRoutes(
   const global = loadGlobalRoutes();
   const modelOf = (stage: RouteStage) => {
     const { ref } = stageModelState(stage, modelRoutes, global, available, defaultModel);
-    return ref && routeKey(ref);
+    return ref && modelKey(ref);
   };
   return {
     available,

@@ -6,6 +6,7 @@ import type { RelationEdge } from '../book/relations';
 import type { BookResources } from '../book/resources';
 import type { CharacterTrack, MainLineNode } from '../book/story-tracks';
 import type { ChapterRow } from '../book/storyline';
+import { chapterStateText } from '../book/storyline';
 
 export interface ResourceBlock {
   readonly v: 1;
@@ -51,15 +52,6 @@ export interface ResourceBlock {
     readonly who: number;
   }[];
 }
-
-const STATE_LABEL: Readonly<Record<ChapterRow['state'], string>> = {
-  drafted: '草稿已落地',
-  audited: '已审稿',
-  settled: '已结算',
-};
-
-export const chapterStateText = ({ state, pending }: ChapterRow): string =>
-  `${STATE_LABEL[state]}${pending ? ' · 结算待确认' : ''}`;
 
 export const rangeText = ({ from, to }: Pick<MainLineNode, 'from' | 'to'>): string =>
   from === null || to === null ? '待定' : `第${from}-${to}章`;

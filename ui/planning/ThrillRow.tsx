@@ -1,4 +1,5 @@
-import { PLAN_LEVEL_LABEL, type PlanThrill } from '../book/plan-rows';
+import { THRILL_LEVEL_LABEL } from '../book/ledgers';
+import type { PlanThrill } from '../book/plan-rows';
 import { IconButton } from '../widgets/IconButton';
 import { IconTrash } from '../widgets/icons';
 import { Seg } from '../widgets/Seg';
@@ -8,7 +9,7 @@ import { ExampleBadge } from './HookCard';
 import styles from './HookPlan.module.css';
 
 const LEVELS = [1, 2, 3] as const;
-const LEVEL_OPTIONS = LEVELS.map((value) => ({ value, label: PLAN_LEVEL_LABEL[value] }));
+const LEVEL_OPTIONS = LEVELS.map((value) => ({ value, label: THRILL_LEVEL_LABEL[value] }));
 const THRILL_KIND_SUGGESTIONS = ['打脸', '逆袭', '升级', '夺宝', '揭秘', '反转', '复仇', '认可', '情感'];
 const KINDS_ID = 'thrill-kinds';
 

@@ -1,4 +1,3 @@
-import { latest } from '../state/latest';
 /** The plan of hooks and thrills while its author works on it. It draws nothing. */
 
 import { createStore } from 'zustand/vanilla';
@@ -46,6 +45,7 @@ import {
 import { boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding';
 import type { AppState } from '../state/app-store';
 import { isLocallyHosted } from '../state/host-state';
+import { latest } from '../state/latest';
 import type { Invoke } from '../state/request';
 import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { type HookPlanJob, RESULT_PATH, readJob, writeJob } from './hook-plan-job';

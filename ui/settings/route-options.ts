@@ -1,6 +1,6 @@
 import type { ModelRef } from '../../common/records/shared';
 import type { ChatModel } from '../state/chat-models';
-import { isRouteAvailable, type ModelRoutes, type RouteStage, routeKey } from '../state/model-routes';
+import { isRouteAvailable, type ModelRoutes, modelKey, type RouteStage } from '../state/model-routes';
 import { assistantDisplayText } from '../state/wording';
 import type { SelectOption } from '../widgets/SelectPopover';
 
@@ -29,7 +29,7 @@ export function stageChoice(
   models: readonly ChatModel[],
 ): StageChoice {
   const labelOf = (ref: ModelRef) =>
-    models.find((model) => routeKey(model.ref) === routeKey(ref))?.label ?? routeKey(ref);
+    models.find((model) => modelKey(model.ref) === modelKey(ref))?.label ?? modelKey(ref);
   const own = routes[scope][stage];
   const inherited = scope === 'book' ? routes.global[stage] : undefined;
   const isGone =
@@ -40,11 +40,11 @@ export function stageChoice(
     );
   const options = [
     { value: '', label: inherited ? `沿用全局默认（${labelOf(inherited)}）` : '沿用助手面板当前的选择' },
-    ...(isGone ? [{ value: routeKey(own), label: `（已不可用）${routeKey(own)}` }] : []),
-    ...models.map(({ ref, label }) => ({ value: routeKey(ref), label })),
+    ...(isGone ? [{ value: modelKey(own), label: `（已不可用）${modelKey(own)}` }] : []),
+    ...models.map(({ ref, label }) => ({ value: modelKey(ref), label })),
   ];
   return {
-    value: own ? routeKey(own) : '',
+    value: own ? modelKey(own) : '',
     options: options.map(({ value, label }) => ({ value, label: assistantDisplayText(label) })),
     isGone,
     followsGlobal: !own && inherited !== undefined,

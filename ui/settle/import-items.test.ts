@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { chapterHeadName } from '../../common/chapters';
 import { natural } from '../../common/numerals';
 import {
   buildImportItems,
@@ -8,7 +9,7 @@ import {
   planImportWrites,
   textFiles,
 } from './import-items';
-import { chapterNumOfFileName, titleOfFileName } from './manuscript-files';
+import { chapterNumOfFileName } from './manuscript-files';
 import { splitManuscript } from './manuscript-split';
 
 const BLANK = '\u3000';
@@ -162,7 +163,7 @@ test.each<[name: string, num: number | null, title: string]>([
   ['001 王教头.txt', 1, '王教头'],
   ['第三节.txt', 3, ''],
 ])('%s names chapter %s', (name, num, title) => {
-  expect([chapterNumOfFileName(name), titleOfFileName(name)]).toEqual([num, title]);
+  expect([chapterNumOfFileName(name), chapterHeadName(name)]).toEqual([num, title]);
 });
 
 test('files stand in the order of their numbers', () => {

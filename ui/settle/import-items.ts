@@ -1,6 +1,6 @@
 /** Turns manuscript files into numbered chapters to choose from, and the chosen ones into chapter files. */
 
-import { MANUSCRIPT_EXT } from '../../common/chapters';
+import { chapterHeadName, MANUSCRIPT_EXT } from '../../common/chapters';
 import { CN_NUM } from '../../common/numerals';
 import type { TreeNode } from '../../common/records/node';
 import { head } from '../../common/text';
@@ -8,7 +8,7 @@ import { filesIn } from '../../common/tree';
 import { chapterDraftPath } from '../book/layout';
 import { countWords } from '../chapter/text-units';
 import { grouped } from '../state/amounts';
-import { chapterNumOfFileName, type ManuscriptFile, titleOfFileName } from './manuscript-files';
+import { chapterNumOfFileName, type ManuscriptFile } from './manuscript-files';
 import { type SplitChapter, type SplitFile, splitManuscript } from './manuscript-split';
 
 export type ImportFlag = 'empty' | 'short' | 'long' | 'exists' | 'unnumbered';
@@ -151,7 +151,7 @@ function readManuscript(files: readonly ManuscriptFile[]): RawManuscript {
 /** The chapters of a file; its name says what the text doesn't. */
 function chaptersOf(split: SplitFile): Omit<RawChapter, 'isCounted'>[] {
   const { name, chapters, preface } = split;
-  const named = { num: chapterNumOfFileName(name), title: titleOfFileName(name), volume: '' };
+  const named = { num: chapterNumOfFileName(name), title: chapterHeadName(name), volume: '' };
   const isOnly = chapters.filter(({ isExtra }) => !isExtra).length === 1;
   const parts = chapters.map((chapter) =>
     isOnly && !chapter.isExtra

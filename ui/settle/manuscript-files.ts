@@ -1,6 +1,6 @@
 /** The files that a manuscript comes in, and what their names say. */
 
-import { chapterHeadName, chapterOfPath } from '../../common/chapters';
+import { chapterOfPath } from '../../common/chapters';
 import { CN_NUM, cnToInt } from '../../common/numerals';
 
 export interface ManuscriptFile {
@@ -17,5 +17,3 @@ export function chapterNumOfFileName(name: string): number | null {
   const section = SECTION.exec(name)?.[1];
   return chapterOfPath(name) ?? (section === undefined ? null : cnToInt(section));
 }
-
-export const titleOfFileName = chapterHeadName;

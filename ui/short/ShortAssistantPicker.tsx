@@ -1,12 +1,7 @@
 import type { GatewayModel } from '../../common/records/gateway';
 import { GATEWAY_PROVIDER_ID } from '../assistant/cloud-writer';
-import {
-  assistantCachePrice,
-  assistantPrice,
-  type ChatModel,
-  modelKey,
-  useChatModels,
-} from '../state/chat-models';
+import { assistantCachePrice, assistantPrice, type ChatModel, useChatModels } from '../state/chat-models';
+import { modelKey } from '../state/model-routes';
 import { assistantDisplayText } from '../state/wording';
 import { ModelPicker } from '../widgets/ModelPicker';
 import { toCloudItems } from './cloud-models';

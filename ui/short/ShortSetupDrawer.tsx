@@ -1,5 +1,5 @@
 import { useApp } from '../state/app-store';
-import { modelKey } from '../state/chat-models';
+import { modelKey } from '../state/model-routes';
 import { assistantDisplayText } from '../state/wording';
 import { Button } from '../widgets/Button';
 import { Chip, ChipGroup } from '../widgets/Chip';

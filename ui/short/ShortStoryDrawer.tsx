@@ -3,7 +3,7 @@ import { countWords } from '../chapter/text-units';
 import { progressOf } from '../oneclick/job-run';
 import { LiveTail } from '../oneclick/LiveTail';
 import { useApp } from '../state/app-store';
-import { routeKey } from '../state/model-routes';
+import { modelKey } from '../state/model-routes';
 import { useUnsaved } from '../state/use-unsaved';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -90,7 +90,7 @@ export function ShortStoryDrawer({ run, onClose }: ShortStoryDrawerProps) {
           cloud={Boolean(cloudModel)}
           cloudModels={cloud.models}
           cloudLoading={cloud.loading}
-          value={cloudModel ?? (writeModel ? routeKey(writeModel) : '')}
+          value={cloudModel ?? (writeModel ? modelKey(writeModel) : '')}
           note="切换后从下一次助手调用起生效，正在进行的步骤会继续使用原助手；交叉审核可单独指定。"
           onChange={actions.chooseAssistant}
           onAdd={() => {

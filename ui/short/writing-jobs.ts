@@ -7,7 +7,7 @@ import { isSameFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import { countWords } from '../chapter/text-units';
 import { hashText, isEditedSince, isFinished, patchJob, wasInFlight } from '../oneclick/job-run';
-import { keepEdited, keepText } from '../oneclick/keep-edited';
+import { keepEdited, keepJobText } from '../oneclick/keep-edited';
 import type { JobOutcome, Stopped } from '../oneclick/run-driver';
 import { parseShortAudit, parseShortRevision, type ShortCard, topIssues, VERDICT_LABEL } from './documents';
 import { type ShortPaths, shortPaths } from './folder';
@@ -84,7 +84,8 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
   const skilled = await withSkills(context, workspaceId, job, 'write', prompt);
   // A section that is only mended holds what the assistant has just written, unless somebody was there since.
   if (job.retryNote) await keepEdited(context, workspaceId, job, path);
-  else await keepText(context, workspaceId, job, previousPath(path), (await read(workspaceId, path)) ?? '');
+  else
+    await keepJobText(context, workspaceId, job, previousPath(path), (await read(workspaceId, path)) ?? '');
   const turn = await context.agentRound(workspaceId, job, skilled, path, {
     stage: 'write',
     isWhole: (text) => countWords(text) >= sectionWords * WHOLE && SENTENCE_END.test(text),

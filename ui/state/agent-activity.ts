@@ -3,8 +3,6 @@ import type { TaskLiveEventPayload } from '../../common/agent/pushes';
 import { type ActivityView, activityAfter } from '../../common/agent/task-live';
 import { describeToolInput } from './agent-notices';
 
-export type AgentActivityRow = LiveActivity;
-
 /** The live view of one desktop task that the local agent runs. */
 export interface AgentActivity {
   readonly taskId: string;
@@ -19,7 +17,7 @@ export interface AgentActivity {
   readonly progress: string;
   readonly progressAt: number;
   /** Newest first. */
-  readonly activity: readonly AgentActivityRow[];
+  readonly activity: readonly LiveActivity[];
   readonly inputTokens: number;
   readonly outputTokens: number;
   readonly startedAt: number;

@@ -1,7 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { AgentProvidersView, AgentProviderView, ModelPricing } from '../../common/records/provider';
 import type { ModelRef } from '../../common/records/shared';
-import { routeKey } from './model-routes';
 import { BACKGROUND, invoke, on } from './request';
 import { assistantDisplayText } from './wording';
 
@@ -24,8 +23,6 @@ export interface ChatModelGroup {
   readonly managed: boolean;
   readonly items: readonly ChatModel[];
 }
-
-export const modelKey = routeKey;
 
 /** Up to this many models a list needs no search. */
 export const MODEL_SEARCH_THRESHOLD = 8;

@@ -36,7 +36,7 @@ export interface ResolvedRoute {
 export const routeStageLabel = (stage: string): string =>
   ROUTE_STAGES.find(({ key }) => key === stage)?.label ?? stage;
 
-export const routeKey = ({ providerId, modelId }: ModelRef): string => `${providerId}/${modelId}`;
+export const modelKey = ({ providerId, modelId }: ModelRef): string => `${providerId}/${modelId}`;
 
 const isName = (value: unknown): value is string => typeof value === 'string' && value !== '';
 

@@ -1,10 +1,6 @@
 import { structureResearchResultPath } from '../book/layout';
-import {
-  RESEARCH_FORM_LABEL,
-  type StructureMechanism,
-  type StructureResearch,
-  type StructureUnit,
-} from '../chapter/structure-research';
+import { WRITING_FORM_LABELS } from '../book/scene-plan';
+import type { StructureMechanism, StructureResearch, StructureUnit } from '../chapter/structure-research';
 import { Button } from '../widgets/Button';
 import { Card } from '../widgets/Card';
 import { Disclosure } from '../widgets/Disclosure';
@@ -108,7 +104,7 @@ const Mechanism = (mechanism: StructureMechanism) => (
     <dl className={styles.facts}>
       <dt>适用：</dt>
       <dd>
-        {mechanism.forms.map((form) => RESEARCH_FORM_LABEL[form]).join(' / ')} ·{' '}
+        {mechanism.forms.map((form) => WRITING_FORM_LABELS[form]).join(' / ')} ·{' '}
         {mechanism.genres.join(' / ') || '题材未限定，采用前核对'}
       </dd>
       <dt>前提：</dt>

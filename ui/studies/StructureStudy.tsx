@@ -1,6 +1,7 @@
 import { useStore } from 'zustand';
 import { useWriteWorkspace } from '../book/book-state';
-import { RESEARCH_FORM_LABEL, RESEARCH_FORMS } from '../chapter/structure-research';
+import { WRITING_FORM_LABELS } from '../book/scene-plan';
+import { RESEARCH_FORMS } from '../chapter/structure-research';
 import { ReferenceShelf } from '../knowledge/ReferenceShelf';
 import { grouped } from '../state/amounts';
 import { isLocallyHosted } from '../state/host-state';
@@ -97,7 +98,7 @@ function StudyOfStructure({ workspaceId, isHosted, active }: StudyOfStructurePro
   );
 }
 
-const FORMS = RESEARCH_FORMS.map((value) => ({ value, label: RESEARCH_FORM_LABEL[value] }));
+const FORMS = RESEARCH_FORMS.map((value) => ({ value, label: WRITING_FORM_LABELS[value] }));
 
 interface RangeSectionProps {
   session: StructureSession;

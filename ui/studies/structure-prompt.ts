@@ -2,12 +2,8 @@
 
 import { structureResearchResultPath } from '../book/layout';
 import type { WritingForm } from '../book/scene-plan';
-import {
-  RESEARCH_FORM_LABEL,
-  STRUCTURE_SCHEMA,
-  type StudySource,
-  UNKNOWN_RESEARCH,
-} from '../chapter/structure-research';
+import { WRITING_FORM_LABELS } from '../book/scene-plan';
+import { STRUCTURE_SCHEMA, type StudySource, UNKNOWN_RESEARCH } from '../chapter/structure-research';
 
 export const MOST_SOURCES = 20;
 export const MOST_SOURCE_CHARS = 45_000;
@@ -104,7 +100,7 @@ export function buildStructureResearchPrompt(input: StructurePromptInput): strin
     `# 结构与情绪研究：${bookTitle}`,
     '',
     '任务：研究下面选定的参考书片段，只分析机制并注明出处。不写正文，不改写参考书，也不把其中任何内容变成本书事实。',
-    `文体：${RESEARCH_FORM_LABEL[form]}；题材：${genre || UNKNOWN_RESEARCH}；本次问题：${question || '目标、人物选择、期待兑现与知情差怎样连接'}`,
+    `文体：${WRITING_FORM_LABELS[form]}；题材：${genre || UNKNOWN_RESEARCH}；本次问题：${question || '目标、人物选择、期待兑现与知情差怎样连接'}`,
     '按文体判断：长篇小说可以跨章铺垫；短篇小说看核心问题怎样收束；短剧看行为能不能演出来、场景成本是否承受得起。不规定高潮的固定字数，也不套用打脸、羞辱之类的模板。',
     '证据：每个研究单元都要写明所选的来源编号、章节名，以及至少一句参考原文里连续的短证据（不超过40字）。没有看到的写「未知」；读者体验只是分析假设。',
     '分别分析：目标、阻碍、行动、结果及其前因；人物的选择与代价；期待的建立、推进、兑现与余波；作者、读者和每个人物各自知道什么、凭什么知道；每个场景的功能。',

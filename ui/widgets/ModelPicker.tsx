@@ -6,9 +6,9 @@ import {
   filterChatModels,
   groupChatModels,
   MODEL_SEARCH_THRESHOLD,
-  modelKey,
   sampleCost,
 } from '../state/chat-models';
+import { modelKey } from '../state/model-routes';
 import { assistantDisplayText } from '../state/wording';
 import { AnchoredPopover } from './AnchoredPopover';
 import { Badge } from './Badge';

@@ -1,7 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { type ChapterCand, chapterHeadName } from '../../common/chapters';
 import { halfWidth } from '../../common/text';
-import { CHAPTER_STATE_LABEL, type ChapterState, chapterTag } from '../chapter/prompts';
+import { CHAPTER_STATE_LABEL, type ChapterState } from '../book/storyline';
+import { chapterTag } from '../chapter/prompts';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { moveFocus } from '../widgets/focus';

@@ -7,6 +7,7 @@ import { useBookProfile, useBookStats, useWriteWorkspace } from '../book/book-st
 import { EDIT_LOG_PATH } from '../book/layout';
 import { findChapter, secondFiles } from '../book/manuscript';
 import { loadChapterPlan } from '../book/scene-plan';
+import type { ChapterState } from '../book/storyline';
 import { bytesOfCharacter } from '../book/text-size';
 import { probeFile } from '../book/writing-file';
 import type { ChapterDraftEditorHandle } from '../chapter/ChapterDraftEditor';
@@ -16,7 +17,7 @@ import { chapterWords, splitChapterText } from '../chapter/chapter-text';
 import { pendingDraftChapters } from '../chapter/draft-buffer';
 import { countEditRecords } from '../chapter/edit-log';
 import { auditVerdict } from '../chapter/local-audit';
-import { buildChapterTaskPrompt, type ChapterState } from '../chapter/prompts';
+import { buildChapterTaskPrompt } from '../chapter/prompts';
 import { readChapterField, titleOfPath } from '../chapter/stage-inputs';
 import { useApp } from '../state/app-store';
 import { outOfReachText } from '../state/host-state';

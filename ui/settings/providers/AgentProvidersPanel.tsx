@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { AgentProviderView } from '../../../common/records/provider';
 import { toast } from '../../state/app-store';
-import { routeKey } from '../../state/model-routes';
+import { modelKey } from '../../state/model-routes';
 import { invoke } from '../../state/request';
 import { assistantDisplayText } from '../../state/wording';
 import { Button } from '../../widgets/Button';
@@ -53,7 +53,7 @@ export function AgentProvidersPanel() {
     if (sure) await act(id, () => invoke('local-agent:provider-delete', { providerId: id }));
   };
 
-  const defaultKey = view?.defaultModel ? routeKey(view.defaultModel) : '';
+  const defaultKey = view?.defaultModel ? modelKey(view.defaultModel) : '';
   return (
     <>
       <RuntimeCard

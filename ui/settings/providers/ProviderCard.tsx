@@ -1,6 +1,6 @@
 import type { AgentProviderView, ProviderModel } from '../../../common/records/provider';
 import { useApp } from '../../state/app-store';
-import { routeKey } from '../../state/model-routes';
+import { modelKey } from '../../state/model-routes';
 import { invoke } from '../../state/request';
 import { assistantDisplayText } from '../../state/wording';
 import { Badge } from '../../widgets/Badge';
@@ -55,7 +55,7 @@ export function ProviderCard({
             key={model.id}
             provider={provider}
             model={model}
-            isDefault={routeKey({ providerId: id, modelId: model.id }) === defaultKey}
+            isDefault={modelKey({ providerId: id, modelId: model.id }) === defaultKey}
             confirmTest={(question) => confirm.ask(id, question)}
           />
         ))}

@@ -11,7 +11,7 @@ import { Seg } from '../../widgets/Seg';
 import { Switch } from '../../widgets/Switch';
 import { TextField } from '../../widgets/TextField';
 import { useStep } from '../use-step';
-import { API_TYPES, IMAGE_API_LABEL, seconds } from './labels';
+import { API_TYPE_OPTIONS, IMAGE_API_LABEL, seconds } from './labels';
 import { ModelConfigEditor } from './ModelConfigEditor';
 import { ModelRowFields } from './ModelRowFields';
 import styles from './ProviderEditor.module.css';
@@ -166,7 +166,7 @@ export function ProviderEditor({ initial, imageService = false, onClose, onSaved
               <Seg
                 label="请求方式"
                 value={apiType}
-                options={API_TYPES}
+                options={API_TYPE_OPTIONS}
                 onChange={(value) => setConnection({ ...connection, apiType: value })}
               />
             )}

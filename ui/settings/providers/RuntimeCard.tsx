@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { modelRefOf } from '../../../common/model-ref';
 import type { AgentProvidersView, RuntimeStatus } from '../../../common/records/provider';
 import { AgentModelDrawer } from '../../assistant/AgentModelDrawer';
-import { routeKey } from '../../state/model-routes';
+import { modelKey } from '../../state/model-routes';
 import { BACKGROUND, invoke } from '../../state/request';
 import { assistantDisplayText } from '../../state/wording';
 import { Badge } from '../../widgets/Badge';
@@ -88,7 +88,7 @@ function DefaultAssistant({ view, acting, act }: Pick<RuntimeCardProps, 'view' |
   const ref = view?.defaultModel ?? null;
   const provider = ref && providers.find(({ id }) => id === ref.providerId);
   const model = ref && provider?.models.find(({ id }) => id === ref.modelId);
-  const defaultKey = ref ? routeKey(ref) : '';
+  const defaultKey = ref ? modelKey(ref) : '';
   const choices = usable.flatMap((from) =>
     from.models.map((each) => ({
       providerId: from.id,
@@ -124,7 +124,7 @@ function DefaultAssistant({ view, acting, act }: Pick<RuntimeCardProps, 'view' |
         title="选择默认助手"
         subtitle="本机对话与批注任务未指定助手时使用 · 点卡片即选中"
         models={choices}
-        defaultModel={choices.find((choice) => routeKey(choice) === defaultKey) ?? null}
+        defaultModel={choices.find((choice) => modelKey(choice) === defaultKey) ?? null}
         selected={defaultKey}
         onSelect={(key) =>
           act('default-model', () => invoke('local-agent:default-model', { model: modelRefOf(key) }))

@@ -1,6 +1,6 @@
 import type { AgentProviderView, ApiType, ProviderModel } from '../../../common/records/provider';
 
-export const API_TYPES: readonly { readonly value: ApiType; readonly label: string }[] = [
+export const API_TYPE_OPTIONS: readonly { readonly value: ApiType; readonly label: string }[] = [
   { value: 'openai-chat-completions', label: 'OpenAI 兼容（Chat Completions）' },
   { value: 'anthropic-messages', label: 'Anthropic Messages' },
   { value: 'openai-responses', label: 'OpenAI Responses' },
@@ -16,7 +16,7 @@ export const isUsable = ({ enabled, hasKey, imageOnly }: AgentProviderView): boo
 
 /** How a provider is reached. */
 export function connectionText({ imageOnly, apiType, managed, baseUrl }: AgentProviderView): string {
-  const form = imageOnly ? IMAGE_API_LABEL : API_TYPES.find(({ value }) => value === apiType)?.label;
+  const form = imageOnly ? IMAGE_API_LABEL : API_TYPE_OPTIONS.find(({ value }) => value === apiType)?.label;
   return `${form ?? apiType} · ${managed ? '经栖墨服务端网关（使用本账户的网关密钥）' : baseUrl}`;
 }
 

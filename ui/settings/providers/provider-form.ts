@@ -1,5 +1,5 @@
 import type { ApiType, ModelManual, ModelPreset, ProviderModel } from '../../../common/records/provider';
-import { API_TYPES } from './labels';
+import { API_TYPE_OPTIONS } from './labels';
 
 /** One model of the form. */
 export interface ModelRow {
@@ -57,11 +57,13 @@ export function learn(row: ModelRow, id: string, preset: ModelPreset | null): Mo
 
 /** What a preset suggests for a new provider; what the user chose or typed stays. */
 export function takeSuggestion(connection: Connection, preset: ModelPreset): Connection {
-  const suggested = API_TYPES.find(({ value }) => value === preset.suggestApiType)?.value;
+  const suggested = API_TYPE_OPTIONS.find(({ value }) => value === preset.suggestApiType)?.value;
   return {
     baseUrl: connection.baseUrl.trim() ? connection.baseUrl : (preset.suggestBaseUrl ?? connection.baseUrl),
     apiType:
-      connection.apiType === API_TYPES[0]!.value ? (suggested ?? connection.apiType) : connection.apiType,
+      connection.apiType === API_TYPE_OPTIONS[0]!.value
+        ? (suggested ?? connection.apiType)
+        : connection.apiType,
   };
 }
 
