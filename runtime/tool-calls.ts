@@ -3,7 +3,6 @@ import { messageOf } from '../common/errors';
 import { parseInput, type ToolCall } from './answer';
 import { askHooks, type Hooks } from './hooks';
 import type { Emit } from './output';
-
 import { finishBeforeStop } from './stop';
 import type { ToolSet } from './tools';
 import type { Tool, ToolContext } from './tools/tool';

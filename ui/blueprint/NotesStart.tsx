@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
 import { messageOf } from '../../common/errors';
-
 import { readWorkspaceText } from '../book/writing-file';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';

@@ -15,13 +15,10 @@ import {
   touch,
   wasInFlight,
 } from './job-run';
-import type { JobContext, Stopped } from './run-driver';
+import type { JobContext } from './run-driver';
 import type { TurnOutcome, Turns } from './turns';
 
-const STOPPED: Stopped = { stop: true };
-
 export interface RoundResult {
-  readonly stop?: undefined;
   /** Of the result file. */
   readonly text: string;
   readonly unchanged: boolean;
@@ -117,7 +114,7 @@ const nothingNewIn = (path: string): string =>
 export async function agentRound<Run extends JobRun>(
   tools: RoundTools<Run>,
   round: Round<Run>,
-): Promise<RoundResult | Stopped> {
+): Promise<RoundResult | 'stop'> {
   const { context, turns, isOn, subject } = tools;
   const { workspaceId, job, resultPath, allowUnchanged = false } = round;
   const { get, update, now, sleep } = context;
@@ -132,7 +129,7 @@ export async function agentRound<Run extends JobRun>(
   if (begun && run?.chatId) await turns.idle(run.chatId);
   const before = await read();
   const beforeHash = before === null ? null : hashText(before);
-  if (!isOn()) return STOPPED;
+  if (!isOn()) return 'stop';
   // What the assistant, or the author, has finished since counts; nobody is asked again.
   if (begun && before?.trim() && !isPending(before) && beforeHash !== begun.preHash) {
     return { text: before, unchanged: false, resumed: true };
@@ -161,11 +158,11 @@ export async function agentRound<Run extends JobRun>(
   try {
     chatId = await ensureChat(tools, workspaceId, model);
   } catch (error) {
-    return isOn() ? pause(`没能创建这次${subject}用的对话：${messageOf(error)}`, true) : STOPPED;
+    return isOn() ? pause(`没能创建这次${subject}用的对话：${messageOf(error)}`, true) : 'stop';
   }
   if (!isOn() || !chatId) {
     update(workspaceId, (current) => resetJob(current, job.id, now()));
-    return STOPPED;
+    return 'stop';
   }
 
   let outcome: TurnOutcome | null;
@@ -176,7 +173,7 @@ export async function agentRound<Run extends JobRun>(
     const onTaken = async () => void note({ isQueued: undefined, startedAt: now() });
     outcome = await runWhenFree({ ...tools, sleep, onTurn, onTaken }, { chatId, text, model, forPhone });
   } catch (error) {
-    if (!isOn()) return STOPPED;
+    if (!isOn()) return 'stop';
     if (codeOf(error) !== 'NOT_FOUND') return pause(messageOf(error), true);
     update(workspaceId, (current) => touch(current, now(), { chatId: null } as Patch<Run>));
     return pause(`这次${subject}用的对话被删掉了。点「继续」会新建一个对话接着做。`, true);
@@ -189,7 +186,7 @@ export async function agentRound<Run extends JobRun>(
     const written = await read();
     left(written === null ? undefined : hashText(written));
   }
-  if (!outcome || !isOn()) return STOPPED;
+  if (!outcome || !isOn()) return 'stop';
 
   const { ok, cancelled, message, changedFiles } = outcome;
   const after = await read();

@@ -51,11 +51,10 @@ export async function runAnchorBackfill(
   const prompt = await withBoundSkills(context, workspaceId, job, 'anchor', base);
   await keepEdited(context, workspaceId, job, ANCHOR_PATH);
   const round = await agentRound(workspaceId, job, prompt, ANCHOR_PATH);
-  if (round.stop) return 'stop';
+  if (round === 'stop') return 'stop';
   if (!parseAnchorCard(round.text)) {
     const message = `助手写进 ${ANCHOR_PATH} 的内容认不出锚点卡格式。点「继续」会让它重做这一步。`;
-    pauseWith(workspaceId, 'error', message, job.id);
-    return 'stop';
+    return pauseWith(workspaceId, 'error', message, job.id);
   }
   const note = '已从已有设定与正文归纳锚点卡';
   finish(workspaceId, job, canonNote ? `${note}；${canonNote}` : note);
@@ -114,12 +113,11 @@ export async function runGrowthBatch(
     chapters: chapters.map((ch) => ({ ch, path: pathOf(ch) })),
   });
   const round = await agentRound(workspaceId, job, prompt, resultPath);
-  if (round.stop) return 'stop';
+  if (round === 'stop') return 'stop';
   const { byChapter, missing } = parseGrowthBackfill(round.text, chapters);
   if (byChapter.size === 0) {
     const message = `助手写进 ${resultPath} 的内容认不出成长记录格式。点「继续」会让它重做这一步。`;
-    pauseWith(workspaceId, 'error', message, job.id);
-    return 'stop';
+    return pauseWith(workspaceId, 'error', message, job.id);
   }
   const lacking = missing.length > 0 ? `，缺 ${missing.length} 章` : '';
   finish(workspaceId, job, `${byChapter.size} 章结果已读取${lacking}`);

@@ -58,8 +58,7 @@ export async function runBatchJob(
   } catch (error) {
     const step = job.title.split(' · ').at(-1);
     const message = `第 ${job.ch} 章「${step}」出错了：${messageOf(error)}。点「继续」会重做这一步。`;
-    context.pauseWith(workspaceId, 'error', message, job.id);
-    return 'stop';
+    return context.pauseWith(workspaceId, 'error', message, job.id);
   }
 }
 
@@ -98,7 +97,7 @@ async function runPlan(
   const prompt = buildChapterPlanningPrompt({ ...input, plan });
   const resultPath = chapterPlanningPath(chapter);
   const round = await context.agentRound(workspaceId, job, prompt, resultPath, { stage: 'plan' });
-  if (round.stop) return 'stop';
+  if (round === 'stop') return 'stop';
 
   let texts: ReturnType<typeof parsePlanningDocument>;
   try {
@@ -144,7 +143,7 @@ async function runWrite(
   writesInto(context, workspaceId, job, path);
   const prompt = buildChapterTaskPrompt(input);
   const round = await context.agentRound(workspaceId, job, prompt, path, { stage: 'write' });
-  if (round.stop) return 'stop';
+  if (round === 'stop') return 'stop';
   const words = countWords(round.text);
   if (words < MIN_CHAPTER_WORDS) {
     const advice = '点「继续」会让它重写这一章。';
@@ -182,7 +181,7 @@ async function runAudit(
   const fields = { chapter, path, resultPath, intent: input.intent, form: plan.form, must, mustNot };
   const prompt = chapterAuditPrompt({ ...fields, boundSkills: skills }, pack);
   const round = await context.agentRound(workspaceId, job, prompt, resultPath, { stage: 'audit' });
-  if (round.stop) return 'stop';
+  if (round === 'stop') return 'stop';
 
   let audit: ReturnType<typeof parseAuditResult>;
   try {

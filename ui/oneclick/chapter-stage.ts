@@ -39,8 +39,7 @@ export function stageOf(context: RunContext, workspaceId: string, job: OneClickJ
       return 'next';
     },
     pause(reason: PauseReason, message: string): JobOutcome {
-      pauseWith(workspaceId, reason, message, job.id);
-      return 'stop';
+      return pauseWith(workspaceId, reason, message, job.id);
     },
   };
 }

@@ -23,10 +23,8 @@ export async function runHookPlan(
   const { invoke } = deps;
   const plans = { invoke };
   const resultPath = job.resultPath ?? HOOK_PLAN_DRAFT_PATH;
-  const stop = (message: string, resetJobId?: string): JobOutcome => {
+  const stop = (message: string, resetJobId?: string) =>
     context.pauseWith(workspaceId, 'error', message, resetJobId);
-    return 'stop';
-  };
   const run = get(workspaceId);
   if (!run) return 'stop';
 
@@ -67,7 +65,7 @@ export async function runHookPlan(
 
   const prompt = joinBlocks(base, boundSkillBlock(skills));
   const round = await agentRound(workspaceId, job, prompt, resultPath);
-  if (round.stop) return 'stop';
+  if (round === 'stop') return 'stop';
   const draft = parseDraftText(round.text);
   if (draft.kind !== 'ok') {
     const reason = draft.kind === 'bad' ? draft.message : '内容是空的';

@@ -50,8 +50,7 @@ export function blocked(
   errors: readonly string[],
 ): JobOutcome {
   const message = `第 ${ch} 章的写作包没组装好：${errors.join('；')}。处理好后点「继续」。`;
-  pauseWith(workspaceId, 'error', message, id);
-  return 'stop';
+  return pauseWith(workspaceId, 'error', message, id);
 }
 
 export const validateOpts = (

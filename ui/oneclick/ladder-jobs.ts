@@ -78,12 +78,11 @@ export async function runLadder(
   const { prompt, canonNote } = await (repair ? repairLadder(context, run) : makeLadder(context, run, job));
   await keepEdited(context, workspaceId, job, LADDER_PATH);
   const round = await agentRound(workspaceId, job, prompt, LADDER_PATH, { allowUnchanged: repair });
-  if (round.stop) return 'stop';
+  if (round === 'stop') return 'stop';
   const ladder = parseGrowthLadder(round.text);
   if (!ladder) {
     const message = `助手写进 ${LADDER_PATH} 的内容认不出成长阶梯的格式。点「继续」会让它重做这一步。`;
-    pauseWith(workspaceId, 'error', message, job.id);
-    return 'stop';
+    return pauseWith(workspaceId, 'error', message, job.id);
   }
   const anchor = parseAnchorCard((await read(workspaceId, ANCHOR_PATH)) ?? '');
   const findings = validateLadder(ladder, validateOpts(run, anchor));
@@ -110,8 +109,7 @@ export async function runLadderKb(
   const ladder = parseGrowthLadder((await read(workspaceId, LADDER_PATH)) ?? '');
   if (!ladder) {
     const message = `${LADDER_PATH} 现在认不出成长阶梯的结构（是不是手改时弄坏了格式？）。修好文件后点「继续」。`;
-    pauseWith(workspaceId, 'error', message);
-    return 'stop';
+    return pauseWith(workspaceId, 'error', message);
   }
   const content = ladderKbSummary(ladder);
   const tags = ['置顶', '成长阶梯'];

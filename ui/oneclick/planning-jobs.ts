@@ -70,8 +70,7 @@ export async function runSynopsis(
     }
     await deps.invoke('file:write', { workspaceId, path, text, ...madeTo(before?.sha256 ?? null) });
   } catch (error) {
-    pauseWith(workspaceId, 'error', `没能把你的简介记到 ${path}：${messageOf(error)}`);
-    return 'stop';
+    return pauseWith(workspaceId, 'error', `没能把你的简介记到 ${path}：${messageOf(error)}`);
   }
   finish(workspaceId, job);
   return 'next';
@@ -101,12 +100,11 @@ export async function runAnchor(
   const prompt = await withBoundSkills(context, workspaceId, job, 'anchor', base);
   await keepEdited(context, workspaceId, job, ANCHOR_PATH);
   const round = await agentRound(workspaceId, job, prompt, ANCHOR_PATH);
-  if (round.stop) return 'stop';
+  if (round === 'stop') return 'stop';
   const card = parseAnchorCard(round.text);
   if (!card) {
     const message = `助手写进 ${ANCHOR_PATH} 的内容认不出锚点卡的格式。点「继续」会让它重做这一步。`;
-    pauseWith(workspaceId, 'error', message, job.id);
-    return 'stop';
+    return pauseWith(workspaceId, 'error', message, job.id);
   }
   finish(workspaceId, job, `${card.nodes.length} 个主线节点 · ${card.promises.length} 条主线承诺`);
   return 'next';
@@ -120,10 +118,8 @@ export async function runStep(
 ): Promise<JobOutcome> {
   const { deps, get, read, update, now, finish, agentRound } = context;
   const { invoke } = deps;
-  const stop = (message: string, resetJobId?: string): JobOutcome => {
+  const stop = (message: string, resetJobId?: string) =>
     context.pauseWith(workspaceId, 'error', message, resetJobId);
-    return 'stop';
-  };
   const run = get(workspaceId);
   if (!run) return 'stop';
   const { planId, baseId, bookTitle, extra } = run;
@@ -165,7 +161,7 @@ export async function runStep(
   const prompt = buildPlanHandoff(step.prompt, resultPath, false, '');
   await keepEdited(context, workspaceId, job, resultPath);
   const round = await agentRound(workspaceId, job, prompt, resultPath);
-  if (round.stop) return 'stop';
+  if (round === 'stop') return 'stop';
 
   const product = round.text.trim();
   if (product.length < MIN_PRODUCT_CHARS) {

@@ -80,7 +80,7 @@ export async function runRevise(
   recordSkills(context, workspaceId, job, skills);
   const prompt = chapterRevisePrompt({ chapter, path, ...picks, boundSkills: skills }, pack);
   const round = await context.agentRound(workspaceId, job, prompt, path, { stage: 'revise' });
-  if (round.stop) return 'stop';
+  if (round === 'stop') return 'stop';
   const words = countWords(round.text);
   if (words < MIN_CHAPTER_WORDS) {
     return pause(

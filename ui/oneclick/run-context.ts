@@ -4,7 +4,7 @@ import type { ModelRef } from '../../common/records/shared';
 import type { BookProfile } from '../book/book-profile';
 import type { ModelRoutes, RouteStage } from '../state/model-routes';
 import type { RoundResult } from './agent-round';
-import type { DriverDeps, JobContext, Stopped } from './run-driver';
+import type { DriverDeps, JobContext } from './run-driver';
 import type { OneClickJob, OneClickRun } from './run-model';
 
 export interface OneClickDeps extends DriverDeps {
@@ -34,7 +34,7 @@ export interface RunContext extends JobContext<OneClickRun> {
     prompt: string,
     resultPath: string,
     options?: RoundOptions,
-  ): Promise<RoundResult | Stopped>;
+  ): Promise<RoundResult | 'stop'>;
 }
 
 /** Where a run comes from, when not from this computer's author. */

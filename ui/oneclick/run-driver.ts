@@ -37,10 +37,6 @@ export interface DriverDeps {
 /** "next": the job is finished. "stop": the run was paused, or belongs to somebody else now. */
 export type JobOutcome = 'next' | 'stop';
 
-export interface Stopped {
-  readonly stop: true;
-}
-
 /**
  * What a job works with. Answers and changes count only while the run is still the one that the job was begun for:
  * after a redo, a discard or a new run of the same workspace, `get` and `update` find none.
@@ -53,7 +49,7 @@ export interface JobContext<Run extends JobRun> {
   update(workspaceId: string, change: (run: Run) => Run): Run | null;
   /** null for a file that is not there; fails for one that cannot be read. */
   read(workspaceId: string, path: string): Promise<string | null>;
-  pauseWith(workspaceId: string, reason: ReasonOf<Run>, message: string, resetJobId?: string): Stopped;
+  pauseWith(workspaceId: string, reason: ReasonOf<Run>, message: string, resetJobId?: string): 'stop';
   finish(workspaceId: string, job: JobOf<Run>, note?: string): void;
 }
 
@@ -124,18 +120,18 @@ export function createRunDriver<Run extends JobRun>(parts: DriverParts<Run>) {
     deps.notify?.({ key: `${parts.noticeKey}:${workspaceId}:${tag}:${now()}`, workspaceId, ...notice });
   }
 
-  function pauseWith(ws: string, reason: ReasonOf<Run>, message: string, resetJobId?: string): Stopped {
+  function pauseWith(ws: string, reason: ReasonOf<Run>, message: string, resetJobId?: string): 'stop' {
     const before = runOf(ws);
-    if (!before) return { stop: true };
+    if (!before) return 'stop';
     const run = resetJobId ? resetJob(before, resetJobId, now()) : before;
     if (before.state !== 'running') {
       // The author was faster: what they were told stands.
       commit(run);
-      return { stop: true };
+      return 'stop';
     }
     commit(inState(run, 'paused', { pause: { reason, message } }));
     parts.onPause(run, reason, message);
-    return { stop: true };
+    return 'stop';
   }
 
   // ── driving ───────────────────────────────────────────────────────────────────────────────────
@@ -151,7 +147,7 @@ export function createRunDriver<Run extends JobRun>(parts: DriverParts<Run>) {
       update: (id, change) => (isCurrent() ? update(id, change) : null),
       read: (id, path) => readWritingFile(invoke, id, path),
       pauseWith: (id, reason, message, resetJobId) =>
-        isCurrent() ? pauseWith(id, reason, message, resetJobId) : { stop: true },
+        isCurrent() ? pauseWith(id, reason, message, resetJobId) : 'stop',
       finish(id, { id: jobId }, note) {
         context.update(id, (run) => {
           const { kept } = run.jobs.find((job) => job.id === jobId) ?? {};

@@ -43,14 +43,13 @@ export async function runSettle(
   const prompt = settleHandoff(settlePromptFromSources(sources), path);
   forgetText(settledAt(workspaceId, chapter));
   const round = await agentRound(workspaceId, job, prompt, path, { stage: 'settle' });
-  if (round.stop) return 'stop';
+  if (round === 'stop') return 'stop';
   let result: SettleResult;
   try {
     result = normalizeSettle(extractAgentJson(round.text));
   } catch (error) {
     const message = `第 ${chapter} 章的结算结果认不出来：${messageOf(error)}。点「继续」会让它重新结算。`;
-    pauseWith(workspaceId, 'error', message, job.id);
-    return 'stop';
+    return pauseWith(workspaceId, 'error', message, job.id);
   }
   const { upsert, newHookCandidates } = result;
   finish(workspaceId, job, `伏笔变动 ${upsert.length} · 新伏笔 ${newHookCandidates.length}`);
@@ -132,8 +131,7 @@ export async function runApply(
     }
     // What was written of the old result says nothing of the one to come.
     update(workspaceId, (run) => patchJob(run, job.id, { applied: undefined }, now()));
-    pauseWith(workspaceId, 'error', message, `ch${chapter}:settle`);
-    return 'stop';
+    return pauseWith(workspaceId, 'error', message, `ch${chapter}:settle`);
   };
 
   const raw = await read(workspaceId, path);
@@ -158,8 +156,7 @@ export async function runApply(
   ];
   if (problems.length > 0) {
     const message = `第 ${chapter} 章的结算结果对不上：${problems.join('；')}。去「章节结算」核对后应用（结果在待确认文件里，结算页能直接读出来），然后点「继续」；点「跳过」就不写回、接着做下一章（下一章会少这一章的前情）。`;
-    pauseWith(workspaceId, 'gate', message, job.id);
-    return 'stop';
+    return pauseWith(workspaceId, 'gate', message, job.id);
   }
 
   const settle: SettleContext = {
@@ -186,8 +183,7 @@ export async function runApply(
   if (failed > 0) {
     const clause = applied.summary ? '' : '，摘要文件也没写成';
     const message = `第 ${chapter} 章结算写回有 ${failed} 项没写进去（网络或服务端出错${clause}）。点「继续」只补这几项，已写进去的不会重复。`;
-    pauseWith(workspaceId, 'error', message, job.id);
-    return 'stop';
+    return pauseWith(workspaceId, 'error', message, job.id);
   }
   await invoke('node:delete', { workspaceId, path }, BACKGROUND).catch(() => undefined);
   const { created, resolved, advanced, canon } = tally;

@@ -5,11 +5,9 @@ import type { CloudWriterRun } from '../../common/records/cloud-writer';
 import { GATEWAY_PROVIDER_ID, toCloudWriterStage } from '../assistant/cloud-writer';
 import { hashText, nextJob, patchJob, resetJob, touch, wasInFlight } from '../oneclick/job-run';
 import { patientReads } from '../oneclick/patient-reads';
-import type { Stopped } from '../oneclick/run-driver';
 import { cloudWriterErrorText, isCloudWriterRunEnded, rememberCloudRun } from '../state/cloud-runs';
 import type { ShortEngineContext, Turn, TurnOutcome } from './run-context';
 
-const STOPPED: Stopped = { stop: true };
 const POLL_MS = 1500;
 
 interface TurnTools {
@@ -81,7 +79,7 @@ export async function cloudRound(tools: TurnTools, turn: Turn): Promise<TurnOutc
 
   const before = await read();
   const beforeHash = before === null ? null : hashText(before);
-  if (!isOn()) return STOPPED;
+  if (!isOn()) return 'stop';
   const known = context.get(workspaceId)?.cloudRunId;
   if (!known && wasInFlight(job) && before?.trim() && beforeHash !== job.preHash) {
     return { text: before, unchanged: false, resumed: true };
@@ -90,7 +88,7 @@ export async function cloudRound(tools: TurnTools, turn: Turn): Promise<TurnOutc
   try {
     const runId = known ?? (await startRun(tools, turn, beforeHash));
     const run = runId && (await follow(tools, runId));
-    if (!run) return STOPPED;
+    if (!run) return 'stop';
     const { status, errorCode, changes } = run;
     clearCloudRun(context, workspaceId, runId, status !== 'completed');
     if (status !== 'completed') {
@@ -104,7 +102,7 @@ export async function cloudRound(tools: TurnTools, turn: Turn): Promise<TurnOutc
     }
     return { text: after, unchanged, resumed: known !== undefined };
   } catch (error) {
-    if (!isOn()) return STOPPED;
+    if (!isOn()) return 'stop';
     return pause(`云端写作暂时无法继续：${messageOf(error)}。点「继续」可接回已有运行或重试。`);
   }
 }

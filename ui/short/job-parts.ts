@@ -4,7 +4,7 @@ import { messageOf } from '../../common/errors';
 import { replaceFile } from '../chapter/chapter-files';
 import { countWords } from '../chapter/text-units';
 import { patchJob } from '../oneclick/job-run';
-import type { JobOutcome, Stopped } from '../oneclick/run-driver';
+import type { JobOutcome } from '../oneclick/run-driver';
 import { parseShortCard, type ShortCard } from './documents';
 import { shortPaths } from './folder';
 import type { ShortEngineContext } from './run-context';
@@ -24,8 +24,7 @@ export function pauseJob(
   message: string,
   resetJobId?: string,
 ): 'stop' {
-  pauseWith(workspaceId, 'error', message, resetJobId);
-  return 'stop';
+  return pauseWith(workspaceId, 'error', message, resetJobId);
 }
 
 export const lengthsOf = ({ targetWords, sectionCount }: ShortRun) => ({
@@ -107,7 +106,7 @@ export async function writeOrPause(
   path: string,
   text: string,
   failure: string,
-): Promise<Stopped | null> {
+): Promise<'stop' | null> {
   try {
     await replaceFile(deps.invoke, workspaceId, path, text);
     return null;

@@ -42,7 +42,7 @@ export const runSeed: JobRunner = async (context, workspaceId, job) => {
   const order = run.cloudModel ? `${prompt}\n\n${NO_WEB}` : prompt;
   const skilled = await withSkills(context, workspaceId, job, 'seed', order);
   const turn = await context.agentRound(workspaceId, job, skilled, paths.seedJson, { stage: 'plan' });
-  if (turn.stop) return 'stop';
+  if (turn === 'stop') return 'stop';
 
   const seed = parseShortSeed(turn.text);
   if (!seed.ok) {
@@ -89,7 +89,7 @@ export const runCard: JobRunner = async (context, workspaceId, job) => {
   const skilled = await withSkills(context, workspaceId, job, 'card', prompt);
   if (!job.retryNote) await keepEdited(context, workspaceId, job, paths.cardJson);
   const turn = await context.agentRound(workspaceId, job, skilled, paths.cardJson, { stage: 'plan' });
-  if (turn.stop) return 'stop';
+  if (turn === 'stop') return 'stop';
 
   const card = parseShortCard(turn.text, run.sectionCount);
   if (!card.ok) {

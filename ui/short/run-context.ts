@@ -3,7 +3,7 @@
 import type { ModelRef } from '../../common/records/shared';
 import type { BookProfile } from '../book/book-profile';
 import type { Round, RoundResult } from '../oneclick/agent-round';
-import type { DriverDeps, JobContext, Stopped } from '../oneclick/run-driver';
+import type { DriverDeps, JobContext } from '../oneclick/run-driver';
 import type { ModelRoutes, RouteStage } from '../state/model-routes';
 import type { ShortJob, ShortRun } from './run-model';
 
@@ -15,7 +15,7 @@ export interface ShortEngineDeps extends DriverDeps {
   readonly busyRetryMs?: number;
 }
 
-export type TurnOutcome = RoundResult | Stopped;
+export type TurnOutcome = RoundResult | 'stop';
 
 interface TurnOptions {
   /** Whose model does the work. */

@@ -8,7 +8,7 @@ import { replaceFile } from '../chapter/chapter-files';
 import { countWords } from '../chapter/text-units';
 import { hashText, isEditedSince, isFinished, patchJob, wasInFlight } from '../oneclick/job-run';
 import { keepEdited, keepJobText } from '../oneclick/keep-edited';
-import type { JobOutcome, Stopped } from '../oneclick/run-driver';
+import type { JobOutcome } from '../oneclick/run-driver';
 import { parseShortAudit, parseShortRevision, type ShortCard, topIssues, VERDICT_LABEL } from './documents';
 import { type ShortPaths, shortPaths } from './folder';
 import {
@@ -90,7 +90,7 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
     stage: 'write',
     isWhole: (text) => countWords(text) >= sectionWords * WHOLE && SENTENCE_END.test(text),
   });
-  if (turn.stop) return 'stop';
+  if (turn === 'stop') return 'stop';
 
   const body = stripLeadingHeading(turn.text);
   const length = countWords(body);
@@ -151,7 +151,7 @@ export const runAudit: JobRunner = async (context, workspaceId, job) => {
     model: run.auditModel,
     allowUnchanged: job.attempts > 0,
   });
-  if (turn.stop) return 'stop';
+  if (turn === 'stop') return 'stop';
 
   const audit = parseShortAudit(turn.text, run.sectionCount);
   if (!audit.ok) {
@@ -204,7 +204,7 @@ async function sectionsToRevise(
   run: ShortRun,
   job: ShortJob,
   card: ShortCard,
-): Promise<readonly SectionFile[] | Stopped> {
+): Promise<readonly SectionFile[] | 'stop'> {
   const path = shortPaths(run.folder).beforeRevision;
   const sections = await readSections(context, workspaceId, run, card);
   if (!wasInFlight(job)) {
@@ -267,7 +267,7 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
   }
 
   const before = await sectionsToRevise(context, workspaceId, run, job, card);
-  if ('stop' in before) return 'stop';
+  if (before === 'stop') return 'stop';
   const prompt = buildRevisePrompt({
     card,
     wishes: run,
@@ -282,7 +282,7 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
     stage: 'revise',
     allowUnchanged: job.attempts > 0,
   });
-  if (turn.stop) return 'stop';
+  if (turn === 'stop') return 'stop';
 
   const after = await readSections(context, workspaceId, run, card);
   const damage = damageOf(before, after);
