@@ -19,6 +19,19 @@ export const settlementReviewPath = (chapter: number): string =>
 export const chapterPathIn = (summary: string | null | undefined): string | null =>
   /^- 文件：`(.+)`\s*$/m.exec(summary ?? '')?.[1] ?? null;
 
+/** A side file's text, saying which chapter it is about now. */
+export function nameChapterIn(file: string, text: string, chapter: number, path: string): string {
+  if (file.endsWith('-摘要.md')) {
+    return text
+      .replace(/^# 第 \d+ 章结算/m, `# 第 ${chapter} 章结算`)
+      .replace(/^- 文件：`[^\r\n]+`/m, () => `- 文件：\`${path}\``);
+  }
+  if (!file.endsWith('.json')) return text;
+  const named = text.replace(/("chapter"\s*:\s*)\d+/, `$1${chapter}`);
+  if (!file.endsWith('-任务.json')) return named;
+  return named.replace(/("path"\s*:\s*)"(?:[^"\\]|\\.)*"/, (_, key: string) => key + JSON.stringify(path));
+}
+
 export const isOutdatedSummary = (text: string | null | undefined): boolean =>
   text?.startsWith(OUTDATED_SUMMARY_NOTICE) ?? false;
 

@@ -565,6 +565,7 @@ export class AppContext {
         },
         onRelocated: (id, count) => this.broadcast('sync:relocated', { workspaceId: id, count }),
         onFolderChanged: (id) => this.trees.noteFolder(id),
+        onScanned: (id) => void this.host.followChapters(id),
       },
     );
     if (!grant) engine.holdReports();

@@ -117,7 +117,12 @@ export async function prepareChapterReview(
 }
 
 /** A settlement may be saved while the marks are written: an old text must not take its place. */
-async function replaceSideFile(root: string, abs: string, old: Buffer | null, bytes: Buffer): Promise<void> {
+export async function replaceSideFile(
+  root: string,
+  abs: string,
+  old: Buffer | null,
+  bytes: Buffer,
+): Promise<void> {
   const beforeReplace = async () => {
     if (isSameContent(await readExisting(abs), old)) return;
     throw new HostError('IO_ERROR', `「${basename(abs)}」刚被修改，请重试`);

@@ -99,6 +99,12 @@ export class HostService {
     return this.turns.take(ws.workspaceId, () => markChangedChapters(this.deps, ws, paths));
   }
 
+  /** Lets what is kept by a chapter's number follow the files that were moved past the application. */
+  async followChapters(workspaceId: string): Promise<void> {
+    const ws = this.deps.workspace(workspaceId);
+    if (ws) await this.localOps(ws).follow?.();
+  }
+
   /** The whole life of one request; never fails. */
   async handle(requestId: string): Promise<void> {
     const running = this.inflight.get(requestId);

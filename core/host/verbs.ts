@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
 import { isSameBody } from '../../common/chapter-heading';
 import type { ChapterReviewSnapshot } from '../../common/chapter-review';
-import { HostError } from '../../common/errors';
+import { HostError, messageOf } from '../../common/errors';
 import { extOfPath, isTextExt, toLf } from '../../common/text';
 import { textOf } from '../../common/values';
 import { sha256Of } from '../disk/digest';
@@ -16,6 +16,7 @@ import type { HostedWorkspace } from './hosted-workspace';
 import { replaceText } from './replace-text';
 import { isOwnFolder, refuseUncovering, resolveSafe } from './resolve-safe';
 import { searchLocal } from './search-local';
+import { followChapters } from './side-files';
 import type { HostDeps, Verb, VerbCall } from './verb';
 
 /** Largest file that other devices read as text. */
@@ -190,6 +191,7 @@ export function localOpsOf(deps: HostDeps, ws: HostedWorkspace): LocalOpsTarget 
     indexer: ws.indexer,
     trash: deps.trash,
     resolve: (path) => resolveSafe(ws, path),
+    follow: () => followChapters(deps, ws).catch((error) => deps.log?.(messageOf(error))),
   };
 }
 

@@ -10,7 +10,7 @@ import { Deletions } from './deletions';
 import type { ExcludeMatcher } from './exclude';
 import { type FolderEntry, HostedFolder, writtenExt } from './folder';
 import type { ManifestApi } from './manifest';
-import { type Arrival, followMoves } from './moves';
+import type { Arrival } from './moves';
 import { ReportQueue } from './queue';
 import { type CatalogueApi, IndexReporter } from './reporter';
 import { saveText, type WriteOptions } from './save-text';
@@ -36,6 +36,8 @@ export interface EngineHooks {
   readonly onRelocated?: (workspaceId: string, count: number) => void;
   /** The watch has told of changes; whether they can be reported is another matter. */
   readonly onFolderChanged?: (workspaceId: string) => void;
+  /** Files that were moved or deleted past the application are known to be. */
+  readonly onScanned?: (workspaceId: string) => void;
 }
 
 const TICK_MS = 3000;
@@ -96,8 +98,14 @@ export class WorkspaceEngine {
       onReplaced: () => hooks.onHostReplaced?.(workspaceId),
     });
     this.deletions = new Deletions(this.folder, this.state);
-    this.scans = new FolderScans(this.folder, this.state, this.queue, this.deletions, api, () =>
-      this.waiting.keys(),
+    this.scans = new FolderScans(
+      this.folder,
+      this.state,
+      this.queue,
+      this.deletions,
+      api,
+      () => this.waiting.keys(),
+      () => hooks.onScanned?.(workspaceId),
     );
   }
 
@@ -334,7 +342,7 @@ export class WorkspaceEngine {
     }
     // Chapters that change places, or make room for a new one, leave no empty place behind.
     if (lost.some((path) => folder.row(toNfc(path)))) await this.scans.followFromDisk(lost);
-    else if (come.length > 1) await followMoves(folder, [], come);
+    else if (come.length > 1) await this.scans.followArrivals(come);
     for (const { path, isDir } of come) folder.enqueue(isDir ? 'mkdir' : 'upload', path, at);
     for (const relPath of lost) this.store.clearSkipped(this.workspaceId, relPath);
     if (lost.length > 0) await this.deletions.queue(lost, at);

@@ -7,6 +7,7 @@ import { caseOnlyRename, exists, isHeld, makeFolders, sameFile, whenFree } from 
 import { isThere } from '../disk/presence';
 import type { LocalStore } from '../store/local-store';
 import type { NewPendingOp } from '../store/rows';
+import { movedFiles, noteMoves } from './moves';
 import { mustFollow } from './op-order';
 import type { IndexReporter } from './reporter';
 
@@ -29,7 +30,9 @@ export interface LocalOpsTarget {
   readonly indexer: Pick<IndexReporter, 'mkdir' | 'move' | 'remove'>;
   readonly trash: Trash;
   /** Refuses every path outside the bound folder. */
-  readonly resolve: (path: string) => Promise<{ readonly rel: string; readonly abs: string }>;
+  readonly resolve: (path: string) => Promise<DiskPath>;
+  /** Called when files were moved, which are noted, or deleted. */
+  readonly follow?: () => Promise<void>;
 }
 
 export async function localMkdir(target: LocalOpsTarget, path: string): Promise<string> {
@@ -39,16 +42,38 @@ export async function localMkdir(target: LocalOpsTarget, path: string): Promise<
   return rel;
 }
 
+/** A workspace path, and where it lies on this computer. */
+export interface DiskPath {
+  readonly rel: string;
+  readonly abs: string;
+}
+
 /**
  * The baseline moves before the disk does, so that the watcher finds nothing new in the change that it is about to
  * see.
  */
+export async function moveInFolder(
+  { workspaceId, store }: Pick<LocalOpsTarget, 'workspaceId' | 'store'>,
+  from: DiskPath,
+  to: DiskPath,
+  move = () => whenFree(() => rename(from.abs, to.abs)),
+): Promise<void> {
+  store.renameIndexPrefix(workspaceId, from.rel, to.rel);
+  try {
+    await move();
+  } catch (error) {
+    store.renameIndexPrefix(workspaceId, to.rel, from.rel);
+    if (isHeld(error)) throw new HostError('IO_ERROR', `正被其他程序占用，未移动：${from.rel}`);
+    throw error;
+  }
+}
+
 export async function localMove(
   target: LocalOpsTarget,
   fromPath: string,
   toPath: string,
 ): Promise<{ from: string; to: string }> {
-  const { workspaceId, store, indexer } = target;
+  const { indexer } = target;
   const source = await target.resolve(fromPath);
   const goal = await target.resolve(toPath);
   const [from, to] = [source.rel, goal.rel];
@@ -62,15 +87,10 @@ export async function localMove(
   if (taken && !caseOnly) throw new HostError('PATH_CONFLICT', `目标已存在：${to}`);
 
   await makeFolders(dirname(goal.abs));
-  store.renameIndexPrefix(workspaceId, from, to);
-  try {
-    await (caseOnly ? caseOnlyRename(source.abs, goal.abs) : whenFree(() => rename(source.abs, goal.abs)));
-  } catch (error) {
-    store.renameIndexPrefix(workspaceId, to, from);
-    if (isHeld(error)) throw new HostError('IO_ERROR', `正被其他程序占用，未移动：${from}`);
-    throw error;
-  }
+  await moveInFolder(target, source, goal, caseOnly ? () => caseOnlyRename(source.abs, goal.abs) : undefined);
+  noteMoves(target, movedFiles(target, { from, to }));
   await reportOrQueue(target, () => indexer.move(from, to), [{ op: 'move', path: from, new_path: to }]);
+  await target.follow?.();
   return { from, to };
 }
 
@@ -97,6 +117,7 @@ export async function localDelete(target: LocalOpsTarget, paths: readonly string
     if (deleted.length > 0) {
       const ops = deleted.map((path) => ({ op: 'delete' as const, path }));
       await reportOrQueue(target, () => indexer.remove(deleted), ops);
+      await target.follow?.();
     }
   }
   return { paths: deleted, keptIn };

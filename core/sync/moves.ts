@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { isWithin } from '../../common/paths';
 import { tempNameFor } from '../disk/atomic-write';
 import { Turns } from '../disk/turns';
+import type { LocalStore } from '../store/local-store';
 import type { LocalIndexRow } from '../store/rows';
 import { sha256File } from './disk-reader';
 import type { HostedFolder } from './folder';
@@ -133,6 +134,30 @@ export function inOrder(
   return steps;
 }
 
+interface Baseline {
+  readonly workspaceId: string;
+  readonly store: LocalStore;
+}
+
+/** Each file that has moved with a file or folder, as the baseline has them now. */
+export const movedFiles = ({ workspaceId, store }: Baseline, { from, to }: Move): Move[] =>
+  store
+    .indexUnder(workspaceId, to)
+    .filter(({ type }) => type === 'file')
+    .map(({ path }) => ({ from: from + path.slice(to.length), to: path }));
+
+const NOTED = 'moved-files:';
+
+/** What was moved at once, the earliest first, for those who let other files follow. It outlives the application. */
+export const notedMoves = ({ workspaceId, store }: Baseline): readonly (readonly Move[])[] =>
+  store.getSetting(NOTED + workspaceId, []);
+
+export const noteMoves = (baseline: Baseline, moves: readonly Move[]): void =>
+  baseline.store.setSetting(NOTED + baseline.workspaceId, [...notedMoves(baseline), moves]);
+
+export const dropNotedMove = (baseline: Baseline): void =>
+  baseline.store.setSetting(NOTED + baseline.workspaceId, notedMoves(baseline).slice(1));
+
 /**
  * Lets the baseline follow what was renamed or moved on disk, and queues the same for the service: the entry there keeps
  * its annotations. `gone` are the baseline's rows whose path is empty now. Returns how many moves that were.
@@ -213,5 +238,8 @@ async function follow(
   const thirdPlace = (path: string) => tempNameFor(path).replaceAll('\\', '/');
   const steps = inOrder(others, (path) => folder.row(path) !== undefined, thirdPlace);
   for (const move of steps) record(move);
+  const found = new Set(moves.map(({ to }) => to));
+  const along = folders.flatMap((move) => movedFiles(folder, move)).filter(({ to }) => !found.has(to));
+  noteMoves(folder, [...moves, ...along]);
   return folders.length + steps.length;
 }

@@ -42,6 +42,8 @@ export class FolderScans {
     private readonly api: ManifestApi,
     /** What the watch has told, but nobody has looked into yet. */
     private readonly untouched: () => Iterable<string>,
+    /** No scan is running. */
+    private readonly onRest: () => void,
   ) {}
 
   noteChange(path: string): void {
@@ -222,6 +224,11 @@ export class FolderScans {
     }
   }
 
+  /** Finds out which files have only changed places. */
+  followArrivals(come: readonly Arrival[]): Promise<number> {
+    return this.watchingChanges(() => followMoves(this.folder, [], come));
+  }
+
   /** Finds what the watch has missed at its old place again, wherever it lies now. */
   async followFromDisk(lost: readonly string[]): Promise<void> {
     const told = new Set(lost.map(toNfc));
@@ -344,6 +351,8 @@ export class FolderScans {
       return await scan(changed);
     } finally {
       this.changedDuring.delete(changed);
+      // Whoever changes files for it would make a scan's findings old.
+      if (this.changedDuring.size === 0) this.onRest();
     }
   }
 }

@@ -1,0 +1,223 @@
+import { readdir, readFile, rmdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { chapterPathIn, chapterSummaryPath, nameChapterIn, pad3 } from '../../common/chapter-review';
+import { type ChapterCand, chapterOfPath, manuscriptOf, scanChapterCands } from '../../common/chapters';
+import { messageOf } from '../../common/errors';
+import { nameOf, parentOf, toNfc } from '../../common/paths';
+import { filesIn } from '../../common/tree';
+import { makeFolders } from '../disk/atomic-write';
+import { isMissing, isThere } from '../disk/presence';
+import { decodeText, encodeText } from '../disk/text-file';
+import { Turns } from '../disk/turns';
+import type { LocalStore } from '../store/local-store';
+import { type DiskPath, moveInFolder } from '../sync/local-ops';
+import { dropNotedMove, inOrder, type Move, notedMoves } from '../sync/moves';
+import { type ReviewDeps, replaceSideFile } from './chapter-review';
+import type { HostedWorkspace } from './hosted-workspace';
+
+/** The folders in which the application keeps files by a chapter's number. */
+const SIDE_DIRS = ['写作任务', '章节结算'];
+/** A phone looks for these under the number with which it began its job. */
+const OF_PHONE = /^手机确认-/;
+
+/** Where a chapter's side files lie: under its number, or aside in a folder of their own. */
+type Place = number | string;
+
+const startOf = (place: Place): string => (typeof place === 'number' ? `第${pad3(place)}章-` : `${place}/`);
+
+/** While another chapter has the number, too. */
+const waitingPlaceOf = (path: string): Place => `同号章节/${nameOf(path).replace(/\.\w+$/, '')}`;
+const LEFT_BEHIND = '旧章资料';
+
+interface Shift {
+  /** Null: the chapter had none. */
+  readonly from: Place | null;
+  readonly to: Place;
+  readonly chapter: ChapterCand;
+}
+
+type Chapters = readonly ChapterCand[];
+
+/** The other chapters with the number of this one, in its own folder or in an earlier volume. */
+const rivalsOf = (own: ChapterCand, chapters: Chapters): Chapters =>
+  chapters.filter(
+    (cand, at) => cand.ch === own.ch && cand !== own && (cand.dir === own.dir || at < chapters.indexOf(own)),
+  );
+
+/** The chapters whose side files wait until their number is free, by path. */
+const WAITING = 'chapters-waiting:';
+
+const turns = new Turns();
+
+/**
+ * Lets the files that the application keeps by a chapter's number follow the chapters that got another one, or whose
+ * number is free now.
+ */
+export const followChapters = (deps: ReviewDeps, ws: HostedWorkspace): Promise<void> =>
+  turns.take(ws.workspaceId, async () => {
+    const { workspaceId } = ws;
+    const { store } = deps;
+    let moves: readonly Move[] | undefined;
+    do {
+      moves = notedMoves({ workspaceId, store })[0];
+      const waiting = store.getSetting<readonly string[]>(WAITING + workspaceId, []);
+      if (!moves && waiting.length === 0) return;
+      const { shifts, stillWaiting } = await planShifts(deps, ws, moves ?? [], waiting);
+      // Done once: under their new numbers they would seem to belong to others.
+      store.together(() => {
+        if (moves) dropNotedMove({ workspaceId, store });
+        store.setSetting(WAITING + workspaceId, stillWaiting);
+      });
+      await carry(store, ws, shifts);
+    } while (moves);
+  });
+
+interface Plan {
+  readonly shifts: readonly Shift[];
+  readonly stillWaiting: readonly string[];
+}
+
+async function planShifts(
+  deps: ReviewDeps,
+  ws: HostedWorkspace,
+  moves: readonly Move[],
+  waiting: readonly string[],
+): Promise<Plan> {
+  const changesPlace = ({ from, to }: Move) =>
+    chapterOfPath(from) !== chapterOfPath(to) || parentOf(from) !== parentOf(to) || waiting.includes(from);
+  if (moves.length > 0 && !moves.some(changesPlace)) return { shifts: [], stillWaiting: waiting };
+  const { tree, manuscriptDir } = await deps.manuscriptContext(ws.workspaceId);
+  const files = filesIn(tree);
+  const formerPaths = new Map(moves.map(({ from, to }) => [to, from]));
+  const formerFiles = files.map((file) => {
+    const path = formerPaths.get(file.path);
+    return path === undefined ? file : { ...file, path, name: nameOf(path) };
+  });
+  const before = manuscriptOf(scanChapterCands(formerFiles), manuscriptDir).chapters;
+  const now = manuscriptOf(scanChapterCands(files), manuscriptDir).chapters;
+
+  const hasOwnNumber = async (own: ChapterCand): Promise<boolean> => {
+    const rivals = rivalsOf(own, before).filter(({ path }) => !waiting.includes(path));
+    if (rivals.length === 0) return true;
+    const summary = await readFile(join(ws.root, chapterSummaryPath(own.ch)), 'utf8').catch(() => null);
+    const settled = chapterPathIn(summary);
+    if (settled === own.path) return true;
+    return rivals.every(({ dir, path }) => dir === own.dir && path !== settled);
+  };
+  // The baseline has deleted files until the service has heard of it.
+  const isAnyThere = async (cands: Chapters) =>
+    (await Promise.all(cands.map(({ path }) => isThere(join(ws.root, path))))).includes(true);
+
+  const shifts: Shift[] = [];
+  const stillWaiting: string[] = [];
+  for (const chapter of now) {
+    const path = formerPaths.get(chapter.path) ?? chapter.path;
+    const isWaiting = waiting.includes(path);
+    if (!isWaiting && path === chapter.path) continue;
+    const old = before.find((cand) => cand.path === path);
+    const from = isWaiting ? waitingPlaceOf(path) : old && (await hasOwnNumber(old)) ? old.ch : null;
+    const isFree = from === chapter.ch || !(await isAnyThere(rivalsOf(chapter, now)));
+    if (!isFree && from === null) continue;
+    const to = isFree ? chapter.ch : waitingPlaceOf(chapter.path);
+    if (!isFree) stillWaiting.push(chapter.path);
+    if (from !== to) shifts.push({ from, to, chapter });
+  }
+  return { shifts, stillWaiting };
+}
+
+/** Moves the side files of each chapter. None takes another one's place: what nobody claims there goes aside. */
+async function carry(store: LocalStore, ws: HostedWorkspace, shifts: readonly Shift[]): Promise<void> {
+  const sideFiles = await listSideFiles(ws.root);
+  const claimed = new Set(shifts.map(({ from }) => from));
+  // Only files of one kind take each other's places.
+  const kinds = new Map<string, Move[]>();
+  const chapters = new Map<string, ChapterCand>();
+  for (const { from, to, chapter } of shifts) {
+    const left = claimed.has(to) ? null : await freePlace(ws.root, to);
+    for (const [source, goal] of [
+      [from, to],
+      [to, left],
+    ] as const) {
+      if (source === null || goal === null) continue;
+      for (const { dir, name } of await sideFiles(source)) {
+        const move = { from: `${dir}/${startOf(source)}${name}`, to: `${dir}/${startOf(goal)}${name}` };
+        kinds.set(`${dir}/${name}`, [...(kinds.get(`${dir}/${name}`) ?? []), move]);
+        if (goal === chapter.ch) chapters.set(move.to, chapter);
+      }
+    }
+  }
+  const between = (path: string) => path.replace(/(\.\w+)$/, '-换位$1');
+  const failures: string[] = [];
+  for (const moves of kinds.values()) {
+    for (const step of inOrder(moves, () => false, between)) {
+      try {
+        await moveSideFile(store, ws, step);
+        const chapter = chapters.get(step.to);
+        if (chapter) await nameChapter(store, ws, step.to, chapter);
+      } catch (error) {
+        failures.push(`${step.from}：${messageOf(error)}`);
+      }
+    }
+  }
+  if (failures.length > 0) throw new Error(`章节改号后，这些资料没有跟过去：${failures.join('；')}`);
+}
+
+async function moveSideFile(store: LocalStore, { workspaceId, root }: HostedWorkspace, { from, to }: Move) {
+  const [source, goal] = [from, to].map((rel) => ({ rel, abs: join(root, rel) })) as [DiskPath, DiskPath];
+  if (await isThere(goal.abs)) throw new Error('目标已存在');
+  await makeFolders(dirname(goal.abs), root);
+  await moveInFolder({ workspaceId, store }, source, goal);
+  store.enqueue({ workspace_id: workspaceId, op: 'move', path: from, new_path: to, enqueued_at: Date.now() });
+  // Only an empty folder goes.
+  if (!SIDE_DIRS.includes(parentOf(from))) await rmdir(dirname(source.abs)).catch(() => {});
+}
+
+/** Lets a side file say which chapter it is about now. */
+async function nameChapter(
+  store: LocalStore,
+  ws: HostedWorkspace,
+  path: string,
+  { ch, path: of }: ChapterCand,
+) {
+  const { workspaceId, root } = ws;
+  const abs = join(root, path);
+  const bytes = await readFile(abs);
+  const { text, encoding, hasBom } = decodeText(bytes);
+  const renamed = nameChapterIn(path, text, ch, of);
+  if (renamed === text) return;
+  await replaceSideFile(root, abs, bytes, encodeText(renamed, encoding, hasBom));
+  store.enqueue({ workspace_id: workspaceId, op: 'upload', path, enqueued_at: Date.now() });
+}
+
+/** Finds the side files of a place, without the beginnings of their names. */
+async function listSideFiles(root: string) {
+  const namesIn = async (dir: string) =>
+    (await readdir(join(root, dir)).catch((error) => (isMissing(error) ? [] : Promise.reject(error)))).map(
+      toNfc,
+    );
+  const numbered = new Map<string, { readonly dir: string; readonly name: string }[]>();
+  for (const dir of SIDE_DIRS) {
+    for (const file of await namesIn(dir)) {
+      const [start, name = ''] = /^(第\d{3,}章-)(.+)$/.exec(file)?.slice(1) ?? [];
+      if (start === undefined || OF_PHONE.test(name)) continue;
+      numbered.set(start, [...(numbered.get(start) ?? []), { dir, name }]);
+    }
+  }
+  return async (place: Place) => {
+    if (typeof place === 'number') return numbered.get(startOf(place)) ?? [];
+    const found = await Promise.all(
+      SIDE_DIRS.map(async (dir) => (await namesIn(`${dir}/${place}`)).map((name) => ({ dir, name }))),
+    );
+    return found.flat();
+  };
+}
+
+/** A folder for what lies at a place and belongs to no chapter any more. */
+async function freePlace(root: string, place: Place): Promise<Place> {
+  const name = `${LEFT_BEHIND}/${typeof place === 'number' ? `第${pad3(place)}章` : nameOf(place)}`;
+  for (let count = 1; ; count++) {
+    const free = count === 1 ? name : `${name}-${count}`;
+    const taken = await Promise.all(SIDE_DIRS.map((dir) => isThere(join(root, dir, free))));
+    if (!taken.includes(true)) return free;
+  }
+}
