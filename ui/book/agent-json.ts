@@ -28,34 +28,29 @@ function mend(json: string): string {
   );
 }
 
-/** The parser's own words are English, and count characters that nobody sees. */
-const NOT_JSON = '不是合法 JSON';
-
-/** Reads JSON that an agent wrote. */
-export function parseJson(text: string): unknown {
+function parsed(json: string): { readonly value: unknown } | null {
   try {
-    return JSON.parse(text);
+    return { value: JSON.parse(json) };
   } catch {
-    try {
-      return JSON.parse(mend(text));
-    } catch {
-      throw new Error(NOT_JSON);
-    }
+    return null;
   }
 }
 
-/** The JSON value in an agent's text: in a fenced block, as the whole text, or between its outer braces. */
-export function extractAgentJson(raw: string): unknown {
+const read = (text: string) => parsed(text) ?? parsed(mend(text));
+
+/** The JSON value in an agent's text: all of it, else its first fenced block, else what the outer braces hold. */
+export function findAgentJson(raw: string): unknown {
   const text = raw.trim();
   const body = FENCED.exec(text)?.[1]?.trim() ?? text;
-  try {
-    return parseJson(body);
-  } catch {
-    const from = body.indexOf('{');
-    const to = body.lastIndexOf('}');
-    if (from < 0 || to <= from) throw new Error(NOT_JSON);
-    return parseJson(body.slice(from, to + 1));
-  }
+  const inBraces = body.slice(body.indexOf('{'), body.lastIndexOf('}') + 1);
+  return (read(text) ?? read(body) ?? read(inBraces))?.value;
+}
+
+/** The same; fails where there is none, and without the parser's English words. */
+export function extractAgentJson(raw: string): unknown {
+  const value = findAgentJson(raw);
+  if (value === undefined) throw new Error('不是合法 JSON');
+  return value;
 }
 
 /** Whether a result file still holds what was put there until the assistant writes it. */

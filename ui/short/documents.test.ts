@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { countWords } from '../chapter/text-units';
 import { cardToMarkdown, seedToMarkdown } from './document-texts';
 import {
-  extractJson,
   parseShortAudit,
   parseShortCard,
   parseShortRevision,
@@ -97,20 +96,6 @@ test('what may be missing is read as empty, and what is too much is left out', (
   const audit = asAudit({ issues });
   expect(audit).toMatchObject({ ok: true, value: { issues: { length: 20 } } });
   expect(audit.ok && audit.value.issues[3]).toMatchObject({ id: 'I4', section: 0, dimension: '其他' });
-});
-
-test.each([
-  ['all of it', '\uFEFF {"a":1}', { a: 1 }],
-  ['a fenced block', '好的：\n```json\n{"a":1}\n```\n完成', { a: 1 }],
-  ['an object in prose', '结果是 {"a":1}，请看', { a: 1 }],
-  [
-    'a sentence with bare quotation marks',
-    '好：{"a":"他说"走吧"，又说\\"停\\""} ',
-    { a: '他说"走吧"，又说"停"' },
-  ],
-  ['nothing', '没有结果', undefined],
-])('an answer holds JSON as %s', (_, raw, value) => {
-  expect(extractJson(raw)).toEqual(value);
 });
 
 test('the gravest issues come first, equal ones as they were found', () => {

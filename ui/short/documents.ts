@@ -1,7 +1,7 @@
 /** The documents that the assistant writes for a short story, read with care: each parser names the first fault. */
 
 import { isRecord, listOf, textOf } from '../../common/values';
-import { parseJson } from '../book/agent-json';
+import { findAgentJson } from '../book/agent-json';
 import { bareTitle } from './folder';
 
 export type Parsed<Value> =
@@ -98,24 +98,6 @@ export interface ShortRevision {
   readonly skipped: readonly { readonly issueId: string; readonly reason: string }[];
 }
 
-function parsed(text: string): { readonly value: unknown } | null {
-  try {
-    return { value: parseJson(text) };
-  } catch {
-    return null;
-  }
-}
-
-/** The JSON value in an assistant's text: all of it, else its first fenced block, else what its outer braces hold. */
-export function extractJson(raw: string): unknown {
-  const text = raw.replace(/^\uFEFF/, '').trim();
-  const fenced = /```(?:json)?\s*([\s\S]*?)```/i.exec(text)?.[1];
-  const found = parsed(text) ?? (fenced === undefined ? null : parsed(fenced));
-  if (found) return found.value;
-  const [from, to] = [text.indexOf('{'), text.lastIndexOf('}')];
-  return from >= 0 && to > from ? parsed(text.slice(from, to + 1))?.value : undefined;
-}
-
 class Fault extends Error {}
 
 const fault = (message: string): never => {
@@ -124,7 +106,7 @@ const fault = (message: string): never => {
 
 function read<Value>(raw: string, take: (value: Readonly<Record<string, unknown>>) => Value): Parsed<Value> {
   try {
-    const value = extractJson(raw);
+    const value = findAgentJson(raw);
     return { ok: true, value: take(isRecord(value) ? value : fault('整段内容不是合法的 JSON 对象')) };
   } catch (error) {
     if (error instanceof Fault) return { ok: false, error: error.message };

@@ -2,7 +2,8 @@
 
 import type { TrendSignal } from '../../common/records/library';
 import { isRecord, listOf, textOf } from '../../common/values';
-import { extractJson, textsOf } from './documents';
+import { findAgentJson } from '../book/agent-json';
+import { textsOf } from './documents';
 
 const SCORE_KEYS = ['demand', 'competition', 'differentiation', 'fit', 'click'] as const;
 type ScoreKey = (typeof SCORE_KEYS)[number];
@@ -116,7 +117,7 @@ type ParsedRadar =
   | { readonly result: null; readonly error: string };
 
 export function parseShortRadar(reply: string): ParsedRadar {
-  const value = extractJson(reply);
+  const value = findAgentJson(reply);
   if (!isRecord(value)) return { result: null, error: '回复里没有找到 JSON 对象' };
   const found = listOf(value.candidates).flatMap(candidateOf);
   if (found.length === 0) return { result: null, error: '候选选题为空或缺少 title / logline' };

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { findAgentJson } from './agent-json';
+
+test.each([
+  ['all of it', '\uFEFF {"a":1}', { a: 1 }],
+  ['a fenced block', '好的：\n```json\n{"a":1}\n```\n完成', { a: 1 }],
+  ['an object in prose', '结果是 {"a":1}，请看', { a: 1 }],
+  [
+    'a sentence with bare quotation marks',
+    '好：{"a":"他说"走吧"，又说\\"停\\""} ',
+    { a: '他说"走吧"，又说"停"' },
+  ],
+  [
+    'all of it, with a fenced block in a sentence',
+    '{"a":"写成 ```json {} ``` 那样"}',
+    { a: '写成 ```json {} ``` 那样' },
+  ],
+  ['nothing', '没有结果', undefined],
+])('an answer holds JSON as %s', (_, raw, value) => {
+  expect(findAgentJson(raw)).toEqual(value);
+});
