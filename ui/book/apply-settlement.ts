@@ -11,6 +11,7 @@ import {
   canRecord,
   emptyDone,
   type HookOp,
+  LEDGER_LISTS,
   type NewHookCandidate,
   resolveHookId,
   resolveOpTarget,
@@ -43,6 +44,26 @@ export interface SettleTally {
   readonly canon: number;
   readonly failed: number;
 }
+
+const NO_TALLY: SettleTally = { created: 0, resolved: 0, advanced: 0, canon: 0, failed: 0 };
+
+export const sumOf = (tallies: readonly SettleTally[]): SettleTally =>
+  tallies.reduce(
+    (sum, tally) => ({
+      created: sum.created + tally.created,
+      resolved: sum.resolved + tally.resolved,
+      advanced: sum.advanced + tally.advanced,
+      canon: sum.canon + tally.canon,
+      failed: sum.failed + tally.failed,
+    }),
+    NO_TALLY,
+  );
+
+/** Copies of what the ledgers hold, which a settlement changes as it writes. */
+export const ledgerCopies = (hooks: readonly SettleHook[], canonEntries: readonly SettleEntry[]) => ({
+  hooks: hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status })),
+  canonEntries: canonEntries.map(({ id, title }) => ({ id, title })),
+});
 
 export interface SettleApplied {
   readonly tally: SettleTally;
@@ -101,7 +122,7 @@ export async function applySettle(
     opIdx: new Set(before.opIdx),
     canonIdx: new Set(before.canonIdx),
   };
-  const tally = { created: 0, resolved: 0, advanced: 0, canon: 0, failed: 0 };
+  const tally = { ...NO_TALLY };
 
   async function each<Item>(
     part: keyof SettleDone,
@@ -128,6 +149,32 @@ export async function applySettle(
   const summaryWritten =
     selection.saveSummary && result.summary.trim() !== '' && (await saveSummary(context, result, selection));
   return { tally, done, summaryWritten };
+}
+
+/**
+ * Writes the selected items of the ledgers. `remember` learns of each before the next is written: the application may
+ * end at any moment, and nothing is written twice.
+ */
+export async function applyOneByOne(
+  context: SettleContext,
+  result: SettleResult,
+  selection: SettleDone,
+  before: SettleDone,
+  remember: (done: SettleDone) => void | Promise<void>,
+): Promise<SettleTally> {
+  const tallies: SettleTally[] = [];
+  let done = before;
+  for (const list of LEDGER_LISTS) {
+    for (const index of selection[list]) {
+      if (done[list].has(index)) continue;
+      const one = { ...emptyDone(), [list]: new Set([index]), saveSummary: false };
+      const applied = await applySettle(context, result, one, done);
+      tallies.push(applied.tally);
+      done = applied.done;
+      await remember(done);
+    }
+  }
+  return sumOf(tallies);
 }
 
 /** Maps the titles of an earlier attempt again: an operation may name a hook by the title that it was planted under. */

@@ -77,6 +77,9 @@ export interface SettleDone {
   readonly canonIdx: ReadonlySet<number>;
 }
 
+/** The lists of a settlement whose items go into the ledgers, in the order in which they are written. */
+export const LEDGER_LISTS = ['newIdx', 'opIdx', 'canonIdx'] as const satisfies readonly (keyof SettleDone)[];
+
 export interface SettleSelection extends SettleDone {
   /** Without it every thrill. */
   readonly thrillIdx?: ReadonlySet<number>;

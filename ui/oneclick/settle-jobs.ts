@@ -9,18 +9,18 @@ import {
 } from '../../common/chapter-review';
 import { messageOf } from '../../common/errors';
 import { extractAgentJson, isPending } from '../book/agent-json';
-import { applySettle, otherSettled, type SettleContext, type SettleTally } from '../book/apply-settlement';
+import {
+  applyOneByOne,
+  applySettle,
+  ledgerCopies,
+  otherSettled,
+  type SettleContext,
+  type SettleTally,
+} from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
 import { forgetText } from '../book/kept-text';
 import { invalidateBookResources } from '../book/resources';
-import {
-  emptyDone,
-  filterSettleGrowth,
-  normalizeSettle,
-  type SettleDone,
-  type SettleResult,
-  type SettleSelection,
-} from '../book/settlement';
+import { filterSettleGrowth, normalizeSettle, type SettleResult } from '../book/settlement';
 import { settledAt } from '../settle/settle-apply';
 import { settleHandoff, settlePromptFromSources } from '../settle/settle-prompt';
 import { settleProblems } from '../settle/settle-result';
@@ -59,9 +59,8 @@ export async function runSettle(
 const allOf = (items: readonly unknown[]) => new Set(items.keys());
 
 const NOTHING_APPLIED: AppliedItems = { newIdx: [], opIdx: [], canonIdx: [], summary: false };
-const NOTHING_CHOSEN = { ...emptyDone(), planningIdx: new Set<number>(), saveSummary: false };
 
-/** Item by item, each remembered before the next: the application may end at any moment, and nothing is written twice. */
+/** Writes all that the settlement holds and `before` doesn't; the summary comes last. */
 async function applyAll(
   context: SettleContext,
   result: SettleResult,
@@ -69,41 +68,26 @@ async function applyAll(
   remember: (applied: AppliedItems) => void,
 ): Promise<{ readonly applied: AppliedItems; readonly tally: SettleTally }> {
   let applied = before;
-  let tally: SettleTally = { created: 0, resolved: 0, advanced: 0, canon: 0, failed: 0 };
   const all = {
     newIdx: allOf(result.newHookCandidates),
     opIdx: allOf(result.upsert),
     canonIdx: allOf(result.canonUpdates),
   };
-  const apply = async (selection: SettleSelection, done: SettleDone) => {
-    const step = await applySettle(context, result, selection, done);
-    const sum = (part: keyof SettleTally) => tally[part] + step.tally[part];
-    tally = {
-      created: sum('created'),
-      resolved: sum('resolved'),
-      advanced: sum('advanced'),
-      canon: sum('canon'),
-      failed: sum('failed'),
-    };
-    return step;
+  const note = (change: Partial<AppliedItems>) => {
+    applied = { ...applied, ...change };
+    remember(applied);
   };
 
-  remember(applied);
-  for (const part of ['newIdx', 'opIdx', 'canonIdx'] as const) {
-    for (const index of all[part]) {
-      if (applied[part].includes(index)) continue;
-      const { newIdx, opIdx, canonIdx } = applied;
-      const known = { newIdx: new Set(newIdx), opIdx: new Set(opIdx), canonIdx: new Set(canonIdx) };
-      const { done } = await apply({ ...NOTHING_CHOSEN, [part]: new Set([index]) }, known);
-      applied = { ...applied, [part]: [...done[part]] };
-      remember(applied);
-    }
-  }
+  note({});
+  const { newIdx, opIdx, canonIdx } = applied;
+  const known = { newIdx: new Set(newIdx), opIdx: new Set(opIdx), canonIdx: new Set(canonIdx) };
+  const tally = await applyOneByOne(context, result, all, known, (done) =>
+    note({ newIdx: [...done.newIdx], opIdx: [...done.opIdx], canonIdx: [...done.canonIdx] }),
+  );
   if (!applied.summary) {
     const growth = { positions: true, breakthrough: true, resources: true };
-    const whole = { ...NOTHING_CHOSEN, ...all, thrillIdx: allOf(result.thrills), growth, saveSummary: true };
-    applied = { ...applied, summary: (await apply(whole, all)).summaryWritten };
-    remember(applied);
+    const whole = { ...all, thrillIdx: allOf(result.thrills), growth, saveSummary: true };
+    note({ summary: (await applySettle(context, result, whole, all)).summaryWritten });
   }
   return { applied, tally };
 }
@@ -146,12 +130,12 @@ export async function runApply(
   if (isOutdatedPending(raw)) return settleAgain(OUTDATED_PENDING_MESSAGE);
 
   const sources = await loadSettleSources(invoke, workspaceId, chapter, deps.storage);
-  const { chapterPath, body, bodyTruncated, canonBase, canonEntries, growthLadder } = sources;
+  const { chapterPath, body, bodyTruncated, canonBase, growthLadder } = sources;
   const { result, dropped } = filterSettleGrowth(normalizeSettle(extractAgentJson(raw)), growthLadder);
-  const hooks = sources.hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status }));
+  const copies = ledgerCopies(sources.hooks, sources.canonEntries);
   const other = await otherSettled(invoke, workspaceId, { ch: chapter, path: chapterPath });
   const problems = [
-    ...(job.applied ? [] : settleProblems(result, chapter, hooks)),
+    ...(job.applied ? [] : settleProblems(result, chapter, copies.hooks)),
     ...(other ? [`第 ${chapter} 章有两个文件，现在的摘要是「${other}」的`] : []),
   ];
   if (problems.length > 0) {
@@ -166,11 +150,10 @@ export async function runApply(
     chapterPath,
     chapterBody: body,
     bodyTruncated,
-    hooks,
+    ...copies,
     canonBase,
     growthLadder,
     createdByTitle: new Map(),
-    canonEntries: canonEntries.map(({ id, title }) => ({ id, title })),
   };
   const before = job.applied ?? NOTHING_APPLIED;
   const { applied, tally } = await applyAll(settle, result, before, (record) => {

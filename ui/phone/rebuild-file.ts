@@ -2,11 +2,12 @@
 
 import { type Fields, fieldsOf } from '../../common/values';
 import { phoneRebuildSnapshotPath } from '../book/phone-files';
-import { type HookNames, opTitle, type SettleDone } from '../book/settlement';
+import { type HookNames, LEDGER_LISTS, opTitle, type SettleDone } from '../book/settlement';
 import { GROWTH_PARTS, type GrowthPart } from '../settle/evidence';
 import {
   type GrowthReviewRow,
   growthReviewRows,
+  ITEM_LISTS,
   type ItemList,
   type RebuildReviewRow,
 } from '../settle/rebuild-review';
@@ -79,9 +80,6 @@ const setsOf = <Name extends string>(lists: Lists<Name>, names: readonly Name[])
   Object.fromEntries(names.map((name) => [name, new Set(lists[name])])) as unknown as Readonly<
     Record<Name, ReadonlySet<number>>
   >;
-
-const ITEM_LISTS: readonly ItemList[] = ['newIdx', 'opIdx', 'canonIdx', 'thrillIdx'];
-const LEDGER_LISTS: readonly (keyof SettleDone)[] = ['newIdx', 'opIdx', 'canonIdx'];
 
 export function serializeReview(
   rows: readonly RebuildReviewRow[],

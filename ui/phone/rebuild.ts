@@ -5,7 +5,13 @@ import { chapterSummaryPath, isOutdatedSummary, settlementReviewPath } from '../
 import { parseWritingJob } from '../../common/jobs/marker';
 import type { Fields } from '../../common/values';
 import { isPending } from '../book/agent-json';
-import { applySettle, namesIn, type SettleContext } from '../book/apply-settlement';
+import {
+  applyOneByOne,
+  applySettle,
+  ledgerCopies,
+  namesIn,
+  type SettleContext,
+} from '../book/apply-settlement';
 import type { BookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
@@ -17,7 +23,6 @@ import {
   phoneRebuildSnapshotPath,
 } from '../book/phone-files';
 import { textFingerprint } from '../book/result-wait';
-import { emptyDone, type SettleSelection } from '../book/settlement';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import { gatherRecaps } from '../chapter/pack';
@@ -29,9 +34,9 @@ import {
   type RebuildBatchChapter,
   takeNextBatch,
 } from '../settle/rebuild-batch';
-import { buildRebuildPrompt, rebuildHookOf } from '../settle/rebuild-prompt';
+import { buildRebuildPrompt, rebuildHooks } from '../settle/rebuild-prompt';
 import { parseRebuildResult } from '../settle/rebuild-result';
-import { buildReview, type RebuildReviewRow } from '../settle/rebuild-review';
+import { buildReview, pendingCountOf, type RebuildReviewRow } from '../settle/rebuild-review';
 import { loadSettleBookSources, loadSettlePlanningSources, readChapterText } from '../settle/settle-sources';
 import type { Invoke } from '../state/request';
 import {
@@ -156,15 +161,10 @@ export async function composePhoneRebuild(
   }
   const chapters = await readBatch(book, snapshot);
   const { hooks, canonEntries } = await loadSettleBookSources(invoke, workspaceId);
-  const age = ({ updatedAt = '' }: { readonly updatedAt?: string }) => updatedAt;
   const prompt = buildRebuildPrompt({
     chapters,
     resultPath,
-    hooks: hooks
-      .filter(({ status }) => status === 'planted')
-      .sort((one, other) => (age(one) < age(other) ? 1 : age(one) > age(other) ? -1 : 0))
-      .map(rebuildHookOf),
-    plannedHooks: hooks.filter(({ status }) => status === 'planned').map(rebuildHookOf),
+    ...rebuildHooks(hooks),
     canon: canonEntries.map(({ id, title }) => ({ id, title })),
     recaps: await gatherRecaps(workspaceId, first.ch, 2, (at, path) => readWritingFile(invoke, at, path)),
     ladder: await ladderOf(book),
@@ -255,8 +255,6 @@ async function review(book: Book, snapshot: RebuildSnapshot, command: Fields): P
 
 // Writing back.
 
-const LEDGER_LISTS = ['newIdx', 'opIdx', 'canonIdx'] as const;
-
 /** Writes what is ticked; answers how much of it failed. The snapshot knows of each item as soon as it is written. */
 async function apply(
   book: Book,
@@ -293,8 +291,7 @@ async function apply(
     workspaceId,
     canonBase,
     growthLadder: await ladderOf(book),
-    hooks: sources.hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status })),
-    canonEntries: sources.canonEntries.map(({ id, title }) => ({ id, title })),
+    ...ledgerCopies(sources.hooks, sources.canonEntries),
     createdByTitle: new Map<string, string>(),
     characterNames: rows.flatMap(({ result }) => namesIn(result)),
   };
@@ -321,18 +318,11 @@ async function applyRow(
     throw new Error(`第 ${ch} 章摘要已变化，请重新准备本批。`);
   }
 
-  let failed = 0;
-  const nothing: SettleSelection = { ...emptyDone(), saveSummary: false };
-  for (const list of LEDGER_LISTS) {
-    for (const index of sel[list]) {
-      if (row.done[list].has(index)) continue;
-      const one = { ...nothing, [list]: new Set([index]) };
-      const { tally, done } = await applySettle(context, result, one, row.done);
-      failed += tally.failed || (done[list].has(index) ? 0 : 1);
-      row.done = done;
-      await save();
-    }
-  }
+  await applyOneByOne(context, result, sel, row.done, (done) => {
+    row.done = done;
+    return save();
+  });
+  let failed = pendingCountOf([row]);
 
   const { newIdx, opIdx, thrillIdx, growth } = sel;
   const listed = { newIdx, opIdx, canonIdx: new Set<number>() };

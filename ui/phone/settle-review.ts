@@ -2,15 +2,22 @@
 
 import { settlePendingPath } from '../../common/chapter-review';
 import { fieldsOf } from '../../common/values';
-import { applySettle, otherSettled, type SettleContext, type SettleTally } from '../book/apply-settlement';
+import {
+  applyOneByOne,
+  applySettle,
+  ledgerCopies,
+  otherSettled,
+  type SettleContext,
+  type SettleTally,
+} from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
 import { phoneSettleReviewPath } from '../book/phone-files';
 import { invalidateBookResources } from '../book/resources';
 import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';
 import {
-  emptyDone,
   knownOps,
+  LEDGER_LISTS,
   opTitle,
   type SettleDone,
   type SettleResult,
@@ -38,7 +45,6 @@ import {
   written,
 } from './phone-job';
 
-const LEDGER_LISTS = ['newIdx', 'opIdx', 'canonIdx'] as const;
 type LedgerList = (typeof LEDGER_LISTS)[number];
 type Indices = readonly number[];
 
@@ -239,26 +245,17 @@ async function apply(asked: Applying): Promise<Applied> {
     chapterPath: state.chapterPath,
     chapterBody: body,
     canonBase: await canonBaseFor(applying, sources),
-    hooks: hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status })),
-    canonEntries: canonEntries.map(({ id, title }) => ({ id, title })),
+    ...ledgerCopies(hooks, canonEntries),
     createdByTitle: new Map(),
   };
 
-  const tally = { created: 0, resolved: 0, advanced: 0, canon: 0, failed: 0 };
-  const nothing: SettleSelection = { ...emptyDone(), saveSummary: false };
-  for (const list of LEDGER_LISTS) {
-    for (const index of selection[list]) {
-      if (state.done[list].includes(index)) continue;
-      const one = { ...nothing, [list]: new Set([index]) };
-      const applied = await applySettle(context, result, one, setsOf(state.done));
-      for (const kind of Object.keys(tally) as (keyof SettleTally)[]) tally[kind] += applied.tally[kind];
-      const { newIdx, opIdx, canonIdx } = applied.done;
-      state.done = { newIdx: [...newIdx], opIdx: [...opIdx], canonIdx: [...canonIdx] };
-      // At once: should the window close now, this item is not written a second time.
-      await save();
-    }
-  }
-  if (!(await saveSummary(applying, context, sources.fullBody))) tally.failed += 1;
+  const remember = ({ newIdx, opIdx, canonIdx }: SettleDone) => {
+    state.done = { newIdx: [...newIdx], opIdx: [...opIdx], canonIdx: [...canonIdx] };
+    return save();
+  };
+  const items = await applyOneByOne(context, result, setsOf(selection), setsOf(state.done), remember);
+  const isSummarySaved = await saveSummary(applying, context, sources.fullBody);
+  const tally = { ...items, failed: items.failed + (isSummarySaved ? 0 : 1) };
   const lost = asked.selection.opIdx.filter((index) => !isWritable(index));
   return { tally, unknown: lost.map((index) => state.hookTitles[index] ?? '') };
 }

@@ -10,7 +10,14 @@ import { PlannedTag } from './PlannedTag';
 import page from './parts.module.css';
 import styles from './RebuildPanel.module.css';
 import { ReviewGroup, ReviewItem } from './ReviewParts';
-import { flip, growthReviewRows, type ItemList, type RebuildReviewRow, toggleGrowth } from './rebuild-review';
+import {
+  flip,
+  growthReviewRows,
+  ITEM_LISTS,
+  type ItemList,
+  type RebuildReviewRow,
+  toggleGrowth,
+} from './rebuild-review';
 
 /** How a quote is spoken of. */
 const EV: Readonly<Record<EvidenceState, { readonly text: string; readonly tone?: 'ok' | 'warn' }>> = {
@@ -61,11 +68,11 @@ function ChapterClaims({
   const { ch, result, ev, sel, done, opOk } = row;
   const { newHookCandidates, upsert, canonUpdates, thrills, growthEvidence } = result;
   const growth = growthReviewRows(row);
-  const lists: readonly ItemList[] = ['newIdx', 'opIdx', 'canonIdx', 'thrillIdx'];
   const total =
     newHookCandidates.length + upsert.length + canonUpdates.length + thrills.length + growth.length;
   const picked =
-    lists.reduce((sum, list) => sum + sel[list].size, 0) + growth.filter(({ checked }) => checked).length;
+    ITEM_LISTS.reduce((sum, list) => sum + sel[list].size, 0) +
+    growth.filter(({ checked }) => checked).length;
   const doubts = doubtsIn(row);
   const isWritten = (list: ItemList, index: number) => list !== 'thrillIdx' && done[list].has(index);
   const itemOf = (list: ItemList, index: number) => ({

@@ -45,13 +45,23 @@ export interface RebuildPromptInput {
   readonly ladder: GrowthLadder | null;
 }
 
-export const rebuildHookOf = (hook: HookDto): RebuildHook => ({
+const hookOf = (hook: HookDto): RebuildHook => ({
   id: hook.id,
   title: hook.title,
   plantedChapter: hook.plantedChapter ?? null,
   dueChapter: hook.dueChapter ?? null,
   detail: hook.detail ?? '',
 });
+
+/** The ledger's open hooks as the prompt takes them: of those that are planted, the last changed first. */
+export function rebuildHooks(ledger: readonly HookDto[]) {
+  const age = ({ updatedAt = '' }: HookDto) => updatedAt;
+  const of = (status: HookDto['status']) => ledger.filter((hook) => hook.status === status);
+  const planted = of('planted').sort((one, other) =>
+    age(one) < age(other) ? 1 : age(one) > age(other) ? -1 : 0,
+  );
+  return { hooks: planted.map(hookOf), plannedHooks: of('planned').map(hookOf) };
+}
 
 /** Behind every hook that has a chapter. */
 const UNSCHEDULED = 99;

@@ -1,11 +1,12 @@
 /** What the author reviews of a rebuilt batch, and how the ticked items are written back. */
 
-import { applySettle, namesIn, type SettleEntry, type SettleTally } from '../book/apply-settlement';
+import { applySettle, namesIn, type SettleEntry, type SettleTally, sumOf } from '../book/apply-settlement';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
 import {
   canPlant,
   emptyDone,
   type HookNames,
+  LEDGER_LISTS,
   resolveOpTarget,
   type SettleDone,
   type SettleResult,
@@ -28,7 +29,8 @@ import type { RebuildResult } from './rebuild-result';
 type PerGrowthPart<Value> = Readonly<Record<GrowthPart, Value>>;
 
 /** The lists of a settlement whose items are ticked one by one. */
-export type ItemList = 'newIdx' | 'opIdx' | 'canonIdx' | 'thrillIdx';
+export const ITEM_LISTS = [...LEDGER_LISTS, 'thrillIdx'] as const;
+export type ItemList = (typeof ITEM_LISTS)[number];
 
 interface RebuildSelection extends Readonly<Record<ItemList, ReadonlySet<number>>> {
   /** Only for growth that was checked. */
@@ -177,8 +179,6 @@ export function toggleGrowth(row: RebuildReviewRow, part: GrowthPart): void {
   row.sel = { ...row.sel, growth: { ...growth, [part]: !growth[part] } };
 }
 
-const LEDGER_LISTS = ['newIdx', 'opIdx', 'canonIdx'] as const satisfies readonly (keyof SettleDone)[];
-
 const left = ({ sel, done }: RebuildReviewRow, list: keyof SettleDone) =>
   [...sel[list]].filter((index) => !done[list].has(index)).length;
 
@@ -224,7 +224,7 @@ export async function applyBatch(
 ): Promise<RebuildApplied> {
   const { request: invoke, workspaceId, hooks, canonEntries, ensureCanon, growthLadder } = context;
   const createdByTitle = new Map<string, string>();
-  const tally = { created: 0, resolved: 0, advanced: 0, canon: 0, failed: 0 };
+  const tallies: SettleTally[] = [];
   const settled: number[] = [];
   const characterNames = rows.flatMap(({ result }) => namesIn(result));
   let { canonBase } = context;
@@ -253,8 +253,8 @@ export async function applyBatch(
       row.done,
     );
     row.done = applied.done;
-    for (const kind of Object.keys(tally) as (keyof SettleTally)[]) tally[kind] += applied.tally[kind];
+    tallies.push(applied.tally);
     if (applied.summaryWritten) settled.push(row.ch);
   }
-  return { tally, settled, canonBase };
+  return { tally: sumOf(tallies), settled, canonBase };
 }

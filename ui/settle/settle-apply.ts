@@ -1,7 +1,7 @@
 /** Writes what the author confirmed of a settlement into the book's ledgers. */
 
 import { settlePendingPath } from '../../common/chapter-review';
-import { applySettle, otherSettled, type SettleTally } from '../book/apply-settlement';
+import { applySettle, ledgerCopies, otherSettled, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
 import { forgetText } from '../book/kept-text';
 import { invalidateBookResources } from '../book/resources';
@@ -107,8 +107,7 @@ export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
         growthLadder,
         chapterBody: body,
         bodyTruncated,
-        hooks: hooks.map(({ id, title, notes, status }) => ({ id, title, notes, status })),
-        canonEntries: canonEntries.map(({ id, title }) => ({ id, title })),
+        ...ledgerCopies(hooks, canonEntries),
       },
       result,
       {
