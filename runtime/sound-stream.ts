@@ -1,17 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import type { ApiType } from '../common/records/provider';
+import { type Fields, isRecord } from '../common/values';
 import { parseInput, UNNAMED_ENDING } from './answer';
 
-type Fields = Record<string, unknown>;
-
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const textOr = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
-const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isFields) : []);
+const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 /** A call's arguments as the text that they should be. An empty object only announces the text that follows. */
 const argumentsOf = (given: unknown): string | undefined => {
-  if (!isFields(given)) return textOr(given);
+  if (!isRecord(given)) return textOr(given);
   return Object.keys(given).length === 0 ? '' : JSON.stringify(given);
 };
 
@@ -32,7 +29,7 @@ function chatMender(): Mender {
   let call: { index: unknown; text: string } | null = null;
 
   const soundCall = (given: Fields, at: number) => {
-    const { name, arguments: input } = isFields(given.function) ? given.function : {};
+    const { name, arguments: input } = isRecord(given.function) ? given.function : {};
     const text = argumentsOf(input);
     const index = Number.isInteger(given.index) ? given.index : undefined;
     if (name || !call || call.index !== index) call = { index, text: '' };
@@ -41,15 +38,15 @@ function chatMender(): Mender {
       index: index ?? (at > 0 ? at : undefined),
       id: given.id === undefined || given.id === null ? undefined : String(given.id),
       function: { name: textOr(name), arguments: text },
-      extra_content: isFields(given.extra_content) ? given.extra_content : undefined,
+      extra_content: isRecord(given.extra_content) ? given.extra_content : undefined,
     };
   };
 
   const soundChoice = (choice: Fields) => {
     // Some services repeat the whole answer in their last piece.
-    const delta = isFields(choice.delta)
+    const delta = isRecord(choice.delta)
       ? choice.delta
-      : isFields(choice.message) && !said
+      : isRecord(choice.message) && !said
         ? choice.message
         : {};
     const finish = choice.finish_reason === '' ? undefined : textOr(choice.finish_reason);
@@ -69,10 +66,10 @@ function chatMender(): Mender {
 
   return {
     mend(event) {
-      if (!isFields(event)) return [];
+      if (!isRecord(event)) return [];
       if (event.error) return [{ error: event.error }];
       const choices = listOf(event.choices).map(soundChoice);
-      const usage = isFields(event.usage) ? soundUsage(event.usage) : undefined;
+      const usage = isRecord(event.usage) ? soundUsage(event.usage) : undefined;
       if (choices.length > 0 || usage) return [{ choices, usage }];
       return tellsOfFault(event) ? [{ error: event }] : [];
     },
@@ -92,7 +89,7 @@ function chatMender(): Mender {
 function soundUsage(usage: Fields): Fields {
   const numbers = (fields: Fields) => Object.entries(fields).filter(([, value]) => typeof value === 'number');
   const details = Object.entries(usage).flatMap(([name, value]) =>
-    isFields(value) ? [[name, Object.fromEntries(numbers(value))]] : [],
+    isRecord(value) ? [[name, Object.fromEntries(numbers(value))]] : [],
   );
   return Object.fromEntries([...numbers(usage), ...details]);
 }
@@ -114,11 +111,11 @@ const MESSAGE_EVENTS: readonly unknown[] = [
 function messagesMender(): Mender {
   let ended = false;
   const mend = (event: unknown): readonly unknown[] => {
-    if (!isFields(event) || !MESSAGE_EVENTS.includes(event.type)) return [];
+    if (!isRecord(event) || !MESSAGE_EVENTS.includes(event.type)) return [];
     switch (event.type) {
       case 'message_start': {
-        const { usage, ...message } = isFields(event.message) ? event.message : {};
-        const counted = isFields(usage) ? usage : {};
+        const { usage, ...message } = isRecord(event.message) ? event.message : {};
+        const counted = isRecord(usage) ? usage : {};
         // What is in it comes again as blocks.
         return [
           {
@@ -132,8 +129,8 @@ function messagesMender(): Mender {
         ];
       }
       case 'message_delta': {
-        const usage = isFields(event.usage) ? event.usage : {};
-        const { stop_reason, ...delta } = isFields(event.delta) ? event.delta : {};
+        const usage = isRecord(event.usage) ? event.usage : {};
+        const { stop_reason, ...delta } = isRecord(event.delta) ? event.delta : {};
         if (stop_reason) ended = true;
         return [
           {
@@ -267,7 +264,7 @@ function responsesMender(): Mender {
 
   const ending = (response: Fields, reason: string | undefined) => {
     ended = true;
-    const usage = isFields(response.usage) ? soundUsage(response.usage) : {};
+    const usage = isRecord(response.usage) ? soundUsage(response.usage) : {};
     return {
       type: 'response.completed',
       response: {
@@ -279,7 +276,7 @@ function responsesMender(): Mender {
 
   const fault = (record: unknown) => {
     ended = true;
-    const { type, code, message } = isFields(record) ? record : { message: record };
+    const { type, code, message } = isRecord(record) ? record : { message: record };
     const error = {
       type: textOr(type) ?? 'server_error',
       code: code ? String(code) : undefined,
@@ -290,10 +287,10 @@ function responsesMender(): Mender {
 
   return {
     mend(event) {
-      if (!isFields(event)) return [];
+      if (!isRecord(event)) return [];
       const { type, output_index: place } = event;
-      const item = isFields(event.item) ? event.item : {};
-      const response = isFields(event.response) ? event.response : {};
+      const item = isRecord(event.item) ? event.item : {};
+      const response = isRecord(event.response) ? event.response : {};
       switch (type) {
         case 'response.output_item.added':
           return [begin(item, place)[1]];
@@ -308,7 +305,7 @@ function responsesMender(): Mender {
         case 'response.completed':
         case 'response.incomplete': {
           const left = items.length === 0 ? listOf(response.output).flatMap(finish) : [];
-          const { reason } = isFields(response.incomplete_details) ? response.incomplete_details : {};
+          const { reason } = isRecord(response.incomplete_details) ? response.incomplete_details : {};
           const isWhole = !cutOff && type === 'response.completed' && response.status !== 'incomplete';
           return [...left, ending(response, textOr(reason) ?? (isWhole ? undefined : 'max_output_tokens'))];
         }
@@ -363,7 +360,7 @@ export async function soundStream(
   if (!response.ok || !response.body) return response;
   if (response.headers.get('content-type')?.includes('application/json')) {
     const answer: unknown = await response.json();
-    if (!isFields(answer) || answer.error || !(answer.choices ?? answer.content ?? answer.output)) {
+    if (!isRecord(answer) || answer.error || !(answer.choices ?? answer.content ?? answer.output)) {
       return onFault(answer);
     }
     const events = mender.ofWhole(answer).flatMap((event) => mender.mend(event));

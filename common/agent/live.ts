@@ -69,6 +69,7 @@ export interface TaskLiveBuffer {
 
 const REASONING_KEPT = 60_000;
 
+export const PREPARING_TASK = '等我一下，正在准备任务…';
 export const WAITING_FOR_ANSWER = '等我一下，正在等待助手响应…';
 export const WAITING_FOR_MORE = '等我一下，正在等待助手继续响应…';
 export const THINKING = '正在思考…';

@@ -1,5 +1,5 @@
 import type { AgentEvent, ToolInput } from './events';
-import { describeToolLine, type LiveActivity, type TaskLiveBuffer } from './live';
+import { describeToolLine, type LiveActivity, PREPARING_TASK, type TaskLiveBuffer } from './live';
 import { netEventText } from './net-state';
 
 const LIVE_ACTIVITY_MAX = 80;
@@ -16,7 +16,7 @@ export const newTaskLive = (taskId: string, workspaceId: string, now: number): T
   inputTokens: 0,
   outputTokens: 0,
   startedAt: now,
-  progress: '等我一下，正在准备任务…',
+  progress: PREPARING_TASK,
   progressAt: now,
   done: false,
   ok: false,

@@ -1,7 +1,9 @@
 import { isRadarResultPath } from '../book-files';
 import { modelRefOf } from '../model-ref';
+import { COVER_SIZES } from '../records/cover';
 import type { ModelRef } from '../records/shared';
 import type { WritingJob, WritingJobKind } from '../records/writing-job';
+import { RUN_MODES, WRITING_FORMS } from '../records/writing-job';
 import { type Fields, fieldsOf } from '../values';
 
 /** What each kind of job is called wherever the desktop speaks of it. */
@@ -240,8 +242,6 @@ function radar({ resultPath, input }: Fields): Own<'radar'> {
   };
 }
 
-const COVER_SIZES: readonly string[] = ['', '1024x1536', '1024x1792', '1024x1024'];
-
 const READERS: { readonly [K in WritingJobKind]: (raw: Fields) => Own<K> } = {
   settle: chapterOf,
   'settle-review': chapterOf,
@@ -252,7 +252,7 @@ const READERS: { readonly [K in WritingJobKind]: (raw: Fields) => Own<K> } = {
   'structure-study': (raw) => ({
     bookId: need(words(raw.bookId, 200)),
     ...chaptersOf(raw, 999_999),
-    form: need(oneOf(raw.form, ['long', 'short', 'drama'] as const)),
+    form: need(oneOf(raw.form, WRITING_FORMS)),
     genre: textOr(raw.genre, 80),
     question: textOr(raw.question, 800),
   }),
@@ -346,7 +346,7 @@ const READERS: { readonly [K in WritingJobKind]: (raw: Fields) => Own<K> } = {
     ...optionalModel('model', raw.model),
   }),
   'oneclick-attach': ({ mode, startedAt }) => ({
-    mode: need(oneOf(mode, ['oneclick', 'backfill', 'batch'] as const)),
+    mode: need(oneOf(mode, RUN_MODES)),
     startedAt: need(whole(startedAt, 1, Number.MAX_SAFE_INTEGER)),
   }),
   short: shortStory(() => false),

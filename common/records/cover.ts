@@ -8,4 +8,5 @@ export interface BookCover {
 }
 
 /** Empty: the image service's own size. */
-export type CoverSize = '' | '1024x1536' | '1024x1792' | '1024x1024';
+export const COVER_SIZES = ['', '1024x1536', '1024x1792', '1024x1024'] as const;
+export type CoverSize = (typeof COVER_SIZES)[number];

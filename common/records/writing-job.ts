@@ -58,6 +58,13 @@ interface RadarJob<K extends string> extends Job<K> {
   };
 }
 
+export const WRITING_FORMS = ['long', 'short', 'drama'] as const;
+export type WritingForm = (typeof WRITING_FORMS)[number];
+
+/** What a one-click run is for. */
+export const RUN_MODES = ['oneclick', 'backfill', 'batch'] as const;
+export type RunMode = (typeof RUN_MODES)[number];
+
 /** A job that the phone sends inside an annotation, normalised. */
 export type WritingJob =
   | ChapterJob<'settle'>
@@ -75,7 +82,7 @@ export type WritingJob =
   | (Job<'structure-study'> &
       ChapterRange & {
         readonly bookId: string;
-        readonly form: 'long' | 'short' | 'drama';
+        readonly form: WritingForm;
         readonly genre: string;
         readonly question: string;
       })
@@ -134,7 +141,7 @@ export type WritingJob =
     })
   | (Job<'batch'> & { readonly count: number; readonly model?: string })
   | (Job<'oneclick-attach'> & {
-      readonly mode: 'oneclick' | 'backfill' | 'batch';
+      readonly mode: RunMode;
       readonly startedAt: number;
     })
   | ShortJob<'short'>

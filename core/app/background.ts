@@ -4,18 +4,11 @@ import { CodedError } from '../../common/errors';
 import { atomicWrite } from '../disk/atomic-write';
 import { isThere } from '../disk/presence';
 import type { AppContext } from './context';
+import { previewType } from './local-files';
 
 type Core = Pick<AppContext, 'settings' | 'saveSettings' | 'userDataDir'>;
 
 const MAX_BYTES = 20 * 1024 * 1024;
-const TYPES: Readonly<Record<string, string>> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  webp: 'image/webp',
-  bmp: 'image/bmp',
-  gif: 'image/gif',
-};
 const VALID_NAME = /^[A-Za-z0-9_.-]+\.(png|jpg|jpeg|webp|bmp|gif)$/i;
 
 const pathOf = (ctx: Core, file: string) => join(ctx.userDataDir, 'backgrounds', file);
@@ -26,8 +19,7 @@ function requireValid(file: string): void {
 
 async function readBgDataUrl(ctx: Core, file: string): Promise<string> {
   requireValid(file);
-  const type = TYPES[file.slice(file.lastIndexOf('.') + 1).toLowerCase()];
-  return `data:${type};base64,${await readFile(pathOf(ctx, file), 'base64')}`;
+  return `data:${previewType(file)};base64,${await readFile(pathOf(ctx, file), 'base64')}`;
 }
 
 /** Copies a picture of the user, who may then move or delete it. */

@@ -1,7 +1,14 @@
 /** The growth ladder as other prompts and the knowledge base carry it, each within a budget. */
 
 import { pad3 } from '../../common/chapter-review';
-import { AXIS_NAME, type AxisLadder, type GrowthLadder, type LadderRecord, labelOf } from './growth-ladder';
+import {
+  AXIS_NAME,
+  type AxisLadder,
+  type GrowthLadder,
+  type LadderRecord,
+  labelOf,
+  ROW_AXES,
+} from './growth-ladder';
 import { cleanField } from './ledgers';
 
 const LADDER_BLOCK_BUDGET = 2400;
@@ -9,7 +16,6 @@ const LADDER_KB_BUDGET = 1100;
 /** The knowledge entry that holds the ladder's summary. */
 export const LADDER_KB_TITLE = '成长阶梯（摘要）';
 
-const ROW_AXES = ['力量', '财富', '地位', '身份', '技术'] as const;
 const RESOURCES_MAX = 14;
 
 function ladderLine({ axis, title, stages, note }: AxisLadder): string {

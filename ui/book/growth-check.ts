@@ -11,6 +11,7 @@ import {
   mainPowerLadder,
   numberOf,
   prefixOf,
+  ROW_AXES,
 } from './growth-ladder';
 
 /** A longer file crowds out what other prompts need. */
@@ -146,7 +147,7 @@ function checkReferences({ ladders, timeline, roles, resources }: GrowthLadder):
           .filter((id) => !known.has(id)),
       ),
     );
-  const inTimeline = missing(timeline, ['力量', '财富', '地位', '身份', '技术']);
+  const inTimeline = missing(timeline, ROW_AXES);
   const inRoles = missing(roles, ['起点', '终点']);
   const inResources = missing(resources, ['适用']);
   return [

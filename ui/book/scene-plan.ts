@@ -1,5 +1,6 @@
 /** The scene plan of a chapter: the author's own record of it, and the file that an assistant drafts. */
 
+import type { WritingForm } from '../../common/records/writing-job';
 import { splitLines } from '../../common/text';
 import { fieldsOf, listOf, textOf, uniqueTexts } from '../../common/values';
 import { pageStorage, tellStored } from '../state/storage';
@@ -10,8 +11,6 @@ import {
   type PlanningReviewItem,
   selectedPlanningReview,
 } from './planning-review';
-
-export type WritingForm = 'long' | 'short' | 'drama';
 
 export const PROBLEMS = [
   'causal',

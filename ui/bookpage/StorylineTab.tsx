@@ -3,6 +3,7 @@ import { DRIFT_WARN } from '../book/ledger-stats';
 import { lacksSummaries } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
 import type { MainLineNode, MainLineProgress } from '../book/story-tracks';
+import { ADVANCE_LABEL } from '../book/summary';
 import { Dim } from '../widgets/Dim';
 import { Note } from '../widgets/Note';
 import { Progress } from '../widgets/Progress';
@@ -87,10 +88,8 @@ const Node = ({ node: { id, text, from, to, state, pct } }: { node: MainLineNode
   </li>
 );
 
-const ADVANCE = { main: '推进', side: '支线', none: '停滞' } as const;
-
 function Strip({ strip, stalled }: Pick<MainLineProgress, 'strip'> & { stalled: number }) {
-  const count = (kind: keyof typeof ADVANCE) => strip.filter(({ advance }) => advance === kind).length;
+  const count = (kind: keyof typeof ADVANCE_LABEL) => strip.filter(({ advance }) => advance === kind).length;
   return (
     <>
       <ol className={styles.strip}>
@@ -98,7 +97,7 @@ function Strip({ strip, stalled }: Pick<MainLineProgress, 'strip'> & { stalled: 
           <li
             key={ch}
             data-advance={advance}
-            title={`第 ${ch} 章：${ADVANCE[advance]}${node ? ` ${node}` : ''}`}
+            title={`第 ${ch} 章：${ADVANCE_LABEL[advance]}${node ? ` ${node}` : ''}`}
           >
             {ch}
           </li>

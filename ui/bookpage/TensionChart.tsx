@@ -1,6 +1,7 @@
 import { useLayoutEffect, useMemo, useState } from 'react';
 import { TENSION_NOTE, type TensionPoint } from '../book/storyline';
 import { Dim } from '../widgets/Dim';
+import { LEVEL_TEXT } from './chapter-list';
 import styles from './TensionChart.module.css';
 import { type Band, scoreY, type TensionDot, tensionGeometry, tensionSummary, WINDOW } from './tension';
 
@@ -9,7 +10,6 @@ const PAD = 24;
 const CUT = 14;
 
 const BAND_LABEL: Readonly<Record<Band, string>> = { low: '低', mid: '中', high: '高' };
-const LEVEL_LABEL = ['—', '小', '中', '大'] as const;
 
 interface TensionChartProps {
   points: readonly TensionPoint[];
@@ -123,4 +123,4 @@ function useWidth() {
 }
 
 const dotText = ({ ch, tone, level, thrill, score }: TensionDot) =>
-  `第 ${ch} 章 · ${tone ?? '—'}·${LEVEL_LABEL[level]} · 爽点 ${thrill === 0 ? '无' : LEVEL_LABEL[thrill]} · 张力 ${score}`;
+  `第 ${ch} 章 · ${tone ?? '—'}·${LEVEL_TEXT[level]} · 爽点 ${thrill === 0 ? '无' : LEVEL_TEXT[thrill]} · 张力 ${score}`;

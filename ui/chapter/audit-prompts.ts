@@ -1,9 +1,9 @@
 /** The prompts that have an assistant audit and revise a chapter, and how its audit is read. */
 
+import type { WritingForm } from '../../common/records/writing-job';
 import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
 import { extractAgentJson } from '../book/agent-json';
 import { type AnchorCard, anchorBlock } from '../book/anchor-card';
-import type { WritingForm } from '../book/scene-plan';
 import { type GenreProfile, genreBlock } from '../library/genres';
 import type { MethodItem } from '../library/method-cards';
 import { type ProseSkillBlock, proseBlock } from '../library/prose-skill';

@@ -1,11 +1,11 @@
 /** The short list against which a chapter is written and audited. */
 
 import type { HookDto, HookKind } from '../../common/records/hooks';
+import type { WritingForm } from '../../common/records/writing-job';
 import { splitLines } from '../../common/text';
 import { currentNode } from '../book/anchor-card';
 import { type LadderRecord, labelOf } from '../book/growth-ladder';
 import type { StageInfo } from '../book/growth-stage';
-import type { WritingForm } from '../book/scene-plan';
 import type { StoryContext } from './story-context';
 
 const CONTRACT_MAX = { must: 5, mustNot: 10, carry: 5, hooksDue: 6 } as const;

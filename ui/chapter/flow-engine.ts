@@ -31,14 +31,12 @@ import {
   CHAPTER_FIELD_KEYS,
   type ChapterField,
   chapterPackArgs,
+  OWN_FIELDS,
   readChapterField,
   readExcluded,
   titleOfPath,
   writeChapterField,
 } from './stage-inputs';
-
-/** What the author writes for a chapter, at this computer or on the phone. */
-const OWN_FIELDS = ['title', 'intent', 'must', 'mustNot'] as const;
 
 export type ChapterFlowEngine = ReturnType<typeof createChapterFlow>;
 

@@ -2,6 +2,7 @@
 
 import { messageOf } from '../../common/errors';
 import type { KnowledgeInjection } from '../../common/records/knowledge';
+import type { WritingForm } from '../../common/records/writing-job';
 import { head } from '../../common/text';
 import { loadBookProfile } from '../book/book-profile';
 import { type BookStats, peekBookStats } from '../book/book-stats';
@@ -11,13 +12,7 @@ import { thrillAdvice, thrillPlanAdvice } from '../book/ledger-stats';
 import { writtenChapters } from '../book/manuscript';
 import { type ReadBookFile, readPastSummary } from '../book/past-summary';
 import { emptyPlan, type HookPlan } from '../book/plan-rows';
-import {
-  type ChapterPlan,
-  type ChapterProblem,
-  planBudgetError,
-  planningText,
-  type WritingForm,
-} from '../book/scene-plan';
+import { type ChapterPlan, type ChapterProblem, planBudgetError, planningText } from '../book/scene-plan';
 import { listSegments, type SegmentRef } from '../book/segment-plans';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';

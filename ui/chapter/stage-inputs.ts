@@ -2,8 +2,9 @@
 
 import { chapterHeadName } from '../../common/chapters';
 import { nameOf } from '../../common/paths';
+import type { WritingForm } from '../../common/records/writing-job';
 import type { BookProfile } from '../book/book-profile';
-import type { ChapterPlan, WritingForm } from '../book/scene-plan';
+import type { ChapterPlan } from '../book/scene-plan';
 import type { BoundSkill } from '../library/skill-binding';
 import { readStored, tellStored, writeStored } from '../state/storage';
 import {
@@ -17,6 +18,9 @@ import type { GeneEntry, ResearchEntry } from './digests';
 import type { LocalFinding } from './local-audit';
 import type { ChapterPack, ChapterPackArgs, ChapterStage } from './pack';
 import type { ChapterPromptInput } from './prompts';
+
+/** What the author writes for a chapter, at this computer or on the phone. */
+export const OWN_FIELDS = ['title', 'intent', 'must', 'mustNot'] as const satisfies readonly ChapterField[];
 
 /** What the window keeps of a chapter that no file of the book holds. */
 export type ChapterField =

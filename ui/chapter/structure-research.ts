@@ -1,14 +1,15 @@
 /** What a study of a reference book found out about its structure, and what another book may take from it. */
 
+import type { WritingForm } from '../../common/records/writing-job';
+import { WRITING_FORMS } from '../../common/records/writing-job';
 import { type Fields, fieldsOf } from '../../common/values';
 import { extractAgentJson } from '../book/agent-json';
 import { copyFinder } from '../book/copy-finder';
-import { WRITING_FORM_LABELS, type WritingForm } from '../book/scene-plan';
+import { WRITING_FORM_LABELS } from '../book/scene-plan';
 
 export const STRUCTURE_SCHEMA = 'structure-research.v1';
 export const STRUCTURE_TAG = 'structure-research';
 export const UNKNOWN_RESEARCH = '未知';
-export const RESEARCH_FORMS = ['long', 'short', 'drama'] as const satisfies readonly WritingForm[];
 
 export const MOST_CHARS = 100_000;
 
@@ -52,7 +53,7 @@ function list(value: unknown, max = 12): readonly unknown[] {
 }
 
 function readForm(value: unknown): WritingForm {
-  const form = RESEARCH_FORMS.find((one) => one === value);
+  const form = WRITING_FORMS.find((one) => one === value);
   if (!form) throw new Error('文体必须是 long / short / drama，不能把文体规则混为一谈');
   return form;
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { ChapterProblem, WritingForm } from '../book/scene-plan';
+import type { WritingForm } from '../../common/records/writing-job';
+import type { ChapterProblem } from '../book/scene-plan';
 import {
   FORM_NOTES,
   METHOD_CARDS,

@@ -1,11 +1,7 @@
 /** Twelve cards of writing method: which of them a chapter is given, and how each stage reads them. */
 
-import {
-  type ChapterProblem,
-  type PlanStage,
-  WRITING_FORM_LABELS,
-  type WritingForm,
-} from '../book/scene-plan';
+import { WRITING_FORMS, type WritingForm } from '../../common/records/writing-job';
+import { type ChapterProblem, type PlanStage, WRITING_FORM_LABELS } from '../book/scene-plan';
 import { CARD_TEXTS, WRITE_NOTES } from './texts/method-cards';
 import { METHOD_SOURCES, type MethodSource } from './texts/method-sources';
 
@@ -60,7 +56,6 @@ export interface MethodCard extends MethodTexts {
   readonly manualOnly: boolean;
 }
 
-const ALL_FORMS: readonly WritingForm[] = ['long', 'short', 'drama'];
 const ALL_PROBLEMS = Object.keys(METHOD_PROBLEM_LABELS) as ChapterProblem[];
 const PLANNING: readonly PlanStage[] = ['plan', 'research'];
 const CREATIVE_STAGES: readonly PlanStage[] = ['plan', 'write', 'audit', 'revise', 'research'];
@@ -80,7 +75,7 @@ function card(
     version: METHOD_VERSION,
     problems,
     stages,
-    forms: special.forms ?? ALL_FORMS,
+    forms: special.forms ?? WRITING_FORMS,
     sources: sources.map((id) => METHOD_SOURCES[id]),
     manualOnly: special.manualOnly ?? false,
     ...CARD_TEXTS[key],
@@ -106,7 +101,14 @@ export const METHOD_CARDS: readonly MethodCard[] = [
 ];
 
 /** A stage whose prompt carries cards; research only names them. */
-export type MethodStage = Exclude<PlanStage, 'research'>;
+export const METHOD_STAGES = [
+  'plan',
+  'write',
+  'audit',
+  'revise',
+  'settle',
+] as const satisfies readonly PlanStage[];
+export type MethodStage = (typeof METHOD_STAGES)[number];
 
 const FACTS_TO_SETTLE: Readonly<Record<string, string>> = {
   M08: '本章实际新增了哪些线索，谁通过什么途径知道了什么，哪些已经揭示、哪些仍然悬着；作者真相和预计回收位置只标为规划。',

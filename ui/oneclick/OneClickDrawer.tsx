@@ -1,4 +1,5 @@
 import { lazy, Suspense, useState } from 'react';
+import type { RunMode } from '../../common/records/writing-job';
 import { useBookProfile, useBooks } from '../book/book-state';
 import { folderText, isLocallyHosted } from '../state/host-state';
 import { useDrawerConfirmState } from '../widgets/confirm';
@@ -7,7 +8,7 @@ import { IconSparkles } from '../widgets/icons';
 import { useOneClick } from './one-click-store';
 import { SetupActions, SetupBody } from './RunSetupView';
 import { RunActions, RunBody } from './RunView';
-import { modeOf, type RunMode } from './run-model';
+import { modeOf } from './run-model';
 import { MODE_TITLE } from './run-texts';
 import { useRunSetup } from './use-run-setup';
 

@@ -1,6 +1,7 @@
 import { create } from 'zustand';
+import type { RunMode } from '../../common/records/writing-job';
 import { useApp } from '../state/app-store';
-import type { OneClickRun, RunMode } from './run-model';
+import type { OneClickRun } from './run-model';
 
 interface OneClick {
   /** By workspace. */

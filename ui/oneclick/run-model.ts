@@ -1,6 +1,7 @@
 /** One engine run of a book: its jobs are worked off in order. */
 
 import type { ModelRef } from '../../common/records/shared';
+import type { RunMode } from '../../common/records/writing-job';
 import { type JobRun, patchJob, type RunJob } from './job-run';
 
 export const RUN_VERSION = 1;
@@ -27,9 +28,6 @@ export const JOB_KINDS = [
   'hook-plan',
 ] as const;
 export type JobKind = (typeof JOB_KINDS)[number];
-
-export const RUN_MODES = ['oneclick', 'backfill', 'batch'] as const;
-export type RunMode = (typeof RUN_MODES)[number];
 
 export const PAUSE_REASONS = ['error', 'stopped', 'restart', 'user', 'gate'] as const;
 export type PauseReason = (typeof PAUSE_REASONS)[number];

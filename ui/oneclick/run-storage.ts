@@ -1,5 +1,6 @@
 /** The run of each book as the window's storage keeps it. */
 
+import { RUN_MODES } from '../../common/records/writing-job';
 import { isRecord, listOf, textOf } from '../../common/values';
 import { JOB_STATUS, RUN_STATES } from './job-run';
 import {
@@ -10,7 +11,6 @@ import {
   type OneClickJob,
   type OneClickRun,
   PAUSE_REASONS,
-  RUN_MODES,
   RUN_VERSION,
 } from './run-model';
 import { isFilled, isNumber, isText, oneOf, storedRuns } from './stored-runs';

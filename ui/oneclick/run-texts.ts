@@ -1,10 +1,11 @@
 /** How the drawer speaks of a run. */
 
+import type { RunMode } from '../../common/records/writing-job';
 import type { BookProfile } from '../book/book-profile';
 import { genreRulesFor } from '../library/genres';
 import type { InlineConfirmOptions } from '../widgets/confirm';
 import { nextJob } from './job-run';
-import { modeOf, type OneClickRun, type RunMode } from './run-model';
+import { modeOf, type OneClickRun } from './run-model';
 import { batchOutcome, openingOutcome } from './run-outcome';
 
 /** What a run is called on this computer, after what it brings the author. */

@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { messageOf } from '../../common/errors';
+import type { RunMode } from '../../common/records/writing-job';
 import { useBookProfile, useBookStats } from '../book/book-state';
 import { knownStats } from '../book/known-stats';
 import { canBackfill } from '../book/next-action';
 import { SYNOPSIS_MAX_CHARS, SYNOPSIS_MIN_CHARS } from '../library/synopsis-prompts';
 import { getOneClickEngine } from './background';
 import { batchPreview, useBatchForm, useLatestSettled } from './batch-form';
-import type { RunMode } from './run-model';
 import { useFreshProfile } from './use-fresh-profile';
 import { useBackfillForm, useOneClickForm } from './use-setup-forms';
 

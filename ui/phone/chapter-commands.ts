@@ -1,5 +1,6 @@
 /** What the author changes of a chapter's materials from the phone. */
 
+import { WRITING_FORMS, type WritingForm } from '../../common/records/writing-job';
 import { head } from '../../common/text';
 import { type Fields, fieldsOf, isRecord } from '../../common/values';
 import { type BookProfile, MAX_STYLE_PICK, saveBookProfile } from '../book/book-profile';
@@ -16,7 +17,7 @@ import {
 import { readWritingFile } from '../book/writing-file';
 import { backUpPlan } from '../chapter/chapter-files';
 import type { GeneEntry } from '../chapter/digests';
-import { readChapterField, writeChapterField } from '../chapter/stage-inputs';
+import { OWN_FIELDS, readChapterField, writeChapterField } from '../chapter/stage-inputs';
 import { loadGlobalRoutes, ROUTE_STAGE_KEYS, saveGlobalRoutes, withStageRoute } from '../state/model-routes';
 import type { Invoke } from '../state/request';
 import { readPhoneChapterExclusions, writePhoneChapterExclusions } from './exclusions';
@@ -44,7 +45,7 @@ function saveIntent({ workspaceId, chapter, shown }: ChapterDesk, command: Field
   if (targetWords !== undefined && !(Number.isInteger(targetWords) && (targetWords as number) >= 1)) {
     throw new Error('请填写有效的目标字数');
   }
-  const texts = (['title', 'intent', 'must', 'mustNot'] as const).map((field) => {
+  const texts = OWN_FIELDS.map((field) => {
     const text = command[field];
     if (typeof text !== 'string') throw new Error('本章意图内容不完整');
     const kept = head(text, field === 'title' ? TITLE_MAX : TEXT_MAX);
@@ -114,7 +115,7 @@ function saveOptions(desk: ChapterDesk, { options }: Fields): void {
   const chosen = fieldsOf(options);
   const { form, problems, researchIds, selections } = chosen;
   const isSound =
-    ['long', 'short', 'drama'].includes(form as string) &&
+    WRITING_FORMS.includes(form as WritingForm) &&
     Array.isArray(problems) &&
     Array.isArray(researchIds) &&
     isRecord(selections);

@@ -26,6 +26,7 @@ import { genreProfileOf } from '../library/genres';
 import {
   METHOD_CARDS,
   METHOD_PROBLEM_LABELS,
+  METHOD_STAGES,
   type MethodStage,
   resolveMethods,
 } from '../library/method-cards';
@@ -36,7 +37,6 @@ import { BACKGROUND, type Invoke } from '../state/request';
 import { phoneModelRoutes } from './phone-routes';
 
 const HISTORY_MAX = 20;
-const METHOD_STAGES: readonly MethodStage[] = ['plan', 'write', 'audit', 'revise', 'settle'];
 
 interface SnapshotOf {
   readonly invoke: Invoke;

@@ -1,5 +1,6 @@
 /** How a hosted book stands, as the phone shows it without reaching into the book's folder. */
 
+import type { RunMode } from '../../common/records/writing-job';
 import type { BookStats } from '../book/book-stats';
 import { growthBanners, growthPromptsOf } from '../book/growth-banners';
 import { DRIFT_WARN, MOOD_STREAK_WARN, thrillAdvice } from '../book/ledger-stats';
@@ -7,7 +8,7 @@ import { growthCardLines, type NextAction, nextActionOf } from '../book/next-act
 import type { BookResources } from '../book/resources';
 import { type BookTodo, todosOf } from '../book/todos';
 import { progressOf, type RunState } from '../oneclick/job-run';
-import { modeOf, type OneClickJob, type OneClickRun, type RunMode } from '../oneclick/run-model';
+import { modeOf, type OneClickJob, type OneClickRun } from '../oneclick/run-model';
 import { localDay } from '../state/time';
 import { type ResourceBlock, resourceBlock } from './resource-block';
 

@@ -2,7 +2,7 @@
 
 import { messageOf } from '../../common/errors';
 import { jobModelRef } from '../../common/jobs/marker';
-import type { JobContext } from '../../common/records/writing-job';
+import type { JobContext, RunMode } from '../../common/records/writing-job';
 import { tail } from '../../common/text';
 import { useAgentLive } from '../assistant/agent-live';
 import { readWorkspaceText } from '../book/writing-file';
@@ -11,7 +11,7 @@ import { isActive } from '../oneclick/job-run';
 import { useOneClick } from '../oneclick/one-click-store';
 import { latestCommand } from '../oneclick/run-commands';
 import type { RunOrigin } from '../oneclick/run-context';
-import { modeOf, type OneClickRun, type RunMode } from '../oneclick/run-model';
+import { modeOf, type OneClickRun } from '../oneclick/run-model';
 import { answerTo, steerOnce } from './answered';
 import { applyCommand } from './apply-command';
 import type { Follower } from './follow-run';

@@ -1,13 +1,14 @@
 /** What the phone reads of a one-click run: a line while it works, an answer when it has come to a halt. */
 
 import { JOB_LABEL } from '../../common/jobs/marker';
+import type { RunMode } from '../../common/records/writing-job';
 import { parseAnchorCard } from '../book/anchor-card';
 import { ladderKbSummary } from '../book/growth-blocks';
 import { type LadderFinding, validateLadder } from '../book/growth-check';
 import { type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import { nextJob, progressOf, wasInFlight } from '../oneclick/job-run';
-import { modeOf, type OneClickRun, type RunMode } from '../oneclick/run-model';
+import { modeOf, type OneClickRun } from '../oneclick/run-model';
 import { batchOutcome, openingOutcome } from '../oneclick/run-outcome';
 import { collectBackfillRows } from '../settle/backfill';
 import { FAILED_RUN, formatRunMarker, NO_RUN, type PhoneAction, type RunMarker } from './run-marker';

@@ -1,4 +1,4 @@
-import { THRILL_LEVEL_LABEL } from '../book/ledgers';
+import { THRILL_KINDS, THRILL_LEVEL_LABEL } from '../book/ledgers';
 import type { PlanThrill } from '../book/plan-rows';
 import { IconButton } from '../widgets/IconButton';
 import { IconTrash } from '../widgets/icons';
@@ -10,13 +10,12 @@ import styles from './HookPlan.module.css';
 
 const LEVELS = [1, 2, 3] as const;
 const LEVEL_OPTIONS = LEVELS.map((value) => ({ value, label: THRILL_LEVEL_LABEL[value] }));
-const THRILL_KIND_SUGGESTIONS = ['打脸', '逆袭', '升级', '夺宝', '揭秘', '反转', '复仇', '认可', '情感'];
 const KINDS_ID = 'thrill-kinds';
 
 /** What a thrill's kind is usually called; once for all rows. */
 export const ThrillKinds = () => (
   <datalist id={KINDS_ID}>
-    {THRILL_KIND_SUGGESTIONS.map((kind) => (
+    {THRILL_KINDS.map((kind) => (
       <option key={kind} value={kind} />
     ))}
   </datalist>

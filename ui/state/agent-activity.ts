@@ -1,4 +1,4 @@
-import { type LiveActivity, WAITING_FOR_ANSWER } from '../../common/agent/live';
+import { type LiveActivity, PREPARING_TASK, WAITING_FOR_ANSWER } from '../../common/agent/live';
 import type { TaskLiveEventPayload } from '../../common/agent/pushes';
 import { type ActivityView, activityAfter } from '../../common/agent/task-live';
 import { describeToolInput } from './agent-notices';
@@ -62,7 +62,7 @@ export function foldTaskPush(
       ...fresh(taskId, workspaceId, now),
       title: title ?? null,
       note: note ?? null,
-      progress: '等我一下，正在准备任务…',
+      progress: PREPARING_TASK,
     };
   }
   if ('snapshot' in push) {

@@ -1,7 +1,7 @@
 import { useStore } from 'zustand';
+import { WRITING_FORMS } from '../../common/records/writing-job';
 import { useWriteWorkspace } from '../book/book-state';
 import { WRITING_FORM_LABELS } from '../book/scene-plan';
-import { RESEARCH_FORMS } from '../chapter/structure-research';
 import { ReferenceShelf } from '../knowledge/ReferenceShelf';
 import { grouped } from '../state/amounts';
 import { isLocallyHosted } from '../state/host-state';
@@ -98,7 +98,7 @@ function StudyOfStructure({ workspaceId, isHosted, active }: StudyOfStructurePro
   );
 }
 
-const FORMS = RESEARCH_FORMS.map((value) => ({ value, label: WRITING_FORM_LABELS[value] }));
+const FORMS = WRITING_FORMS.map((value) => ({ value, label: WRITING_FORM_LABELS[value] }));
 
 interface RangeSectionProps {
   session: StructureSession;

@@ -1,7 +1,7 @@
 /** What the assistant is asked when it studies the structure of a reference book. */
 
+import type { WritingForm } from '../../common/records/writing-job';
 import { structureResearchResultPath } from '../book/layout';
-import type { WritingForm } from '../book/scene-plan';
 import { WRITING_FORM_LABELS } from '../book/scene-plan';
 import { STRUCTURE_SCHEMA, type StudySource, UNKNOWN_RESEARCH } from '../chapter/structure-research';
 

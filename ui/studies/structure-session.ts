@@ -3,15 +3,11 @@
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
+import { WRITING_FORMS, type WritingForm } from '../../common/records/writing-job';
 import { fieldsOf, textOf } from '../../common/values';
 import { forgetText, keepText, openText } from '../book/kept-text';
 import { structureResearchResultPath } from '../book/layout';
-import type { WritingForm } from '../book/scene-plan';
-import {
-  parseStructureResearch,
-  RESEARCH_FORMS,
-  type StructureResearch,
-} from '../chapter/structure-research';
+import { parseStructureResearch, type StructureResearch } from '../chapter/structure-research';
 import type { ShelfSection } from '../knowledge/book-sections';
 import type { ShelfBook } from '../knowledge/shelf-book';
 import { placeOf } from '../state/unsaved';
@@ -61,7 +57,7 @@ export function createStructureSession(deps: StudyDeps) {
         JSON.parse(deps.storage.getItem(askedKey()) ?? 'null'),
       );
       const isRange = isInteger(from) && isInteger(to) && from >= 1 && from <= to && to <= last;
-      const isForm = RESEARCH_FORMS.some((one) => one === form);
+      const isForm = WRITING_FORMS.some((one) => one === form);
       if (!isRange || !isForm) return {};
       return { from, to, form: form as WritingForm, genre: textOf(genre), question: textOf(question) };
     } catch {

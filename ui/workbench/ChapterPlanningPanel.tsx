@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { WritingForm } from '../../common/records/writing-job';
 import { type PlanningReviewItem, REVIEW_STATUS_LABELS } from '../book/planning-review';
 import {
   type ChapterPlan,
@@ -8,10 +9,10 @@ import {
   planBudgetError,
   planningText,
   WRITING_FORM_LABELS,
-  type WritingForm,
 } from '../book/scene-plan';
 import {
   METHOD_PROBLEM_LABELS,
+  METHOD_STAGES,
   type MethodStage,
   resolveMethods,
   WRITING_STAGE_LABELS,
@@ -86,8 +87,6 @@ export function ChapterPlanningPanel(props: ChapterPlanningPanelProps) {
 
 type PlanProps = Pick<ChapterPlanningPanelProps, 'plan' | 'onChange'>;
 
-const STAGES: readonly MethodStage[] = ['plan', 'write', 'audit', 'revise', 'settle'];
-
 function Methods({ plan, onChange }: PlanProps) {
   const [stage, setStage] = useState<MethodStage>('write');
   const { form, problems, selections } = plan;
@@ -101,7 +100,7 @@ function Methods({ plan, onChange }: PlanProps) {
   return (
     <Disclosure summary={`选择本次方法 · ${WRITING_STAGE_LABELS[stage]} ${items.length} 张${trouble}`}>
       <ChipGroup label="方法使用阶段">
-        {STAGES.map((each) => (
+        {METHOD_STAGES.map((each) => (
           <Chip key={each} pressed={each === stage} onClick={() => setStage(each)}>
             {WRITING_STAGE_LABELS[each]}
           </Chip>

@@ -1,4 +1,5 @@
-import { type ChapterProblem, WRITING_FORM_LABELS, type WritingForm } from '../book/scene-plan';
+import type { WritingForm } from '../../common/records/writing-job';
+import { type ChapterProblem, WRITING_FORM_LABELS } from '../book/scene-plan';
 import {
   METHOD_CARDS,
   METHOD_PROBLEM_LABELS,

@@ -3,6 +3,7 @@ import { type BrowserWindow, nativeImage } from 'electron';
 import { withoutReserved } from '../../../common/book-files';
 import type { CoverRequests } from '../../../common/channels/cover';
 import type { CoverSize } from '../../../common/records/cover';
+import { COVER_SIZES } from '../../../common/records/cover';
 import { head } from '../../../common/text';
 import { withGatewaySession } from '../../agent/driver/runtime-launch';
 import { backgroundData, clearBackground, setBackground } from '../background';
@@ -15,7 +16,6 @@ import { pickTarget } from '../file-dialogs';
 
 const TITLE_MAX = 120;
 const SYNOPSIS_MAX = 10_000;
-const SIZES: readonly string[] = ['', '1024x1536', '1024x1792', '1024x1024'] satisfies CoverSize[];
 const GATEWAY_IMAGES = 'nimbra-cloud-image';
 
 const isWebp = (bytes: Buffer): boolean =>
@@ -49,7 +49,7 @@ export function coverHandlers(
     const size = str(arg.size) as CoverSize;
     const isComplete =
       title !== '' && title.length <= TITLE_MAX && synopsis !== '' && synopsis.length <= SYNOPSIS_MAX;
-    if (!model || !isComplete || !SIZES.includes(size)) {
+    if (!model || !isComplete || !COVER_SIZES.includes(size)) {
       throw new Error('请填写书名和简介，并选择图片生成服务');
     }
     const resolved = await ctx.providers.resolve(model);
