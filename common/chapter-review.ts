@@ -8,12 +8,33 @@ export const OUTDATED_PENDING_MESSAGE = '正文已修改，这份待确认结算
 /** A chapter number as file names carry it: at least three digits. */
 export const pad3 = (number: number): string => String(Math.max(0, Math.trunc(number))).padStart(3, '0');
 
-export const chapterAuditPath = (chapter: number): string => `写作任务/第${pad3(chapter)}章-审稿.json`;
-export const auditReviewPath = (chapter: number): string => `写作任务/第${pad3(chapter)}章-审稿待复核.md`;
-export const chapterSummaryPath = (chapter: number): string => `章节结算/第${pad3(chapter)}章-摘要.md`;
-export const settlePendingPath = (chapter: number): string => `章节结算/第${pad3(chapter)}章-待确认.json`;
-export const settlementReviewPath = (chapter: number): string =>
-  `章节结算/第${pad3(chapter)}章-结算待复核.md`;
+/** A kind of file that is kept for each chapter. */
+export interface SideFile {
+  readonly folder: string;
+  /** What follows the chapter's number in its name. */
+  readonly ending: string;
+}
+
+export const SIDE_FILES = {
+  task: { folder: '写作任务', ending: '-任务.json' },
+  audit: { folder: '写作任务', ending: '-审稿.json' },
+  auditReview: { folder: '写作任务', ending: '-审稿待复核.md' },
+  summary: { folder: '章节结算', ending: '-摘要.md' },
+  pending: { folder: '章节结算', ending: '-待确认.json' },
+  settlementReview: { folder: '章节结算', ending: '-结算待复核.md' },
+} as const satisfies Readonly<Record<string, SideFile>>;
+
+const pathOf =
+  ({ folder, ending }: SideFile) =>
+  (chapter: number): string =>
+    `${folder}/第${pad3(chapter)}章${ending}`;
+
+export const chapterTaskPath = pathOf(SIDE_FILES.task);
+export const chapterAuditPath = pathOf(SIDE_FILES.audit);
+export const auditReviewPath = pathOf(SIDE_FILES.auditReview);
+export const chapterSummaryPath = pathOf(SIDE_FILES.summary);
+export const settlePendingPath = pathOf(SIDE_FILES.pending);
+export const settlementReviewPath = pathOf(SIDE_FILES.settlementReview);
 
 /** The chapter file that a summary is about. */
 export const chapterPathIn = (summary: string | null | undefined): string | null =>
@@ -21,14 +42,14 @@ export const chapterPathIn = (summary: string | null | undefined): string | null
 
 /** A side file's text, saying which chapter it is about now. */
 export function nameChapterIn(file: string, text: string, chapter: number, path: string): string {
-  if (file.endsWith('-摘要.md')) {
+  if (file.endsWith(SIDE_FILES.summary.ending)) {
     return text
       .replace(/^# 第 \d+ 章结算/m, `# 第 ${chapter} 章结算`)
       .replace(/^- 文件：`[^\r\n]+`/m, () => `- 文件：\`${path}\``);
   }
   if (!file.endsWith('.json')) return text;
   const named = text.replace(/("chapter"\s*:\s*)\d+/, `$1${chapter}`);
-  if (!file.endsWith('-任务.json')) return named;
+  if (!file.endsWith(SIDE_FILES.task.ending)) return named;
   return named.replace(/("path"\s*:\s*)"(?:[^"\\]|\\.)*"/, (_, key: string) => key + JSON.stringify(path));
 }
 

@@ -2,13 +2,12 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { chapterAuditPath, chapterSummaryPath } from '../../common/chapter-review';
+import { chapterAuditPath, chapterSummaryPath, chapterTaskPath } from '../../common/chapter-review';
 import { isUpToDate } from '../../common/records/sync';
 import { openPage } from '../../e2e/book';
 import { BOOK, draftPath, ENTRIES, summary } from '../../e2e/bookpage-book';
 import { ask } from '../../e2e/bridge';
 import { createWorld, signIn, type World } from '../../e2e/world';
-import { chapterTaskPath } from '../../ui/book/layout';
 import type { Figure } from './figure';
 
 const SHORT = 300;

@@ -46,7 +46,6 @@ export const exportPath = (title: string, from: number, to: number, ext: 'md' | 
 
 const ofChapter = (suffix: string) => (chapter: number) => `写作任务/第${pad3(chapter)}章-${suffix}`;
 
-export const chapterTaskPath = ofChapter('任务.json');
 export const chapterPlanningPath = ofChapter('场景规划.md');
 /** The assistant's draft as it first came. */
 export const assistantDraftPath = ofChapter('助手原稿.md');

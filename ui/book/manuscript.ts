@@ -1,6 +1,6 @@
 /** A book's folder tree read as a manuscript: its chapters, and what was done for each. */
 
-import { auditReviewPath, isOutdatedSummary } from '../../common/chapter-review';
+import { auditReviewPath, isOutdatedSummary, SIDE_FILES, type SideFile } from '../../common/chapter-review';
 import {
   type ChapterCand,
   chapterOfFile,
@@ -98,23 +98,22 @@ function filesIn(folder: string, tree: Tree): TreeNode[] {
   });
 }
 
-function chapterFiles(tree: Tree, folder: string, suffix: string) {
+/** The files of one kind, each with its chapter. */
+export function sideFilesIn(tree: Tree, { folder, ending }: SideFile) {
   return filesIn(folder, tree).flatMap((file) => {
-    const chapter = file.path.endsWith(suffix) ? chapterOfFile(file) : null;
+    const chapter = file.path.endsWith(ending) ? chapterOfFile(file) : null;
     return chapter ? [{ chapter, file }] : [];
   });
 }
 
-/** The chapters that have a file with this ending in a folder. */
-const collect = (tree: Tree, folder: string, suffix: string): Set<number> =>
-  new Set(chapterFiles(tree, folder, suffix).map(({ chapter }) => chapter));
+/** The chapters that have a file of this kind. */
+const collect = (tree: Tree, kind: SideFile): Set<number> =>
+  new Set(sideFilesIn(tree, kind).map(({ chapter }) => chapter));
 
 const without = (chapters: Set<number>, others: Set<number>) =>
   new Set([...chapters].filter((chapter) => !others.has(chapter)));
 
-export const SUMMARY_SUFFIX = '-摘要.md';
-
-export const taskedChapters = (tree: Tree): Set<number> => collect(tree, '写作任务', '-任务.json');
+export const taskedChapters = (tree: Tree): Set<number> => collect(tree, SIDE_FILES.task);
 
 /** What waits for an audit is no longer than this; no audit is as short. */
 const STUB_BYTES = 64;
@@ -124,8 +123,8 @@ export async function auditedChapters(
   tree: Tree,
   read: (path: string) => Promise<string | null>,
 ): Promise<Set<number>> {
-  const outdated = collect(tree, '写作任务', '-审稿待复核.md');
-  const audits = chapterFiles(tree, '写作任务', '-审稿.json').filter(({ chapter }) => !outdated.has(chapter));
+  const outdated = collect(tree, SIDE_FILES.auditReview);
+  const audits = sideFilesIn(tree, SIDE_FILES.audit).filter(({ chapter }) => !outdated.has(chapter));
   const isAudit = async ({ path, size }: TreeNode) =>
     (size ?? STUB_BYTES + 1) > STUB_BYTES || !isPending(await read(path).catch(() => null));
   const answers = await Promise.all(audits.map(({ file }) => isAudit(file)));
@@ -133,10 +132,10 @@ export async function auditedChapters(
 }
 
 export const outdatedSettlementChapters = (tree: Tree): Set<number> =>
-  collect(tree, '章节结算', '-结算待复核.md');
+  collect(tree, SIDE_FILES.settlementReview);
 
 export const settledChapters = (tree: Tree): Set<number> =>
-  without(collect(tree, '章节结算', SUMMARY_SUFFIX), outdatedSettlementChapters(tree));
+  without(collect(tree, SIDE_FILES.summary), outdatedSettlementChapters(tree));
 
 /** Those of them that are still there: a chapter that was deleted leaves its summary behind. */
 export function settledAmong(chapters: readonly Numbered[], tree: Tree): Set<number> {
@@ -148,14 +147,14 @@ export function settledAmong(chapters: readonly Numbered[], tree: Tree): Set<num
 export function settledFiles(tree: Tree): Map<number, number | null> {
   const outdated = outdatedSettlementChapters(tree);
   return new Map(
-    chapterFiles(tree, '章节结算', SUMMARY_SUFFIX)
+    sideFilesIn(tree, SIDE_FILES.summary)
       .filter(({ chapter }) => !outdated.has(chapter))
       .map(({ chapter, file }) => [chapter, file.size ?? null]),
   );
 }
 
 /** Chapters with a settlement that waits for the author; it may be outdated, which only its text tells. */
-export const pendingSettleFiles = (tree: Tree): Set<number> => collect(tree, '章节结算', '-待确认.json');
+export const pendingSettleFiles = (tree: Tree): Set<number> => collect(tree, SIDE_FILES.pending);
 
 /** Takes away the mark that a chapter's audit is outdated. */
 export async function clearAuditReview(invoke: Invoke, workspaceId: string, chapter: number): Promise<void> {

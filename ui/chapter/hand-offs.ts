@@ -1,10 +1,9 @@
 /** Hands the stages of a chapter to the assistant, and puts into the book's folder what must be there before. */
 
-import { chapterAuditPath, pad3 } from '../../common/chapter-review';
+import { chapterAuditPath, chapterTaskPath, pad3 } from '../../common/chapter-review';
 import { messageOf } from '../../common/errors';
 import { isPending } from '../book/agent-json';
 import { targetWordsOf } from '../book/book-profile';
-import { chapterTaskPath } from '../book/layout';
 import { readChapterFile } from '../book/writing-file';
 import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding';
 import { isLocallyHosted } from '../state/host-state';

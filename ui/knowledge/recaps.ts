@@ -1,7 +1,7 @@
-import { isOutdatedSummary } from '../../common/chapter-review';
+import { isOutdatedSummary, SIDE_FILES } from '../../common/chapter-review';
 import type { TreeNode } from '../../common/records/node';
 import { loadBookProfile } from '../book/book-profile';
-import { SUMMARY_SUFFIX, writtenChapters } from '../book/manuscript';
+import { sideFilesIn, writtenChapters } from '../book/manuscript';
 import { readTree } from '../book/tree';
 import type { Invoke } from '../state/request';
 
@@ -22,30 +22,12 @@ export interface Recaps {
   readonly outdated: readonly number[];
 }
 
-function recapChapterOf(name: string): number | null {
-  const digits = /第\s*0*(\d{1,5})\s*章/.exec(name)?.[1];
-  return digits ? Number(digits) : null;
-}
-
-interface SummaryFile {
-  readonly chapter: number;
-  readonly path: string;
-  readonly nodeId: string;
-}
-
 /** The newest summary files of chapters that are still there, the latest chapter first. */
-function latestSummaries(tree: readonly TreeNode[], written: ReadonlySet<number>): SummaryFile[] {
-  const files = (nodes: readonly TreeNode[]): SummaryFile[] =>
-    nodes.flatMap(({ id, type, path, name, children }) => {
-      if (type === 'dir') return files(children ?? []);
-      const chapter = recapChapterOf(name);
-      const isSummary = path.startsWith('章节结算/') && name.endsWith(SUMMARY_SUFFIX);
-      return isSummary && chapter && written.has(chapter) ? [{ chapter, path, nodeId: id }] : [];
-    });
-  return files(tree)
+const latestSummaries = (tree: readonly TreeNode[], written: ReadonlySet<number>) =>
+  sideFilesIn(tree, SIDE_FILES.summary)
+    .filter(({ chapter }) => written.has(chapter))
     .sort((a, b) => b.chapter - a.chapter)
     .slice(0, RECAP_TAKE);
-}
 
 /** What happened last; null when that could not be read. */
 export async function loadRecaps(invoke: Invoke, workspaceId: string): Promise<Recaps | null> {
@@ -55,7 +37,8 @@ export async function loadRecaps(invoke: Invoke, workspaceId: string): Promise<R
   const outdated: number[] = [];
   let unread = 0;
   const written = writtenChapters(tree, loadBookProfile(workspaceId).manuscriptDir);
-  for (const { chapter, path, nodeId } of latestSummaries(tree, written)) {
+  for (const { chapter, file } of latestSummaries(tree, written)) {
+    const { id: nodeId, path } = file;
     const text = await invoke('file:read', { workspaceId, path, nodeId }).then(
       (file) => file.text,
       () => null,

@@ -1,10 +1,14 @@
 /** The assistant writes, audits or revises a chapter for the phone, as long as it is still what the phone has seen. */
 
-import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../../common/chapter-review';
+import {
+  AUDIT_REVIEW_NOTICE,
+  auditReviewPath,
+  chapterAuditPath,
+  chapterTaskPath,
+} from '../../common/chapter-review';
 import { jobModelRef } from '../../common/jobs/marker';
 import type { BookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
-import { chapterTaskPath } from '../book/layout';
 import { clearAuditReview } from '../book/manuscript';
 import { invalidateBookResources } from '../book/resources';
 import { readWritingFile } from '../book/writing-file';
