@@ -36,8 +36,10 @@ export interface FileSlice {
   globalSearch: string | null;
   currentPath: string;
   nodes: readonly NodeEntry[];
+  /** The folder that holds `nodes`; null while none was read. */
+  nodesOf: string | null;
   nodesLoading: boolean;
-  /** The folder could not be listed the last time: `nodes` are older, perhaps of another folder. */
+  /** The current folder could not be listed the last time. */
   nodesOutdated: boolean;
   fileCategory: string;
   tree: readonly TreeNode[] | null;
@@ -131,6 +133,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
     globalSearch: null,
     currentPath: '',
     nodes: [],
+    nodesOf: null,
     nodesLoading: false,
     nodesOutdated: false,
     fileCategory: 'all',
@@ -185,7 +188,15 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       if (listed) return;
       const first = firstOf(workspaces);
       if (first) get().openWorkspace(first);
-      else set({ currentWorkspaceId: null, openNodeId: null, openNode: null, nodes: [], annotations: [] });
+      else
+        set({
+          currentWorkspaceId: null,
+          openNodeId: null,
+          openNode: null,
+          nodes: [],
+          nodesOf: null,
+          annotations: [],
+        });
     },
 
     openWorkspace(workspaceId) {
@@ -194,6 +205,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
         currentWorkspaceId: workspaceId,
         currentPath: '',
         nodes: [],
+        nodesOf: null,
         annotations: [],
         openNodeId: null,
         openNode: null,
@@ -253,7 +265,7 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
       set({ nodesLoading: true, currentPath: path });
       try {
         const nodes = await invoke('node:children', { workspaceId, path }, options);
-        if (isCurrent()) set({ nodes, nodesOutdated: false });
+        if (isCurrent()) set({ nodes, nodesOf: path, nodesOutdated: false });
       } catch (error) {
         if (!isCurrent()) return;
         set({ nodesOutdated: true });

@@ -201,10 +201,14 @@ test('a refresh that nobody asked for fails without a word, and the listing coun
   const app = await openWindow();
   app.setState({ currentWorkspaceId: 'A', wsHome: false });
   const folders = heldBack('node:children');
+  const first = app.getState().refreshCurrentView();
+  folders[0]!.answer([]);
+  await first;
   const refresh = app.getState().refreshCurrentView({ background: true });
-  folders[0]!.fail({ code: 'NETWORK', message: '网络连接失败' });
+  folders[1]!.fail({ code: 'NETWORK', message: '网络连接失败' });
   await refresh;
-  expect(app.getState()).toMatchObject({ nodesOutdated: true, toast: null });
+  // Empty as it was, which is more than nothing known of it.
+  expect(app.getState()).toMatchObject({ nodesOf: '', nodesOutdated: true, toast: null });
 });
 
 test('a tree on its way for another workspace neither shows nor holds up the next one', async () => {

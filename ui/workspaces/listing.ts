@@ -1,9 +1,8 @@
-import { parentOf } from '../../common/paths';
 import { type AppState, useApp } from '../state/app-store';
 
 /** Whether the store's entries are those of its current path, be it from an earlier reading. */
-export const isListingKnown = ({ nodes, nodesOutdated, currentPath }: AppState): boolean =>
-  !nodesOutdated || (nodes[0] !== undefined && parentOf(nodes[0].path) === currentPath);
+export const isListingKnown = ({ nodesOf, nodesOutdated, currentPath }: AppState): boolean =>
+  !nodesOutdated || nodesOf === currentPath;
 
 /** fresh: as last read. stale: an earlier reading of the same folder. unknown: it could not be read at all. */
 export const useListing = (): 'fresh' | 'stale' | 'unknown' =>
