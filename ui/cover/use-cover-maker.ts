@@ -2,11 +2,11 @@ import { useEffect, useRef, useState } from 'react';
 import { codeOf, messageOf } from '../../common/errors';
 import type { CoverSize } from '../../common/records/cover';
 import type { ModelRef } from '../../common/records/shared';
+import { readBookSynopsis } from '../book/book-synopsis';
 import { toast } from '../state/app-store';
 import { BACKGROUND, invoke } from '../state/request';
 import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
 import { assistantDisplayText } from '../state/wording';
-import { readBookSynopsis } from '../workspaces/book-synopsis';
 import { composeCover } from './cover-compose';
 
 /** What a cover is made from. */

@@ -1,7 +1,7 @@
 import type { GrowthFacts } from '../book/ledgers';
-import { BACKFILL_PART_LABEL, type VerifiedBackfill } from '../settle/backfill';
 import { Checkbox } from '../widgets/Checkbox';
 import { Disclosure } from '../widgets/Disclosure';
+import { BACKFILL_PART_LABEL, type VerifiedBackfill } from './backfill';
 import styles from './GrowthRows.module.css';
 
 interface GrowthRowsProps {

@@ -5,8 +5,8 @@ import { fieldsOf, textOf } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
 import { defaultPlanPresetFor } from '../library/plan-presets';
 import { SYNOPSIS_MAX_CHARS } from '../library/synopsis-prompts';
-import { BACKFILL_TAIL_DEFAULT, BACKFILL_TAIL_OPTIONS } from '../settle/backfill';
 import { readStored } from '../state/storage';
+import { BACKFILL_TAIL_DEFAULT, BACKFILL_TAIL_OPTIONS } from './backfill';
 
 export const EXTRA_MAX = 600;
 

@@ -11,7 +11,7 @@ import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { ensurePlanPresets, savePlanPresetChoice } from '../library/plan-presets';
 import { ensurePromptLibrary } from '../library/prompt-units';
-import { BACKFILL_TAIL_DEFAULT, BACKFILL_TAIL_OPTIONS } from '../settle/backfill';
+import { BACKFILL_TAIL_DEFAULT, BACKFILL_TAIL_OPTIONS } from './backfill';
 import { type OneClickDeps, type RunOrigin, sourceOf } from './run-context';
 import { buildBackfillJobs, buildBatchJobs, buildJobs, planBatch, stepsOf } from './run-jobs';
 import { type OneClickRun, RUN_VERSION } from './run-model';

@@ -6,9 +6,9 @@ import { type LadderFinding, validateLadder } from '../book/growth-check';
 import { type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import { readWritingFile } from '../book/writing-file';
-import { collectBackfillRows, type VerifiedBackfill } from '../settle/backfill';
 import { latest } from '../state/latest';
 import { invoke } from '../state/request';
+import { collectBackfillRows, type VerifiedBackfill } from './backfill';
 import { validateOpts } from './job-parts';
 import { modeOf, type OneClickRun } from './run-model';
 

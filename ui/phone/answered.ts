@@ -5,9 +5,9 @@
 
 import type { JobContext } from '../../common/records/writing-job';
 import { fieldsOf, listOf } from '../../common/values';
-import { latestCommand } from '../oneclick/run-commands';
 import { readOwn, writeOwn } from '../state/own-storage';
 import type { PhoneAnswer } from './phone-job';
+import { latestCommand } from './run-commands';
 
 type Question = Pick<JobContext, 'annotationId' | 'replies'>;
 

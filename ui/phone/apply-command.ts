@@ -1,8 +1,8 @@
 /** Carries out the author's reply to a one-click run, or says why not. */
 
 import type { OneClickEngine } from '../oneclick/engine';
-import type { EngineCommand } from '../oneclick/run-commands';
 import type { OneClickRun } from '../oneclick/run-model';
+import type { EngineCommand } from './run-commands';
 import { isInterrupted } from './run-replies';
 
 export type CommandedEngine = Pick<OneClickEngine, 'confirm' | 'redo' | 'resume' | 'skipJob' | 'discard'>;

@@ -1,11 +1,11 @@
 /** Carries out the author's reply to a short-story run, or says why not. */
 
-import type { EngineCommand } from '../oneclick/run-commands';
 import { parseShortCard, parseShortSeed } from '../short/documents';
 import type { ShortEngine } from '../short/engine';
 import { shortPaths, UNTITLED } from '../short/folder';
 import { canRerun, type ShortRun, seedChoosing } from '../short/run-model';
 import { renameStory } from '../short/story-title';
+import type { EngineCommand } from './run-commands';
 import type { ReadFile } from './run-replies';
 
 type Command<Name extends EngineCommand['cmd']> = Extract<EngineCommand, { readonly cmd: Name }>;

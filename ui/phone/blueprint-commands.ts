@@ -31,9 +31,9 @@ import { redoField, regenerateBlueprint } from '../blueprint/regenerate';
 import { ensureRound, timeOf } from '../blueprint/round';
 import { loadBookProfile, saveBookProfile } from '../book/book-profile';
 import { localDay } from '../state/time';
-import { inspectPhoneStudyBook, phoneStudyBook } from '../studies/phone-book';
 import { type BlueprintDesk, readReferenceDraft } from './blueprint-state';
 import { ensureSeen, need } from './phone-job';
+import { inspectPhoneStudyBook, phoneStudyBook } from './study-book';
 
 const GENRE_MAX = 20;
 const EXTRA_MAX = 800;

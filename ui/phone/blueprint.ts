@@ -5,7 +5,6 @@ import { type Applicability, checkApplicable, landingPreview } from '../blueprin
 import { appRoundDeps, type RoundDeps } from '../blueprint/round';
 import { phoneBlueprintPath } from '../book/phone-files';
 import { isOnShelfOf } from '../knowledge/workspace-books';
-import { latestCommand } from '../oneclick/run-commands';
 import { localDay } from '../state/time';
 import { questionName } from './answered';
 import { carryOut } from './blueprint-commands';
@@ -20,6 +19,7 @@ import {
   writeJson,
   written,
 } from './phone-job';
+import { latestCommand } from './run-commands';
 
 export async function runPhoneBlueprint(
   workspaceId: string,

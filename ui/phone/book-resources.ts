@@ -11,10 +11,10 @@ import { type EdgeFilter, filterEdges } from '../book/relations';
 import type { BookResources } from '../book/resources';
 import { chapterStateText } from '../book/storyline';
 import { probeFile, readWritingFile } from '../book/writing-file';
-import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../state/request';
 import { closed, type PhoneAnswer, type Replies, waiting, writeJson, written } from './phone-job';
 import { latestText, newestFirst, rangeText, resourceHead, tracksByName } from './resource-block';
+import { latestCommand } from './run-commands';
 
 const REFRESH = '【作品资料】刷新';
 

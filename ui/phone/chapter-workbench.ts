@@ -4,7 +4,6 @@ import { fieldsOf } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
 import { phoneChapterPath } from '../book/phone-files';
 import { listMyGenes } from '../chapter/digests';
-import { latestCommand } from '../oneclick/run-commands';
 import { BACKGROUND, type Invoke } from '../state/request';
 import { carryOut } from './chapter-commands';
 import { chapterSnapshot } from './chapter-snapshot';
@@ -19,6 +18,7 @@ import {
   writeJson,
   written,
 } from './phone-job';
+import { latestCommand } from './run-commands';
 
 export async function runPhoneChapterWorkbench(
   invoke: Invoke,

@@ -67,15 +67,15 @@ export async function composeJob(
     case 'short-radar':
       return (await topics()).composeShortRadar(job);
     case 'structure-study': {
-      const { composePhoneStructureStudy } = await import('../studies/phone-structure');
+      const { composePhoneStructureStudy } = await import('./structure-study');
       return strictly(composePhoneStructureStudy(invoke, workspaceId, annotationId, job));
     }
     case 'persona-study': {
-      const { composePhonePersonaStudy } = await import('../studies/phone-persona');
+      const { composePhonePersonaStudy } = await import('./persona-study');
       return strictly(composePhonePersonaStudy(invoke, workspaceId, annotationId, job));
     }
     case 'style-study': {
-      const { composePhoneStyleStudy } = await import('../studies/phone-style');
+      const { composePhoneStyleStudy } = await import('./style-study');
       return strictly(composePhoneStyleStudy(invoke, workspaceId, annotationId, job));
     }
     case 'rebuild-analysis': {

@@ -4,9 +4,9 @@ import { bookCoverPreviewPath } from '../../common/book-files';
 import { jobModelRef } from '../../common/jobs/marker';
 import type { CoverSize } from '../../common/records/cover';
 import { composeCover } from '../cover/cover-compose';
-import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../state/request';
 import { closed, type Job, type PhoneAnswer, type Replies, waiting, written } from './phone-job';
+import { latestCommand } from './run-commands';
 
 interface CoverJob {
   readonly invoke: Invoke;

@@ -9,7 +9,6 @@ import { readWorkspaceText } from '../book/writing-file';
 import type { OneClickEngine } from '../oneclick/engine';
 import { isActive } from '../oneclick/job-run';
 import { useOneClick } from '../oneclick/one-click-store';
-import { latestCommand } from '../oneclick/run-commands';
 import type { RunOrigin } from '../oneclick/run-context';
 import { modeOf, type OneClickRun } from '../oneclick/run-model';
 import { answerTo, steerOnce } from './answered';
@@ -17,6 +16,7 @@ import { applyCommand } from './apply-command';
 import type { Follower } from './follow-run';
 import type { PhoneDeps } from './phone-deps';
 import { closed, type Finish, type Job, type PhoneAnswer, waiting } from './phone-job';
+import { latestCommand } from './run-commands';
 import { isInterrupted, noRunReply, notStartedReply, runProgressText, runReplyBody } from './run-replies';
 
 const HEARTBEAT_MS = 5_000;

@@ -10,7 +10,6 @@ import { phoneHookPlanPath } from '../book/phone-files';
 import { MAX_PLAN_HOOKS, MAX_PLAN_THRILLS, type PlanThrill } from '../book/plan-rows';
 import { readThrillPlan, THRILL_HEADER, thrillsToMarkdown } from '../book/thrill-plan';
 import { readWritingFile } from '../book/writing-file';
-import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../state/request';
 import {
   type HookPlanSelection,
@@ -27,6 +26,7 @@ import {
   writeJson,
   written,
 } from './phone-job';
+import { latestCommand } from './run-commands';
 
 const END = '【开写计划】完成';
 const NONE: HookPlanSelection = { hooks: [], thrills: [], due: [] };

@@ -10,7 +10,6 @@ import type {
   WritingJobMessage,
 } from '../../common/records/writing-job';
 import { useOneClick } from '../oneclick/one-click-store';
-import { latestCommand } from '../oneclick/run-commands';
 import { loadGlobalRoutes, resolveRoute, waitForServerRecommended } from '../state/model-routes';
 import { BACKGROUND } from '../state/request';
 import { answerOnce, answerTo, keepAnswer } from './answered';
@@ -21,6 +20,7 @@ import { JobRejected } from './job-rejected';
 import { pageKindOf } from './page-jobs';
 import type { PhoneDeps } from './phone-deps';
 import type { Finish, PhoneAnswer } from './phone-job';
+import { latestCommand } from './run-commands';
 
 const HEARTBEAT_MS = 30_000;
 

@@ -26,7 +26,6 @@ import { textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import { gatherRecaps } from '../chapter/pack';
-import { latestCommand } from '../oneclick/run-commands';
 import {
   cleanChapter,
   clipChapter,
@@ -58,6 +57,7 @@ import {
   saveSnapshot,
   serializeReview,
 } from './rebuild-file';
+import { latestCommand } from './run-commands';
 
 type WorkbenchJob = Job<'rebuild-workbench'>;
 

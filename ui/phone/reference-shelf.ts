@@ -5,7 +5,6 @@ import type { ShelfEntry } from '../../common/records/shelf';
 import type { Fields } from '../../common/values';
 import { phoneShelfPath } from '../book/phone-files';
 import { isOnShelfOf, workspaceBookChoice } from '../knowledge/workspace-books';
-import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../state/request';
 import { questionName } from './answered';
 import {
@@ -18,6 +17,7 @@ import {
   writeJson,
   written,
 } from './phone-job';
+import { latestCommand } from './run-commands';
 import { clearStudies, type Desk, SHELF_FIELDS, type ShelfState } from './shelf-state';
 import { STUDY_COMMANDS } from './shelf-studies';
 

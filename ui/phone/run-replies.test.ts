@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { parseEngineCommand } from '../oneclick/run-commands';
 import type { OneClickRun } from '../oneclick/run-model';
 import { makeRun } from '../oneclick/testing';
 import { applyCommand } from './apply-command';
+import { parseEngineCommand } from './run-commands';
 import { runActions, runProgressText, runReplyBody } from './run-replies';
 
 const nothing = async () => null;

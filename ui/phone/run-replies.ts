@@ -7,10 +7,10 @@ import { ladderKbSummary } from '../book/growth-blocks';
 import { type LadderFinding, validateLadder } from '../book/growth-check';
 import { type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
+import { collectBackfillRows } from '../oneclick/backfill';
 import { nextJob, progressOf, wasInFlight } from '../oneclick/job-run';
 import { modeOf, type OneClickRun } from '../oneclick/run-model';
 import { batchOutcome, openingOutcome } from '../oneclick/run-outcome';
-import { collectBackfillRows } from '../settle/backfill';
 import { FAILED_RUN, formatRunMarker, NO_RUN, type PhoneAction, type RunMarker } from './run-marker';
 
 /** The text of a file of the book; null when there is none. */

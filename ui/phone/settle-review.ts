@@ -24,7 +24,6 @@ import {
   type SettleSelection,
 } from '../book/settlement';
 import { readWritingFile } from '../book/writing-file';
-import { latestCommand } from '../oneclick/run-commands';
 import type { GrowthPart } from '../settle/evidence';
 import { logEdits } from '../settle/log-edits';
 import { tallyText } from '../settle/settle-apply';
@@ -44,6 +43,7 @@ import {
   writeJson,
   written,
 } from './phone-job';
+import { latestCommand } from './run-commands';
 
 type LedgerList = (typeof LEDGER_LISTS)[number];
 type Indices = readonly number[];

@@ -3,10 +3,10 @@
 import type { ShelfEntry, ShelfFolder } from '../../common/records/shelf';
 import type { Invoke } from '../state/request';
 import type { NameCandidate } from '../studies/names';
-import type { StudyBookSelection } from '../studies/phone-book';
-import type { PhonePersonaEvidence, PhonePersonaReview } from '../studies/phone-persona';
-import type { StructureReview } from '../studies/phone-structure';
-import type { StyleReview, StyleSampleSummary, StyleStudyInput } from '../studies/phone-style';
+import type { PhonePersonaEvidence, PhonePersonaReview } from './persona-study';
+import type { StructureReview } from './structure-study';
+import type { StudyBookSelection } from './study-book';
+import type { StyleReview, StyleSampleSummary, StyleStudyInput } from './style-study';
 
 interface StyleText extends StyleStudyInput {
   /** The file that holds it. */

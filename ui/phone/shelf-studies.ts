@@ -6,14 +6,17 @@ import { textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import { BUDGETS } from '../studies/evidence';
-import { inspectPhoneStudyBook } from '../studies/phone-book';
+import { LEAST_SAMPLES, MOST_SAMPLES } from '../studies/style';
 import {
   phonePersonaEvidence,
   reviewPhonePersonaStudy,
   savePhonePersonaStudy,
   suggestPhonePersonas,
-} from '../studies/phone-persona';
-import { reviewPhoneStructureStudy, savePhoneStructureStudy } from '../studies/phone-structure';
+} from './persona-study';
+import { keepPasted, need } from './phone-job';
+import { clearStudies, type Desk } from './shelf-state';
+import { reviewPhoneStructureStudy, savePhoneStructureStudy } from './structure-study';
+import { inspectPhoneStudyBook } from './study-book';
 import {
   inspectPhoneStyleSample,
   preparePhoneStylePrompt,
@@ -22,10 +25,7 @@ import {
   type StyleStudyInput,
   savePhoneStyleStudy,
   saveReviewedPhoneStyle,
-} from '../studies/phone-style';
-import { LEAST_SAMPLES, MOST_SAMPLES } from '../studies/style';
-import { keepPasted, need } from './phone-job';
-import { clearStudies, type Desk } from './shelf-state';
+} from './style-study';
 
 const NAME_MAX = 80;
 const ALIASES_MAX = 20;

@@ -6,7 +6,6 @@ import type { JobContext } from '../../common/records/writing-job';
 import { GATEWAY_PROVIDER_ID } from '../assistant/cloud-writer';
 import { readWorkspaceText, readWritingFile } from '../book/writing-file';
 import { isActive } from '../oneclick/job-run';
-import { latestCommand } from '../oneclick/run-commands';
 import { ensureShortEngine } from '../short/background';
 import type { ShortEngine } from '../short/engine';
 import { canRerun, jobById, type ShortRun, seedChoosing } from '../short/run-model';
@@ -19,6 +18,7 @@ import type { EngineRuns } from './engine-runs';
 import type { PhoneDeps } from './phone-deps';
 import { closed, type PhoneAnswer, waiting } from './phone-job';
 import { shortNoRunReply, shortNotStartedReply, shortProgressText, shortReplyBody } from './phone-replies';
+import { latestCommand } from './run-commands';
 import type { ReadFile } from './run-replies';
 import { type ShortStoryJob, startStory } from './short-starts';
 

@@ -3,9 +3,9 @@
 import { markerText } from '../../common/jobs/marker';
 import type { ManifestResult, SkippedEntry, SyncStatusSnapshot } from '../../common/records/sync';
 import type { Fields } from '../../common/values';
-import { latestCommand } from '../oneclick/run-commands';
 import type { Invoke } from '../state/request';
 import { closed, commandOf, type PhoneAnswer, type Replies, waiting } from './phone-job';
+import { latestCommand } from './run-commands';
 
 const PAGE_SIZE = 30;
 const LABEL = '【目录管理】';

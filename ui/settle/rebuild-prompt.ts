@@ -3,6 +3,8 @@
 import type { HookDto } from '../../common/records/hooks';
 import { JSON_INTO_FILE } from '../book/agent-json';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
+import { trimRecap } from '../book/summary';
+import { clip, type Recap } from '../chapter/prompt-blocks';
 import {
   growthEvidencePromptJson,
   growthPromptJson,
@@ -11,9 +13,7 @@ import {
   storyStatePromptRules,
   thrillPromptJson,
   thrillPromptRule,
-} from '../book/ledger-prompts';
-import { trimRecap } from '../book/summary';
-import { clip, type Recap } from '../chapter/prompt-blocks';
+} from './ledger-prompts';
 import type { RebuildBatchChapter } from './rebuild-batch';
 import { CLAIM, omittedNote, orElse } from './settle-prompt';
 

@@ -8,6 +8,9 @@ import { JSON_INTO_FILE } from '../book/agent-json';
 import { anchorNodesBlock } from '../book/anchor-card';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
 import { hookStory } from '../book/hook-notes';
+import { planBudgetError, planningReviewPrompt, planningText, WRITING_FORM_LABELS } from '../book/scene-plan';
+import { type GenreProfile, genreBlock } from '../library/genres';
+import { resolveMethods } from '../library/method-cards';
 import {
   growthPromptJson,
   growthPromptRules,
@@ -15,10 +18,7 @@ import {
   storyStatePromptRules,
   thrillPromptJson,
   thrillPromptRule,
-} from '../book/ledger-prompts';
-import { planBudgetError, planningReviewPrompt, planningText, WRITING_FORM_LABELS } from '../book/scene-plan';
-import { type GenreProfile, genreBlock } from '../library/genres';
-import { resolveMethods } from '../library/method-cards';
+} from './ledger-prompts';
 import { SETTLE_BODY_LIMIT, type SettleSources } from './settle-sources';
 
 /** The planned hooks listed at most. */

@@ -4,11 +4,11 @@ import type { NextActionKey } from '../book/next-action';
 import { BookCoverDrawer } from '../cover/BookCoverDrawer';
 import { Button } from '../widgets/Button';
 import { IconPlus } from '../widgets/icons';
-import { BookSynopsisDrawer } from '../workspaces/BookSynopsisDrawer';
 import { NewBookDrawer } from '../workspaces/NewBookDrawer';
 import { BookEditDrawer } from './BookEditDrawer';
 import styles from './BookShelf.module.css';
 import { BookShelfItem } from './BookShelfItem';
+import { BookSynopsisDrawer } from './BookSynopsisDrawer';
 import { CurrentBookCard } from './CurrentBookCard';
 import { useKnownStats } from './use-known-stats';
 

@@ -3,6 +3,7 @@ import type { ChapterCand } from '../../common/chapters';
 import { pad2 } from '../../common/text';
 import { type BookModel, useBookModel } from '../book/book-model';
 import type { BookRow } from '../book/book-state';
+import { readBookSynopsis } from '../book/book-synopsis';
 import type { ReadStats } from '../book/known-stats';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
@@ -12,8 +13,7 @@ import { Button } from '../widgets/Button';
 import { Card } from '../widgets/Card';
 import { IconChevronRight } from '../widgets/icons';
 import { LinkButton } from '../widgets/LinkButton';
-import { BookSynopsisDrawer } from '../workspaces/BookSynopsisDrawer';
-import { readBookSynopsis } from '../workspaces/book-synopsis';
+import { BookSynopsisDrawer } from './BookSynopsisDrawer';
 import styles from './DashboardBookContent.module.css';
 import { planProgress, settleState, withoutTextExt } from './dashboard-book';
 

@@ -1,5 +1,4 @@
 import { PERSONA_PINNED } from '../chapter/digests';
-import { StyleResultView } from '../knowledge/StyleResultView';
 import { grouped } from '../state/amounts';
 import { assistantDisplayText } from '../state/wording';
 import { Badge } from '../widgets/Badge';
@@ -10,6 +9,7 @@ import type { PersonaPaneProps } from './PersonaPanes';
 import { personaMissingKeys } from './persona';
 import styles from './Study.module.css';
 import { BasePicker, PasteBox, VerdictBadge } from './StudyParts';
+import { StyleResultView } from './StyleResultView';
 
 export function PersonaSavePane({ session, state, bases }: PersonaPaneProps) {
   const { study } = session;

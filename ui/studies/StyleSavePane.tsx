@@ -1,5 +1,4 @@
 import { nameOf } from '../../common/paths';
-import { StyleResultView } from '../knowledge/StyleResultView';
 import { grouped } from '../state/amounts';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -9,6 +8,7 @@ import type { LeakedName, StyleOutputCheck } from './copy-check';
 import styles from './Study.module.css';
 import { BasePicker, PasteBox, VerdictBadge } from './StudyParts';
 import type { StylePaneProps } from './StylePanes';
+import { StyleResultView } from './StyleResultView';
 import { styleTitle } from './style';
 import { protocolOf } from './style-protocols';
 

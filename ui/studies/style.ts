@@ -3,12 +3,9 @@
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { sampleChapters } from '../book/manuscript';
-import { textFingerprint } from '../book/result-wait';
 import type { ShelfBook } from '../knowledge/shelf-book';
 import { grouped } from '../state/amounts';
-import type { Invoke } from '../state/request';
 import { checkStyleOutput, indexFor, type StyleOutputCheck } from './copy-check';
-import { phoneStudyBook } from './phone-book';
 import { entriesAbout, type StudyEntry, verdictTag, versioned } from './study-entry';
 import type { StyleProtocol } from './style-protocols';
 
@@ -22,12 +19,6 @@ export interface StyleSamplePart {
   readonly label: string;
   readonly chars: number;
   readonly text: string;
-}
-
-export interface StyleSample {
-  readonly entry: ShelfEntry;
-  readonly picked: readonly StyleSamplePart[];
-  readonly sampleHash: number;
 }
 
 /** The first two sections, the last, and others evenly between them. */
@@ -44,19 +35,6 @@ export function pickSample({ sections }: ShelfBook, count: number): StyleSampleP
     const { title, text } = sections[ch - 1]!;
     return { label: title, chars: text.length, text };
   });
-}
-
-/** The same unchanged book and count always give the same hash: the phone's steps are tied to it. */
-export async function styleSample(
-  invoke: Invoke,
-  workspaceId: string,
-  bookId: string,
-  count: number,
-): Promise<StyleSample> {
-  const { entry, book } = await phoneStudyBook(invoke, workspaceId, bookId);
-  const picked = pickSample(book, count);
-  if (picked.length === 0) throw new Error('参考书没有可供抽样的正文。');
-  return { entry, picked, sampleHash: textFingerprint(JSON.stringify(picked)) };
 }
 
 const sampleText = (parts: readonly StyleSamplePart[]): string =>

@@ -1,13 +1,14 @@
 import { useState } from 'react';
 import { modelRefOf } from '../../../common/model-ref';
 import type { AgentProvidersView, RuntimeStatus } from '../../../common/records/provider';
-import { AgentModelDrawer } from '../../assistant/AgentModelDrawer';
+import { ModelPickerBody } from '../../assistant/ModelPickerCards';
 import { modelKey } from '../../state/model-routes';
 import { BACKGROUND, invoke } from '../../state/request';
 import { assistantDisplayText } from '../../state/wording';
 import { Badge } from '../../widgets/Badge';
 import { Button } from '../../widgets/Button';
 import { Card } from '../../widgets/Card';
+import { Drawer } from '../../widgets/Drawer';
 import type { useInlineConfirmAt } from '../../widgets/InlineConfirm';
 import { IconCheck, IconChevronRight } from '../../widgets/icons';
 import { Switch } from '../../widgets/Switch';
@@ -119,18 +120,25 @@ function DefaultAssistant({ view, acting, act }: Pick<RuntimeCardProps, 'view' |
         )}
         <IconChevronRight size={14} />
       </Button>
-      <AgentModelDrawer
-        open={picking}
-        title="选择默认助手"
-        subtitle="本机对话与批注任务未指定助手时使用 · 点卡片即选中"
-        models={choices}
-        defaultModel={choices.find((choice) => modelKey(choice) === defaultKey) ?? null}
-        selected={defaultKey}
-        onSelect={(key) =>
-          act('default-model', () => invoke('local-agent:default-model', { model: modelRefOf(key) }))
-        }
-        onClose={() => setPicking(false)}
-      />
+      {picking && (
+        <Drawer
+          title="选择默认助手"
+          subtitle="本机对话与批注任务未指定助手时使用 · 点卡片即选中"
+          onClose={() => setPicking(false)}
+        >
+          <ModelPickerBody
+            models={choices}
+            defaultModel={choices.find((choice) => modelKey(choice) === defaultKey) ?? null}
+            selected={defaultKey}
+            onSelect={(key) => {
+              void act('default-model', () =>
+                invoke('local-agent:default-model', { model: modelRefOf(key) }),
+              );
+              setPicking(false);
+            }}
+          />
+        </Drawer>
+      )}
     </>
   );
 }

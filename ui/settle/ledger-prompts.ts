@@ -1,7 +1,7 @@
 /** How the assistant is asked for the story ledgers of a chapter: numbered rules, and lines of the JSON template. */
 
-import { GROWTH_LIST_MAX, THRILL_KINDS } from './ledgers';
-import type { StageNames } from './summary';
+import { GROWTH_LIST_MAX, THRILL_KINDS } from '../book/ledgers';
+import type { StageNames } from '../book/summary';
 
 const numbered = (start: number, rules: readonly string[]): string =>
   rules.map((rule, index) => `${start + index}. ${rule}`).join('\n');

@@ -5,7 +5,7 @@ import type { ShelfSection } from '../knowledge/book-sections';
 import { openShelfBook, type ShelfBook } from '../knowledge/shelf-book';
 import { isOnShelfOf } from '../knowledge/workspace-books';
 import type { Invoke } from '../state/request';
-import { isOverBudget, MOST_SOURCE_CHARS, MOST_SOURCES } from './structure-prompt';
+import { isOverBudget, MOST_SOURCE_CHARS, MOST_SOURCES } from '../studies/structure-prompt';
 
 export interface StudyBook {
   readonly entry: ShelfEntry;

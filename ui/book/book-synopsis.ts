@@ -1,7 +1,7 @@
-import { parseAnchorCard } from '../book/anchor-card';
-import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from '../book/layout';
-import { isMissingFile, readWritingFile } from '../book/writing-file';
 import { type Invoke, invoke } from '../state/request';
+import { parseAnchorCard } from './anchor-card';
+import { ANCHOR_PATH, AUTHOR_SYNOPSIS_PATH } from './layout';
+import { isMissingFile, readWritingFile } from './writing-file';
 
 export interface BookSynopsis {
   readonly text: string;

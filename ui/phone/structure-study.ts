@@ -5,11 +5,11 @@ import { phoneStructureResultPath } from '../book/phone-files';
 import { textFingerprint } from '../book/result-wait';
 import { parseStructureResearch, type StructureResearch } from '../chapter/structure-research';
 import type { Invoke } from '../state/request';
-import { phoneStudyBook, selectedSources } from './phone-book';
-import { finishedStudy } from './phone-result';
-import { structureEntry } from './structure';
-import { buildStructureResearchPrompt } from './structure-prompt';
-import { requireOwnBase } from './study-entry';
+import { structureEntry } from '../studies/structure';
+import { buildStructureResearchPrompt } from '../studies/structure-prompt';
+import { requireOwnBase } from '../studies/study-entry';
+import { phoneStudyBook, selectedSources } from './study-book';
+import { finishedStudy } from './study-result';
 
 export type StructureStudyJob = Extract<WritingJob, { readonly kind: 'structure-study' }>;
 

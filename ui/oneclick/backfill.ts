@@ -12,8 +12,8 @@ import {
   type GrowthPart,
   type GrowthPartCheck,
   verifyGrowthParts,
-} from './evidence';
-import { chapterObjects, compareChapters } from './rebuild-result';
+} from '../settle/evidence';
+import { chapterObjects, compareChapters } from '../settle/rebuild-result';
 
 /** How many of the latest settled chapters get their growth recorded. */
 export const BACKFILL_TAIL_OPTIONS = [0, 3, 5, 10] as const;

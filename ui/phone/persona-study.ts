@@ -4,14 +4,14 @@ import type { WritingJob } from '../../common/records/writing-job';
 import { phonePersonaResultPath } from '../book/phone-files';
 import { parseAgentResultJson, textFingerprint } from '../book/result-wait';
 import type { Invoke } from '../state/request';
-import type { StyleOutputCheck } from './copy-check';
-import { buildEvidencePack, type EvidencePack, renderEvidence, suggestCharacters } from './evidence';
-import type { NameCandidate } from './names';
-import { checkPersona, type PersonaStudyResult, personaEntry, personaMissingKeys } from './persona';
-import { buildPersonaPrompt } from './persona-prompt';
-import { phoneStudyBook } from './phone-book';
-import { finishedStudy } from './phone-result';
-import { requireOwnBase } from './study-entry';
+import type { StyleOutputCheck } from '../studies/copy-check';
+import { buildEvidencePack, type EvidencePack, renderEvidence, suggestCharacters } from '../studies/evidence';
+import type { NameCandidate } from '../studies/names';
+import { checkPersona, type PersonaStudyResult, personaEntry, personaMissingKeys } from '../studies/persona';
+import { buildPersonaPrompt } from '../studies/persona-prompt';
+import { requireOwnBase } from '../studies/study-entry';
+import { phoneStudyBook } from './study-book';
+import { finishedStudy } from './study-result';
 
 export type PersonaStudyJob = Extract<WritingJob, { readonly kind: 'persona-study' }>;
 

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { reasonOf } from '../../common/errors';
 import { isWriteConflict, madeTo } from '../../common/write-base';
+import { type BookSynopsis, readBookSynopsis } from '../book/book-synopsis';
 import { KeptAside } from '../book/KeptAside';
 import { useKeptText } from '../book/kept-text';
 import { AUTHOR_SYNOPSIS_PATH } from '../book/layout';
@@ -13,7 +14,6 @@ import { useDrawerConfirmState } from '../widgets/confirm';
 import { Drawer } from '../widgets/Drawer';
 import { TextArea } from '../widgets/TextArea';
 import styles from './BookSynopsisDrawer.module.css';
-import { type BookSynopsis, readBookSynopsis } from './book-synopsis';
 
 interface BookSynopsisDrawerProps {
   workspaceId: string;

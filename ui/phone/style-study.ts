@@ -7,19 +7,20 @@ import { phoneShelfPath, phoneStyleResultPath } from '../book/phone-files';
 import { parseAgentResultJson, textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
-import type { StyleOutputCheck } from './copy-check';
-import { finishedStudy } from './phone-result';
-import { requireOwnBase } from './study-entry';
+import type { StyleOutputCheck } from '../studies/copy-check';
+import { requireOwnBase } from '../studies/study-entry';
 import {
   buildStyleDistillPrompt,
   checkStyle,
+  pickSample,
   type StyleDistillResult,
   type StyleSamplePart,
   sourceTag,
   styleEntry,
-  styleSample,
-} from './style';
-import { protocolOf, type StyleProtocol } from './style-protocols';
+} from '../studies/style';
+import { protocolOf, type StyleProtocol } from '../studies/style-protocols';
+import { phoneStudyBook } from './study-book';
+import { finishedStudy } from './study-result';
 
 export type StyleStudyJob = Extract<WritingJob, { readonly kind: 'style-study' }>;
 export type StyleStudyInput = Pick<StyleStudyJob, 'bookId' | 'protocol' | 'count' | 'sampleHash'>;
@@ -43,6 +44,14 @@ export interface StyleReview {
   readonly check: StyleOutputCheck;
   /** Fingerprint of the result's text as it was read. */
   readonly resultHash: number;
+}
+
+/** The same unchanged book and count always give the same hash: the phone's steps are tied to it. */
+async function styleSample(invoke: Invoke, workspaceId: string, bookId: string, count: number) {
+  const { entry, book } = await phoneStudyBook(invoke, workspaceId, bookId);
+  const picked = pickSample(book, count);
+  if (picked.length === 0) throw new Error('参考书没有可供抽样的正文。');
+  return { entry, picked, sampleHash: textFingerprint(JSON.stringify(picked)) };
 }
 
 export async function inspectPhoneStyleSample(

@@ -3,10 +3,10 @@
 import type { AnchorCard } from '../book/anchor-card';
 import type { GrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
-import { growthPromptJson, growthPromptRules } from '../book/ledger-prompts';
 import { type GenreProfile, genreBlock } from '../library/genres';
 import { focusForBook, ladderDirection, skeleton } from '../library/ladder-focus';
 import { anchorCardFormat } from '../library/synopsis-prompts';
+import { growthPromptJson, growthPromptRules } from '../settle/ledger-prompts';
 
 interface GrowthBackfillTask {
   /** The book's title. */

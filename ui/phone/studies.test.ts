@@ -7,11 +7,11 @@ import {
   phoneStyleResultPath,
 } from '../book/phone-files';
 import { textFingerprint } from '../book/result-wait';
-import { inspectPhoneStudyBook } from './phone-book';
-import * as persona from './phone-persona';
-import * as structure from './phone-structure';
-import * as style from './phone-style';
-import { createDesk, jobBody, WS } from './testing';
+import { createDesk, jobBody, WS } from '../studies/testing';
+import * as persona from './persona-study';
+import * as structure from './structure-study';
+import { inspectPhoneStudyBook } from './study-book';
+import * as style from './style-study';
 
 const ID = '0123abcd-0123-4567-89ab-0123456789ab';
 const SHELF_ID = 'ffffffff-0123-4567-89ab-0123456789ab';
