@@ -12,11 +12,11 @@ test('a result that only learned has no problem', () => {
 });
 
 test('a copied run is found whatever its punctuation, and is shown as far as it goes', () => {
-  expect(grams({ 例: ['他写：落在瓦上起初——疏，后来！随后转场'] })).toEqual([
-    '落在瓦上起初疏后',
-    '在瓦上起初疏后来',
+  expect(grams({ 例: ['他写：落在瓦上起初——疏，后来！随后转场'] })).toEqual(['落在瓦上起初疏后来']);
+  expect(grams('甲乙雨点落在瓦上起初疏后来，丙丁，初疏后来连成一片沈青说')).toEqual([
+    '雨点落在瓦上起初疏后来',
+    '初疏后来连成一片沈青说',
   ]);
-  expect(grams('甲乙丙丁点落在瓦上起初疏后来戊己庚辛')[0]).toBe('点落在瓦上起初疏后来');
   expect(grams('落在瓦上起初疏')).toEqual([]);
 });
 

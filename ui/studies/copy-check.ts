@@ -71,20 +71,11 @@ function placesOf(text: string): Map<string, number[]> {
   return places;
 }
 
-/** How far a run that both texts share goes on, equally to both sides. */
-function reachOf(text: string, at: number, source: string, place: number): number {
-  let reach = 0;
-  while (
-    at - reach > 0 &&
-    place - reach > 0 &&
-    at + GRAM + reach < text.length &&
-    place + GRAM + reach < source.length &&
-    text[at - reach - 1] === source[place - reach - 1] &&
-    text[at + GRAM + reach] === source[place + GRAM + reach]
-  ) {
-    reach += 1;
-  }
-  return reach;
+/** How long the run is that both texts share from there on. */
+function sharedLength(text: string, at: number, source: string, place: number): number {
+  let length = GRAM;
+  while (at + length < text.length && text[at + length] === source[place + length]) length += 1;
+  return length;
 }
 
 /** A source made ready to be compared with. */
@@ -119,10 +110,11 @@ function copiedRuns(strings: readonly string[], index: SourceIndex): CopiedRun[]
     for (let at = 0; at + GRAM <= text.length; at += 1) {
       const found = places.get(text.slice(at, at + GRAM));
       if (!found) continue;
-      let reach = 0;
-      for (const place of found) reach = Math.max(reach, reachOf(text, at, source, place));
-      const gram = text.slice(at - reach, at + GRAM + reach);
+      const length = Math.max(...found.map((place) => sharedLength(text, at, source, place)));
+      const gram = text.slice(at, at + length);
       counts.set(gram, (counts.get(gram) ?? 0) + 1);
+      // What is left of the run belongs to the same place.
+      at += length - GRAM;
     }
   }
   return [...counts]
