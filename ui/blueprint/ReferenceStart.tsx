@@ -229,7 +229,7 @@ function Source({ ws, source, isBusy }: SourceProps) {
       {progress && <p role="status">{progress}</p>}
       {book && (
         <div className={styles.book}>
-          <b>《{book.title}》</b>
+          <b>《{entry?.title}》</b>
           <p className={screen.note}>
             共 {book.sections.length} 章 · {book.totalChars} 字
           </p>

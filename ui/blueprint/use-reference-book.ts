@@ -1,7 +1,8 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { openShelfBook, type ShelfBook } from '../knowledge/shelf-book';
+import { onShelfRename } from '../knowledge/shelf-renames';
 import { isWhole } from './checks';
 import { pickSections, type Selection } from './reference';
 
@@ -17,6 +18,11 @@ export function useReferenceBook(onError: (message: string) => void) {
   const [progress, setProgress] = useState('');
   const [from, setFrom] = useState('1');
   const [to, setTo] = useState('1');
+
+  useEffect(
+    () => onShelfRename((renamed) => setEntry((chosen) => (chosen?.id === renamed.id ? renamed : chosen))),
+    [],
+  );
 
   async function choose(next: ShelfEntry): Promise<void> {
     const name = `《${next.title}》`;

@@ -10,6 +10,7 @@ import { useInlineConfirmAt } from '../widgets/InlineConfirm';
 import { IconBook, IconCheck, IconFileText, IconPlus, IconTrash } from '../widgets/icons';
 import { askText } from '../widgets/prompt';
 import styles from './ReferenceShelf.module.css';
+import { onShelfRename, renameShelfBook } from './shelf-renames';
 import { WorkspaceBookPicker } from './WorkspaceBookPicker';
 import { fmtSize, isOnShelfOf, KIND_LABEL, type WorkspaceBookChoice } from './workspace-books';
 
@@ -21,17 +22,10 @@ interface ReferenceShelfProps {
   /** The book that the page around has loaded. */
   selectedId?: string | null;
   onPick: (entry: ShelfEntry) => void;
-  onRenamed?: (entry: ShelfEntry) => void;
 }
 
 /** The books that the author studies, kept on this computer. */
-export function ReferenceShelf({
-  workspaceId,
-  active = true,
-  selectedId,
-  onPick,
-  onRenamed,
-}: ReferenceShelfProps) {
+export function ReferenceShelf({ workspaceId, active = true, selectedId, onPick }: ReferenceShelfProps) {
   const [items, setItems] = useState<readonly ShelfEntry[] | null>(null);
   const [adding, setAdding] = useState(false);
   const [picking, setPicking] = useState(false);
@@ -51,7 +45,9 @@ export function ReferenceShelf({
     }
   }, []);
   useEffect(() => {
-    if (active) void load();
+    if (!active) return;
+    void load();
+    return onShelfRename(() => void load());
   }, [active, load]);
 
   async function addLocal() {
@@ -85,17 +81,9 @@ export function ReferenceShelf({
   }
 
   async function rename(entry: ShelfEntry) {
-    const { id, title: defaultValue } = entry;
     const label = '书名（会出现在文风 / 声线条目的标题里）';
-    const title = await askText({ title: '改书名', label, defaultValue });
-    if (!title) return;
-    try {
-      await invoke('shelf:rename', { id, title });
-      onRenamed?.({ ...entry, title });
-    } catch (error) {
-      handleError(error);
-    }
-    await load();
+    const title = await askText({ title: '改书名', label, defaultValue: entry.title });
+    if (title) await renameShelfBook(invoke, entry, title).catch(handleError);
   }
 
   async function remove({ id, title }: ShelfEntry) {

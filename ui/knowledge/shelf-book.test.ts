@@ -95,7 +95,6 @@ test('a folder is read in the order of its chapters, whatever the order of its l
   });
   const progress = vi.fn();
   expect(await loadShelfBook(folder, [], progress)).toEqual({
-    title: '江湖',
     singleFile: false,
     totalChars: 11,
     sections: [

@@ -11,7 +11,6 @@ import { comparePaths, textFilesOf } from './workspace-books';
 
 /** A reference book in memory. */
 export interface ShelfBook {
-  readonly title: string;
   readonly sections: readonly ShelfSection[];
   readonly totalChars: number;
   /** One text, cut into sections; false for a folder with a file for each chapter. */
@@ -46,17 +45,16 @@ export async function loadShelfBook(
   switch (entry.kind) {
     case 'local-file': {
       const { text } = await invoke('shelf:read', { id: entry.id }, BACKGROUND);
-      return wholeText(entry.title, text);
+      return wholeText(text);
     }
     case 'workspace-file':
-      return wholeText(entry.title, await readWholeNode(nodeIdOf(entry, tree)));
+      return wholeText(await readWholeNode(nodeIdOf(entry, tree)));
     case 'workspace-dir':
       return loadFolderBook(entry, onProgress);
   }
 }
 
-const wholeText = (title: string, text: string): ShelfBook => ({
-  title,
+const wholeText = (text: string): ShelfBook => ({
   sections: sectionsOf(text),
   totalChars: text.length,
   singleFile: true,
@@ -69,7 +67,7 @@ function nodeIdOf({ path, nodeId, title }: ShelfWorkspaceEntry, tree: Tree): str
 }
 
 async function loadFolderBook(
-  { workspaceId, path, title }: ShelfWorkspaceEntry,
+  { workspaceId, path }: ShelfWorkspaceEntry,
   onProgress?: (read: number, of: number) => void,
 ): Promise<ShelfBook> {
   if (!workspaceId || !path) throw new CodedError('INVALID_ARGUMENT', '缺少参考书的空间或目录');
@@ -99,7 +97,7 @@ async function loadFolderBook(
   }
   // One unreadable chapter leaves a gap; when none can be read, the book is out of reach, not empty.
   if (failures.length === files.length) throw failures[0];
-  return { title, sections, totalChars, singleFile: false };
+  return { sections, totalChars, singleFile: false };
 }
 
 /** Reads a text file of a workspace page by page, with single line feeds. */

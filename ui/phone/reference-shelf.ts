@@ -4,6 +4,7 @@ import { isPhoneJobId, phoneBookPartsDir } from '../../common/book-files';
 import type { ShelfEntry } from '../../common/records/shelf';
 import type { Fields } from '../../common/values';
 import { phoneShelfPath } from '../book/phone-files';
+import { renameShelfBook } from '../knowledge/shelf-renames';
 import { isOnShelfOf, workspaceBookChoice } from '../knowledge/workspace-books';
 import type { Invoke } from '../state/request';
 import { questionName } from './answered';
@@ -133,10 +134,10 @@ async function carryOut(desk: Desk, command: Fields): Promise<Done> {
       await addFromWorkspace(desk, command);
       return {};
     case 'rename': {
-      const { id } = await bookOf(desk, command.id);
+      const book = await bookOf(desk, command.id);
       const title = typeof command.title === 'string' ? command.title.trim().slice(0, TITLE_MAX) : '';
       if (title === '') throw new Error('请填写书名');
-      await invoke('shelf:rename', { id, title });
+      await renameShelfBook(invoke, book, title);
       return {};
     }
     case 'remove':

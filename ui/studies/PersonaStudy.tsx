@@ -103,7 +103,6 @@ function StudyOfCharacter({ workspaceId, active }: PersonaStudyProps & { workspa
             active={active}
             selectedId={state.entry?.id}
             onPick={(entry) => void session.chooseBook(entry)}
-            onRenamed={study.rename}
           />
           {confirmBar}
           {state.progress && (

@@ -55,7 +55,6 @@ function StudyOfStructure({ workspaceId, isHosted, active }: StudyOfStructurePro
           active={active}
           selectedId={state.entry?.id}
           onPick={(entry) => void session.chooseBook(entry)}
-          onRenamed={study.rename}
         />
       ) : (
         <EmptyState

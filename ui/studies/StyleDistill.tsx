@@ -68,7 +68,6 @@ function StudyOfStyle({ workspaceId, active }: StyleDistillProps & { workspaceId
             active={active}
             selectedId={state.entry?.id}
             onPick={(entry) => void session.chooseBook(entry)}
-            onRenamed={study.rename}
           />
           <div className={styles.pane}>
             {confirmBar}

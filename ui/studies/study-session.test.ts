@@ -215,7 +215,9 @@ test('another book is loaded only after the author agreed, and only the last cho
   await Promise.resolve();
   desk.before = () => undefined;
   await session.chooseBook({ ...LOCAL_BOOK, id: 'third', title: '第三本' });
+  const { book } = state(session);
+  desk.bookText = '来迟了。';
   release();
   await slow;
-  expect(state(session)).toMatchObject({ entry: { id: 'third' }, book: { title: '第三本' }, progress: '' });
+  expect(state(session)).toMatchObject({ entry: { id: 'third' }, book, progress: '' });
 });

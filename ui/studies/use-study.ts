@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useAgentResultWait } from '../book/result-wait';
+import { onShelfRename } from '../knowledge/shelf-renames';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { pageStorage } from '../state/storage';
@@ -19,6 +20,7 @@ export function useStudySession<Result, Session>(
   const { study } = session;
   const state = useStore(study.store);
   useAgentResultWait(state.wait, (mode) => void study.probe(mode));
+  useEffect(() => onShelfRename(study.rename), [study]);
   useEffect(() => study.close, [study]);
   return { session, study, state, confirmBar };
 }
