@@ -3,6 +3,7 @@ import { messageOf } from '../../common/errors';
 import type { KnowledgeBase } from '../../common/records/knowledge';
 import type { OcrText } from '../../common/records/ocr';
 import { useApp } from '../state/app-store';
+import { onBackOnline } from '../state/back-online';
 import { BACKGROUND, invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';
@@ -38,7 +39,7 @@ export function OcrReferencePickerPanel({
   const [selected, setSelected] = useState<readonly string[]>([]);
   const [category, setCategory] = useState('material');
   const [busy, setBusy] = useState(false);
-  const { bases, base, chooseBase, loadBases } = useReferenceBases();
+  const { bases, unread, base, chooseBase, loadBases } = useReferenceBases();
   const list = useOcrTexts({ keep: ({ id }) => selected.includes(id), onError });
   const { texts, loading, error, reload } = list;
   const { showToast } = useApp.getState();
@@ -46,8 +47,12 @@ export function OcrReferencePickerPanel({
   useEffect(() => onBusy?.(busy), [busy, onBusy]);
   useEffect(() => {
     if (!active) return;
-    void reload();
-    void loadBases();
+    const load = () => {
+      void reload();
+      void loadBases();
+    };
+    load();
+    return onBackOnline(load);
   }, [active, reload, loadBases]);
 
   async function createBase() {
@@ -103,7 +108,7 @@ export function OcrReferencePickerPanel({
             value: id,
             label: `${name} · ${entryCount} 条`,
           }))}
-          placeholder="（还没有参考库，点「新建」）"
+          placeholder={unread || '（还没有参考库，点「新建」）'}
           className={styles.choice}
           disabled={busy}
           onChange={chooseBase}
@@ -171,17 +176,21 @@ const factsOf = ({ charCount, pageCount, createdAt, usageCount }: OcrText): stri
 /** The account's own reference bases and the one that is chosen. */
 function useReferenceBases() {
   const [bases, setBases] = useState<readonly KnowledgeBase[]>([]);
+  /** Why nothing is known yet; empty once the bases were read. */
+  const [unread, setUnread] = useState('读取中…');
   const [chosen, setChosen] = useState('');
   const loadBases = useCallback(async () => {
     try {
       const { items } = await invoke('knowledge:bases', undefined, BACKGROUND);
       const own = items.filter(({ isOwn, kind, enabled }) => isOwn && kind === 'reference' && enabled);
       setBases(own);
+      setUnread('');
       setChosen((id) => (own.some((one) => one.id === id) ? id : (own[0]?.id ?? '')));
     } catch (error) {
+      setUnread((before) => before && '参考库暂时读不到');
       onError(error);
     }
   }, []);
   const base = bases.find(({ id }) => id === chosen);
-  return { bases, base, chooseBase: setChosen, loadBases };
+  return { bases, unread, base, chooseBase: setChosen, loadBases };
 }

@@ -164,7 +164,7 @@ export const BasePicker = ({ bases, label, placeholder, withCounts = false }: Ba
     <SelectPopover
       label={label}
       value={bases.baseId}
-      placeholder={placeholder}
+      placeholder={bases.unread || placeholder}
       options={bases.bases.map(({ id, name, entryCount }) => ({
         value: id,
         label: withCounts ? `${name} · ${entryCount} 条` : name,

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { KnowledgeBase, KnowledgeEntryRow } from '../../common/records/knowledge';
 import { useApp } from '../state/app-store';
+import { onBackOnline } from '../state/back-online';
 import { latest } from '../state/latest';
 import { BACKGROUND, invoke } from '../state/request';
 import { askText, type PromptQuestion } from '../widgets/prompt';
@@ -24,6 +25,8 @@ export function useReferenceBases(
 ) {
   const [bases, setBases] = useState<readonly KnowledgeBase[]>([]);
   const [baseId, setBaseId] = useState<string | null>(null);
+  /** Why nothing is known yet; empty once the bases were read. */
+  const [unread, setUnread] = useState('读取中…');
   const ask = useRef(latest());
 
   const load = useCallback(
@@ -31,8 +34,10 @@ export function useReferenceBases(
       const isCurrent = ask.current();
       const arg = workspaceId ? { workspaceId } : {};
       const reply = await invoke('knowledge:bases', arg, BACKGROUND).catch(() => null);
+      if (!isCurrent()) return;
       // Bases that could not be listed are still there.
-      if (!reply || !isCurrent()) return;
+      if (!reply) return setUnread((before) => before && '参考库暂时读不到');
+      setUnread('');
       const own = reply.items.filter(isOwnReferenceBase);
       setBases(own);
       setBaseId((chosen) => {
@@ -43,7 +48,9 @@ export function useReferenceBases(
     [workspaceId, preferred],
   );
   useEffect(() => {
-    if (active) void load();
+    if (!active) return;
+    void load();
+    return onBackOnline(() => void load());
   }, [active, load]);
 
   async function create(): Promise<void> {
@@ -59,7 +66,7 @@ export function useReferenceBases(
     }
   }
 
-  return { bases, baseId, choose: setBaseId, reload: load, create };
+  return { bases, unread, baseId, choose: setBaseId, reload: load, create };
 }
 
 /** What a base holds already. `after`: a text that changes with every save. */
