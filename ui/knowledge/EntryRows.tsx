@@ -1,6 +1,7 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import type { KnowledgeEntryRow } from '../../common/records/knowledge';
+import { localDay } from '../state/time';
 import { catLabel } from './categories';
 import { countCategories, inCategory } from './center-view';
 import { EntryItem, type EntryItemState } from './EntryItem';
@@ -70,6 +71,6 @@ export function EntryRows({ rows, filter, entryId, stateOf }: EntryRowsProps) {
 }
 
 function factsOf({ tags, updatedAt, sourceKind }: KnowledgeEntryRow): string {
-  const first = tags.slice(0, 2).join(' / ') || `更新 ${updatedAt.slice(0, 10)}`;
+  const first = tags.slice(0, 2).join(' / ') || `更新 ${localDay(new Date(updatedAt))}`;
   return sourceKind === 'import' ? `${first} · 导入` : first;
 }

@@ -249,7 +249,9 @@ export function AppendPanel({
           ))}
           {found.length === 0 && (
             <span>
-              当前空间里没有 md / txt 文件——先在「全部文件」新建一个，或用「交给助手」让云端助手帮你建
+              {files?.length
+                ? '没有找到这个名字的文件，换个词试试'
+                : '当前空间里没有 md / txt 文件——先在「全部文件」新建一个，或用「交给助手」让云端助手帮你建'}
             </span>
           )}
         </div>

@@ -193,14 +193,15 @@ test('a new entry is selected and read once it is saved', async () => {
   expect(toasts).toHaveBeenCalledWith('ok', '条目已保存');
 });
 
-test('a base is counted anew after a deletion', async () => {
-  const { changes, state } = await opened();
+test('after a deletion the base is counted anew, and a category that has no entry left is not held on to', async () => {
+  const { center, changes, state } = await opened();
+  center.setFilter('method');
   void changes.deleteEntry(async () => true);
   await Promise.resolve();
   await last('knowledge:entry-delete').answer({});
-  await last('knowledge:entries').answer(rows('e2'));
+  await last('knowledge:entries').answer({ items: [{ ...entry('e2'), category: 'world' }] });
   await last('knowledge:bases').answer({ items: [{ ...base('a'), entryCount: 1 }] });
-  expect(state().bases).toMatchObject([{ id: 'a', entryCount: 1 }]);
+  expect(state()).toMatchObject({ bases: [{ id: 'a', entryCount: 1 }], filter: null });
 });
 
 test('another page opens an entry of a book, or hears that it is gone', async () => {

@@ -9,6 +9,7 @@ import { canonBaseOf } from '../book/book-records';
 import type { AppState } from '../state/app-store';
 import { latest } from '../state/latest';
 import type { Invoke } from '../state/request';
+import { inCategory } from './center-view';
 
 export interface Draft {
   readonly title: string;
@@ -164,7 +165,9 @@ export function createCenter({ invoke, app, writtenBookId }: CenterDeps) {
     try {
       const { items: rows } = await invoke('knowledge:entries', { baseId });
       if (!isCurrent()) return;
-      set({ rows, rowsLoading: false });
+      const { filter } = get();
+      // The last entry of the category that is shown may be gone.
+      set({ rows, rowsLoading: false, filter: inCategory(rows, filter).length > 0 ? filter : null });
       if (isWorking()) return;
       const has = (id: string | null) => rows.some((row) => row.id === id);
       if (wanted && !has(wanted)) set({ message: 'entry-missing' });
