@@ -34,5 +34,8 @@ export const ofPhoneJob =
     return path(id);
   };
 
+/** Where the topics of a radar lie that the phone has asked for. */
+export const shortRadarPath = ofPhoneJob('短篇雷达', (id) => `写作任务/短篇雷达-${id}.json`);
+
 export const bookCoverPreviewPath = ofPhoneJob('封面', (id) => `${BOOK_COVER_DIR}/书籍封面-预览-${id}.png`);
 export const phoneBookPartsDir = ofPhoneJob('参考书', (id) => `写作任务/手机参考书暂存/${id}`);

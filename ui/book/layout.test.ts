@@ -8,7 +8,6 @@ import {
   resolveWriteDir,
   structureResearchResultPath,
 } from './layout';
-import { phoneHookPlanPath, phoneStyleResultPath } from './phone-files';
 
 test.each([
   [chapterDraftPath('正文/', 12, ' 风起 / 云涌 '), '正文/第012章_风起 _ 云涌.md'],
@@ -40,11 +39,4 @@ test.each([
   ['a folder of its own', {}, '', null, '正文'],
 ])('new chapters go to %s', (_, profile, root, latest, expected) => {
   expect(resolveWriteDir(profile, root, latest === null ? null : { dir: latest })).toBe(expected);
-});
-
-test('an id that could name another file is refused before it becomes part of a path', () => {
-  const id = '6f9619ff-8b86-D011-b42d-00c04fc964ff';
-  expect(phoneHookPlanPath(id, '检查')).toBe(`写作任务/开写计划检查-手机-${id}`);
-  expect(() => phoneStyleResultPath('../../立项规划/锚点卡')).toThrow('文风蒸馏任务编号无效');
-  expect(() => phoneStyleResultPath(id.slice(1))).toThrow('文风蒸馏任务编号无效');
 });

@@ -3,12 +3,12 @@
 import { readBlueprint } from '../blueprint/blueprint-file';
 import { type Applicability, checkApplicable, landingPreview } from '../blueprint/landing';
 import { appRoundDeps, type RoundDeps } from '../blueprint/round';
-import { phoneBlueprintPath } from '../book/phone-files';
 import { isOnShelfOf } from '../knowledge/workspace-books';
 import { localDay } from '../state/time';
 import { questionName } from './answered';
 import { carryOut } from './blueprint-commands';
 import { type PhoneBlueprintState, readReferenceDraft } from './blueprint-state';
+import { phoneBlueprintPath } from './phone-files';
 import {
   closed,
   commandOf,

@@ -2,12 +2,12 @@
 
 import { fieldsOf } from '../../common/values';
 import type { BookProfile } from '../book/book-profile';
-import { phoneChapterPath } from '../book/phone-files';
 import { listMyGenes } from '../chapter/digests';
 import { BACKGROUND, type Invoke } from '../state/request';
 import { carryOut } from './chapter-commands';
 import { chapterSnapshot } from './chapter-snapshot';
 import { readPhoneChapterExclusions } from './exclusions';
+import { phoneChapterPath } from './phone-files';
 import {
   closed,
   commandOf,

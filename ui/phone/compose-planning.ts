@@ -10,7 +10,6 @@ import {
 } from '../book/hook-plan-prompts';
 import { loadSavedPlan } from '../book/hook-plan-store';
 import { ANCHOR_PATH, LADDER_PATH, stepResultPath } from '../book/layout';
-import { phoneHookPlanPath } from '../book/phone-files';
 import { readTree } from '../book/tree';
 import { ensurePlanPresets } from '../library/plan-presets';
 import { buildPlanHandoff, composeStepPrompt } from '../library/plan-step-prompt';
@@ -22,6 +21,7 @@ import { OPENING } from '../planning/plan-states';
 import { localDay } from '../state/time';
 import { type ComposeDeps, type ComposedPrompt, skillNames } from './compose';
 import { JobRejected } from './job-rejected';
+import { phoneHookPlanPath } from './phone-files';
 import { type Job, writeJson } from './phone-job';
 
 export async function composePlanStep(

@@ -6,7 +6,6 @@ import { mergeGenerated, normalizeDueSuggestions, titleKey } from '../book/hook-
 import { loadInferMaterials } from '../book/hook-plan-materials';
 import { parseDraftText } from '../book/hook-plan-results';
 import { applyDueSuggestions, changeThrillFile, loadSavedPlan, savePlan } from '../book/hook-plan-store';
-import { phoneHookPlanPath } from '../book/phone-files';
 import { MAX_PLAN_HOOKS, MAX_PLAN_THRILLS, type PlanThrill } from '../book/plan-rows';
 import { readThrillPlan, THRILL_HEADER, thrillsToMarkdown } from '../book/thrill-plan';
 import { readWritingFile } from '../book/writing-file';
@@ -16,6 +15,7 @@ import {
   type PhoneHookPlanReviewState,
   selectedIndices,
 } from './hook-plan-selection';
+import { phoneHookPlanPath } from './phone-files';
 import {
   closed,
   type Job,

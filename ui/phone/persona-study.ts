@@ -1,7 +1,6 @@
 /** The study of a character, as the phone has it done on this computer. Each step is tied to the same evidence. */
 
 import type { WritingJob } from '../../common/records/writing-job';
-import { phonePersonaResultPath } from '../book/phone-files';
 import { parseAgentResultJson, textFingerprint } from '../book/result-wait';
 import type { Invoke } from '../state/request';
 import type { StyleOutputCheck } from '../studies/copy-check';
@@ -10,6 +9,7 @@ import type { NameCandidate } from '../studies/names';
 import { checkPersona, type PersonaStudyResult, personaEntry, personaMissingKeys } from '../studies/persona';
 import { buildPersonaPrompt } from '../studies/persona-prompt';
 import { requireOwnBase } from '../studies/study-entry';
+import { phonePersonaResultPath } from './phone-files';
 import { phoneStudyBook } from './study-book';
 import { finishedStudy } from './study-result';
 

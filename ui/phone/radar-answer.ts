@@ -1,6 +1,6 @@
 /** Keeps the short-story topics that the assistant has found, for the phone to show. */
 
-import { shortRadarPath } from '../book/phone-files';
+import { shortRadarPath } from '../../common/book-files';
 import { pickFrom } from '../short/category';
 import { parseShortRadar, radarToIdea, shortRadarWarnings } from '../short/radar';
 import { anyShortTaxonomy } from '../short/taxonomy';

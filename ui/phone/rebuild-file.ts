@@ -1,7 +1,6 @@
 /** A rebuild of a book's ledgers as its file keeps it from one reply to the next; the phone draws its page from it. */
 
 import { type Fields, fieldsOf } from '../../common/values';
-import { phoneRebuildSnapshotPath } from '../book/phone-files';
 import { type HookNames, LEDGER_LISTS, opTitle, type SettleDone } from '../book/settlement';
 import { GROWTH_PARTS, type GrowthPart } from '../settle/evidence';
 import {
@@ -12,6 +11,7 @@ import {
   type RebuildReviewRow,
 } from '../settle/rebuild-review';
 import type { Invoke } from '../state/request';
+import { phoneRebuildSnapshotPath } from './phone-files';
 import { indicesIn, readJson, writeJson } from './phone-job';
 
 type Indices = readonly number[];

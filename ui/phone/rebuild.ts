@@ -17,11 +17,6 @@ import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
 import { rebuildResultPath } from '../book/layout';
 import { deriveManuscript } from '../book/manuscript';
-import {
-  phoneRebuildManualPath,
-  phoneRebuildResultPath,
-  phoneRebuildSnapshotPath,
-} from '../book/phone-files';
 import { textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
@@ -38,6 +33,7 @@ import { parseRebuildResult } from '../settle/rebuild-result';
 import { buildReview, pendingCountOf, type RebuildReviewRow } from '../settle/rebuild-review';
 import { loadSettleBookSources, loadSettlePlanningSources, readChapterText } from '../settle/settle-sources';
 import type { Invoke } from '../state/request';
+import { phoneRebuildManualPath, phoneRebuildResultPath, phoneRebuildSnapshotPath } from './phone-files';
 import {
   closed,
   commandOf,

@@ -3,11 +3,11 @@
 import { isPhoneJobId, phoneBookPartsDir } from '../../common/book-files';
 import type { ShelfEntry } from '../../common/records/shelf';
 import type { Fields } from '../../common/values';
-import { phoneShelfPath } from '../book/phone-files';
 import { renameShelfBook } from '../knowledge/shelf-renames';
 import { isOnShelfOf, workspaceBookChoice } from '../knowledge/workspace-books';
 import type { Invoke } from '../state/request';
 import { questionName } from './answered';
+import { phoneShelfPath } from './phone-files';
 import {
   closed,
   commandOf,

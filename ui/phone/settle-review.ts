@@ -11,7 +11,6 @@ import {
   type SettleTally,
 } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
-import { phoneSettleReviewPath } from '../book/phone-files';
 import { invalidateBookResources } from '../book/resources';
 import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';
@@ -32,6 +31,7 @@ import { reviewItemError } from '../settle/settle-review';
 import { loadSettleSources, type SettleSources } from '../settle/settle-sources';
 import type { Invoke } from '../state/request';
 import { questionName } from './answered';
+import { phoneSettleReviewPath } from './phone-files';
 import {
   closed,
   commandOf,

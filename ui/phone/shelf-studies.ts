@@ -1,7 +1,6 @@
 /** What the phone asks of a reference book: its sections, a character, its style, and the studies of them. */
 
 import type { Fields } from '../../common/values';
-import { phoneStyleManualPath, phoneStylePromptPath } from '../book/phone-files';
 import { textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
@@ -13,6 +12,7 @@ import {
   savePhonePersonaStudy,
   suggestPhonePersonas,
 } from './persona-study';
+import { phoneStyleManualPath, phoneStylePromptPath } from './phone-files';
 import { keepPasted, need } from './phone-job';
 import { clearStudies, type Desk } from './shelf-state';
 import { reviewPhoneStructureStudy, savePhoneStructureStudy } from './structure-study';

@@ -1,13 +1,13 @@
 /** The study of a book's structure, as the phone has it done on this computer. */
 
 import type { WritingJob } from '../../common/records/writing-job';
-import { phoneStructureResultPath } from '../book/phone-files';
 import { textFingerprint } from '../book/result-wait';
 import { parseStructureResearch, type StructureResearch } from '../chapter/structure-research';
 import type { Invoke } from '../state/request';
 import { structureEntry } from '../studies/structure';
 import { buildStructureResearchPrompt } from '../studies/structure-prompt';
 import { requireOwnBase } from '../studies/study-entry';
+import { phoneStructureResultPath } from './phone-files';
 import { phoneStudyBook, selectedSources } from './study-book';
 import { finishedStudy } from './study-result';
 

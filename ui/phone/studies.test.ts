@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { parseWritingJob } from '../../common/jobs/marker';
+import { textFingerprint } from '../book/result-wait';
+import { createDesk, jobBody, WS } from '../studies/testing';
+import * as persona from './persona-study';
 import {
   phonePersonaResultPath,
   phoneShelfPath,
   phoneStructureResultPath,
   phoneStyleResultPath,
-} from '../book/phone-files';
-import { textFingerprint } from '../book/result-wait';
-import { createDesk, jobBody, WS } from '../studies/testing';
-import * as persona from './persona-study';
+} from './phone-files';
 import * as structure from './structure-study';
 import { inspectPhoneStudyBook } from './study-book';
 import * as style from './style-study';

@@ -3,7 +3,6 @@
 import { parseWritingJob } from '../../common/jobs/marker';
 import type { WritingJob } from '../../common/records/writing-job';
 import { fieldsOf } from '../../common/values';
-import { phoneShelfPath, phoneStyleResultPath } from '../book/phone-files';
 import { parseAgentResultJson, textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
@@ -19,6 +18,7 @@ import {
   styleEntry,
 } from '../studies/style';
 import { protocolOf, type StyleProtocol } from '../studies/style-protocols';
+import { phoneShelfPath, phoneStyleResultPath } from './phone-files';
 import { phoneStudyBook } from './study-book';
 import { finishedStudy } from './study-result';
 

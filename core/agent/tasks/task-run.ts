@@ -4,6 +4,7 @@ import { classifyFailure } from '../../../common/agent/failure';
 import { WAITING_FOR_ANSWER } from '../../../common/agent/live';
 import type { TaskLiveEventPayload } from '../../../common/agent/pushes';
 import { RunWork } from '../../../common/agent/run-work';
+import { shortRadarPath } from '../../../common/book-files';
 import { messageOf } from '../../../common/errors';
 import { isEngineJob, JOB_LABEL, parseWritingJob } from '../../../common/jobs/marker';
 import type { ModelRef } from '../../../common/records/shared';
@@ -350,7 +351,7 @@ class TaskRun {
       this.finishLive(false, organised.error);
       return null;
     }
-    const file = `写作任务/短篇雷达-${claim.annotation.id}.json`;
+    const file = shortRadarPath(claim.annotation.id);
     this.changedFiles = [...new Set([...this.changedFiles, file])];
     await deps.afterRun(task.workspaceId, [file]);
     return organised.replyBody;

@@ -2,13 +2,12 @@
 
 import { ofPhoneJob as ofJob } from '../../common/book-files';
 import { pad3 } from '../../common/chapter-review';
-import { REBUILD_DIR } from './layout';
+import { REBUILD_DIR } from '../book/layout';
 
 export const phoneResourcesPath = ofJob('作品资料', (id) => `写作任务/作品资料-手机-${id}.json`);
 export const phoneShelfPath = ofJob('参考书架', (id) => `写作任务/参考书架-手机-${id}.json`);
 export const phoneBlueprintPath = ofJob('蓝图规划', (id) => `写作任务/蓝图规划-手机-${id}.json`);
 export const phoneChapterPath = ofJob('逐章写作', (id) => `写作任务/逐章写作-手机-${id}.json`);
-export const shortRadarPath = ofJob('短篇雷达', (id) => `写作任务/短篇雷达-${id}.json`);
 
 /** Without its ending: a check has one file of the computer's and one of the assistant's. */
 export const phoneHookPlanPath = (id: string, kind: '生成' | '检查' | '确认'): string =>
