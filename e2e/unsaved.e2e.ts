@@ -98,6 +98,8 @@ beforeAll(async () => {
 afterAll(() => world?.end());
 
 test('what is typed anywhere is there again after a power cut, for its author only', async () => {
+  // The computer's clock is put right meanwhile.
+  await page.clock.setSystemTime(Date.now() - 3_600_000);
   for (const [name, { open, leave }] of Object.entries(PLACES)) {
     const field = await open();
     await field.fill(textOf(name));

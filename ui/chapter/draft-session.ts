@@ -162,8 +162,8 @@ export function createDraftSession(
   let timedText: string | null = null;
   /** The author asked for what was typed while a save ran. */
   let askedAgain = false;
-  /** When the text was last changed: a look at the book's files does not begin the pause anew. */
-  let typedAt = Date.now();
+  /** When the text was last changed: a look at the book's files does not begin the pause anew, nor does a clock that is set. */
+  let typedAt = performance.now();
 
   function set(patch: Partial<DraftState>): void {
     store.setState(patch);
@@ -194,7 +194,7 @@ export function createDraftSession(
     if (text === timedText) return;
     timedText = text;
     clearTimeout(timer);
-    const rest = Math.max(0, typedAt + AUTOSAVE_MS - Date.now());
+    const rest = Math.max(0, typedAt + AUTOSAVE_MS - performance.now());
     if (text !== null) timer = setTimeout(() => void save('auto'), rest);
   }
 
@@ -257,7 +257,7 @@ export function createDraftSession(
     const { buffer } = state();
     if (!buffer) return;
     const changed = { ...buffer, text };
-    typedAt = Date.now();
+    typedAt = performance.now();
     set({ buffer: changed, headLength, autoFailed: null, stored: keep(changed, headLength) });
     report();
     endConflict();

@@ -35,7 +35,8 @@ interface Change {
 const held = new Map<string, unknown>();
 const unwritten = new Set<string>();
 let timer: ReturnType<typeof setTimeout> | undefined;
-let lastWrite = 0;
+/** By a clock that nobody sets. */
+let lastWrite = Number.NEGATIVE_INFINITY;
 let database: Promise<IDBDatabase> | null = null;
 let windows: BroadcastChannel | null = null;
 let isRead = false;
@@ -89,7 +90,7 @@ export async function writeUnsaved(): Promise<boolean> {
   clearTimeout(timer);
   timer = undefined;
   if (!windows) return false;
-  lastWrite = Date.now();
+  lastWrite = performance.now();
   let keys: string[] = [];
   try {
     if (!isRead) await readAll();
@@ -127,7 +128,7 @@ function write(change: Change): void {
   take(change);
   unwritten.add(change.key);
   if (!windows) return;
-  timer ??= setTimeout(() => void writeUnsaved(), Math.max(0, lastWrite + WRITE_MS - Date.now()));
+  timer ??= setTimeout(() => void writeUnsaved(), Math.max(0, lastWrite + WRITE_MS - performance.now()));
 }
 
 function put(key: string, value: unknown): void {
