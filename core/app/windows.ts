@@ -131,10 +131,10 @@ function openWindow(options: BrowserWindowConstructorOptions): BrowserWindow {
     if (isEditable || selectionText.trim() !== '') textMenu(isEditable).popup({ window });
   });
   // A page that crashed comes back with what it had stored. One that crashes at once again stays down.
-  let lastCrash = 0;
+  let lastCrash = Number.NEGATIVE_INFINITY;
   webContents.on('render-process-gone', (_event, { reason }) => {
-    const again = Date.now() - lastCrash < CRASH_PAUSE;
-    lastCrash = Date.now();
+    const again = performance.now() - lastCrash < CRASH_PAUSE;
+    lastCrash = performance.now();
     if (reason !== 'clean-exit' && !again && !window.isDestroyed()) webContents.reload();
   });
   // Once the user agreed to leave, unsaved text holds no window back.

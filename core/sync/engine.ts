@@ -193,7 +193,8 @@ export class WorkspaceEngine {
     this.tickTimer ??= setInterval(() => void this.beat(), TICK_MS);
     this.checkTimer ??= setInterval(() => {
       const pause = this.state.checkFailure ? CHECK_AGAIN_MS : CHECK_INTERVAL_MS;
-      if (Date.now() - this.lastCheck >= pause) void this.manifestCheck();
+      // A clock that was set back puts no check off.
+      if (Math.abs(Date.now() - this.lastCheck) >= pause) void this.manifestCheck();
     }, CHECK_AGAIN_MS);
     this.lastCheck ||= Date.now();
   }

@@ -26,7 +26,7 @@ test('records are asked for once, until this window changes some or a minute has
   await hooks();
   await invoke('knowledge:entry-create', { baseId: 'b' } as never);
   await hooks();
-  vi.setSystemTime(60_000);
+  vi.advanceTimersByTime(60_000);
   await hooks();
   expect(asked.filter((channel) => channel === 'hooks:list')).toHaveLength(4);
 });

@@ -29,10 +29,10 @@ export function readRecords<C extends RecordChannel>(
   const replies = books.get(workspaceId) ?? new Map<RecordChannel, Reply>();
   books.set(workspaceId, replies);
   const kept = replies.get(channel);
-  const isKept = kept && Date.now() - kept.askedAt < (kept.isThere ? KEPT_MS : GIVEN_UP_MS);
+  const isKept = kept && performance.now() - kept.askedAt < (kept.isThere ? KEPT_MS : GIVEN_UP_MS);
   if (isKept) return kept.answer as Promise<Result<C>>;
   const answer: Promise<unknown> = invoke(channel as 'hooks:list', { workspaceId }, BACKGROUND);
-  const reply = { askedAt: Date.now(), answer, isThere: false };
+  const reply = { askedAt: performance.now(), answer, isThere: false };
   replies.set(channel, reply);
   const end = (isThere: boolean) => {
     reply.isThere = isThere;

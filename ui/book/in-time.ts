@@ -25,7 +25,8 @@ export function outdateQuestions(): void {
   changes += 1;
 }
 
-const isOpen = (question: Question): boolean => question.changes === changes && Date.now() < question.until;
+const isOpen = (question: Question): boolean =>
+  question.changes === changes && performance.now() < question.until;
 
 /**
  * The answer when it comes soon, else a failure. When it comes after all, `onLate` is called, and the next to ask the same
@@ -38,7 +39,7 @@ export async function inTime<Answer>(
 ): Promise<Answer> {
   const last = late.get(name);
   const known = last && isOpen(last) ? last : null;
-  const question = known ?? { answer: ask(), changes, until: Date.now() + GIVEN_UP_MS };
+  const question = known ?? { answer: ask(), changes, until: performance.now() + GIVEN_UP_MS };
   let timer: ReturnType<typeof setTimeout> | undefined;
   const silence = new Promise<never>((_, fail) => {
     const failure = new CodedError('TIMEOUT', '服务器响应超时，请稍后重试');
@@ -59,7 +60,7 @@ export async function inTime<Answer>(
 function keep(name: string, question: Question, onLate: () => void): void {
   late.set(name, question);
   const end = (keptMs: number) => {
-    question.until = Date.now() + keptMs;
+    question.until = performance.now() + keptMs;
   };
   question.answer.then(
     () => {

@@ -103,6 +103,11 @@ export const nextSyncAt = (): number => Math.max(run.retryAt, readSyncState().un
 
 const isCurrent = ({ isCurrent: ask }: BookProfileSyncDeps) => ask?.() ?? true;
 const clockOf = ({ now }: BookProfileSyncDeps) => now?.() ?? Date.now();
+/** Nobody is ever left alone for longer: more is left only where the clock was set back. */
+const isTooSoon = (deps: BookProfileSyncDeps): boolean => {
+  const waitMs = nextSyncAt() - clockOf(deps);
+  return waitMs > 0 && waitMs <= UNSUPPORTED_MS;
+};
 
 /** Changes exactly when the service's form of the profile does. */
 const fingerprintOf = (workspaceId: string) => JSON.stringify(profileToInput(workspaceId));
@@ -114,7 +119,7 @@ function localSnap(workspaceId: string): LocalSnap {
 
 /** Reconciles the profiles once; answers whether one changed meanwhile, so that another pass is due. */
 async function bookProfileSyncPass(deps: BookProfileSyncDeps): Promise<boolean> {
-  if (!isCurrent(deps) || clockOf(deps) < nextSyncAt()) return false;
+  if (!isCurrent(deps) || isTooSoon(deps)) return false;
   const { workspaceIds } = deps;
   const seen = new Map(workspaceIds.map((id) => [id, fingerprintOf(id)]));
   const isUntouched = (id: string) => seen.get(id) === fingerprintOf(id);
@@ -213,7 +218,7 @@ export async function syncBookProfileNow(deps: BookProfileSyncDeps, retryNow = f
     if (unsupportedUntil !== undefined) storeState(state);
   }
   await runBookProfileSync(deps);
-  if (!isCurrent(deps) || clockOf(deps) < nextSyncAt()) {
+  if (!isCurrent(deps) || isTooSoon(deps)) {
     throw new Error('无法同步最新书档案，请检查网络后重试');
   }
 }

@@ -13,6 +13,9 @@ interface FetchOptions {
   readonly now?: () => number;
 }
 
+/** What lies ahead is no less long ago: the clock was set back since. */
+const isWithin = (ms: number, at: number, now: number): boolean => Math.abs(now - at) < ms;
+
 export function createSnapshotCache<S extends Snapshot>({ freshWhileLoading = true } = {}) {
   const snapshots = new Map<string, S>();
   const loading = new Map<string, Promise<S>>();
@@ -28,7 +31,7 @@ export function createSnapshotCache<S extends Snapshot>({ freshWhileLoading = tr
     const snapshot = snapshots.get(workspaceId);
     if (!snapshot || stale.has(workspaceId) || failures.has(workspaceId)) return false;
     if (!freshWhileLoading && loading.has(workspaceId)) return false;
-    return now - snapshot.loadedAt < FRESH_MS;
+    return isWithin(FRESH_MS, snapshot.loadedAt, now);
   }
 
   async function run(workspaceId: string, load: () => Promise<S>, now: () => number): Promise<S> {
@@ -57,7 +60,7 @@ export function createSnapshotCache<S extends Snapshot>({ freshWhileLoading = tr
     /** Whether a load is due by itself; after a failure it waits a while. */
     needsRefresh(workspaceId: string, now = Date.now()): boolean {
       const failedAt = failures.get(workspaceId);
-      if (failedAt !== undefined && now - failedAt < RETRY_MS) return false;
+      if (failedAt !== undefined && isWithin(RETRY_MS, failedAt, now)) return false;
       return !isFresh(workspaceId, now);
     },
 

@@ -54,7 +54,7 @@ export interface FileSlice {
   /** The file whose annotations have been read: until then, nobody knows that it has none. */
   annotationsOf: string | null;
   selLines: { readonly start: number; readonly end: number } | null;
-  /** Annotation id → when its mark runs out, for annotations that someone else is editing. */
+  /** Annotation id → when its mark runs out by `performance.now()`, for annotations that someone else is editing. */
   editingAnnotations: Readonly<Record<string, number>>;
   /** What each sync engine pushed last. */
   statusByWs: Readonly<Record<string, SyncReport>>;
@@ -314,14 +314,15 @@ export const fileSlice: StateCreator<AppState, [], [], FileSlice> = (set, get) =
         dropEditingMark(annotationId);
         return;
       }
-      const until = Date.now() + EDITING_MS;
+      const until = performance.now() + EDITING_MS;
       set({ editingAnnotations: { ...get().editingAnnotations, [annotationId]: until } });
       setTimeout(() => {
         const mark = get().editingAnnotations[annotationId];
-        if (mark !== undefined && mark <= Date.now()) dropEditingMark(annotationId);
+        if (mark !== undefined && mark <= performance.now()) dropEditingMark(annotationId);
       }, EDITING_SWEEP_MS);
     },
 
-    isAnnotationBeingEdited: (annotationId) => (get().editingAnnotations[annotationId] ?? 0) > Date.now(),
+    isAnnotationBeingEdited: (annotationId) =>
+      (get().editingAnnotations[annotationId] ?? 0) > performance.now(),
   };
 };

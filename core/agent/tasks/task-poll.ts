@@ -118,7 +118,9 @@ export class TaskPoll {
     }
     unhostedSince.delete(id);
     if (this.slots.in(workspaceId) || this.delegated.worksIn(workspaceId)) return;
-    if ((this.claimBlocked.get(id)?.until ?? 0) > now) return;
+    const blockedMs = (this.claimBlocked.get(id)?.until ?? 0) - now;
+    // More than that is left only where the clock was set back.
+    if (blockedMs > 0 && blockedMs <= CLAIM_BLOCK_MAX_MS) return;
     this.run(task);
   }
 
