@@ -150,6 +150,25 @@ describe('replies', () => {
     });
   });
 
+  it.each([
+    ['ends a request that nobody answers', '好', true],
+    ['gives a long text the time that a slow line needs', '好'.repeat(400_000), false],
+  ])('%s', async (_name, content, isOver) => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    let reply = (_answer: Answer) => {};
+    answer = () => {
+      vi.advanceTimersByTime(60_000);
+      setImmediate(() => reply(ok('导入')));
+      return new Promise((done) => {
+        reply = done;
+      });
+    };
+    const item = { title: '渡口', category: 'scene', content };
+    const imported = api.importKnowledgeEntries('b', [item]);
+    if (isOver) await expect(imported).rejects.toMatchObject({ code: 'TIMEOUT' });
+    else await expect(imported).resolves.toBe('导入');
+  });
+
   it('never takes a partial or missing list for all workspaces', async () => {
     const one = { id: 'w1' };
     for (const whole of [[one], { items: [one], total: 1 }, { items: [one] }]) {
@@ -217,7 +236,7 @@ describe('tokens', () => {
 
   it('keeps them when the refresh times out', async () => {
     tokens = signedIn(30_000);
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
     answer = () => {
       vi.advanceTimersByTime(20_000);
       return NEVER;
@@ -352,6 +371,20 @@ describe('operations', () => {
     await call();
     expect(paths()).toEqual([line]);
     if (body !== undefined) expect(asked[0]!.body).toBe(body === '' ? '' : JSON.stringify(body));
+  });
+
+  it('makes a thing once, though it has to ask twice', async () => {
+    const replies = [{ status: 502 }, ok('h1'), ok('h2'), { status: 502 }, ok(null), ok('h3')];
+    answer = () => replies[asked.length - 1]!;
+    const create = () => api.createHook({ workspaceId: 'w', title: '残卷' });
+    await expect(create()).rejects.toMatchObject({ status: 502 });
+    expect([await create(), await create()]).toEqual(['h1', 'h2']);
+    await expect(create()).rejects.toMatchObject({ status: 502 });
+    await api.deleteHook('h3');
+    await create();
+    const [lost, again, another, lostToo, , anew] = asked.map(({ headers }) => headers['idempotency-key']);
+    expect(lost).toBe(again);
+    expect(new Set([lost, another, lostToo, anew]).size).toBe(4);
   });
 
   it('names the runner when a task is completed, and nowhere else', async () => {

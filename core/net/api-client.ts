@@ -192,7 +192,7 @@ export class ApiClient extends ApiSession {
     storageMode: StorageMode = 'local',
     cloudConsentVersion?: string,
   ): Promise<WorkspaceDto> {
-    return this.post('/api/v1/workspaces', { name, description, storageMode, cloudConsentVersion });
+    return this.create('/api/v1/workspaces', { name, description, storageMode, cloudConsentVersion });
   }
 
   workspace(id: string): Promise<WorkspaceDto> {
@@ -447,7 +447,7 @@ export class ApiClient extends ApiSession {
     model?: string,
     skillIds?: readonly string[],
   ): Promise<AnnotationReplyResult> {
-    return this.post(at`/api/v1/annotations/${id}/replies`, {
+    return this.create(at`/api/v1/annotations/${id}/replies`, {
       body,
       newStatus,
       ...(replyTo ? { replyTo } : {}),
@@ -502,7 +502,7 @@ export class ApiClient extends ApiSession {
     workspaceIds?: readonly string[],
   ): Promise<CreatedAgentToken> {
     return withPrefix(
-      await this.post<CreatedAgentToken>('/api/v1/agent-tokens', { name, scopes, workspaceIds }),
+      await this.create<CreatedAgentToken>('/api/v1/agent-tokens', { name, scopes, workspaceIds }),
     );
   }
 
@@ -548,7 +548,7 @@ export class ApiClient extends ApiSession {
   }
 
   createPrompt(body: PromptTemplateDraft): Promise<PromptTemplate> {
-    return this.post('/api/v1/agent-prompts', body);
+    return this.create('/api/v1/agent-prompts', body);
   }
 
   updatePrompt(id: string, body: Partial<PromptTemplateDraft>): Promise<PromptTemplate> {
@@ -647,7 +647,7 @@ export class ApiClient extends ApiSession {
   }
 
   createGatewayKey(body: GatewayKeyDraft): Promise<IssuedGatewayKey> {
-    return this.post('/api/v1/agent-gateway/keys', body);
+    return this.create('/api/v1/agent-gateway/keys', body);
   }
 
   revokeGatewayKey(id: string): Promise<RevokedGatewayKey> {
@@ -670,7 +670,7 @@ export class ApiClient extends ApiSession {
   // Cloud writer
 
   createCloudWriterRun(body: CloudWriterRequest): Promise<{ readonly runId: string }> {
-    return this.post('/api/v1/cloud-writer/runs', body);
+    return this.create('/api/v1/cloud-writer/runs', body);
   }
 
   cloudWriterRun(id: string): Promise<CloudWriterRun> {
@@ -711,7 +711,7 @@ export class ApiClient extends ApiSession {
   }
 
   createKnowledgeBase(body: KnowledgeBaseDraft): Promise<KnowledgeBase> {
-    return this.post('/api/v1/knowledge/bases', body);
+    return this.create('/api/v1/knowledge/bases', body);
   }
 
   knowledgeEntries(baseId: string, includeDisabled = false): Promise<ItemList<KnowledgeEntryRow>> {
@@ -724,7 +724,7 @@ export class ApiClient extends ApiSession {
   }
 
   createKnowledgeEntry(body: KnowledgeEntryDraft): Promise<KnowledgeEntry> {
-    return this.post('/api/v1/knowledge/entries', body);
+    return this.create('/api/v1/knowledge/entries', body);
   }
 
   updateKnowledgeEntry(id: string, body: KnowledgeEntryPatch): Promise<KnowledgeEntry> {
@@ -771,7 +771,7 @@ export class ApiClient extends ApiSession {
   }
 
   createKnowledgePlan(body: NovelPlanDraft): Promise<NovelPlan> {
-    return this.post('/api/v1/knowledge/novel-plans', body);
+    return this.create('/api/v1/knowledge/novel-plans', body);
   }
 
   knowledgePlan(id: string, hint?: string, variant?: string, stepKey?: string): Promise<NovelPlan> {
@@ -817,7 +817,7 @@ export class ApiClient extends ApiSession {
   }
 
   createHook(body: HookDraft): Promise<HookDto> {
-    return this.post('/api/v1/hooks', body);
+    return this.create('/api/v1/hooks', body);
   }
 
   updateHook(id: string, body: HookPatch): Promise<HookDto> {
@@ -874,7 +874,7 @@ export class ApiClient extends ApiSession {
   }
 
   submitOcrClientResult(body: OcrClientResult): Promise<{ readonly taskId: string }> {
-    return this.post('/api/v1/ocr/client-results', body);
+    return this.create('/api/v1/ocr/client-results', body);
   }
 
   useOcrText(id: string, body: OcrTextUse): Promise<{ readonly usageCount: number }> {
@@ -896,7 +896,7 @@ export class ApiClient extends ApiSession {
   }
 
   submitFeedback(content: string, contact?: string | null): Promise<{ readonly id: string }> {
-    return this.post('/api/v1/feedback', { content, contact });
+    return this.create('/api/v1/feedback', { content, contact });
   }
 
   myFeedback(page = 1): Promise<ItemList<FeedbackItem>> {

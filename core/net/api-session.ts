@@ -1,9 +1,11 @@
+import { randomUUID } from 'node:crypto';
 import { StringDecoder } from 'node:string_decoder';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { CodedError, messageOf } from '../../common/errors';
+import { CodedError, isOutOfReach, messageOf } from '../../common/errors';
 import type { DeviceInfo, SignInProfile, TokenReply } from '../../common/records/account';
 import { DEFAULT_API_BASE } from '../../common/records/settings';
 import type { ServiceReply } from '../../common/records/shared';
+import { afterAwake } from '../jobs/awake-time';
 import type { AuthTokens } from '../store/keychain';
 import { readAnew } from './connections';
 
@@ -12,6 +14,13 @@ const AUTH_TIMEOUT_MS = 20_000;
 /** A restored sign-in is refreshed first when less than this is left of it. */
 const REFRESH_SKEW_MS = 60_000;
 const DEFAULT_LIFETIME_S = 7200;
+/**
+ * A request without a time-out of its own ends when nothing has come for so long: somebody waits for it, or for what it
+ * holds up. The service itself waits half as long for another computer.
+ */
+const SILENCE_MS = 60_000;
+/** What a slow line carries meanwhile. */
+const SLOW_LINE_BYTES_PER_MS = 16;
 const PART_BYTES = 1 << 20;
 
 /** A failed call: the service's refusal, or code TIMEOUT (status 408) or NETWORK (status 0) when it gave no answer. */
@@ -79,6 +88,8 @@ export class ApiSession {
   private clockOffset = 0;
   /** Speaks for an account that is on its way out. */
   private leaving: ApiSession | null = null;
+  /** What was to be made when no answer came, each with the key that it was asked for under. */
+  private readonly unheard = new Map<string, string>();
 
   constructor(protected readonly deps: SessionDeps) {}
 
@@ -112,6 +123,24 @@ export class ApiSession {
       throw error instanceof ApiError ? error : noAnswer(error, path, apiBase);
     } finally {
       if (method !== 'GET') this.deps.onChange?.(path);
+      // One that was there after all and is thrown away is made anew.
+      if (method === 'DELETE') this.unheard.clear();
+    }
+  }
+
+  /** Makes something. Whoever asks for the same again because no answer came gets the one that may be there. */
+  async create<T>(path: string, body: unknown): Promise<T> {
+    const wanted = path + JSON.stringify(body);
+    const key = this.unheard.get(wanted) ?? randomUUID();
+    this.unheard.set(wanted, key);
+    let isHeard = true;
+    try {
+      return await this.post(path, body, key);
+    } catch (error) {
+      isHeard = !isOutOfReach(error);
+      throw error;
+    } finally {
+      if (isHeard) this.unheard.delete(wanted);
     }
   }
 
@@ -307,24 +336,35 @@ interface Sending {
   readonly timeoutMs: number | undefined;
 }
 
-/** Sends and reads the whole reply within the time-out. */
+const sizeOf = (body: Sending['body']): number =>
+  typeof body === 'string' || body instanceof Uint8Array ? Buffer.byteLength(body) : 0;
+
+/** Sends and reads the whole reply within the time-out, or for as long as parts of it keep coming. */
 async function exchange(
   url: URL,
   { timeoutMs, ...sending }: Sending,
   abort = new AbortController(),
 ): Promise<Reply> {
-  const timer = timeoutMs ? setTimeout(() => abort.abort(), timeoutMs) : undefined;
+  const giveUpAfter = (ms: number) => afterAwake(ms, () => abort.abort());
+  let hold = giveUpAfter(timeoutMs || SILENCE_MS + sizeOf(sending.body) / SLOW_LINE_BYTES_PER_MS);
   try {
     const response = await fetch(url, { ...sending, signal: abort.signal });
+    const parts: Uint8Array[] = [];
+    for await (const part of response.body ?? []) {
+      parts.push(part);
+      if (timeoutMs) continue;
+      hold();
+      hold = giveUpAfter(SILENCE_MS);
+    }
     return {
       status: response.status,
       ok: response.ok,
       type: response.headers.get('Content-Type') ?? '',
       sentAt: Date.parse(response.headers.get('Date') ?? ''),
-      bytes: Buffer.from(await response.arrayBuffer()),
+      bytes: Buffer.concat(parts),
     };
   } finally {
-    clearTimeout(timer);
+    hold();
   }
 }
 

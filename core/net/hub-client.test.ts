@@ -179,6 +179,20 @@ test('what was read while nothing got through is read when the connection is bac
   expect(await read).toMatchObject({ items: [{ id: workspaceId }] });
 });
 
+test('a start that nobody answers is given up', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  bench.service.fail({ kind: 'slow', ms: 600_000, path: '/hub/sync', times: 1 });
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const start = client.connect();
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+  vi.advanceTimersByTime(20_000);
+  await start;
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(client.online).toBe(true), { timeout: 10_000 });
+  expect(logged()).toContain('start failed: no answer（attempts=0）');
+});
+
 const RECONNECTS = [1000, 2000, 4000, 8000, 16_000, 32_000, 60_000];
 
 test('failures in a row wait longer and longer; a stop ends them', async () => {

@@ -12,6 +12,7 @@ import {
 import type { Pushes } from '../../common/channels';
 import { messageOf } from '../../common/errors';
 import type { HubState, ServerEvent, ServerEventName } from '../../common/records/server-event';
+import { afterAwake } from '../jobs/awake-time';
 import type { Keychain } from '../store/keychain';
 import type { ApiClient } from './api-client';
 import { renewConnections } from './connections';
@@ -40,6 +41,8 @@ export interface HubContext {
 const RECONNECT_BASE_MS = 1000;
 const RECONNECT_CAP_MS = 60_000;
 const STOP_WAIT_MS = 5000;
+/** Where the network goes away in the middle of a start, nothing else would end it for a quarter of an hour. */
+const START_WAIT_MS = 20_000;
 const LOG_LIMIT = 262_144;
 
 const FORWARDED: readonly ServerEventName[] = [
@@ -114,13 +117,20 @@ export class WsClient {
     this.conn = conn;
     this.connectedAs = this.identity();
     this.state = 'connecting';
+    let isOver = () => {};
+    const silence = new Promise<never>((_, fail) => {
+      isOver = afterAwake(START_WAIT_MS, () => fail(new Error('no answer')));
+    });
     try {
-      await conn.start();
+      await Promise.race([conn.start(), silence]);
     } catch (error) {
+      void quietly(conn.stop());
       if (this.conn !== conn) return;
       this.log(`start failed: ${messageOf(error)}（attempts=${this.attempts}）`);
       this.lose();
       return;
+    } finally {
+      isOver();
     }
     if (this.conn !== conn) return;
     this.log('connected');
