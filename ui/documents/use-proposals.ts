@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Proposal, ProposalDecision } from '../../common/records/proposal';
 import { toast, useApp } from '../state/app-store';
-import { onBackOnline } from '../state/back-online';
+import { useReadAgain } from '../state/back-online';
 import { latest } from '../state/latest';
 import { BACKGROUND, invoke, on } from '../state/request';
 import { notAppliedText, proposalErrorText } from './proposals';
@@ -60,7 +60,7 @@ export function useProposals({ nodeId, workspaceId }: ProposalScope, rejectedTex
       end();
     };
   }, [load, nodeId]);
-  useEffect(() => (failed ? onBackOnline(() => void load(false)) : undefined), [failed, load]);
+  useReadAgain(failed, () => load(false));
 
   const toggleDiff = async (id: string) => {
     if (open?.id === id) {

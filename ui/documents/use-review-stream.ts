@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Annotation } from '../../common/records/annotation';
 import { useApp } from '../state/app-store';
-import { onBackOnline } from '../state/back-online';
+import { onBackOnline, useReadAgain } from '../state/back-online';
 import { latest } from '../state/latest';
 import { BACKGROUND, fetchPages, invoke, on } from '../state/request';
 import { pauseAfterFailure } from '../widgets/InfiniteMore';
@@ -78,7 +78,7 @@ export function useReviewStream(scope: ReviewScope, workspaceId: string | null) 
       end();
     };
   }, [load, reload]);
-  useEffect(() => (stream.unread ? onBackOnline(() => void reload()) : undefined), [stream.unread, reload]);
+  useReadAgain(stream.unread, reload);
 
   const loadMore = async () => {
     setLoadingMore(true);

@@ -1,5 +1,5 @@
-import { useCallback, useEffect, useState } from 'react';
-import { onBackOnline } from '../state/back-online';
+import { useState } from 'react';
+import { useReadAgain } from '../state/back-online';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
@@ -31,9 +31,8 @@ export function MaterialLibrary({ workspaceId, source, active }: MaterialLibrary
   const materials = useMaterialLibrary(source, active, refresh);
   const references = useReferences(workspaceId, active, refresh);
   const isOfficial = source === 'official';
-  const reload = useCallback(() => setRefresh((count) => count + 1), []);
-  const isFailed = materials.error !== '';
-  useEffect(() => (isFailed ? onBackOnline(reload) : undefined), [isFailed, reload]);
+  const reload = () => setRefresh((count) => count + 1);
+  useReadAgain(materials.error !== '', reload);
   const toggle = (id: string) => {
     materials.clearError();
     void references.toggle(id);

@@ -4,6 +4,7 @@ import type { OcrCategory, OcrText, OcrUsage } from '../../common/records/ocr';
 import { useWriteWorkspace } from '../book/book-state';
 import { readTree } from '../book/tree';
 import { useApp } from '../state/app-store';
+import { useReadAgain } from '../state/back-online';
 import { BACKGROUND, invoke } from '../state/request';
 import { localTime } from '../state/time';
 import { Button } from '../widgets/Button';
@@ -52,6 +53,7 @@ function useKept<List>(read: () => Promise<List>, keep: (list: List) => void) {
     }
   }, [read, keep]);
   useEffect(() => void load(), [load]);
+  useReadAgain(failed, load);
   return { failed, retry: () => void load() };
 }
 

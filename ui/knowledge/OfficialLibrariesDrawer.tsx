@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { KnowledgeBase } from '../../common/records/knowledge';
 import { useApp } from '../state/app-store';
+import { useReadAgain } from '../state/back-online';
 import { invoke } from '../state/request';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -35,6 +36,7 @@ export function OfficialLibrariesDrawer({ onClose, onChanged }: OfficialLibrarie
     }
   }, []);
   useEffect(() => void load(), [load]);
+  useReadAgain(catalogue === 'failed', load);
 
   async function toggle({ id, name, subscribed }: KnowledgeBase) {
     setBusyId(id);

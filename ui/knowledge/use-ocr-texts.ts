@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { OcrText } from '../../common/records/ocr';
+import { useReadAgain } from '../state/back-online';
 import { latest } from '../state/latest';
 import { BACKGROUND, invoke } from '../state/request';
 import { mergeTexts } from './ocr-intake';
@@ -25,6 +26,7 @@ export function useOcrTexts({ category = null, q = '', keep, onError }: OcrFilte
   const [error, setError] = useState('');
   const ask = useRef(latest());
   const lastPage = useRef(0);
+  const askedPage = useRef(1);
   const options = useRef({ keep, onError });
   useEffect(() => {
     options.current = { keep, onError };
@@ -39,6 +41,7 @@ export function useOcrTexts({ category = null, q = '', keep, onError }: OcrFilte
   const load = useCallback(
     async (page: number) => {
       const isCurrent = ask.current();
+      askedPage.current = page;
       setLoading(true);
       setError('');
       const filter = { ...(category === null ? {} : { category }), ...(q ? { q } : {}) };
@@ -61,6 +64,8 @@ export function useOcrTexts({ category = null, q = '', keep, onError }: OcrFilte
     },
     [category, q],
   );
+
+  useReadAgain(error !== '', () => load(askedPage.current));
 
   return {
     texts,

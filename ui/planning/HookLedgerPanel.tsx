@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import type { HookDto } from '../../common/records/hooks';
 import { invalidateBookStats } from '../book/book-stats';
 import { toast, useApp } from '../state/app-store';
+import { useReadAgain } from '../state/back-online';
 import { invoke } from '../state/request';
 import { useUnsaved } from '../state/use-unsaved';
 import { Button } from '../widgets/Button';
@@ -50,6 +51,8 @@ function Ledger({ workspaceId, onClose }: HookLedgerPanelProps) {
     void session.load();
     void session.infer();
   }, [session]);
+
+  useReadAgain(unread, () => session.load());
 
   const shownForm = useRef(form);
   useEffect(() => {

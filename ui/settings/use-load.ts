@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { useReadAgain } from '../state/back-online';
 import { latest } from '../state/latest';
 
 interface Loaded<T> {
@@ -28,5 +29,6 @@ export function useLoad<T>(read: () => Promise<T>) {
       ask.current();
     };
   }, [reload]);
+  useReadAgain(state.error !== null, reload);
   return { ...state, reload };
 }

@@ -6,6 +6,7 @@ import type { BookRow } from '../book/book-state';
 import { readBookSynopsis } from '../book/book-synopsis';
 import type { ReadStats } from '../book/known-stats';
 import { useApp } from '../state/app-store';
+import { useReadAgain } from '../state/back-online';
 import { invoke } from '../state/request';
 import { useOnReturn } from '../state/use-on-return';
 import { Badge } from '../widgets/Badge';
@@ -87,6 +88,7 @@ function SynopsisCard({ book, read, refreshKey, show }: PanelProps & { book: Boo
   const [open, setOpen] = useState(false);
   const readAgain = () => setVersion((before) => before + 1);
   useOnReturn('dashboard', readAgain);
+  useReadAgain(failed, readAgain);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the version and the key ask for another reading.
   useEffect(() => {

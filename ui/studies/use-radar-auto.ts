@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { RadarAutoInput, RadarAutoScan } from '../../common/records/library';
 import { useApp } from '../state/app-store';
+import { useReadAgain } from '../state/back-online';
 import { latest } from '../state/latest';
 import { BACKGROUND, invoke } from '../state/request';
 import type { RadarInput } from './radar';
@@ -66,6 +67,7 @@ export function useRadarAuto(workspaceId: string, active: boolean, onInput: (inp
       ask.current();
     };
   }, [active, load]);
+  useReadAgain(active && view.available === false, load);
 
   async function save(change: Change, input: RadarInput): Promise<void> {
     const { showToast } = useApp.getState();

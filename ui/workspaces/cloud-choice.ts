@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { CloudStoragePolicy, StorageMode } from '../../common/records/workspace';
+import { useReadAgain } from '../state/back-online';
 import { latest } from '../state/latest';
 import { BACKGROUND, invoke } from '../state/request';
 
@@ -44,6 +45,7 @@ export function useCloudStorageChoice(enabled = true): CloudStorageState {
   useEffect(() => {
     if (enabled) void reload();
   }, [enabled, reload]);
+  useReadAgain(error !== '', reload);
 
   const isCloud = storageMode === 'cloud';
   return {
