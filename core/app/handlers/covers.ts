@@ -1,4 +1,3 @@
-import { writeFile } from 'node:fs/promises';
 import { type BrowserWindow, nativeImage } from 'electron';
 import { withoutReserved } from '../../../common/book-files';
 import type { CoverRequests } from '../../../common/channels/cover';
@@ -6,6 +5,7 @@ import type { CoverSize } from '../../../common/records/cover';
 import { COVER_SIZES } from '../../../common/records/cover';
 import { head } from '../../../common/text';
 import { withGatewaySession } from '../../agent/driver/runtime-launch';
+import { atomicWrite } from '../../disk/atomic-write';
 import { backgroundData, clearBackground, setBackground } from '../background';
 import { type Handlers, modelRef, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
@@ -99,7 +99,7 @@ export function coverHandlers(
         filters: [{ name: 'PNG 图片', extensions: ['png'] }],
       });
       if (!path) return { canceled: true };
-      await writeFile(path, bytes);
+      await atomicWrite(path, bytes);
       return { canceled: false, path };
     },
 

@@ -1,11 +1,11 @@
 import { existsSync, mkdirSync, statSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app, type BrowserWindow } from 'electron';
 import { safeFolderName, withoutReserved } from '../../../common/book-files';
 import type { BindingRequests, WorkspaceRequests } from '../../../common/channels/workspace';
 import { CodedError, codeOf, messageOf } from '../../../common/errors';
 import type { ScanCounts, WorkspaceDto, WorkspaceListItem } from '../../../common/records/workspace';
+import { atomicWrite } from '../../disk/atomic-write';
 import { WorkspaceEngine } from '../../sync/engine';
 import { type Handlers, optional, str } from '../channels';
 import { type AppContext, withCommonExcludes } from '../context';
@@ -109,7 +109,7 @@ export function workspaceHandlers(
         defaultPath: `nimbra-${withoutReserved(workspace.name)}.zip`,
       });
       if (!path) return { canceled: true };
-      await writeFile(path, await ctx.api.cloudExport(id));
+      await atomicWrite(path, await ctx.api.cloudExport(id));
       return { canceled: false, path };
     },
     'binding:pick-folder': async () => {
