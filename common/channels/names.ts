@@ -197,6 +197,7 @@ export const Ipc = {
   SyncSkippedList: 'sync:skipped-list',
   SyncIgnoreSkipped: 'sync:skipped-ignore',
   SyncConfirmDeletes: 'sync:confirm-deletes',
+  SyncChapterMoves: 'sync:chapter-moves',
   // feedback
   FeedbackSubmit: 'feedback:submit',
   FeedbackMine: 'feedback:mine',
@@ -277,6 +278,7 @@ export const Push = {
   HostActivity: 'host:activity',
   ChapterChanged: 'writing:chapter-changed',
   SyncRelocated: 'sync:relocated',
+  ChaptersMoved: 'sync:chapters-moved',
   AgentChatEvent: 'agent:chat-event',
   AgentLocalStatus: 'agent:local-status',
   AgentQueueChanged: 'agent:queue-changed',

@@ -32,6 +32,7 @@ export interface Pushes {
     );
   'host:trust-request': TrustRequest;
   'host:activity': HostActivity;
+  'sync:chapters-moved': Nothing;
   'writing:chapter-changed': InWorkspace & { readonly chapter: number; readonly path: string };
   'agent:chat-event': AgentChatEventPayload;
   'agent:local-status': readonly AgentStatusEntry[];

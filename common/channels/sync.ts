@@ -1,5 +1,5 @@
 import type { Ok } from '../records/shared';
-import type { ManifestResult, SkippedEntry, SyncStatusSnapshot } from '../records/sync';
+import type { ChapterMoves, ManifestResult, SkippedEntry, SyncStatusSnapshot } from '../records/sync';
 import type { ScanCounts } from '../records/workspace';
 import type { InWorkspace, NoArg } from './table';
 
@@ -16,5 +16,7 @@ export interface SyncRequests {
   'sync:manifest-check': { arg: InWorkspace; result: ManifestResult };
   'sync:skipped-list': { arg: InWorkspace; result: readonly SkippedEntry[] };
   'sync:skipped-ignore': { arg: InWorkspace & { readonly path: string }; result: Ok };
+  /** Those after the last that the windows have followed. */
+  'sync:chapter-moves': { arg: { readonly after: number }; result: readonly ChapterMoves[] };
   'sync:confirm-deletes': { arg: InWorkspace; result: Ok & { readonly confirmed: number } };
 }

@@ -114,6 +114,15 @@ export interface RelocationReport {
   readonly results: readonly RelocationResult[];
 }
 
+/** Chapters of a book that got other numbers at once. */
+export interface ChapterMoves {
+  /** Later ones are higher. */
+  readonly id: number;
+  readonly workspaceId: string;
+  /** From one number to another; a text stands for a chapter that shares its number for now, or has gone. */
+  readonly places: readonly (readonly [from: string, to: string])[];
+}
+
 /** What an engine says when nothing is left to report. */
 export const UP_TO_DATE = '目录已是最新';
 

@@ -195,6 +195,7 @@ export class AppContext {
         this.noteSaved(workspaceId, path);
         this.broadcast('writing:chapter-changed', { workspaceId, chapter, path });
       },
+      onChaptersMoved: () => this.broadcast('sync:chapters-moved', {}),
       assistantSettings: (request) => applyPhoneAssistantSettings(this, request),
       trash: (abs) => moveToTrash(abs, join(this.userDataDir, 'deleted')),
       onUntrustedApproval: (request) => this.onUntrustedApproval(request),

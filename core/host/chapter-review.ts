@@ -33,6 +33,8 @@ export interface ReviewDeps {
   readonly store: LocalStore;
   manuscriptContext(workspaceId: string): Promise<ManuscriptContext>;
   onChapterChanged?(workspaceId: string, chapter: number, path: string): void;
+  /** What is kept of chapters by their numbers has other places now. */
+  onChaptersMoved?(): void;
 }
 
 /** A mark that was written into a side file. */

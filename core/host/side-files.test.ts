@@ -159,6 +159,7 @@ describe.each(WAYS)('chapters that get other numbers %s', (_, hands, during) => 
         },
         { timeout: 20_000, interval: 50 },
       );
+    writeFileSync(at(chapterAuditPath(6).replace('审稿', '任务')), '{}');
     await renew().start();
     await followed();
     for (const steps of deeds) {
@@ -178,6 +179,9 @@ describe.each(WAYS)('chapters that get other numbers %s', (_, hands, during) => 
       });
       await followed();
     }
+    // The chapter after the last one is planned still.
+    const next = Math.max(...numbers.values()) + 1;
+    expect(readdirSync(at('写作任务'))).toContain(`第${pad3(next)}章-任务.json`);
     // What was made of the deleted one is still there.
     expect(readFileSync(at('章节结算/旧章资料/第001章/摘要.md'), 'utf8')).toContain('乙的事');
     expect(failures).toEqual([]);

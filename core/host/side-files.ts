@@ -4,6 +4,7 @@ import { chapterPathIn, chapterSummaryPath, nameChapterIn, pad3 } from '../../co
 import { type ChapterCand, chapterOfPath, manuscriptOf, scanChapterCands } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
 import { nameOf, parentOf, toNfc } from '../../common/paths';
+import type { ChapterMoves } from '../../common/records/sync';
 import { filesIn } from '../../common/tree';
 import { makeFolders } from '../disk/atomic-write';
 import { isMissing, isThere } from '../disk/presence';
@@ -28,12 +29,16 @@ const startOf = (place: Place): string => (typeof place === 'number' ? `第${pad
 /** While another chapter has the number, too. */
 const waitingPlaceOf = (path: string): Place => `同号章节/${nameOf(path).replace(/\.\w+$/, '')}`;
 const LEFT_BEHIND = '旧章资料';
+/** Of a chapter that had none of its own. */
+const NONE: Place = '';
+/** So many chapters after the last one may be planned already. */
+const PLANNED = 30;
 
 interface Shift {
-  /** Null: the chapter had none. */
-  readonly from: Place | null;
+  readonly from: Place;
   readonly to: Place;
-  readonly chapter: ChapterCand;
+  /** Null: it is not written yet, or has gone. */
+  readonly chapter: ChapterCand | null;
 }
 
 type Chapters = readonly ChapterCand[];
@@ -67,10 +72,32 @@ export const followChapters = (deps: ReviewDeps, ws: HostedWorkspace): Promise<v
       store.together(() => {
         if (moves) dropNotedMove({ workspaceId, store });
         store.setSetting(WAITING + workspaceId, stillWaiting);
+        noteShifts(store, workspaceId, shifts);
       });
+      if (shifts.length > 0) deps.onChaptersMoved?.();
       await carry(store, ws, shifts);
     } while (moves);
   });
+
+const SHIFTED = 'chapter-moves';
+
+function noteShifts(store: LocalStore, workspaceId: string, shifts: readonly Shift[]): void {
+  if (shifts.length === 0) return;
+  const noted = store.getSetting<readonly ChapterMoves[]>(SHIFTED, []);
+  const id = Math.max(Date.now(), (noted.at(-1)?.id ?? 0) + 1);
+  // A window can't see which of these places are taken.
+  const isLeft = (to: Place) => String(to).startsWith(LEFT_BEHIND);
+  const places = shifts.map(({ from, to }) => [`${from}`, isLeft(to) ? `${to} ${id}` : `${to}`] as const);
+  store.setSetting(SHIFTED, [...noted, { id, workspaceId, places }]);
+}
+
+/** What the windows have not followed yet; they tell the last that they have. */
+export function chapterMovesAfter(store: LocalStore, id: number): readonly ChapterMoves[] {
+  const noted = store.getSetting<readonly ChapterMoves[]>(SHIFTED, []);
+  const left = noted.filter((moves) => moves.id > id);
+  if (left.length < noted.length) store.setSetting(SHIFTED, left);
+  return left;
+}
 
 interface Plan {
   readonly shifts: readonly Shift[];
@@ -87,14 +114,18 @@ async function planShifts(
     chapterOfPath(from) !== chapterOfPath(to) || parentOf(from) !== parentOf(to) || waiting.includes(from);
   if (moves.length > 0 && !moves.some(changesPlace)) return { shifts: [], stillWaiting: waiting };
   const { tree, manuscriptDir } = await deps.manuscriptContext(ws.workspaceId);
-  const files = filesIn(tree);
   const formerPaths = new Map(moves.map(({ from, to }) => [to, from]));
+  // A file that took the place of a deleted one is still listed where it was.
+  const left = new Set(moves.flatMap(({ from }) => (formerPaths.has(from) ? [] : from)));
+  const files = filesIn(tree).filter(({ path }) => !left.has(path));
   const formerFiles = files.map((file) => {
     const path = formerPaths.get(file.path);
     return path === undefined ? file : { ...file, path, name: nameOf(path) };
   });
   const before = manuscriptOf(scanChapterCands(formerFiles), manuscriptDir).chapters;
   const now = manuscriptOf(scanChapterCands(files), manuscriptDir).chapters;
+
+  const oldChapters = new Map(before.map((cand) => [cand.path, cand]));
 
   const hasOwnNumber = async (own: ChapterCand): Promise<boolean> => {
     const rivals = rivalsOf(own, before).filter(({ path }) => !waiting.includes(path));
@@ -108,42 +139,50 @@ async function planShifts(
   const isAnyThere = async (cands: Chapters) =>
     (await Promise.all(cands.map(({ path }) => isThere(join(ws.root, path))))).includes(true);
 
-  const shifts: Shift[] = [];
+  const shifts: (Shift & { readonly chapter: ChapterCand })[] = [];
   const stillWaiting: string[] = [];
+  let [lastBefore, lastNow] = [0, 0];
   for (const chapter of now) {
     const path = formerPaths.get(chapter.path) ?? chapter.path;
+    const old = oldChapters.get(path);
+    // It was planned under its number, and comes from a folder for drafts or is new.
+    if (!old) continue;
+    lastBefore = Math.max(lastBefore, old.ch);
+    lastNow = Math.max(lastNow, chapter.ch);
     const isWaiting = waiting.includes(path);
     if (!isWaiting && path === chapter.path) continue;
-    const old = before.find((cand) => cand.path === path);
-    const from = isWaiting ? waitingPlaceOf(path) : old && (await hasOwnNumber(old)) ? old.ch : null;
+    const from = isWaiting ? waitingPlaceOf(path) : (await hasOwnNumber(old)) ? old.ch : NONE;
     const isFree = from === chapter.ch || !(await isAnyThere(rivalsOf(chapter, now)));
-    if (!isFree && from === null) continue;
+    if (!isFree && from === NONE) continue;
     const to = isFree ? chapter.ch : waitingPlaceOf(chapter.path);
     if (!isFree) stillWaiting.push(chapter.path);
     if (from !== to) shifts.push({ from, to, chapter });
   }
-  return { shifts, stillWaiting };
+  const planned = Array.from({ length: lastNow === lastBefore ? 0 : PLANNED }, (_, index): Shift => {
+    const after = index + 1;
+    return { from: lastBefore + after, to: lastNow + after, chapter: null };
+  });
+  // None takes another one's place: what nobody claims there goes aside.
+  const claimed = new Set([...planned, ...shifts].map(({ from }) => from));
+  const leftBehind: Shift[] = [];
+  for (const { to } of shifts) {
+    if (!claimed.has(to)) leftBehind.push({ from: to, to: await freePlace(ws.root, to), chapter: null });
+  }
+  const carried = shifts.filter(({ from }) => from !== NONE);
+  return { shifts: [...leftBehind, ...planned, ...carried], stillWaiting };
 }
 
-/** Moves the side files of each chapter. None takes another one's place: what nobody claims there goes aside. */
+/** Moves the side files of each chapter. */
 async function carry(store: LocalStore, ws: HostedWorkspace, shifts: readonly Shift[]): Promise<void> {
   const sideFiles = await listSideFiles(ws.root);
-  const claimed = new Set(shifts.map(({ from }) => from));
   // Only files of one kind take each other's places.
   const kinds = new Map<string, Move[]>();
   const chapters = new Map<string, ChapterCand>();
   for (const { from, to, chapter } of shifts) {
-    const left = claimed.has(to) ? null : await freePlace(ws.root, to);
-    for (const [source, goal] of [
-      [from, to],
-      [to, left],
-    ] as const) {
-      if (source === null || goal === null) continue;
-      for (const { dir, name } of await sideFiles(source)) {
-        const move = { from: `${dir}/${startOf(source)}${name}`, to: `${dir}/${startOf(goal)}${name}` };
-        kinds.set(`${dir}/${name}`, [...(kinds.get(`${dir}/${name}`) ?? []), move]);
-        if (goal === chapter.ch) chapters.set(move.to, chapter);
-      }
+    for (const { dir, name } of await sideFiles(from)) {
+      const move = { from: `${dir}/${startOf(from)}${name}`, to: `${dir}/${startOf(to)}${name}` };
+      kinds.set(`${dir}/${name}`, [...(kinds.get(`${dir}/${name}`) ?? []), move]);
+      if (chapter && to === chapter.ch) chapters.set(move.to, chapter);
     }
   }
   const between = (path: string) => path.replace(/(\.\w+)$/, '-换位$1');

@@ -89,7 +89,7 @@ export function normalizeChapterPlan(value: unknown): ChapterPlan {
 export type PlanStorage = Pick<Storage, 'getItem' | 'setItem'>;
 
 export const CHAPTER_PLAN_KEYS = 'nimbra.chapterPlanning.v1.';
-const chapterPlanKey = (workspaceId: string, chapter: number): string =>
+export const chapterPlanKey = (workspaceId: string, chapter: number | string): string =>
   `${CHAPTER_PLAN_KEYS}${encodeURIComponent(workspaceId)}.${chapter}`;
 
 /** The stored plan; an empty one when none can be read. */

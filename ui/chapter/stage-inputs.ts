@@ -39,11 +39,11 @@ export type ChapterField =
   | 'phoneIntent';
 
 export const CHAPTER_FIELD_KEYS = 'nimbra.cw.';
-const lsKey = (workspaceId: string, chapter: number, field: ChapterField): string =>
+export const chapterFieldKey = (workspaceId: string, chapter: number | string, field: ChapterField): string =>
   `${CHAPTER_FIELD_KEYS}${field}.${workspaceId}.${chapter}`;
 
 export const readChapterField = (workspaceId: string, chapter: number, field: ChapterField): string =>
-  readStored(lsKey(workspaceId, chapter, field)) ?? '';
+  readStored(chapterFieldKey(workspaceId, chapter, field)) ?? '';
 
 export const writeChapterField = (
   workspaceId: string,
@@ -52,7 +52,7 @@ export const writeChapterField = (
   /** Null forgets the field. */
   text: string | null,
 ): void => {
-  const key = lsKey(workspaceId, chapter, field);
+  const key = chapterFieldKey(workspaceId, chapter, field);
   writeStored(key, text);
   tellStored(key);
 };

@@ -7,6 +7,7 @@ import { isWatchedBeside } from '../assistant/watched-chat';
 import { countChangedFiles, invalidateBookStats, retryBookStats } from '../book/book-stats';
 import { onCatalogueChange } from '../book/catalogue-changes';
 import { followChapter, invalidateBookResources } from '../book/resources';
+import { followChapterMoves } from '../chapter/follow-moves';
 import { chatDoneNotice, netOutageNotice } from '../state/agent-notices';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
 import { refreshServerRecommended } from '../state/model-routes';
@@ -33,6 +34,9 @@ const HANDLERS: Handlers = {
   'agent:providers-changed': () => {
     void refreshServerRecommended();
     takeUpSignIn();
+  },
+  'sync:chapters-moved': () => {
+    if (IS_MAIN_WINDOW) void followChapterMoves(invoke);
   },
   'writing:chapter-changed': ({ workspaceId, chapter }) => followChapter(workspaceId, chapter),
   'sync:status-removed': ({ workspaceId }) => {
@@ -112,6 +116,7 @@ export function listenToCore(): () => void {
     }),
   );
   void hearOfFolders();
+  if (IS_MAIN_WINDOW) void followChapterMoves(invoke);
   return () => {
     for (const end of ends) end();
     callOffRequest();

@@ -1,8 +1,9 @@
 import type { SyncRequests } from '../../../common/channels/sync';
 import { CodedError } from '../../../common/errors';
 import type { SyncStatusSnapshot } from '../../../common/records/sync';
+import { chapterMovesAfter } from '../../host/side-files';
 import type { WorkspaceEngine } from '../../sync/engine';
-import { type Handlers, type RawArg, str } from '../channels';
+import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
 
 const notRunning = (workspaceId: string): SyncStatusSnapshot => ({
@@ -68,6 +69,7 @@ export function syncHandlers(ctx: AppContext): Handlers<keyof SyncRequests> {
       engineOf(arg)?.ignoreSkipped(str(arg.path));
       return ok;
     },
+    'sync:chapter-moves': (arg) => chapterMovesAfter(ctx.store, num(arg.after)),
     'sync:confirm-deletes': async (arg) => ({
       ok: true,
       confirmed: (await engineOf(arg)?.confirmPendingDeletes()) ?? 0,
