@@ -1,3 +1,4 @@
+import { head } from '../text';
 import { type Fields, fieldsOf, textOf } from '../values';
 
 const TODO_STATUSES = ['pending', 'in_progress', 'completed'] as const;
@@ -35,7 +36,7 @@ const NEW_FILE_LINES = 40;
 const trimmed = (value: unknown) => textOf(value).trim();
 const numOf = (value: unknown) => (typeof value === 'number' ? value : undefined);
 const cutDiff = (diff: string, limit = DIFF_KEEP_CHARS) =>
-  diff.length > limit ? `${diff.slice(0, limit)}\n…（已截断）` : diff;
+  diff.length > limit ? `${head(diff, limit)}\n…（已截断）` : diff;
 
 /** The list that a call of the to-do tool sets; null when the call holds none. An empty list clears the shown one. */
 export function parseTodos(input: Fields): TodoItem[] | null {

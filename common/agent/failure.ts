@@ -1,4 +1,5 @@
 import { DISK_FULL } from '../errors';
+import { head } from '../text';
 
 const FAILURE_KINDS = [
   'auth',
@@ -333,7 +334,7 @@ function detailOf(input: FailureInput): string {
     typeof exitCode === 'number' ? `退出码：${exitCode}` : '',
     retries ? `已自动重试：${retries} 次` : '',
     labelled('TraceID：', input.traceId),
-    labelled('原始信息：\n', raw.slice(0, RAW_TEXT_KEPT)),
+    labelled('原始信息：\n', head(raw, RAW_TEXT_KEPT)),
   ]
     .filter(Boolean)
     .join('\n');

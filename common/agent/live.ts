@@ -1,4 +1,4 @@
-import { tail } from '../text';
+import { head, tail } from '../text';
 import { type ChangeEntry, mergeChange, type TodoItem } from './changes';
 import type { AgentChatEvent, AgentEvent, ToolInput } from './events';
 
@@ -156,14 +156,14 @@ const TOOL_PROGRESS: readonly (readonly [text: string, tools: readonly string[]]
 export function toolProgress(name: string, target: string): string {
   const text = TOOL_PROGRESS.find(([, tools]) => tools.includes(name))?.[0] ?? '正在处理任务…';
   if (text.endsWith('…')) return text;
-  return `${text}${target && ` ${target.slice(0, 100)}`}…`;
+  return `${text}${target && ` ${head(target, 100)}`}…`;
 }
 
 /** What a tool works on, as far as its input alone tells. */
 export function liveToolTarget(input: ToolInput | null | undefined): string {
   const value = input?.file_path ?? input?.path ?? input?.pattern ?? input?.command ?? input?.url;
   if (typeof value !== 'string') return '';
-  return value.length > 80 ? `${value.slice(0, 80)}…` : value;
+  return value.length > 80 ? `${head(value, 80)}…` : value;
 }
 
 /** The fields of a tool's input that name files. */
@@ -199,5 +199,5 @@ export const fileOfCall = (input: ToolInput): string | undefined =>
 /** A tool call in one line: its name and what it works on. */
 export function describeToolLine(name: string, input: ToolInput): string {
   const told = firstText(input, TARGET_FIELDS) ?? patchedFile(input);
-  return told ? `${name} ${told.slice(0, 160)}` : name;
+  return told ? `${name} ${head(told, 160)}` : name;
 }

@@ -1,3 +1,4 @@
+import { head } from '../text';
 import type { AgentChatEvent, AgentEvent } from './events';
 
 /** Trouble between the runtime and the model service, as the runtime reports it. */
@@ -104,7 +105,7 @@ export function reasonText({
   if (cause.includes('network') || (cause === 'server_error' && !status)) return '连不上助手服务（网络错误）';
   if (cause === 'server_error') return '助手服务暂时出错';
   const told = (message ?? '').trim().replaceAll('模型', '助手');
-  return (told.length > MESSAGE_KEPT ? `${told.slice(0, MESSAGE_KEPT)}…` : told) || '助手请求失败';
+  return (told.length > MESSAGE_KEPT ? `${head(told, MESSAGE_KEPT)}…` : told) || '助手请求失败';
 }
 
 /** Whole seconds until the next retry; null when none is scheduled. */

@@ -1,3 +1,4 @@
+import { head, tail } from '../text';
 import type { AgentEvent, ToolInput } from './events';
 import { describeToolLine, type LiveActivity, PREPARING_TASK, type TaskLiveBuffer } from './live';
 import { netEventText } from './net-state';
@@ -57,13 +58,13 @@ export function activityAfter(
     case 'session':
       return { sessionId: event.sessionId };
     case 'text':
-      return { text: (live.text + event.delta).slice(-view.text) };
+      return { text: tail(live.text + event.delta, view.text) };
     case 'tool_start': {
       const { id, name, input } = event;
       return withRow({ id, name, summary: view.lineOf(name, input), ok: true });
     }
     case 'tool_end': {
-      const more = event.summary && ` → ${event.summary.slice(0, 160)}`;
+      const more = event.summary && ` → ${head(event.summary, 160)}`;
       const activity = live.activity.map((row) =>
         row.id === event.id ? { ...row, ok: event.ok, summary: row.summary + more } : row,
       );
@@ -81,7 +82,7 @@ export function activityAfter(
       };
     case 'stderr':
       if (!TROUBLE.test(event.line)) return {};
-      return withRow({ id: `err:${now}`, name: '运行输出', summary: event.line.slice(0, 200), ok: false });
+      return withRow({ id: `err:${now}`, name: '运行输出', summary: head(event.line, 200), ok: false });
     default:
       return {};
   }

@@ -4,6 +4,7 @@ import { COVER_SIZES } from '../records/cover';
 import type { ModelRef } from '../records/shared';
 import type { WritingJob, WritingJobKind } from '../records/writing-job';
 import { RUN_MODES, WRITING_FORMS } from '../records/writing-job';
+import { head } from '../text';
 import { type Fields, fieldsOf } from '../values';
 
 /** What each kind of job is called wherever the desktop speaks of it. */
@@ -132,13 +133,13 @@ function need<T>(value: T | null | undefined): T {
   return value;
 }
 
-const text = (value: unknown, limit: number) => (typeof value === 'string' ? value.slice(0, limit) : null);
+const text = (value: unknown, limit: number) => (typeof value === 'string' ? head(value, limit) : null);
 const textOr = (value: unknown, limit: number) => text(value, limit) ?? '';
 /** Trimmed; null when nothing is left. */
 const words = (value: unknown, limit: number) => text(value, limit)?.trim() || null;
 /** Trimmed before it is cut, and left out when blank. */
 const optionalWords = <K extends string>(name: K, value: unknown, limit: number) => {
-  const trimmed = typeof value === 'string' ? value.trim().slice(0, limit) : '';
+  const trimmed = typeof value === 'string' ? head(value.trim(), limit) : '';
   return (trimmed ? { [name]: trimmed } : {}) as { readonly [N in K]?: string };
 };
 const whole = (value: unknown, from: number, to: number) =>
@@ -262,7 +263,7 @@ const READERS: { readonly [K in WritingJobKind]: (raw: Fields) => Own<K> } = {
     budget: need(whole(raw.budget, 12_000, 45_000)),
     evidenceHash: need(whole(raw.evidenceHash, 0, UINT32_MAX)),
     aliases: strings(raw.aliases)
-      .map((alias) => alias.trim().slice(0, 80))
+      .map((alias) => head(alias.trim(), 80))
       .filter((alias) => alias !== '')
       .slice(0, 20),
   }),

@@ -9,6 +9,7 @@ import type {
   ProviderTestDraft,
 } from '../../common/records/provider';
 import type { ModelRef } from '../../common/records/shared';
+import { head } from '../../common/text';
 import { remoteRights } from '../agent/turn/remote-rights';
 import { modelRef, type RawArg, str } from './channels';
 import type { AppContext } from './context';
@@ -112,7 +113,7 @@ export async function testAssistant(
   const { ok, response, error, inputTokens, outputTokens } = await run.result;
   return {
     ok,
-    response: response.slice(0, 200),
+    response: head(response, 200),
     error,
     ms: Date.now() - started,
     inputTokens,

@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withoutReserved } from '../../common/book-files';
 import { CodedError } from '../../common/errors';
+import { tail } from '../../common/text';
 
 const NAME_MAX = 120;
 /** Some file systems count bytes, and the time and the random part before the name need some too. */
@@ -11,7 +12,7 @@ const NAME_MAX_BYTES = 230;
 /** A pasted file's name as part of a file name; its end, which says what it is, stays. */
 export function attachmentName(given: string): string {
   const name = withoutReserved(given.trim());
-  const characters = [...name.slice(-NAME_MAX)];
+  const characters = [...tail(name, NAME_MAX)];
   while (Buffer.byteLength(characters.join('')) > NAME_MAX_BYTES) characters.shift();
   return characters.join('') || '附件';
 }

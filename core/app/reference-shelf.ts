@@ -14,6 +14,7 @@ import type {
   ShelfWorkspaceEntry,
   SkippedLocalFile,
 } from '../../common/records/shelf';
+import { head } from '../../common/text';
 import { realPath } from '../disk/real-path';
 import { decodeLongText } from '../disk/text-file';
 import { readIfThereSync, replaceFileSync } from '../store/whole-file';
@@ -32,7 +33,7 @@ export type WorkspaceBook = Pick<ShelfWorkspaceEntry, 'kind' | 'workspaceId' | '
   readonly title?: string;
 };
 
-const titleOf = (text: string): string => text.slice(0, TITLE_MAX);
+const titleOf = (text: string): string => head(text, TITLE_MAX);
 
 /** Where a local book lies stays in the core. */
 function viewOf(entry: StoredEntry): ShelfEntry {

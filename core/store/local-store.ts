@@ -4,6 +4,7 @@ import type { AgentChat, AgentChatMessage, AgentChatRole } from '../../common/ag
 import { CodedError, messageOf } from '../../common/errors';
 import { isWithin } from '../../common/paths';
 import type { BindingRecord } from '../../common/records/workspace';
+import { head } from '../../common/text';
 import { lockFolder } from '../disk/folder-lock';
 import type {
   AgentQueueItem,
@@ -438,7 +439,7 @@ export class LocalStore {
     this.write(
       `UPDATE pending_ops SET state = 'failed', last_error = ?, attempts = attempts + 1, next_retry_at = ?
        WHERE id = ?`,
-      [error.slice(0, MAX_ERROR_LENGTH), Date.now() + retryDelayMs, id],
+      [head(error, MAX_ERROR_LENGTH), Date.now() + retryDelayMs, id],
     );
   }
 

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { AgentChatMessage, AgentChatRole } from '../../common/agent/chats';
+import { head } from '../../common/text';
 import styles from './MsgMinimap.module.css';
 
 const PREVIEW = 64;
@@ -8,8 +9,8 @@ const WHO: Readonly<Record<AgentChatRole, string>> = { user: '你：', error: '�
 /** A message in one short line. */
 export function previewOf({ role, content }: Pick<AgentChatMessage, 'role' | 'content'>): string {
   // The beginning tells enough: a chapter need not be read whole.
-  const text = content.trimStart().slice(0, 2_000).replace(/\s+/g, ' ').trim();
-  return WHO[role] + (text.length > PREVIEW ? `${text.slice(0, PREVIEW)}…` : text || '（空）');
+  const text = head(content.trimStart(), 2_000).replace(/\s+/g, ' ').trim();
+  return WHO[role] + (text.length > PREVIEW ? `${head(text, PREVIEW)}…` : text || '（空）');
 }
 
 interface MsgMinimapProps {

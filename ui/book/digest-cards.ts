@@ -1,5 +1,6 @@
 /** The sums of a book's resources, one card each for its world, characters, places and storyline. */
 
+import { head } from '../../common/text';
 import { TIER_LABEL } from './characters';
 import { filesElsewhere } from './files-elsewhere';
 import { isLimited, lacksCharacters, lacksSummaries, WORLD_KINDS } from './resource-gaps';
@@ -21,7 +22,7 @@ function worldCard(res: BookResources): DigestCard {
   return {
     count: canonReadFailed || isCut ? null : canon.world.length,
     hint: canonReadFailed ? '部分设定暂时读不到或未更新。' : isCut ? '部分世界观设定未载入。' : '',
-    rows: canon.world.slice(0, 3).map(({ title, text }) => `${title}：${text.slice(0, 40)}`),
+    rows: canon.world.slice(0, 3).map(({ title, text }) => `${title}：${head(text, 40)}`),
     empty: canonReadFailed
       ? '暂时读不到'
       : isCut
@@ -39,7 +40,7 @@ function characterCard(res: BookResources): DigestCard {
     hint: isCut ? '部分人物设定未载入。' : isLacking ? '人物来源暂时读不全。' : '',
     rows: characters
       .slice(0, 4)
-      .map(({ name, tier, roleText }) => `${name} · ${TIER_LABEL[tier]} · ${roleText.slice(0, 16)}`),
+      .map(({ name, tier, roleText }) => `${name} · ${TIER_LABEL[tier]} · ${head(roleText, 16)}`),
     empty: isCut
       ? '人物设定未全部载入，请在知识库查看'
       : isLacking

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { head } from '../../common/text';
 import { useBookModel } from '../book/book-model';
 import { useBookProfile } from '../book/book-state';
 import { notReadHere } from '../book/files-elsewhere';
@@ -152,7 +153,7 @@ function MainLine({ ctx: { res, loading } }: TabProps) {
           <span>
             {state === 'done' && <IconCheck size={13} />}
             {{ done: '', current: '▶ ', todo: '○ ' }[state]}
-            <b>{id}</b> {text.slice(0, 12)}
+            <b>{id}</b> {head(text, 12)}
           </span>
           {state === 'current' && <Progress label={`${id} 的进度`} value={pct / 100} />}
         </li>

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { head } from '../../common/text';
 import { findChapter } from '../book/manuscript';
 import type { ChapterOutline, OutlinePart } from '../book/outline';
 import { PLANNING_SOURCE } from '../book/planning-docs';
@@ -138,7 +139,7 @@ const Volumes = ({ volumes, current }: { volumes: readonly OutlinePart[]; curren
             <tr key={volume.title} className={styles.volume} data-current={position === '正在写'}>
               <th scope="row">{volume.title}</th>
               <td>{range(volume.from, volume.to)}</td>
-              <td>{volume.text.slice(0, 80)}</td>
+              <td>{head(volume.text, 80)}</td>
               <td>{position}</td>
             </tr>
           );

@@ -1,5 +1,6 @@
 /** Compares a chapter's text with what the book has recorded. It looks for words, so a mere mention counts too. */
 
+import { head } from '../../common/text';
 import {
   ALL_STAGES,
   expandIds,
@@ -202,7 +203,7 @@ function checkGrowth(draft: string, context: GrowthContext): LocalFinding[] {
           'warn',
           `疑似突破到「${next.name}」，但前面没有铺垫`,
           `正文同一句出现了突破动作和 ${next.id} ${next.name}；请补足前文铺垫与代价。`,
-          leap.slice(0, 40),
+          head(leap, 40),
         )
       : [];
 

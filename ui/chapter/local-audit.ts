@@ -1,6 +1,6 @@
 /** Screens a chapter's text on this computer: its measures, and what marks the prose of a machine. */
 
-import { splitLines } from '../../common/text';
+import { head, splitLines, tail } from '../../common/text';
 import {
   average,
   countOf,
@@ -109,7 +109,7 @@ const noTitle: Check = ({ text }) => {
     category: 'structure',
     title: '第一行不是章标题',
     detail: '建议以「# 第N章 标题」开头，结算与导出会按它识别章节。',
-    evidence: [first.slice(0, 30)],
+    evidence: [head(first, 30)],
   };
 };
 
@@ -121,7 +121,7 @@ const announced: Check = ({ paras: [first = ''] }) =>
         category: 'structure',
         title: '开头混进了助手的开场白',
         detail: '这一句不是故事，会和正文一起导出，请删掉。',
-        evidence: [first.slice(0, 40)],
+        evidence: [head(first, 40)],
       }
     : null;
 
@@ -134,7 +134,7 @@ const wallOfText: Check = ({ paras }) => {
     category: 'structure',
     title: `有 ${walls.length} 段超过 400 字`,
     detail: '手机阅读时是一整面墙，网文通常 1–3 句一段；考虑拆段。',
-    evidence: walls.slice(0, 3).map((para) => `${para.slice(0, 24)}…（${para.length} 字）`),
+    evidence: walls.slice(0, 3).map((para) => `${head(para, 24)}…（${para.length} 字）`),
   };
 };
 
@@ -209,7 +209,7 @@ const toldEmotions: Check = ({ body, sentences }) => {
     category: 'ai-flavor',
     title: '情绪直述偏多',
     detail: `本章有 ${told.length} 处直接写出情绪（如「感到愤怒」），改成动作、对白或身体反应更有画面。`,
-    evidence: quotes.slice(0, 3).map((sentence) => sentence.slice(0, 40)),
+    evidence: quotes.slice(0, 3).map((sentence) => head(sentence, 40)),
   };
 };
 
@@ -246,7 +246,7 @@ const parallelSentences: Check = ({ sentences }) => {
     category: 'rhythm',
     title: '排比句式堆叠',
     detail: `有 ${runs.length} 处连续 3 句以上用同样的开头，读起来像模板。`,
-    evidence: runs.slice(0, 3).map(([first = '']) => first.slice(0, 40)),
+    evidence: runs.slice(0, 3).map(([first = '']) => head(first, 40)),
   };
 };
 
@@ -283,8 +283,8 @@ const sameOpener: Check = ({ paras }) => {
 };
 
 const summaryEnding: Check = ({ paras }) => {
-  const tail = paras.slice(-2).join('');
-  const endings = SUMMARY_ENDINGS.filter((ending) => tail.includes(ending));
+  const last = paras.slice(-2).join('');
+  const endings = SUMMARY_ENDINGS.filter((ending) => last.includes(ending));
   if (endings.length === 0) return null;
   return {
     id: 'summary-ending',
@@ -292,7 +292,7 @@ const summaryEnding: Check = ({ paras }) => {
     category: 'ending',
     title: '章末像在总结，不像在留钩子',
     detail: '网文章末要把读者推向下一章（悬念 / 反转 / 新的压力），不是回顾与升华。',
-    evidence: [tail.slice(-60), ...endings.map((ending) => `命中「${ending}」`)],
+    evidence: [tail(last, 60), ...endings.map((ending) => `命中「${ending}」`)],
   };
 };
 

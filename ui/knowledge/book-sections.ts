@@ -1,3 +1,4 @@
+import { head } from '../../common/text';
 export interface ShelfSection {
   /** From 1, without gaps. */
   readonly idx: number;
@@ -25,11 +26,13 @@ function headingsOf(text: string): Heading[] {
   return [...text.matchAll(heading)].map(({ 0: line, 1: kind, index }) => ({
     at: index,
     kind: kind === '卷' || kind === '部' ? 'volume' : 'chapter',
-    title: line
-      .trim()
-      .replace(/^#+\s*/, '')
-      .replace(/\s+/g, ' ')
-      .slice(0, TITLE_CHARS),
+    title: head(
+      line
+        .trim()
+        .replace(/^#+\s*/, '')
+        .replace(/\s+/g, ' '),
+      TITLE_CHARS,
+    ),
   }));
 }
 
@@ -44,7 +47,7 @@ function splitWholeBook(text: string): ShelfSection[] {
     const volume = kind === 'chapter' ? volumes.findLast((one) => one.at < at) : undefined;
     return {
       idx: index + 1,
-      title: volume ? `${volume.title.slice(0, VOLUME_CHARS)} / ${title}` : title,
+      title: volume ? `${head(volume.title, VOLUME_CHARS)} / ${title}` : title,
       // What stands before the first heading is read with it.
       text: text.slice(index === 0 ? 0 : at, used[index + 1]?.at),
     };

@@ -1,5 +1,6 @@
 import { isOutdatedSummary, SIDE_FILES } from '../../common/chapter-review';
 import type { TreeNode } from '../../common/records/node';
+import { head } from '../../common/text';
 import { loadBookProfile } from '../book/book-profile';
 import { sideFilesIn, writtenChapters } from '../book/manuscript';
 import { readTree } from '../book/tree';
@@ -73,7 +74,9 @@ export const fullText = (recaps: readonly Recap[], injected: string): string =>
 
 /** The first words of a summary, without its marks. */
 export const recapPreview = (text: string): string =>
-  `${tale(text)
-    .replace(/[#*\r\n-]+/g, ' ')
-    .trim()
-    .slice(0, 72)}…`;
+  `${head(
+    tale(text)
+      .replace(/[#*\r\n-]+/g, ' ')
+      .trim(),
+    72,
+  )}…`;

@@ -3,7 +3,7 @@
 import { messageOf } from '../../common/errors';
 import { jobModelRef } from '../../common/jobs/marker';
 import type { JobContext, RunMode } from '../../common/records/writing-job';
-import { tail } from '../../common/text';
+import { head, tail } from '../../common/text';
 import { useAgentLive } from '../assistant/agent-live';
 import { readWorkspaceText } from '../book/writing-file';
 import type { OneClickEngine } from '../oneclick/engine';
@@ -115,7 +115,7 @@ async function steer(
     return null;
   }
   if (!command) {
-    const why = `看不懂这条回复「${text.slice(0, SAID_MAX)}」。可以回复：确认 / 继续 / 跳过 / 放弃 / 重做：你的意见。`;
+    const why = `看不懂这条回复「${head(text, SAID_MAX)}」。可以回复：确认 / 继续 / 跳过 / 放弃 / 重做：你的意见。`;
     return waiting(notStartedReply(mode, why, run));
   }
   if (!run) {

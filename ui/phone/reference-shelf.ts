@@ -2,6 +2,7 @@
 
 import { isPhoneJobId, phoneBookPartsDir } from '../../common/book-files';
 import type { ShelfEntry } from '../../common/records/shelf';
+import { head } from '../../common/text';
 import type { Fields } from '../../common/values';
 import { renameShelfBook } from '../knowledge/shelf-renames';
 import { isOnShelfOf, workspaceBookChoice } from '../knowledge/workspace-books';
@@ -66,7 +67,7 @@ async function openFolder(desk: Desk): Promise<string> {
 async function browseFolder({ invoke, state }: Desk, { path, query }: Fields): Promise<void> {
   const { localBrowse } = state;
   if (!localBrowse || typeof path !== 'string') throw new Error('请先在电脑上选择参考书文件夹');
-  const filter = typeof query === 'string' ? { query: query.slice(0, QUERY_MAX) } : {};
+  const filter = typeof query === 'string' ? { query: head(query, QUERY_MAX) } : {};
   const place = { action: 'list', id: localBrowse.id, path, ...filter } as const;
   state.localBrowse = await invoke('shelf:browse-local', place);
 }
@@ -135,7 +136,7 @@ async function carryOut(desk: Desk, command: Fields): Promise<Done> {
       return {};
     case 'rename': {
       const book = await bookOf(desk, command.id);
-      const title = typeof command.title === 'string' ? command.title.trim().slice(0, TITLE_MAX) : '';
+      const title = typeof command.title === 'string' ? head(command.title.trim(), TITLE_MAX) : '';
       if (title === '') throw new Error('请填写书名');
       await renameShelfBook(invoke, book, title);
       return {};

@@ -1,3 +1,4 @@
+import { head } from '../../common/text';
 /** Reads the author's replies to what was started from the phone: commands to a run, or words to a workbench. */
 
 export type EngineCommand =
@@ -45,7 +46,7 @@ export function parseEngineCommand(text: string): EngineCommand | null {
   const pick = PICK.exec(plain);
   if (pick) return { cmd: 'pick', index: Number(pick[1]), ...knowledgeOf(pick[2]) };
   const redo = REDO.exec(said);
-  if (redo) return { cmd: 'redo', note: (redo[1] ?? '').trim().slice(0, NOTE_MAX) };
+  if (redo) return { cmd: 'redo', note: head((redo[1] ?? '').trim(), NOTE_MAX) };
   return Object.hasOwn(CMD_WORDS, plain) ? { cmd: CMD_WORDS[plain as keyof typeof CMD_WORDS] } : null;
 }
 

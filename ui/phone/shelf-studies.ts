@@ -1,5 +1,6 @@
 /** What the phone asks of a reference book: its sections, a character, its style, and the studies of them. */
 
+import { head } from '../../common/text';
 import type { Fields } from '../../common/values';
 import { textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
@@ -75,7 +76,7 @@ async function gatherEvidence({ invoke, workspaceId, state }: Desk, command: Fie
   if (!Array.isArray(command.aliases) || !BUDGETS.includes(budget)) throw new Error(refusal);
   const aliases = command.aliases
     .filter((alias): alias is string => typeof alias === 'string')
-    .map((alias) => alias.trim().slice(0, NAME_MAX))
+    .map((alias) => head(alias.trim(), NAME_MAX))
     .filter(Boolean)
     .slice(0, ALIASES_MAX);
   state.personaEvidence = await phonePersonaEvidence(invoke, workspaceId, bookId, name, aliases, budget);

@@ -3,6 +3,7 @@
 import { messageOf } from '../../common/errors';
 import { modelRefOf } from '../../common/model-ref';
 import type { JobContext } from '../../common/records/writing-job';
+import { head } from '../../common/text';
 import { GATEWAY_PROVIDER_ID } from '../assistant/cloud-writer';
 import { readWorkspaceText, readWritingFile } from '../book/writing-file';
 import { isActive } from '../oneclick/job-run';
@@ -145,7 +146,7 @@ async function steer(
   const run = currentRun(workspaceId);
   const special = SPECIAL.find(([pattern]) => pattern.test(text));
   if (!command && !special) {
-    const why = `看不懂这条回复「${text.slice(0, SAID_MAX)}」。可以回复：确认 / 继续 / 放弃 / 重做：你的意见。`;
+    const why = `看不懂这条回复「${head(text, SAID_MAX)}」。可以回复：确认 / 继续 / 放弃 / 重做：你的意见。`;
     return waiting(shortNotStartedReply(why, run));
   }
   if (!run) {

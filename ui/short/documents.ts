@@ -1,5 +1,6 @@
 /** The documents that the assistant writes for a short story, read with care: each parser names the first fault. */
 
+import { head } from '../../common/text';
 import { isRecord, listOf, textOf } from '../../common/values';
 import { findAgentJson } from '../book/agent-json';
 import { bareTitle } from './folder';
@@ -116,17 +117,21 @@ function read<Value>(raw: string, take: (value: Readonly<Record<string, unknown>
 
 const objectOf = (value: unknown, message: string) => (isRecord(value) ? value : fault(message));
 
-const cut = (value: unknown, most: number) => textOf(value).trim().slice(0, most);
+const cut = (value: unknown, most: number) => head(textOf(value).trim(), most);
 
 const required = (value: unknown, most: number, label: string) =>
   cut(value, most) || fault(`${label}不能为空`);
 
-export const textsOf = (value: unknown, count = Number.MAX_SAFE_INTEGER, most?: number): string[] =>
+export const textsOf = (
+  value: unknown,
+  count = Number.MAX_SAFE_INTEGER,
+  most = Number.MAX_SAFE_INTEGER,
+): string[] =>
   listOf(value)
     .map((item) => textOf(item).trim())
     .filter(Boolean)
     .slice(0, count)
-    .map((item) => item.slice(0, most));
+    .map((item) => head(item, most));
 
 function between(texts: readonly string[], least: number, most: number, message: string) {
   return texts.length >= least && texts.length <= most ? texts : fault(message);

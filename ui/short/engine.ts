@@ -1,6 +1,7 @@
 /** Works off the runs of short stories: who writes, and where the author is asked. */
 
 import type { ModelRef } from '../../common/records/shared';
+import { head } from '../../common/text';
 import { agentRound } from '../oneclick/agent-round';
 import { isActive, isFinished, nextJob, resetJob, touch } from '../oneclick/job-run';
 import { createRunDriver, type JobContext, PAUSED_BY_USER } from '../oneclick/run-driver';
@@ -183,7 +184,7 @@ export function createShortEngine(deps: ShortEngineDeps) {
     },
 
     adoptTitle(ws: string, title: string): void {
-      const name = title.trim().slice(0, 60);
+      const name = head(title.trim(), 60);
       if (name) update(ws, (run) => touch(run, now(), { title: name }));
     },
 

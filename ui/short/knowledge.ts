@@ -1,5 +1,6 @@
 /** The reference knowledge that the steps before the writing take along. */
 
+import { head } from '../../common/text';
 import { partitionKnowledge } from '../chapter/digests';
 import type { Invoke } from '../state/request';
 import { MOST_KNOWLEDGE_ENTRIES, type ShortRun } from './run-model';
@@ -12,7 +13,7 @@ const CANON_LENGTH = 4000;
 const REFERENCE_LENGTH = 3000;
 
 export function shortKnowledgeBlock(knowledge: string): string {
-  const text = knowledge.trim().slice(0, SHORT_KNOWLEDGE_BUDGET);
+  const text = head(knowledge.trim(), SHORT_KNOWLEDGE_BUDGET);
   if (!text) return '';
   return [
     '',
@@ -39,9 +40,9 @@ async function chosenEntries(invoke: Invoke, ids: readonly string[]): Promise<st
     if (!entry || !content) continue;
     const { baseName } = entry as { readonly baseName?: string };
     const label = baseName || entry.category || '条目';
-    texts.push(`【知识·${label}】${entry.title}\n${content.slice(0, ENTRY_LENGTH)}`);
+    texts.push(`【知识·${label}】${entry.title}\n${head(content, ENTRY_LENGTH)}`);
   }
-  return texts.join('\n\n').slice(0, CHOSEN_LENGTH);
+  return head(texts.join('\n\n'), CHOSEN_LENGTH);
 }
 
 /** Never fails: a story can be planned without it. */
@@ -57,7 +58,7 @@ export async function resolveStepKnowledge(
     if (entryIds) return await chosenEntries(invoke, entryIds);
     const query = { workspaceId, query: queryOf(run, step), stage: 'plan' };
     const found = partitionKnowledge(await invoke('knowledge:inject-preview', query));
-    const parts = [found.canonText.slice(0, CANON_LENGTH), found.referenceText.slice(0, REFERENCE_LENGTH)];
+    const parts = [head(found.canonText, CANON_LENGTH), head(found.referenceText, REFERENCE_LENGTH)];
     return parts.filter(Boolean).join('\n\n');
   } catch {
     return '';

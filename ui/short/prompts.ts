@@ -1,5 +1,6 @@
 /** The prompts of a short story: one turn of an assistant each, with one result file. */
 
+import { head } from '../../common/text';
 import { cutEnding } from '../chapter/story-context';
 import { countWords } from '../chapter/text-units';
 import type { ShortCard, ShortIssue } from './documents';
@@ -97,7 +98,7 @@ export function buildSeedPrompt(input: SeedPromptInput): string {
             .slice(0, MOST_WRITTEN)
             .map(
               ({ title, genreName, idea }) =>
-                `- 《${title}》${genreName ? `（${genreName}）` : ''}${idea ? `：${idea.slice(0, 80)}` : ''}`,
+                `- 《${title}》${genreName ? `（${genreName}）` : ''}${idea ? `：${head(idea, 80)}` : ''}`,
             ),
           '同题材可以再写，但至少换掉：职业、关系、核心物件、场景、时间结构其中一项，并避开相近的一句话冲突。',
         )
@@ -185,7 +186,7 @@ export const buildCardRepairPrompt = (input: CardRepairInput): string =>
     ...block(
       '上一轮的内容（可能不完整）',
       '```',
-      input.previous.trim().slice(0, QUOTED) || '（文件是空的）',
+      head(input.previous.trim(), QUOTED) || '（文件是空的）',
       '```',
     ),
     ...block(

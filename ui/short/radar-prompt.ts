@@ -1,6 +1,7 @@
 /** The order for a batch of short-story topics. */
 
 import type { ShortTaxonomy } from '../../common/records/library';
+import { head } from '../../common/text';
 import { block, shortTrendPromptBlock } from './prompt-blocks';
 import type { ShortRadarCandidate } from './radar';
 import { SHORT_DEFAULT_TARGET_WORDS, shortSectionCount, shortSectionWords } from './run-model';
@@ -117,7 +118,7 @@ export function buildShortRadarPrompt(
     ),
     ...block(
       '作者提供的材料（榜单 / 热评 / 一个模糊点子，可能为空）',
-      input.material.trim().slice(0, MATERIAL_LENGTH) || '（没有）',
+      head(input.material.trim(), MATERIAL_LENGTH) || '（没有）',
     ),
     ...shortTrendPromptBlock(trend),
     ...block('调研方式', allowWeb ? WITH_WEB : WITHOUT_WEB),

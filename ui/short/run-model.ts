@@ -1,6 +1,7 @@
 /** A short story in the making: a run is a list of jobs, done in order. */
 
 import type { ModelRef } from '../../common/records/shared';
+import { head } from '../../common/text';
 import {
   type JobRun,
   nextJob,
@@ -156,8 +157,8 @@ export function pickSeed(run: ShortRun, picked: PickedSeed, now: number): ShortR
   return touch(run, now, {
     ...GOING,
     ...(idea && { idea }),
-    ...(title && !run.title.trim() && { title: title.slice(0, 60) }),
-    ...(genreName && !run.genreName.trim() && { genreName: genreName.slice(0, 40) }),
+    ...(title && !run.title.trim() && { title: head(title, 60) }),
+    ...(genreName && !run.genreName.trim() && { genreName: head(genreName, 40) }),
     seedReviewed: true,
   });
 }

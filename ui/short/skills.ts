@@ -1,6 +1,7 @@
 /** The writing method that goes with each step of a short story, out of the author's skill library. */
 
 import type { SkillItem } from '../../common/records/library';
+import { head } from '../../common/text';
 import { skillLines } from '../library/skill-binding';
 import { withJobSkills } from '../oneclick/job-run';
 import { BACKGROUND, type Invoke } from '../state/request';
@@ -51,7 +52,7 @@ export function pickShortSkills(items: readonly LibrarySkill[], step: SkilledSte
   for (const key of SHORT_SKILL_BINDINGS[step]) {
     const item = items.find(({ skillKey }) => skillKey === key);
     const text = item?.enabled ? (item.body ?? '').trim() : '';
-    const body = text.length > SHORT_SKILL_ITEM_BUDGET ? text.slice(0, SHORT_SKILL_ITEM_BUDGET) + CUT : text;
+    const body = text.length > SHORT_SKILL_ITEM_BUDGET ? head(text, SHORT_SKILL_ITEM_BUDGET) + CUT : text;
     if (!item || !body || used + body.length > SHORT_SKILL_BUDGET) continue;
     used += body.length;
     picked.push({ key, name: item.name || key, body, usage: USAGE[step] });

@@ -3,6 +3,7 @@ import { type AgentFailure, classifyFailure } from '../../common/agent/failure';
 import { patchedFile, TARGET_FIELDS } from '../../common/agent/live';
 import { type AgentNetState, describeNet } from '../../common/agent/net-state';
 import type { AgentStatusEntry } from '../../common/agent/pushes';
+import { head } from '../../common/text';
 
 /** An outage this long deserves a word to a user who looks elsewhere. */
 const PROLONGED_NET_MS = 90_000;
@@ -124,5 +125,5 @@ const asText = (value: unknown): string =>
 /** A tool call in one line. */
 export function describeToolInput(name: string, input: ToolInput): string {
   const target = TARGET_FIELDS.map((field) => asText(input[field])).find(Boolean) ?? patchedFile(input);
-  return target ? `${name} ${target.slice(0, 160)}` : name;
+  return target ? `${name} ${head(target, 160)}` : name;
 }

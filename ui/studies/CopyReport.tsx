@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { head } from '../../common/text';
 import { Badge } from '../widgets/Badge';
 import { Note } from '../widgets/Note';
 import { hasProblem, type LeakedName, type StyleOutputCheck } from './copy-check';
@@ -36,7 +37,7 @@ export function CopyReport(props: CopyReportProps) {
               {grams.map(({ gram }) => (
                 <li key={gram}>
                   <span>{gram.length} 字</span>
-                  <span title={gram.slice(0, 200)}>{gram.slice(0, 200)}</span>
+                  <span title={head(gram, 200)}>{head(gram, 200)}</span>
                 </li>
               ))}
             </ul>

@@ -1,4 +1,5 @@
 import { useStore } from 'zustand';
+import { head } from '../../common/text';
 import { useWriteWorkspace } from '../book/book-state';
 import { ReferenceShelf } from '../knowledge/ReferenceShelf';
 import { KIND_LABEL } from '../knowledge/workspace-books';
@@ -117,7 +118,7 @@ function CurrentBook({ state, onNext }: { state: StudyState<unknown>; onNext: ()
           <div>
             <p className={styles.dim}>正文节选 · {first.title}</p>
             <p className={distill.excerpt}>
-              {first.text.slice(0, EXCERPT).trim()}
+              {head(first.text, EXCERPT).trim()}
               {first.text.length > EXCERPT && '…'}
             </p>
           </div>

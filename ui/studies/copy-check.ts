@@ -1,5 +1,6 @@
 /** Holds a study's result against the text that it was made from: it may learn from it, never copy it. */
 
+import { head } from '../../common/text';
 import { isRecord } from '../../common/values';
 import { extractNames, type NameCandidate } from './names';
 
@@ -135,7 +136,7 @@ function leakedNames(
   }
   return names.flatMap((candidate) => {
     const text = strings.find((one) => one.includes(candidate.name));
-    return text === undefined ? [] : [{ ...candidate, leakedIn: text.slice(0, SNIPPET) }];
+    return text === undefined ? [] : [{ ...candidate, leakedIn: head(text, SNIPPET) }];
   });
 }
 

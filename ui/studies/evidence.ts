@@ -1,5 +1,6 @@
 /** What a book says of one character: the paragraphs that a persona study works on. */
 
+import { head } from '../../common/text';
 import { splitSentences } from '../chapter/text-units';
 import { extractNames, type NameCandidate } from './names';
 
@@ -104,7 +105,7 @@ function classifier(names: readonly string[]) {
 
 function tidy(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim();
-  return line.length > ITEM_MAX ? `${line.slice(0, ITEM_MAX)}…` : line;
+  return line.length > ITEM_MAX ? `${head(line, ITEM_MAX)}…` : line;
 }
 
 /** A long paragraph tells of many: evidence begins with the sentence that first names the character. */

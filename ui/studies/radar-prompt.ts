@@ -1,5 +1,6 @@
 /** What the assistant is asked when it looks for topics. */
 
+import { head } from '../../common/text';
 import { JSON_INTO_FILE } from '../book/agent-json';
 import { DEFAULT_RADAR_INPUT, type RadarInput, todayStr } from './radar';
 
@@ -29,7 +30,7 @@ function preferencesOf(input: RadarInput): string[] {
 function materialOf({ material }: RadarInput): string {
   const text = material.trim();
   if (text.length <= MOST_MATERIAL) return text || '（没有）';
-  return `${text.slice(0, MOST_MATERIAL)}\n（……材料过长，已截取前 ${MOST_MATERIAL} 字……）`;
+  return `${head(text, MOST_MATERIAL)}\n（……材料过长，已截取前 ${MOST_MATERIAL} 字……）`;
 }
 
 const researchBy = (allowWeb: boolean, today: string): string =>

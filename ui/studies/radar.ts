@@ -1,5 +1,6 @@
 /** Market research before a new novel is begun: the form, the names of its files, and a topic for the planning. */
 
+import { head } from '../../common/text';
 import { RADAR_DIR } from '../book/layout';
 import { DAY, localDay } from '../state/time';
 import type { RadarCandidate } from './radar-result';
@@ -113,5 +114,5 @@ export function seedFromCandidate(candidate: RadarCandidate): TopicSeed {
     ['要规避的风险', risks.join('；')],
   ];
   const hint = parts.flatMap(([label, text]) => (text ? `${label}：${text}` : [])).join('｜');
-  return { title: title.trim().slice(0, 40), hint: hint.slice(0, 600) };
+  return { title: head(title.trim(), 40), hint: head(hint, 600) };
 }

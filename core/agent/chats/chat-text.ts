@@ -2,6 +2,7 @@ import { type Stats, statSync } from 'node:fs';
 import { basename } from 'node:path';
 import { type AgentChatMessage, answerOf, type ChatAttachment } from '../../../common/agent/chats';
 import { CodedError } from '../../../common/errors';
+import { head } from '../../../common/text';
 
 const MIB = 1024 * 1024;
 const ATTACH_MAX_BYTES = 200 * MIB;
@@ -51,7 +52,7 @@ export function transcript(
     if (role === 'error') continue;
     const isLong = message.content.length > TRANSCRIPT_LINE;
     const content = isLong ? answerOf(message) : message.content;
-    const cut = content.length > TRANSCRIPT_LINE ? `${content.slice(0, TRANSCRIPT_LINE)}…` : content;
+    const cut = content.length > TRANSCRIPT_LINE ? `${head(content, TRANSCRIPT_LINE)}…` : content;
     const line = `${role === 'user' ? '用户' : '助手'}：${cut}`;
     length += line.length + (lines.length > 0 ? GAP.length : 0);
     if (length > CHAT_CONTEXT_CHARS) break;
@@ -69,10 +70,7 @@ export function withTranscript(text: string, before: string): string {
 
 /** The title that a chat takes from its first message. */
 export const titleOf = (text: string): string =>
-  text
-    .replace(/^\s*#+ (?:任务：)?/, '')
-    .replace(/\s+/g, ' ')
-    .slice(0, 40);
+  head(text.replace(/^\s*#+ (?:任务：)?/, '').replace(/\s+/g, ' '), 40);
 
 /** What a turn is called when it has ended: the chat's own title may tell of an earlier one. */
 export const turnTitleOf = (text: string): string => titleOf(text.trim().split('\n', 1)[0]!);

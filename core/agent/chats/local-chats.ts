@@ -12,6 +12,7 @@ import { interruptedFailure } from '../../../common/agent/failure';
 import type { RewindDirection, RewindPreview, RewindResult } from '../../../common/agent/rewind';
 import { CodedError, messageOf } from '../../../common/errors';
 import type { ModelRef } from '../../../common/records/shared';
+import { head } from '../../../common/text';
 import {
   applyRewind,
   changesIn,
@@ -238,7 +239,7 @@ export class LocalChats {
   rename(chatId: string, given: string): void {
     const chat = this.store.getAgentChat(chatId);
     if (!chat) return;
-    const title = given.trim().slice(0, TITLE_MAX) || chat.title;
+    const title = head(given.trim(), TITLE_MAX) || chat.title;
     this.store.putAgentChat({ ...chat, title, updated_at: Date.now() });
   }
 

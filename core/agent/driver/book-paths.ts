@@ -1,6 +1,7 @@
 import { isAbsolute, relative, resolve, sep } from 'node:path';
 import type { ToolInput } from '../../../common/agent/events';
 import { fileOfCall } from '../../../common/agent/live';
+import { head } from '../../../common/text';
 import { realPathSync } from '../../disk/real-path';
 
 /** The path inside a book folder that a tool's path names, with "/" separators; null for the folder itself and outside. */
@@ -29,5 +30,5 @@ export function toolTarget(input: ToolInput, root: string): string {
   const path = fileOfCall(input);
   if (path) return toRel(root, path) ?? path;
   const text = [input.command, input.pattern].find((value) => typeof value === 'string' && value !== '');
-  return ((text as string | undefined) ?? '').slice(0, 120);
+  return head((text as string | undefined) ?? '', 120);
 }

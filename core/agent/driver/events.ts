@@ -1,6 +1,7 @@
 import { type ChangeDescription, describeWrite, parseTodos } from '../../../common/agent/changes';
 import type { AgentEvent, ToolInput } from '../../../common/agent/events';
 import { dailyTrafficExhausted, type FailureInput } from '../../../common/agent/failure';
+import { head } from '../../../common/text';
 import { type Fields, fieldsOf } from '../../../common/values';
 import { STEER_MARKER } from './hooks/steer';
 import { isWriteTool, targetsOf } from './hooks/tool-targets';
@@ -19,7 +20,7 @@ const numOf = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : undefined;
 const strOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
 const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value));
-const cut = (text: string) => (text.length > SUMMARY_CHARS ? `${text.slice(0, SUMMARY_CHARS)}…` : text);
+const cut = (text: string) => (text.length > SUMMARY_CHARS ? `${head(text, SUMMARY_CHARS)}…` : text);
 
 /** Drops what is absent, so that an event has exactly the fields that the runtime reported. */
 const present = <T extends object>(fields: T): T =>

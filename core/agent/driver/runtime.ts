@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { AgentEvent } from '../../../common/agent/events';
 import { type AgentFailure, classifyFailure, missingFolderFailure } from '../../../common/agent/failure';
 import { codeOf, messageOf } from '../../../common/errors';
+import { head } from '../../../common/text';
 import { whenFree } from '../../disk/atomic-write';
 import { isThere, missingRoot, requireRoot } from '../../disk/presence';
 import { afterAwake } from '../../jobs/awake-time';
@@ -480,7 +481,7 @@ function explainEnding(
   });
   if (timedOutMinutes !== null) return { error: `执行超时（${timedOutMinutes} 分钟）`, failure };
   if (!reported) return { error: summary, failure };
-  const raw = (reported.detail ?? reported.message ?? '').replace(/\s+/g, ' ').trim().slice(0, 200);
+  const raw = head((reported.detail ?? reported.message ?? '').replace(/\s+/g, ' ').trim(), 200);
   return { error: `${failure.title}。${failure.hint}${raw && `（${raw}）`}`, failure };
 }
 
@@ -489,7 +490,7 @@ export function summarizeError(lines: readonly string[], code: number | null): s
   const told = lines.filter((line) => !line.includes(NOTICE));
   const picked = told.findLast(isErrorLine) ?? told[0];
   if (picked === undefined) return `助手进程异常退出（退出码 ${code ?? '未知'}）`;
-  const raw = picked.trim().slice(0, 300);
+  const raw = head(picked.trim(), 300);
   const advice = classifyModelError(raw);
   return advice ? `${advice}（${raw}）` : raw;
 }

@@ -3,6 +3,7 @@ import { IGNORE_OUTSIDE_KIT } from '../../../common/agent/outside-kit';
 import { JOB_LABEL } from '../../../common/jobs/marker';
 import type { DesktopTaskClaim, TaskReply, TaskSkill } from '../../../common/records/task';
 import type { WritingJob, WritingJobKind } from '../../../common/records/writing-job';
+import { head } from '../../../common/text';
 
 const TASK_PROMPT_KEEP = 60_000;
 const TITLE_MAX = 80;
@@ -55,7 +56,7 @@ function repliesOf(replies: readonly TaskReply[]): string[] {
     '## 这条批注此前的对话（按时间）',
     ...said.map(({ authorKind, body }) => {
       const author = authorKind === 'agent' ? '助手' : authorKind === 'human' ? '用户' : '系统';
-      return `- ${author}：${body.trim().slice(0, REPLY_KEEP)}`;
+      return `- ${author}：${head(body.trim(), REPLY_KEEP)}`;
     }),
     '请以用户最新的要求为准。',
   ];
@@ -103,7 +104,7 @@ export function buildJobTaskPrompt(
 
 /** The copy of a prompt that the task's chat keeps. */
 export const clipTaskPrompt = (prompt: string): string =>
-  prompt.length > TASK_PROMPT_KEEP ? `${prompt.slice(0, TASK_PROMPT_KEEP)}\n${PROMPT_CUT}` : prompt;
+  prompt.length > TASK_PROMPT_KEEP ? `${head(prompt, TASK_PROMPT_KEEP)}\n${PROMPT_CUT}` : prompt;
 
 /** The service sends a scan that is due by itself; nobody waits for it. */
 export const isAutomatic = (kind: WritingJobKind): boolean => kind === 'radar';
@@ -113,7 +114,7 @@ export const jobOrigin = (kind: WritingJobKind): string => (isAutomatic(kind) ? 
 
 export const taskChatTitle = (kind: WritingJobKind | undefined, annotationShortId: string): string => {
   const what = kind ? `${jobOrigin(kind)} · ${JOB_LABEL[kind]}` : '批注任务';
-  return `${what} · ${annotationShortId}`.slice(0, TITLE_MAX);
+  return head(`${what} · ${annotationShortId}`, TITLE_MAX);
 };
 
 /** A job's name with what tells it from others of its kind. */

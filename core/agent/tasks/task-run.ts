@@ -15,6 +15,7 @@ import type {
   WritingJob,
   WritingJobKind,
 } from '../../../common/records/writing-job';
+import { tail } from '../../../common/text';
 import type { WritingJobHost } from '../../jobs/writing-job-host';
 import { ApiError } from '../../net/api-session';
 import type { ChatPushes } from '../chats/chat-pushes';
@@ -274,15 +275,15 @@ class TaskRun {
   }
 
   private progressText(): string {
-    const tail = this.tail.replace(/\s+/g, ' ').trim();
-    return tail === '' ? this.progress : `${this.progress}\n✍️ ${tail}`;
+    const written = this.tail.replace(/\s+/g, ' ').trim();
+    return written === '' ? this.progress : `${this.progress}\n✍️ ${written}`;
   }
 
   private observe(event: AgentEvent): void {
     const { task, slot } = this;
     const progress = describeProgress(event, this.root);
     if (progress !== null) this.progress = progress;
-    if (event.type === 'text') this.tail = (this.tail + event.delta).slice(-TEXT_TAIL);
+    if (event.type === 'text') this.tail = tail(this.tail + event.delta, TEXT_TAIL);
     else if (progress !== null) this.tail = '';
     this.work.observe(event);
     if (this.limits.observe(event)) slot.cancel();

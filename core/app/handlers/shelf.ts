@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { BrowserWindow, OpenDialogOptions } from 'electron';
 import type { ShelfRequests } from '../../../common/channels/shelf';
 import { CodedError } from '../../../common/errors';
+import { head } from '../../../common/text';
 import { atomicWrite } from '../../disk/atomic-write';
 import { type Handlers, num, type RawArg, str } from '../channels';
 import type { AppContext } from '../context';
@@ -41,7 +42,7 @@ export function shelfHandlers(
 
   const importMobile = async (arg: RawArg) => {
     const hosted = await hostedHere(ctx, str(arg.workspaceId));
-    const book = { id: str(arg.id), title: str(arg.title).trim().slice(0, 80), count: num(arg.count) };
+    const book = { id: str(arg.id), title: head(str(arg.title).trim(), 80), count: num(arg.count) };
     if (!hosted || !isMobileBook(book)) {
       throw new CodedError('INVALID_ARGUMENT', '参考书导入参数不完整，请重新选择文件');
     }
