@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import {
@@ -10,6 +9,7 @@ import {
 import { CodedError } from '../../common/errors';
 import type { NodeEntry } from '../../common/records/node';
 import { atomicWrite } from '../disk/atomic-write';
+import { sha256Of } from '../disk/digest';
 import { isThere } from '../disk/presence';
 import type { HostedWorkspace } from '../host/hosted-workspace';
 import { isHiddenBy } from '../sync/exclude';
@@ -184,9 +184,7 @@ export class BookCovers {
   private async copyOf(workspaceId: string): Promise<LocalCopy> {
     const account = await this.ctx.resolveUserId();
     if (workspaceId === '' || !account) throw new Error('请先登录并选择书籍');
-    const name = createHash('sha256')
-      .update([this.ctx.api.apiBase, account, workspaceId].join('\n'))
-      .digest('hex');
+    const name = sha256Of([this.ctx.api.apiBase, account, workspaceId].join('\n'));
     return new LocalCopy(join(this.ctx.userDataDir, 'book-covers', `${name}.png`));
   }
 }

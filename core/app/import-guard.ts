@@ -1,8 +1,8 @@
 /** An import renews the entries that it made, and leaves alone what somebody has written in them since. */
 
-import { createHash } from 'node:crypto';
 import { mapPool } from '../../common/map-pool';
 import type { KnowledgeEntry, KnowledgeEntryRow, KnowledgeImportItem } from '../../common/records/knowledge';
+import { sha256Of } from '../disk/digest';
 
 /** What an entry was made of: the text's hash, and the folder that it came from. */
 interface Upload {
@@ -20,8 +20,7 @@ interface ImportGuardParts {
   readonly read: (id: string) => Promise<Pick<KnowledgeEntry, 'content'>>;
 }
 
-const hashOf = (text: string): string =>
-  createHash('sha256').update(text.replaceAll('\r\n', '\n').trim()).digest('hex');
+const hashOf = (text: string): string => sha256Of(text.replaceAll('\r\n', '\n').trim());
 
 const keyOf = (baseId: string): string => `knowledge-import.${baseId}`;
 

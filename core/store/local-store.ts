@@ -1,10 +1,11 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import type { AgentChat, AgentChatMessage, AgentChatRole } from '../../common/agent/chats';
 import { CodedError, messageOf } from '../../common/errors';
 import { isWithin } from '../../common/paths';
 import type { BindingRecord } from '../../common/records/workspace';
 import { head } from '../../common/text';
+import { sha256Of } from '../disk/digest';
 import { lockFolder } from '../disk/folder-lock';
 import type {
   AgentQueueItem,
@@ -561,9 +562,7 @@ export class LocalStore {
       return { deviceId: known.device_id, fingerprint: known.fingerprint, createdAt: known.created_at };
     const createdAt = Date.now();
     const deviceId = randomUUID();
-    const fingerprint = createHash('sha256')
-      .update([deviceId, createdAt, process.platform, process.getuid?.() ?? 0].join(':'))
-      .digest('hex');
+    const fingerprint = sha256Of([deviceId, createdAt, process.platform, process.getuid?.() ?? 0].join(':'));
     this.write('INSERT INTO device_registry (id, device_id, fingerprint, created_at) VALUES (1, ?, ?, ?)', [
       deviceId,
       fingerprint,

@@ -7,6 +7,7 @@ import { ApiError } from '../net/api-session';
 import { indexRows } from '../store/testing';
 import { deleteThreshold } from './deletions';
 import { DiskReader } from './disk-reader';
+import { HostedFolder } from './folder';
 import { retryDelay } from './queue';
 import { Desk, sha256 } from './testing';
 
@@ -490,17 +491,20 @@ test('an empty folder is checked with one empty slice; what lies in a folder tha
   execFileSync('rm', ['-rf', join(desk.root, name)]);
 });
 
+const prescan = (rules: readonly string[] = []) =>
+  new HostedFolder(desk.binding.workspaceId, desk.root, desk.store, rules).prescan();
+
 test('a link back to a folder above it ends the walk there, one out of the folder leads nowhere', async () => {
   write('卷一/a.md');
   symlinkSync('..', join(desk.root, '卷一/回'));
   symlinkSync(desk.dir, join(desk.root, '卷一/外'));
-  expect(await desk.engine.prescan()).toMatchObject({ files: 1, dirs: 2 });
+  expect(await prescan()).toMatchObject({ files: 1, dirs: 2 });
 });
 
 test('names that differ by case, or that no system takes, are listed and left out by every scan', async () => {
   for (const path of ['Ch1.md', 'ch1.md', 'a:b.md', 'ok.md', 'x.bak', 'dir/y.md']) write(path);
   desk.engine.setGateContext(['*.bak']);
-  expect(await desk.engine.prescan()).toEqual({
+  expect(await prescan(['*.bak'])).toEqual({
     total: 6,
     indexable: 3,
     files: 2,

@@ -2,7 +2,6 @@ import { stat } from 'node:fs/promises';
 import { messageOf } from '../../common/errors';
 import { isNimbraTempName, toNfc } from '../../common/paths';
 import type { ManifestResult, SkippedEntry, SyncStatusSnapshot } from '../../common/records/sync';
-import type { PrescanResult } from '../../common/records/workspace';
 import { isThere, missingRoot } from '../disk/presence';
 import { Turns } from '../disk/turns';
 import type { LocalStore } from '../store/local-store';
@@ -444,11 +443,6 @@ export class WorkspaceEngine {
 
   reconcileLocal(): Promise<number> {
     return this.scans.catchUp();
-  }
-
-  /** What binding the folder would report; changes nothing. */
-  prescan(): Promise<PrescanResult> {
-    return this.scans.prescan();
   }
 
   /** Whoever finds a missing folder again starts the work on it, not only what was asked for. */

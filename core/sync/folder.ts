@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { isInsideFolder, nameOf, toNfc } from '../../common/paths';
+import type { PrescanResult } from '../../common/records/workspace';
 import { holdsPath } from '../disk/presence';
 import { realPath } from '../disk/real-path';
 import type { LocalStore } from '../store/local-store';
@@ -136,6 +137,27 @@ export class HostedFolder {
       list.set(path, { path, isDir: type === 'dir', size, mtimeMs, row });
     }
     return [...list.values()];
+  }
+
+  /** What binding the folder would report; changes nothing. */
+  async prescan(): Promise<PrescanResult> {
+    const { entries } = await this.scan('none');
+    const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
+    const counts = { files: 0, dirs: 0, bytes: 0 };
+    const skipped: PrescanResult['skipped'][number][] = [];
+    const pace = pacer();
+    for (const { relPath, isDir, size, ext } of entries) {
+      await pace();
+      const gate = this.gate(relPath, isDir);
+      if (conflicts.has(relPath)) skipped.push({ path: relPath, reason: 'case_conflict', ext, size });
+      else if (!gate.ok) skipped.push({ path: relPath, reason: gate.reason, ext, size });
+      else if (isDir) counts.dirs++;
+      else {
+        counts.files++;
+        counts.bytes += size;
+      }
+    }
+    return { total: entries.length, indexable: counts.files + counts.dirs, ...counts, skipped };
   }
 
   /**

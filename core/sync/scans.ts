@@ -2,7 +2,6 @@ import { rm } from 'node:fs/promises';
 import { messageOf } from '../../common/errors';
 import { isWithin, parentOf, toNfc } from '../../common/paths';
 import type { ManifestItem, ManifestResult } from '../../common/records/sync';
-import type { PrescanResult } from '../../common/records/workspace';
 import { isThere, requireRoot } from '../disk/presence';
 import type { LocalIndexRow } from '../store/rows';
 import type { Deletions } from './deletions';
@@ -289,27 +288,6 @@ export class FolderScans {
     const { store, workspaceId } = this.folder;
     const missing = store.indexPaths(workspaceId).filter((path) => !here.has(path) && !isBelow(path, unread));
     return missing.sort().flatMap((path) => this.folder.row(path) ?? []);
-  }
-
-  /** What binding the folder would report; changes nothing. */
-  async prescan(): Promise<PrescanResult> {
-    const { entries } = await this.folder.scan('none');
-    const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
-    const counts = { files: 0, dirs: 0, bytes: 0 };
-    const skipped: PrescanResult['skipped'][number][] = [];
-    const pace = pacer();
-    for (const { relPath, isDir, size, ext } of entries) {
-      await pace();
-      const gate = this.folder.gate(relPath, isDir);
-      if (conflicts.has(relPath)) skipped.push({ path: relPath, reason: 'case_conflict', ext, size });
-      else if (!gate.ok) skipped.push({ path: relPath, reason: gate.reason, ext, size });
-      else if (isDir) counts.dirs++;
-      else {
-        counts.files++;
-        counts.bytes += size;
-      }
-    }
-    return { total: entries.length, indexable: counts.files + counts.dirs, ...counts, skipped };
   }
 
   private async queueDifferences(

@@ -6,7 +6,7 @@ import type { BindingRequests, WorkspaceRequests } from '../../../common/channel
 import { CodedError, codeOf, messageOf } from '../../../common/errors';
 import type { ScanCounts, WorkspaceDto, WorkspaceListItem } from '../../../common/records/workspace';
 import { atomicWrite } from '../../disk/atomic-write';
-import { WorkspaceEngine } from '../../sync/engine';
+import { HostedFolder } from '../../sync/folder';
 import { type Handlers, optional, str } from '../channels';
 import { type AppContext, withCommonExcludes } from '../context';
 import { pickPaths, pickTarget } from '../file-dialogs';
@@ -122,26 +122,9 @@ export function workspaceHandlers(
       const workspaceId = str(arg.workspaceId);
       const localPath = existingFolder(arg.localPath);
       const list = await ctx.api.workspaces().catch(() => []);
-      const probe = new WorkspaceEngine(
-        {
-          workspaceId,
-          localPath,
-          excludePatterns: withCommonExcludes(
-            list.find((item) => item.id === workspaceId)?.excludePatterns ?? [],
-          ),
-          bindingEpoch: 0,
-          epochChanged: false,
-        },
-        ctx.api,
-        ctx.store,
-        { onStatus: () => undefined },
-      );
-      const { skipped, ...counts } = await probe.prescan();
-      return {
-        localPath,
-        ...counts,
-        skipped: skipped.map(({ path, reason, ext, size }) => ({ path, reason, ext, size })),
-      };
+      const own = list.find((item) => item.id === workspaceId)?.excludePatterns ?? [];
+      const folder = new HostedFolder(workspaceId, localPath, ctx.store, withCommonExcludes(own));
+      return { localPath, ...(await folder.prescan()) };
     },
     'binding:create': async (arg) => {
       const workspaceId = str(arg.workspaceId);
