@@ -4,8 +4,8 @@ import type {
   PromptLibrary,
   ProseSkillReply,
   ProseStage,
-  RadarAutoInput,
   RadarAutoScan,
+  RadarWishes,
   ShortTaxonomy,
   ShortTrendDigest,
   SkillFileImport,
@@ -29,7 +29,7 @@ export interface LibraryRequests {
     arg: InWorkspace & {
       readonly enabled: boolean;
       readonly cadenceHours?: number;
-      readonly input?: RadarAutoInput;
+      readonly input?: RadarWishes;
     };
     result: RadarAutoScan;
   };

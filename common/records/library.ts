@@ -146,13 +146,14 @@ export interface ShortTrendDigest {
   };
 }
 
-/** The radar form that scheduled scans use. */
-export interface RadarAutoInput {
+/** What the author fills in for a topic radar. */
+export interface RadarWishes {
   readonly platform: string;
   readonly channel: string;
   readonly genres: string;
   readonly readers: string;
   readonly length: string;
+  /** What the author will not or must not write. */
   readonly avoid: string;
   readonly ideas: string;
   readonly allowWeb: boolean;
@@ -162,7 +163,7 @@ export interface RadarAutoInput {
 export interface RadarAutoSetting {
   readonly enabled: boolean;
   readonly cadenceHours: number;
-  readonly input?: RadarAutoInput | null;
+  readonly input?: RadarWishes | null;
 }
 
 export interface RadarAutoScan extends RadarAutoSetting {

@@ -1,3 +1,4 @@
+import type { RadarWishes } from './library';
 import type { ModelRef } from './shared';
 
 interface Job<K extends string> {
@@ -44,18 +45,7 @@ interface ShortJob<K extends string> extends Job<K> {
 
 interface RadarJob<K extends string> extends Job<K> {
   readonly resultPath?: string;
-  readonly input: {
-    readonly platform: string;
-    readonly channel: string;
-    readonly genres: string;
-    readonly readers: string;
-    readonly length: string;
-    readonly avoid: string;
-    readonly ideas: string;
-    readonly material?: string;
-    readonly allowWeb: boolean;
-    readonly count: number;
-  };
+  readonly input: RadarWishes & { readonly material?: string };
 }
 
 export const WRITING_FORMS = ['long', 'short', 'drama'] as const;

@@ -4,13 +4,13 @@ import type { WritingForm } from '../../common/records/writing-job';
 import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
 import { extractAgentJson } from '../book/agent-json';
 import { type AnchorCard, anchorBlock } from '../book/anchor-card';
-import { type GenreProfile, genreBlock } from '../library/genres';
-import type { MethodItem } from '../library/method-cards';
+import { genreBlock } from '../library/genres';
 import { type ProseSkillBlock, proseBlock } from '../library/prose-skill';
-import { type BoundSkill, boundSkillBlock } from '../library/skill-binding';
+import { boundSkillBlock } from '../library/skill-binding';
 import { type ChapterContract, contractBlock, type PackHook } from './contract';
 import { type LocalFinding, SEV, type Severity } from './local-audit';
 import {
+  type ChapterMaterials,
   digestLines,
   hookLine,
   type KnowledgeTexts,
@@ -38,21 +38,13 @@ export interface ChapterAuditResult {
   readonly observations: readonly AuditObservation[];
 }
 
-export interface ChapterAuditInput extends KnowledgeTexts {
-  readonly chapter: number;
-  readonly path: string;
+export interface ChapterAuditInput extends ChapterMaterials, KnowledgeTexts {
   /** The file that takes the audit. */
   readonly resultPath: string;
   readonly recaps: readonly Recap[];
   readonly hooks: readonly PackHook[];
-  readonly personas: readonly PackDigest[];
-  readonly methods: readonly MethodItem[];
-  readonly research: readonly PackDigest[];
   readonly intent: string;
-  readonly planning: string;
   readonly form: WritingForm;
-  readonly boundSkills: readonly BoundSkill[];
-  readonly genre: GenreProfile | null;
   readonly anchor: AnchorCard | null;
   /** The protagonist's growth stage as a section. */
   readonly stage?: string;
@@ -179,20 +171,12 @@ export function parseAuditResult(raw: string): ChapterAuditResult {
   return { verdict: passes || observations.length === 0 ? 'pass' : 'revise', observations };
 }
 
-export interface ChapterReviseInput {
-  readonly chapter: number;
-  readonly path: string;
+export interface ChapterReviseInput extends ChapterMaterials {
   /** The assistant's observations that are to be dealt with. */
   readonly agent: readonly AuditObservation[];
   readonly local: readonly LocalFinding[];
   readonly styles: readonly PackDigest[];
-  readonly personas: readonly PackDigest[];
-  readonly methods: readonly MethodItem[];
-  readonly research: readonly PackDigest[];
-  readonly planning: string;
   readonly preferences: string;
-  readonly boundSkills: readonly BoundSkill[];
-  readonly genre: GenreProfile | null;
   readonly prose: ProseSkillBlock | null;
 }
 

@@ -6,7 +6,9 @@ import { THRILL_LEVEL_LABEL } from '../book/ledgers';
 import type { PlanHook, PlanThrill } from '../book/plan-rows';
 import { hookLineForPlan } from '../book/segment-prompt';
 import { parseThrills, trimRecap } from '../book/summary';
+import type { GenreProfile } from '../library/genres';
 import type { MethodItem } from '../library/method-cards';
+import type { BoundSkill } from '../library/skill-binding';
 import { type PackHook, priorityOf } from './contract';
 
 /** The summary of a settled chapter as its file holds it. */
@@ -108,6 +110,20 @@ export function planHintBlock(hint: PlanHint | null, chapter: number): string[] 
     '照计划写；计划和本章实际要写的对不上时，以本章实际为准，在回复里说明，别硬凑。',
     '',
   ];
+}
+
+/** What every prompt takes along that works on a chapter's text. */
+export interface ChapterMaterials {
+  readonly chapter: number;
+  /** The chapter's file. */
+  readonly path: string;
+  readonly personas: readonly PackDigest[];
+  readonly methods: readonly MethodItem[];
+  readonly research: readonly PackDigest[];
+  /** The chapter's plan as text; empty for none. */
+  readonly planning: string;
+  readonly boundSkills: readonly BoundSkill[];
+  readonly genre: GenreProfile | null;
 }
 
 export interface KnowledgeTexts {

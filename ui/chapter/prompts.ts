@@ -6,13 +6,13 @@ import { anchorBlock } from '../book/anchor-card';
 import type { PlanHint } from '../book/hook-plan';
 import { type ChapterPlan, planningPromptInstruction } from '../book/scene-plan';
 import { trimRecap } from '../book/summary';
-import { type GenreProfile, genreBlock } from '../library/genres';
-import type { MethodItem } from '../library/method-cards';
+import { genreBlock } from '../library/genres';
 import { type ProseSkillBlock, proseBlock } from '../library/prose-skill';
-import { type BoundSkill, boundSkillBlock } from '../library/skill-binding';
+import { boundSkillBlock } from '../library/skill-binding';
 import { chapterHeading } from './chapter-text';
 import { type ChapterContract, contractBlock, type PackHook } from './contract';
 import {
+  type ChapterMaterials,
   digestLines,
   hookLine,
   type KnowledgeTexts,
@@ -38,11 +38,8 @@ export interface PackSkill {
   readonly body: string;
 }
 
-export interface ChapterPromptInput extends KnowledgeTexts {
-  readonly chapter: number;
+export interface ChapterPromptInput extends ChapterMaterials, KnowledgeTexts {
   readonly title: string;
-  /** The one file that the assistant writes. */
-  readonly path: string;
   readonly intent: string;
   readonly outline: string;
   readonly targetWords: number;
@@ -50,14 +47,7 @@ export interface ChapterPromptInput extends KnowledgeTexts {
   readonly recaps: readonly Recap[];
   readonly hooks: readonly PackHook[];
   readonly styles: readonly PackDigest[];
-  readonly personas: readonly PackDigest[];
-  readonly research: readonly PackDigest[];
   readonly skills: readonly PackSkill[];
-  readonly boundSkills: readonly BoundSkill[];
-  readonly genre: GenreProfile | null;
-  readonly methods: readonly MethodItem[];
-  /** The chapter's plan as text; empty for none. */
-  readonly planning: string;
   readonly thrillHint: string | null;
   readonly planHint: PlanHint | null;
   readonly prose: ProseSkillBlock | null;

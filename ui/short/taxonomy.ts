@@ -5,9 +5,8 @@ import type {
   ShortGenre,
   ShortTag,
   ShortTaxonomy,
+  ShortTrendDigest,
   ShortTrendMove,
-  ShortTrendTag,
-  TrendSignal,
 } from '../../common/records/library';
 import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
 import { type Invoke, invoke } from '../state/request';
@@ -156,16 +155,7 @@ export function taxonomyOf(
 }
 
 /** What the service found on the platform on one day. */
-export interface ShortTrend {
-  readonly day: string;
-  readonly model: string;
-  readonly summary: string;
-  readonly rising: readonly ShortTrendMove[];
-  readonly declining: readonly ShortTrendMove[];
-  readonly newTags: readonly ShortTrendTag[];
-  readonly signals: readonly TrendSignal[];
-  readonly honesty: readonly string[];
-}
+export type ShortTrend = Pick<ShortTrendDigest, 'day' | 'model'> & ShortTrendDigest['payload'];
 
 export function sanitizeShortTrend(value: unknown): ShortTrend | null {
   if (!isRecord(value)) return null;

@@ -3,7 +3,7 @@
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
-import type { RadarAutoInput } from '../../common/records/library';
+import type { RadarWishes } from '../../common/records/library';
 import { fieldsOf } from '../../common/values';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { extractAgentJson } from '../book/agent-json';
@@ -310,7 +310,7 @@ export function createRadarSession(deps: RadarDeps) {
     copyCandidate,
     setInput: (patch: Partial<RadarInput>) => keepInput({ ...state().input, ...patch }),
     /** The form that the scheduled scans use, for a book that has none of its own here. */
-    offerInput(input: RadarAutoInput) {
+    offerInput(input: RadarWishes) {
       if (!readDraft()) keepInput(inputFrom(input));
     },
     setPasted(pasted: string) {

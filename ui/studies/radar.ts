@@ -1,23 +1,14 @@
 /** Market research before a new novel is begun: the form, the names of its files, and a topic for the planning. */
 
+import type { RadarWishes } from '../../common/records/library';
 import { head } from '../../common/text';
 import { RADAR_DIR } from '../book/layout';
 import { DAY, localDay } from '../state/time';
 import type { RadarCandidate } from './radar-result';
 
-export interface RadarInput {
-  readonly platform: string;
-  readonly channel: string;
-  readonly genres: string;
-  readonly readers: string;
-  readonly length: string;
-  /** What the author will not or must not write. */
-  readonly avoid: string;
-  readonly ideas: string;
+export interface RadarInput extends RadarWishes {
   /** Charts and comments that the author pasted. */
   readonly material: string;
-  readonly allowWeb: boolean;
-  readonly count: number;
 }
 
 export const PLATFORMS: readonly string[] = [

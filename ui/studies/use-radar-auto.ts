@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../common/errors';
-import type { RadarAutoInput, RadarAutoScan } from '../../common/records/library';
+import type { RadarAutoScan, RadarWishes } from '../../common/records/library';
 import { useApp } from '../state/app-store';
 import { useReadAgain } from '../state/back-online';
 import { latest } from '../state/latest';
@@ -16,7 +16,7 @@ export interface RadarAutoView extends Pick<RadarAutoScan, 'enabled' | 'cadenceH
 type Change = Partial<Pick<RadarAutoView, 'enabled' | 'cadenceHours'>>;
 
 /** The pasted material stays on this computer. */
-const snapshotOf = ({ material, ...input }: RadarInput): RadarAutoInput => input;
+const snapshotOf = ({ material, ...input }: RadarInput): RadarWishes => input;
 
 const savedText = ({ enabled }: Change): string => {
   if (enabled === undefined) return '自动扫描设置已保存';
@@ -34,7 +34,7 @@ const withSetting =
   });
 
 /** A book's scheduled scans, as the service keeps them. */
-export function useRadarAuto(workspaceId: string, active: boolean, onInput: (input: RadarAutoInput) => void) {
+export function useRadarAuto(workspaceId: string, active: boolean, onInput: (input: RadarWishes) => void) {
   const [view, setView] = useState<RadarAutoView>({
     available: null,
     enabled: false,

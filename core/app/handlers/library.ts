@@ -1,7 +1,7 @@
 import type { BrowserWindow, OpenDialogOptions } from 'electron';
 import type { LibraryRequests } from '../../../common/channels/library';
 import { CodedError } from '../../../common/errors';
-import type { RadarAutoInput } from '../../../common/records/library';
+import type { RadarWishes } from '../../../common/records/library';
 import { sanitizeBookProfileInput } from '../book-profile-input';
 import { type Handlers, optional, str } from '../channels';
 import type { AppContext } from '../context';
@@ -46,7 +46,7 @@ export function libraryHandlers(
       ctx.api.radarAutoSave(str(arg.workspaceId), {
         enabled: arg.enabled === true,
         cadenceHours: pickFields(arg, { cadenceHours: 'number' }).cadenceHours ?? 24,
-        input: arg.input as RadarAutoInput | undefined,
+        input: arg.input as RadarWishes | undefined,
       }),
     'bookprofile:list': () => ctx.bookProfiles(),
     'bookprofile:put': (arg) => {
