@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { JOB_VERSION, markerText } from '../../common/jobs/marker';
 import type { BookProfileDto, BookProfileSettings } from '../../common/records/book-profile';
 import type { HookDto, HookKind, HookStatus } from '../../common/records/hooks';
-import type { RadarAutoInput, RadarAutoScan } from '../../common/records/library';
+import type { RadarAutoScan, RadarWishes } from '../../common/records/library';
 import type { Api } from './api';
 import type { Context } from './context';
 import type { Row, Table } from './database';
@@ -151,8 +151,7 @@ export class Books {
     api.put('/api/v1/radar-auto/:id', ({ accountId, params, body }) => {
       const { id } = this.ctx.workspaces.own(accountId, params.id!);
       const before = this.radars.get(id);
-      const input =
-        body.input === undefined ? before?.input : (fields(body.input) as unknown as RadarAutoInput);
+      const input = body.input === undefined ? before?.input : (fields(body.input) as unknown as RadarWishes);
       return radarDto(
         this.radars.put({
           id,
