@@ -84,6 +84,8 @@ function parseRecord(json: string): PlanWaitRecord | null {
 
 type WaitStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
+export type PlanWaitStore = ReturnType<typeof makePlanWaitStore>;
+
 /** Remembers waits over a restart; a storage that refuses loses only that. */
 export function makePlanWaitStore(storage: WaitStorage) {
   const keyOf = (workspaceId: string, waitId: string) => `nimbra.planwait.${workspaceId}.${waitId}`;

@@ -6,17 +6,9 @@ import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { head } from '../../common/text';
 import { fieldsOf } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
-import { keepCopy, previousPath, replaceKept } from '../book/keep-copy';
+import { replaceKept } from '../book/keep-copy';
 import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
-import {
-  isBoxUntouched,
-  lookForResult,
-  makePlanWaitStore,
-  type PlanWaitRecord,
-  type ProbeMode,
-  recordHandOver,
-  textFingerprint,
-} from '../book/result-wait';
+import { makePlanWaitStore } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import {
   defaultPlanPresetFor,
@@ -25,24 +17,16 @@ import {
   type PlanPresetChoice,
   savePlanPresetChoice,
 } from '../library/plan-presets';
-import {
-  buildPlanHandoff,
-  composeStepPrompt,
-  type Landing,
-  landMessage,
-  landOpeningChapter,
-  sendPlanTask,
-} from '../library/plan-step-prompt';
+import { type Landing, landMessage, landOpeningChapter } from '../library/plan-step-prompt';
 import type { AppState } from '../state/app-store';
-import { copyText } from '../state/copy-text';
 import { latest } from '../state/latest';
 import { BACKGROUND } from '../state/request';
 import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
-import { anchorCardTask } from './anchor-card-task';
 import { readInputDraft, saveInputDraft } from './input-draft';
 import { contextChanges, contextOf, emptyShelf } from './plan-context';
 import { OPENING } from './plan-states';
 import { pathOfStep } from './planning-rules';
+import { createAssistantSteps } from './wizard-assistant';
 import { createContextSteps } from './wizard-context';
 import {
   currentStep,
@@ -54,15 +38,7 @@ import {
   type WizardState,
 } from './wizard-state';
 
-const COPIED_MS = 1600;
-
 export type WizardSession = ReturnType<typeof createWizardSession>;
-export type PromptAction = 'agent' | 'discuss' | 'copy' | 'preview';
-
-const filledText = (path: string, earlier: string) =>
-  `云端助手 已写好本步产物，自动填进产物框（${path}）；${earlier && `你原来保存的在 ${previousPath(path)}；`}过目后点「保存并进入下一步」`;
-const NOT_FILLED =
-  '云端助手 已写好本步产物，但产物框里有你自己改过的内容：点「读取 云端助手 写好的结果」覆盖填入';
 
 export function createWizardSession(deps: WizardDeps) {
   const { invoke, workspaceId, app, ask, storage, now } = deps;
@@ -86,7 +62,6 @@ export function createWizardSession(deps: WizardDeps) {
   const readFile = (id: string, path: string) => readWritingFile(invoke, id, path);
   let isOpen = false;
   const beginLoad = latest();
-  let copyTimer: ReturnType<typeof setTimeout> | undefined;
   /** The plan has gone on elsewhere: what is typed here waits for the wizard to be opened again. */
   let isBehind = false;
   /** A topic that was sent here; it is used up by the first plan. */
@@ -239,123 +214,18 @@ export function createWizardSession(deps: WizardDeps) {
     if (plan) savePlanPresetChoice(workspaceId, plan.id, choice);
   }
 
-  // Prompts.
-
-  const promptAction = (action: PromptAction) =>
-    run(async () => {
-      const { plan, title, hint, product } = state();
-      const step = currentStep(plan);
-      if (!plan || !step) return;
-      if (contextChanges(plan, state()).contextDirty) {
-        toast('hint', '请先保存本书资源与讨论结论，再生成提示词');
-        return;
-      }
-      const profile = loadBookProfile(workspaceId);
-      const input = { invoke, workspaceId, planId: plan.id, stepKey: step.key, title, hint, profile };
-      const { dto, prompt } = await composeStepPrompt(input);
-      if (!isOpen) return;
-      if (dto.step !== plan.step) {
-        isBehind = true;
-        toast('hint', '规划已在其他设备推进，请重开向导核对；本次未递交，输入已保留。');
-        return;
-      }
-      showPlan(dto);
-      set({ promptPreview: prompt });
-      const path = pathOfStep(step);
-      if (action === 'copy') await copy(prompt);
-      if (action === 'discuss') await send(plan, buildPlanHandoff(prompt, path, true, product));
-      if (action !== 'agent') return;
-      // Unreadable is not missing: an old result would be taken for the new one.
-      const wait = await recordHandOver({ workspaceId, path, product }, readFile, now());
-      // A step that is done again loses its text to the result: in the file, in the box and in the settings.
-      await keepCopy(invoke, workspaceId, previousPath(path), savedProduct(plan));
-      await send(plan, buildPlanHandoff(prompt, path, false, product));
-      if (!isOpen) return;
-      set({ wait });
-      waits.save(workspaceId, plan.id, wait);
-    }, true);
-
-  async function copy(prompt: string): Promise<void> {
-    if (!(await copyText(prompt))) {
-      toast('err', '没能复制，请在下面的「本步完整提示词」里选中复制');
-      return;
-    }
-    set({ copied: true });
-    clearTimeout(copyTimer);
-    copyTimer = setTimeout(() => set({ copied: false }), COPIED_MS);
-    toast('ok', '含创作方向的提示词已复制，交给助手执行后把结果贴回来');
-  }
-
-  const send = ({ id: planId }: NovelPlan, prompt: string) =>
-    sendPlanTask({ prompt, workspaceId, planId, invoke, storage, hand: app().handToAgentWindow });
-
-  const generateAnchorCard = () =>
-    run(async () => {
-      const { plan, title } = state();
-      if (!plan || !currentStep(plan)) return;
-      const { autoSkillsOff } = loadBookProfile(workspaceId);
-      const { prompt } = await anchorCardTask(invoke, workspaceId, { title, autoSkillsOff });
-      await send(plan, prompt);
-      if (isOpen) toast('ok', '锚点卡任务已交给助手执行');
-    }, true);
-
-  // The assistant's result.
-
-  function stopWait(): void {
-    const { plan } = state();
-    set({ wait: null });
-    if (plan) waits.clear(workspaceId, plan.id);
-  }
-
-  /** The author's own words stay, also those from before the work was handed over. */
-  function isBoxFree(wait: PlanWaitRecord): boolean {
-    const { product } = state();
-    const isOldResult = textFingerprint(product.trim()) === wait.baseHash;
-    return isBoxUntouched(wait, product) && (isOldResult || !isProductUnsaved(state()));
-  }
-
-  async function probeWait(mode: ProbeMode): Promise<void> {
-    const { wait, plan } = state();
-    if (!wait || !plan || state().busy) return;
-    const look = { workspaceId, record: wait, mode, now: now() };
-    const found = await lookForResult(invoke, look).catch(() => null);
-    if (!found || found.kind === 'waiting') return;
-    if (!isOpen || state().wait !== wait || state().busy) return;
-    stopWait();
-    if (found.kind === 'failed') toast('err', `云端助手 没有写完本步产物：${found.reason}`);
-    if (found.kind !== 'written') return;
-    if (isBoxFree(wait)) {
-      setProduct(found.text);
-      toast('ok', filledText(wait.path, savedProduct(plan)));
-    } else toast('hint', NOT_FILLED);
-  }
-
-  const readResult = () =>
-    run(async () => {
-      const step = currentStep(state().plan);
-      if (!step) return;
-      const path = pathOfStep(step);
-      const text = (await readFile(workspaceId, path))?.trim();
-      if (!isOpen) return;
-      if (!text) {
-        toast('hint', `还没找到 ${path}。让 云端助手 把产物写进这个文件，或直接粘贴。`);
-        return;
-      }
-      const isOther = isProductUnsaved(state()) && text !== state().product.trim();
-      if (isOther && !(await askToReplace())) return;
-      stopWait();
-      setProduct(text);
-      toast('ok', `已读取 ${path}`);
-    });
-
-  const askToReplace = () =>
-    ask({
-      title: '用助手写的结果替换产物框',
-      message: '产物框里还没保存的内容会被替换。',
-      okText: '替换',
-      cancelText: '先不换',
-      danger: true,
-    });
+  const assistant = createAssistantSteps({
+    deps,
+    store,
+    waits,
+    run,
+    isOpen: () => isOpen,
+    showPlan,
+    setProduct,
+    onBehind() {
+      isBehind = true;
+    },
+  });
 
   // From step to step.
 
@@ -494,7 +364,6 @@ export function createWizardSession(deps: WizardDeps) {
     open,
     close() {
       isOpen = false;
-      clearTimeout(copyTimer);
     },
     setTitle: (title: string) => keepInput({ title }),
     // The field holds the limit: a cut from here would end the word that an input method is at.
@@ -523,11 +392,7 @@ export function createWizardSession(deps: WizardDeps) {
       if (choice.presetId !== defaultPlanPresetFor(previous)) return;
       setChoice({ ...choice, presetId: defaultPlanPresetFor(next) });
     },
-    promptAction,
-    generateAnchorCard,
-    stopWait,
-    probeWait,
-    readResult,
+    ...assistant,
     save: () => advance(false),
     skip: () => advance(true),
     rewind,
