@@ -41,6 +41,8 @@ let maximizeWhenShown = false;
 let liveWin: BrowserWindow | null = null;
 const docWins = new Map<string, BrowserWindow>();
 let composerWin: BrowserWindow | null = null;
+/** What the next composer is for, while the open one closes. */
+let nextComposer: ComposerTarget | null = null;
 let agentCenterWin: BrowserWindow | null = null;
 let pendingAgentHandoff: AgentHandoff | null = null;
 let handoffSeq = 0;
@@ -358,7 +360,12 @@ export function openDocWindow({ nodeId, workspaceId, path }: DocTarget): void {
 
 export function openComposerWindow(target: ComposerTarget): void {
   const { nodeId, workspaceId, path, start, end, whole } = target;
-  if (composerWin && !composerWin.isDestroyed()) composerWin.destroy();
+  if (composerWin && !composerWin.isDestroyed()) {
+    // Destroyed, it would take with it what was typed a moment ago.
+    nextComposer = target;
+    composerWin.close();
+    return;
+  }
   const range = whole ? '整文件批注' : `批注 L${start}-${end}`;
   const place = centred(currentWorkArea(), { width: 620, height: 840 });
   const window = openAuxiliary(
@@ -378,8 +385,15 @@ export function openComposerWindow(target: ComposerTarget): void {
     }),
   );
   composerWin = window;
+  window.webContents.on('will-prevent-unload', () => {
+    nextComposer = null;
+    bringBack(window);
+  });
   window.on('closed', () => {
-    if (composerWin === window) composerWin = null;
+    const next = nextComposer;
+    composerWin = null;
+    nextComposer = null;
+    if (next) openComposerWindow(next);
   });
 }
 
