@@ -280,13 +280,23 @@ test('lines are annotated, discussed and settled', async () => {
   const { id } = await windowOf(page);
   await world.app.control.place(id, { width: 1100, height: 720 });
   await picture(page, 'documents-annotation-small');
+  // Settled while the text above it is being written: its mark stays with its sentence.
+  await textOf(page).press('Control+Home');
+  await page.keyboard.press('End');
+  await page.keyboard.insertText('\n题记');
   await card.getByRole('button', { name: '解决' }).click();
   await card.getByText('已解决').waitFor();
+  await expect.poll(() => page.locator('.ann-line.s-resolved').innerText()).toBe('　　天亮时，门开了。');
 
   const main = await world.app.window('main');
   await main.getByRole('button', { name: '批注与审阅' }).first().click();
   await main.getByRole('heading', { name: '批注与审阅流' }).waitFor();
-  await main.getByRole('article').getByText('门是谁开的？').waitFor();
+  const review = main.getByRole('article').filter({ hasText: '门是谁开的？' });
+  await review.getByText('L5', { exact: true }).waitFor();
+  await textOf(page).click();
+  await save(page);
+  await isSaved(page);
+  await review.getByText('L6', { exact: true }).waitFor();
   await picture(main, 'reviews');
   await main.getByRole('button', { name: '查看 / 回复' }).click();
   await main.getByRole('dialog').getByText('是她自己开的。').waitFor();
@@ -294,13 +304,13 @@ test('lines are annotated, discussed and settled', async () => {
   await main.keyboard.press('Escape');
   await textOf(page).press('Control+Home');
   await main.getByRole('button', { name: '定位到文档' }).click();
-  await expect.poll(() => page.locator('.cm-lineNumbers .cm-activeLineGutter').innerText()).toBe('5');
+  await expect.poll(() => page.locator('.cm-lineNumbers .cm-activeLineGutter').innerText()).toBe('6');
 });
 
 test('a change by the assistant is written once its difference was read', async () => {
   const page = await openDocument(FIRST);
   const { id: nodeId } = await book.node(FIRST);
-  const edits = [{ startLine: 1, endLine: 1, replacement: '第一章 夜雨人' }];
+  const edits = [{ startLine: 1, endLine: 1, replacement: '第一章 夜雨人\n楔子' }];
   await phone('POST', '/api/agent/v1/files/patch', { nodeId, edits });
   const panel = page.getByRole('region', { name: '待审批的修改' });
   await panel.waitFor({ timeout: 90_000 });
@@ -310,7 +320,8 @@ test('a change by the assistant is written once its difference was read', async 
   await picture(page, 'documents-proposal');
   await panel.getByRole('button', { name: '批准' }).click();
   await panel.waitFor({ state: 'detached' });
-  await expect.poll(() => textOf(page).innerText()).toContain('第一章 夜雨人');
+  await expect.poll(() => textOf(page).innerText()).toContain('第一章 夜雨人\n楔子');
+  await expect.poll(() => page.locator('.ann-line.s-resolved').innerText()).toBe('　　天亮时，门开了。');
 });
 
 test('the application is killed in the middle of a save, while the writer types on', async () => {

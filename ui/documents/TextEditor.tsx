@@ -71,7 +71,7 @@ function useMarks(session: DocumentSession, viewRef: RefObject<EditorView | null
   useEffect(() => {
     const view = viewRef.current;
     if (!view) return;
-    const marks: readonly AnnMark[] = marksOf(annotations);
+    const marks: readonly AnnMark[] = marksOf(annotations, session.fileLine);
     const key = JSON.stringify(marks);
     // The list is read every few seconds; the text is touched only when its marks differ.
     const last = shown.current;
@@ -79,7 +79,7 @@ function useMarks(session: DocumentSession, viewRef: RefObject<EditorView | null
     const show = () => {
       shown.current = { view, fileText, marks: key };
       const starts = session.linesNow(marks.map(({ start }) => start));
-      const placed = marks.map(({ end, status }, at) => ({ start: starts[at]!, end, status }));
+      const placed = marks.map((mark, at) => ({ ...mark, start: starts[at]! }));
       view.dispatch({ effects: setAnnMarks.of(placed) });
     };
     if (!view.composing) return show();

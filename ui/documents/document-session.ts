@@ -391,6 +391,7 @@ export function createDocumentSession(
     state,
     doc: () => doc,
     linesNow: (lines) => (known ? linesIn(doc, known, lines) : lines),
+    fileLine: (line) => (known && line >= 1 && line <= known.lines ? known.line(line).text : null),
     attach(editor) {
       port = editor;
       return () => {

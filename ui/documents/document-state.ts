@@ -46,6 +46,8 @@ export interface DocumentSession {
   doc(): Text;
   /** Where lines of the file stand in the editor, which may hold more than the file. */
   linesNow(lines: readonly number[]): readonly number[];
+  /** What a line of the file reads; null where there is none, or the file is not known. */
+  fileLine(line: number): string | null;
   attach(port: EditorPort): () => void;
   load(): Promise<void>;
   edited(doc: Text): void;

@@ -3,11 +3,28 @@ import { undo } from '@codemirror/commands';
 import { Text } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
-import { annField, setAnnMarks } from './annotation-marks';
+import { type AnnMark, annField, setAnnMarks } from './annotation-marks';
 import { editorState, insertAfterSelection, replaceText, selectedLines } from './text-editor';
 
 const open = (...lines: string[]) => new EditorView({ state: editorState(Text.of(lines), '一.md') });
 const textOf = (view: EditorView) => view.state.doc.toString();
+
+const mark = (start: number, more: Partial<AnnMark> = {}): AnnMark => ({
+  id: `${start}`,
+  start,
+  end: start + 1,
+  status: 'pending',
+  isDoubtful: false,
+  ...more,
+});
+
+function marked(view: EditorView): string[] {
+  const marks: string[] = [];
+  view.state.field(annField).between(0, view.state.doc.length, (from, _to, { spec }) => {
+    marks.push(`${view.state.doc.lineAt(from).text} ${spec.class}`);
+  });
+  return marks;
+}
 
 const chapter = Array.from({ length: 30 }, (_, at) => `第${at + 1}段，林舟在雨里走。`);
 /** What another hand makes of the chapter: its first and last paragraph, and one word in the middle. */
@@ -19,12 +36,12 @@ const revised = chapter.map((line, at) => {
 test('a change from outside leaves the selection, the cursor and the marks where they stand', () => {
   const view = open(...chapter);
   const { from } = view.state.doc.line(15);
-  view.dispatch({ effects: setAnnMarks.of([{ start: 10, end: 10, status: 'pending' }]) });
+  view.dispatch({ effects: setAnnMarks.of([mark(10)]) });
   view.dispatch({ selection: { anchor: from + 5, head: from + 7 } });
   replaceText(view, Text.of(revised), false);
   const { main } = view.state.selection;
   expect(view.state.sliceDoc(main.from, main.to)).toBe('林舟');
-  expect(view.state.field(annField).size).toBe(1);
+  expect(marked(view)).toEqual([`${chapter[9]} ann-line s-pending`]);
   view.dispatch(view.state.replaceSelection('她'));
   expect(textOf(view)).toBe(revised.join('\n').replace('第15段，林舟', '第15段，她'));
 });
@@ -57,14 +74,14 @@ test('a text that the author gave up stays one undo away', () => {
 
 test('marks stand on the first lines of their annotations and move with the text', () => {
   const view = open('甲', '乙', '丙');
-  const mark = (start: number, status: string) => ({ start, end: start + 1, status });
-  view.dispatch({ effects: setAnnMarks.of([mark(3, 'pending'), mark(9, 'pending'), mark(0, 'resolved')]) });
+  view.dispatch({ effects: setAnnMarks.of([mark(3), mark(9), mark(0, { status: 'resolved' })]) });
   view.dispatch({ changes: { from: 0, insert: '序\n' } });
-  const marked: string[] = [];
-  view.state.field(annField).between(0, view.state.doc.length, (from, _to, { spec }) => {
-    marked.push(`${view.state.doc.lineAt(from).number} ${spec.class}`);
-  });
-  expect(marked).toEqual(['1 ann-line s-resolved', '4 ann-line s-pending']);
+  expect(marked(view)).toEqual(['序 ann-line s-resolved', '丙 ann-line s-pending']);
+
+  // The lines of a text that is not here yet.
+  const moved = { id: '3', isDoubtful: true, status: 'resolved' };
+  view.dispatch({ effects: setAnnMarks.of([mark(1, moved), mark(2, { isDoubtful: true })]) });
+  expect(marked(view)).toEqual(['甲 ann-line s-pending', '丙 ann-line s-resolved']);
 });
 
 test('recognised text goes behind the selection, which stays', () => {
