@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 import { parseAnchorCard } from './anchor-card';
-import { SEGMENT_DIR, segmentPath } from './layout';
+import { SEGMENT_DIR, STEP7_PATH, segmentPath } from './layout';
 import {
   computeHorizon,
   listSegments,
   needsReplan,
   parseSegmentName,
   parseSegmentPlan,
+  previousSegment,
   segmentFor,
   staleSegments,
 } from './segment-plans';
@@ -90,6 +91,15 @@ test('where plans overlap, the one that reaches further holds', () => {
   const segments = [refOf(31, 60), refOf(40, 69), refOf(35, 69)];
   expect(segmentFor(segments, 40)).toBe(segments[1]);
   expect(segmentFor(segments, 70)).toBeNull();
+});
+
+test('a new stretch of the plan goes on from the last one before it', () => {
+  const segments = [
+    { path: 'a', from: 1, to: 30 },
+    { path: 'c', from: 61, to: 90 },
+    { path: 'b', from: 31, to: 60 },
+  ];
+  expect([91, 61, 31, 1].map((from) => previousSegment(segments, from))).toEqual(['c', 'b', 'a', STEP7_PATH]);
 });
 
 test('a planted hook says how long it has been waiting', () => {
