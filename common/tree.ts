@@ -23,6 +23,10 @@ export function nodeAt(tree: Nodes, path: string): TreeNode | null {
   return nodes.get(path) ?? null;
 }
 
+/** The files in a folder, at any depth. */
+export const filesUnder = (tree: Nodes, folder: string): TreeNode[] =>
+  filesIn(nodeAt(tree, folder)?.children ?? []);
+
 /** The old list where the new one holds the same nodes in the same order. */
 const sameList = (before: Nodes, after: Nodes): Nodes =>
   after.length === before.length && after.every((node, index) => node === before[index]) ? before : after;

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { chapterSummaryPath } from '../../common/chapter-review';
 import { type BookModel, useBookModel } from './book-model';
 import { canTakeSettleTarget } from './book-nav';
+import { treeOf } from './testing';
 
 let root: Root;
 let model: BookModel;
@@ -17,8 +18,7 @@ function Holder({ id, dir }: { id: string | null; dir?: string }) {
 }
 const show = (id: string | null, dir?: string) => act(async () => root.render(<Holder id={id} dir={dir} />));
 const settle = (change: () => void) => act(async () => change());
-const tree = (...paths: string[]) =>
-  paths.map((path) => ({ id: path, type: 'file', path, name: path.slice(path.lastIndexOf('/') + 1) }));
+const tree = (...paths: string[]) => treeOf(Object.fromEntries(paths.map((path) => [path, ''])));
 
 beforeEach(() => {
   asked = [];

@@ -50,13 +50,21 @@ test('an audit or a settlement whose chapter has changed does not count', async 
     {
       ...file('写作任务'),
       type: 'dir',
-      children: [1, 2, 3, 4].map((chapter) => file(chapterAuditPath(chapter), chapter === 1 ? 300 : 40)),
+      children: [
+        ...[1, 2, 3, 4].map((chapter) => file(chapterAuditPath(chapter), chapter === 1 ? 300 : 40)),
+        file(auditReviewPath(2)),
+      ],
     },
-    file(auditReviewPath(2)),
-    file(chapterSummaryPath(3), 300),
-    file(chapterSummaryPath(4), 400),
-    file(settlementReviewPath(4)),
-    file('章节结算/第004章-待确认.json'),
+    {
+      ...file('章节结算'),
+      type: 'dir',
+      children: [
+        file(chapterSummaryPath(3), 300),
+        file(chapterSummaryPath(4), 400),
+        file(settlementReviewPath(4)),
+        file('章节结算/第004章-待确认.json'),
+      ],
+    },
   ];
   // Chapter 3 still waits for its audit.
   const reads: string[] = [];

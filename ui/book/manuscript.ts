@@ -9,8 +9,8 @@ import {
   scanChapterCands,
   unnumberedParts,
 } from '../../common/chapters';
-import { isWithin } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
+import { filesUnder } from '../../common/tree';
 import type { Invoke } from '../state/request';
 import { isPending } from './agent-json';
 import { readWritingFile } from './writing-file';
@@ -89,18 +89,9 @@ export function sampleChapters(cands: readonly ChapterCand[], count: number): Ch
   return numbers.filter((_, index) => taken.has(index));
 }
 
-/** The files in a folder of the book, at any depth. */
-function filesIn(folder: string, tree: Tree): TreeNode[] {
-  if (!Array.isArray(tree)) return [];
-  return (tree as readonly TreeNode[]).flatMap((node) => {
-    if (!isWithin(node.path, folder)) return [];
-    return node.type === 'dir' ? filesIn(folder, node.children) : [node];
-  });
-}
-
 /** The files of one kind, each with its chapter. */
 export function sideFilesIn(tree: Tree, { folder, ending }: SideFile) {
-  return filesIn(folder, tree).flatMap((file) => {
+  return filesUnder(tree ?? [], folder).flatMap((file) => {
     const chapter = file.path.endsWith(ending) ? chapterOfFile(file) : null;
     return chapter ? [{ chapter, file }] : [];
   });

@@ -2,6 +2,7 @@
 
 import type { TreeNode } from '../../common/records/node';
 import type { NovelPlan, NovelPlanStep, NovelPlanSummary } from '../../common/records/plan';
+import { filesUnder } from '../../common/tree';
 import { PLAN_STEP_TITLE, type PlanStepKey, stepResultPath } from '../book/layout';
 import {
   IN_CANON,
@@ -13,7 +14,7 @@ import {
 } from './plan-sources';
 import { OPENING } from './plan-states';
 
-const PLANNING_DIR = '立项规划/';
+const PLANNING_DIR = '立项规划';
 
 /** A step of the plan, or one of the other planning files. */
 export type Selection =
@@ -21,19 +22,13 @@ export type Selection =
 
 /** The texts of the planning folder, in the tree's order. */
 const planningFiles = (tree: readonly TreeNode[]): string[] =>
-  tree.flatMap(({ type, path, children = [] }) => {
-    if (type === 'dir')
-      return PLANNING_DIR.startsWith(`${path}/`) || path.startsWith(PLANNING_DIR)
-        ? planningFiles(children)
-        : [];
-    return path.startsWith(PLANNING_DIR) && /\.(md|txt)$/i.test(path) ? [path] : [];
-  });
+  filesUnder(tree, PLANNING_DIR).flatMap(({ path }) => (/\.(md|txt)$/i.test(path) ? [path] : []));
 
 export const pathOfStep = ({ index, title }: NovelPlanStep): string => stepResultPath(index, title);
 
 /** The copies that were made before something took a text's place. */
 const isCopy = (path: string): boolean =>
-  path.startsWith(`${PLANNING_DIR}规划备份/`) || path.includes('-上一版');
+  path.startsWith(`${PLANNING_DIR}/规划备份/`) || path.includes('-上一版');
 
 /** The planning files that are not reached as steps; old copies come last. */
 export function otherFiles(tree: readonly TreeNode[], plan: NovelPlan | null): string[] {
@@ -51,7 +46,7 @@ export function fileLabel(path: string): string {
   if (title) return `「${title}」的备份 · ${dayAndTime(new Date(Number(at)))}`;
 
   const [, text, stamp] = /\/(?:第\d+步-)?([^/]+)-上一版(?:-(\d{8}-\d{6}))?\.\w+$/.exec(path) ?? [];
-  if (!text) return path.slice(PLANNING_DIR.length);
+  if (!text) return path.slice(PLANNING_DIR.length + 1);
   const [year, month, day, hours, minutes, seconds] = (stamp?.match(/^\d{4}|\d\d/g) ?? []).map(Number);
   return stamp
     ? `「${text}」更早的一版 · ${dayAndTime(new Date(year!, month! - 1, day, hours, minutes, seconds))}`

@@ -345,6 +345,7 @@ test('old copies open last, and the copy of a step is named after the step', () 
   expect(otherFiles(tree, null).toSorted()).toEqual([backup, previous, LADDER!].toSorted());
   expect(fileLabel(backup)).toMatch(/^「世界观」的备份 · 2026年3月\d+日/);
   expect(fileLabel(previous)).toBe('「成长阶梯」的上一版');
+  expect(fileLabel('立项规划/卷一/大纲.md')).toBe('卷一/大纲.md');
   expect(fileLabel('立项规划/第3步-世界观-上一版-20260304-050607.md')).toBe(
     '「世界观」更早的一版 · 2026年3月4日 05:06:07',
   );

@@ -1,7 +1,9 @@
 /** Market research before a new novel is begun: the form, the names of its files, and a topic for the planning. */
 
 import type { RadarWishes } from '../../common/records/library';
+import type { TreeNode } from '../../common/records/node';
 import { head } from '../../common/text';
+import { filesUnder } from '../../common/tree';
 import { RADAR_DIR } from '../book/layout';
 import { DAY, localDay } from '../state/time';
 import type { RadarCandidate } from './radar-result';
@@ -70,23 +72,12 @@ export interface RadarFile {
   readonly path: string;
 }
 
-interface FolderNode extends RadarFile {
-  readonly type: string;
-  readonly children?: readonly FolderNode[];
-}
-
 export const newestFirst = (files: readonly RadarFile[]): RadarFile[] =>
   [...files].sort((a, b) => b.name.localeCompare(a.name));
 
 /** The result files in a book's tree, the newest first. */
-export function radarFiles(tree: readonly FolderNode[]): RadarFile[] {
-  const filesIn = (nodes: readonly FolderNode[]): RadarFile[] =>
-    nodes.flatMap(({ type, name, path, children = [] }) => {
-      if (type === 'dir') return filesIn(children);
-      return path.startsWith(`${RADAR_DIR}/`) && name.endsWith('-雷达.json') ? [{ name, path }] : [];
-    });
-  return newestFirst(filesIn(tree));
-}
+export const radarFiles = (tree: readonly TreeNode[]): RadarFile[] =>
+  newestFirst(filesUnder(tree, RADAR_DIR).filter(({ name }) => name.endsWith('-雷达.json')));
 
 export interface TopicSeed {
   readonly title: string;
