@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { isWithin } from '../../common/paths';
+import { extOfPath } from '../../common/text';
 import { tempNameFor } from '../disk/atomic-write';
 import { Turns } from '../disk/turns';
 import type { LocalStore } from '../store/local-store';
@@ -60,12 +61,37 @@ export function matchMoves(gone: readonly Trace[], come: readonly Trace[]): Matc
 
 /**
  * Leaves out the copies: a file whose old place holds another text now has moved only when that text moved there, or
- * when the disk says that it is the same file.
+ * when the disk says that it is the same file. A program that keeps the last version beside the new one gives it an
+ * ending of its own.
  */
 export function withoutCopies(matches: readonly Match[], isMissing: (path: string) => boolean): Match[] {
   const places = new Set(matches.map(({ to }) => to));
-  const kept = matches.filter(({ from, isSameFile }) => isSameFile || isMissing(from) || places.has(from));
+  const kept = matches.filter(({ from, to, isSameFile }) => {
+    const hasMovedOn = isSameFile && extOfPath(from) === extOfPath(to);
+    return hasMovedOn || isMissing(from) || places.has(from);
+  });
   return kept.length === matches.length ? kept : withoutCopies(kept, isMissing);
+}
+
+/**
+ * Where a file lies that was renamed and written on: at a new path, under the same number of the disk, and born before
+ * the baseline knew it, so that the number was not given to another one since.
+ */
+async function findWrittenOn(
+  folder: HostedFolder,
+  { path: from, inode, mtime_ms }: LocalIndexRow,
+  come: readonly Arrival[],
+): Promise<Move[]> {
+  const found: Move[] = [];
+  const pace = pacer();
+  for (const { path: to, isDir } of come) {
+    await pace();
+    if (isDir || folder.row(to)) continue;
+    const stats = await stat(folder.abs(to), { bigint: true }).catch(() => null);
+    if (!stats || String(stats.ino) !== inode) continue;
+    if (stats.birthtimeMs > 0 && stats.birthtimeMs <= mtime_ms) found.push({ from, to });
+  }
+  return found.length === 1 ? found : [];
 }
 
 /** The folders that were moved as a whole: most of what was found again lies in one new folder as it lay in the old. */
@@ -207,13 +233,16 @@ async function follow(
     traces.push({ path, size, sha256, inode });
   }
   const missing = new Set(gone.map(({ path }) => path));
-  const moves = withoutCopies(
+  const moves: Move[] = withoutCopies(
     matchMoves(
       former.map(({ path, size, sha256, inode }) => ({ path, size, sha256, inode: inode ?? null })),
       traces,
     ),
     (path) => missing.has(path),
   );
+  const lost = gone.filter(({ path, type }) => type === 'file' && !moves.some(({ from }) => from === path));
+  // Some disks number their files anew when they are plugged in: of several, one may have got the number of another.
+  if (lost.length === 1) moves.push(...(await findWrittenOn(folder, lost[0]!, come)));
 
   const newFolders = come.filter(({ path, isDir }) => isDir && !folder.row(path)).map(({ path }) => path);
   const goneFolders = gone.filter(({ type }) => type === 'dir').map(({ path }) => path);

@@ -353,10 +353,12 @@ export class ReportQueue {
     return null;
   }
 
-  private isKnown({ item }: DescribedEntry, row: LocalIndexRow | undefined): boolean {
+  private isKnown({ item, inode }: DescribedEntry, row: LocalIndexRow | undefined): boolean {
     if (item.type === 'dir' || !row?.node_id) return false;
     if (row.size !== item.size || row.sha256 !== item.rawSha256) return false;
-    if (row.mtime_ms !== item.mtimeMs) this.folder.store.upsertIndex({ ...row, mtime_ms: item.mtimeMs });
+    if (row.mtime_ms !== item.mtimeMs) {
+      this.folder.store.upsertIndex({ ...row, mtime_ms: item.mtimeMs, inode });
+    }
     return true;
   }
 
