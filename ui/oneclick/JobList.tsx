@@ -5,7 +5,7 @@ import { Spinner } from '../widgets/Spinner';
 import { describeGroup, groupByChapter, stepNameOf } from './chapter-groups';
 import styles from './JobList.module.css';
 import { isFinished, nextJob } from './job-run';
-import { modeOf, type OneClickJob, type OneClickRun } from './run-model';
+import { modeOf, type OneClickJob, type OneClickRun, RUN_NAME } from './run-model';
 
 interface MarkProps {
   job: OneClickJob;
@@ -69,7 +69,7 @@ export function JobList({ run, now }: JobListProps) {
   const current = nextJob(run);
   const paused = run.state !== 'running';
   return (
-    <ol aria-label="一键成书进度" className={styles.jobs}>
+    <ol aria-label={`${RUN_NAME[modeOf(run)]}进度`} className={styles.jobs}>
       {run.jobs.map((job) => (
         <JobRow key={job.id} job={job} active={job === current} paused={paused} now={now} />
       ))}

@@ -35,6 +35,7 @@ test('a summary that cannot be written holds up none of the others, and is writt
   await expect
     .poll(() => core.run().pause?.message ?? '', LATE)
     .toContain('第 1 章的成长记录没能写进摘要文件');
+  expect(core.notices.map(({ title }) => title)).toEqual(['补成长阶梯暂停了']);
   expect(core.files.get('s2.md')).toContain('## 成长');
 
   isLocked = false;

@@ -17,7 +17,7 @@ import { patientReads } from './patient-reads';
 import type { OneClickDeps, RunContext, RunOrigin } from './run-context';
 import { createRunDriver, type JobContext, PAUSED_BY_USER, type RunNotice } from './run-driver';
 import { redoLadder } from './run-jobs';
-import { modeOf, type OneClickJob, type OneClickRun, runChatTitle } from './run-model';
+import { modeOf, type OneClickJob, type OneClickRun, RUN_NAME, runChatTitle } from './run-model';
 import { batchOutcome, openingOutcome } from './run-outcome';
 import { oneClickRuns } from './run-storage';
 import { usableModels } from './stage-model';
@@ -84,7 +84,7 @@ export function createOneClickEngine(deps: OneClickDeps) {
             isOn,
             busyRetryMax,
             busyRetryMs,
-            subject: '一键成书',
+            subject: RUN_NAME[modeOf(base.get(workspaceId) ?? {})],
             chatTitle: runChatTitle,
             pickModel: () => pickModel(context, workspaceId, stage),
           };
@@ -100,7 +100,7 @@ export function createOneClickEngine(deps: OneClickDeps) {
     const run = update(ws, (current) => touch(current, driver.now(), { state: 'review' }));
     if (!run) return;
     const body = `${bookOf(run)}的锚点卡和成长阶梯已经生成，确认后继续往下做`;
-    driver.notify(run, 'review', { kind: 'hint', title: '一键成书：请确认成长阶梯', body });
+    driver.notify(run, 'review', { kind: 'hint', title: `${RUN_NAME[modeOf(run)]}：请确认成长阶梯`, body });
   }
 
   /** Growth is recorded for the protagonist; without one there is nothing to record. */
@@ -134,8 +134,7 @@ export function createOneClickEngine(deps: OneClickDeps) {
 
     onPause(run, reason, body) {
       if (reason === 'error') {
-        const title = modeOf(run) === 'batch' ? '按批连写暂停了' : '一键成书暂停了';
-        driver.notify(run, 'pause', { kind: 'err', title, body });
+        driver.notify(run, 'pause', { kind: 'err', title: `${RUN_NAME[modeOf(run)]}暂停了`, body });
       } else if (reason === 'gate') {
         driver.notify(run, 'gate', { kind: 'hint', title: '按批连写停下来等你看一下', body });
       }

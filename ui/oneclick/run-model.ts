@@ -132,13 +132,19 @@ export const patchJobWithChapters = (
   return patchJob(run, jobId, { chapters, resultPath, title }, now);
 };
 
+/** What a run is called on this computer, after what it brings the author. */
+export const RUN_NAME: Readonly<Record<RunMode, string>> = {
+  oneclick: '一键成书',
+  backfill: '补成长阶梯',
+  batch: '按批连写',
+};
+
 export function runChatTitle(run: Pick<OneClickRun, 'bookTitle' | 'mode' | 'batch' | 'source'>): string {
   const { bookTitle, batch, source } = run;
   const book = `《${bookTitle || '未命名'}》`;
-  const title =
-    modeOf(run) === 'batch' && batch
-      ? `按批连写 · ${book} · 第 ${batch.from}–${lastOf(batch)} 章`
-      : `一键成书 · ${book}`;
+  const mode = modeOf(run);
+  const chapters = mode === 'batch' && batch ? ` · 第 ${batch.from}–${lastOf(batch)} 章` : '';
+  const title = `${RUN_NAME[mode]} · ${book}${chapters}`;
   return source === 'phone' ? `${title}（手机下发）` : title;
 }
 

@@ -5,15 +5,8 @@ import type { BookProfile } from '../book/book-profile';
 import { genreRulesFor } from '../library/genres';
 import type { InlineConfirmOptions } from '../widgets/confirm';
 import { nextJob } from './job-run';
-import { modeOf, type OneClickRun } from './run-model';
+import { modeOf, type OneClickRun, RUN_NAME } from './run-model';
 import { batchOutcome, openingOutcome } from './run-outcome';
-
-/** What a run is called on this computer, after what it brings the author. */
-export const RUN_NAME: Readonly<Record<RunMode, string>> = {
-  oneclick: '一键成书',
-  backfill: '补成长阶梯',
-  batch: '按批连写',
-};
 
 export const MODE_TITLE: Readonly<Record<RunMode, string>> = {
   ...RUN_NAME,

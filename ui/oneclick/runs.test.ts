@@ -163,4 +163,5 @@ test('the chat tells what a run is', () => {
   const batch = { from: 11, count: 3 };
   expect(runChatTitle({ bookTitle: '夜雨', mode: 'batch', batch })).toBe('按批连写 · 《夜雨》 · 第 11–13 章');
   expect(runChatTitle({ bookTitle: '', source: 'phone' })).toBe('一键成书 · 《未命名》（手机下发）');
+  expect(runChatTitle({ bookTitle: '夜雨', mode: 'backfill' })).toBe('补成长阶梯 · 《夜雨》');
 });
