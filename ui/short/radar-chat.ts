@@ -78,7 +78,7 @@ export async function runShortRadarChat(
       const messages = await invoke('local-agent:chat-messages', { chatId }, BACKGROUND).catch(() => []);
       const reply = pickRadarReply(messages);
       if (reply) return reply;
-      if (reads === READS) throw new Error('助手回复为空：没有拿到选题 JSON');
+      if (reads === READS) throw new Error('助手回复为空：没有拿到选题');
       await pause(READ_AGAIN_MS);
     }
   }

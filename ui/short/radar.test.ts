@@ -33,8 +33,8 @@ test('one story told twice stays once, in its better version', () => {
 });
 
 test.each([
-  ['[1]', '回复里没有找到 JSON 对象'],
-  ['{"candidates":[{"title":"甲"}]}', '候选选题为空或缺少 title / logline'],
+  ['[1]', '回复里没有找到选题'],
+  ['{"candidates":[{"title":"甲"}]}', '候选选题是空的，或者缺书名、一句话梗概'],
 ])('the answer %s is refused', (reply, error) => {
   expect(parseShortRadar(reply)).toEqual({ result: null, error });
 });

@@ -118,9 +118,9 @@ type ParsedRadar =
 
 export function parseShortRadar(reply: string): ParsedRadar {
   const value = findAgentJson(reply);
-  if (!isRecord(value)) return { result: null, error: '回复里没有找到 JSON 对象' };
+  if (!isRecord(value)) return { result: null, error: '回复里没有找到选题' };
   const found = listOf(value.candidates).flatMap(candidateOf);
-  if (found.length === 0) return { result: null, error: '候选选题为空或缺少 title / logline' };
+  if (found.length === 0) return { result: null, error: '候选选题是空的，或者缺书名、一句话梗概' };
   const candidates: ShortRadarCandidate[] = [];
   for (const candidate of found.sort((one, other) => other.scores.total - one.scores.total)) {
     if (!candidates.some((kept) => tooSimilar(kept, candidate))) candidates.push(candidate);
