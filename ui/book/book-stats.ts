@@ -46,7 +46,7 @@ export interface GrowthState {
 
 export interface BookStats {
   readonly workspaceId: string;
-  /** Chapter files; two of one number count twice. */
+  /** Chapter files that hold text; two of one number count twice. */
   readonly chapters: number;
   /** The highest chapter number, 0 without chapters. */
   readonly currentChapter: number;

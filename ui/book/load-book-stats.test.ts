@@ -38,9 +38,11 @@ test('a book on this computer', async () => {
     [chapter(1)]: '字'.repeat(100),
     [chapter(2)]: '字'.repeat(50),
     '正文/第002章_旧稿.md': '字',
-    [chapter(3)]: '',
-    [chapter(4)]: '',
-    [chapter(5)]: '',
+    [chapter(3)]: '字',
+    [chapter(4)]: '字',
+    [chapter(5)]: '字',
+    // Made, and not begun.
+    [chapter(6)]: '',
     [summary(1)]: settled(),
     [summary(2)]: settled('## 成长\n- 位置：P1 炼气'),
     // Its text has changed since, and so has that of chapter 4.
@@ -77,7 +79,7 @@ test('a book on this computer', async () => {
     workspaceId: 'W1',
     chapters: 6,
     currentChapter: 5,
-    words: 151,
+    words: 154,
     unsettled: [3, 4, 5],
     pendingSettle: [{ chapter: 5, path: chapter(5) }],
     settledCount: 2,

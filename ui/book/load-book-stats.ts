@@ -16,7 +16,7 @@ import { computeHookStats, type LedgerHook } from './hook-stats';
 import { inTime } from './in-time';
 import { ANCHOR_PATH, LADDER_PATH, STEP7_PATH, THRILL_PLAN_PATH } from './layout';
 import { checkThrillPlan, moodStats, progressStats, thrillStats } from './ledger-stats';
-import { deriveManuscript, settledAmong } from './manuscript';
+import { deriveManuscript, isBegun, settledAmong } from './manuscript';
 import { computeHorizon, staleSegments } from './segment-plans';
 import { failedSources, type StatsSource } from './stats-failures';
 import type { Digests, SummaryDigest } from './storyline';
@@ -108,7 +108,8 @@ export async function loadBookStats(
   const { tree, hooks, bases, plans, failed } = await ask(workspaceId, deps);
   const read = filesLocal ? readingOnce(workspaceId, tree, (path) => readFile(workspaceId, path)) : null;
 
-  const { chapters, currentChapter } = deriveManuscript(tree, manuscriptDir);
+  const { chapters: files, currentChapter } = deriveManuscript(tree, manuscriptDir);
+  const chapters = files.filter(isBegun);
   const written = new Map(chapters.toReversed().map(({ ch, path }) => [ch, path]));
   const settled = settledAmong(chapters, tree);
   const { digests, outdated } = await readSummaries(workspaceId, tree, settled, read);

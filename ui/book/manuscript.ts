@@ -18,12 +18,16 @@ import { readWritingFile } from './writing-file';
 type Tree = readonly TreeNode[] | null | undefined;
 
 export interface Manuscript extends ManuscriptFiles {
+  /** The last chapter that has text. */
   readonly latest: ChapterCand | null;
   /** Parts in the manuscript's folder that no number counts, like 楔子. */
   readonly unnumbered: readonly string[];
-  /** The highest chapter number, 0 without chapters. */
+  /** Its number, 0 before the first one is begun. */
   readonly currentChapter: number;
 }
+
+/** Whether somebody has begun the chapter: a file that was only made for it holds nothing. */
+export const isBegun = ({ size }: Pick<ChapterCand, 'size'>): boolean => size !== 0;
 
 /** What was found in each tree, by the folder that was given: pages ask for the same until something changes. */
 const found = new WeakMap<readonly TreeNode[], Map<string | undefined, Manuscript>>();
@@ -41,7 +45,7 @@ export function deriveManuscript(tree: Tree, manuscriptDir?: string): Manuscript
 function manuscriptIn(tree: readonly TreeNode[], manuscriptDir?: string): Manuscript {
   const cands = scanChapterCands(tree);
   const { chapters, root, elsewhere } = manuscriptOf(cands, manuscriptDir);
-  const latest = chapters.at(-1) ?? null;
+  const latest = chapters.findLast(isBegun) ?? null;
   const unnumbered = unnumberedParts(tree, root);
   return { chapters, root, elsewhere, unnumbered, latest, currentChapter: latest?.ch ?? 0 };
 }

@@ -5,7 +5,7 @@ import type { WorkspaceListItem } from '../../common/records/workspace';
 import type { BookModel } from '../book/book-model';
 import type { BookProfile } from '../book/book-profile';
 import { chapterDraftPath, resolveWriteDir } from '../book/layout';
-import { findChapter } from '../book/manuscript';
+import { findChapter, isBegun } from '../book/manuscript';
 import type { AskedFor } from '../book/result-wait';
 import { type ChapterPlan, emptyChapterPlan } from '../book/scene-plan';
 import type { ChapterState } from '../book/storyline';
@@ -177,8 +177,8 @@ export function chapterStateOf(
   chapter: number,
 ): ChapterState {
   const isOpen = chapter === state.chapter;
-  const isDrafted =
-    isOpen && isRead ? hasText(state.draftText) : findChapter(model.chapters, chapter) !== undefined;
+  const file = findChapter(model.chapters, chapter);
+  const isDrafted = isOpen && isRead ? hasText(state.draftText) : file !== undefined && isBegun(file);
   const isSettled = model.settled.has(chapter) || (isOpen && state.summaryOk);
   if (isDrafted && isSettled && !(isOpen && state.editedSettled)) return 'settled';
   const isAudited = model.audited.has(chapter) || (isOpen && state.agentAudit !== null);

@@ -2,7 +2,7 @@
 
 import { type BookProfile, targetWordsOf } from '../book/book-profile';
 import { chapterDraftPath, resolveWriteDir } from '../book/layout';
-import { deriveManuscript } from '../book/manuscript';
+import { deriveManuscript, findChapter, isBegun } from '../book/manuscript';
 import { type ChapterPlan, loadChapterPlan } from '../book/scene-plan';
 import { readTree } from '../book/tree';
 import { findOutline, listMyGenes, listMyResearch } from '../chapter/digests';
@@ -26,6 +26,7 @@ export interface ChapterMaterials {
   readonly plan: ChapterPlan;
   /** The chapter's file, or the one that a new draft gets. */
   readonly path: string;
+  /** It holds text already. */
   readonly exists: boolean;
   readonly prevPath: string | null;
   /** What the author wants of the chapter, one requirement a line. */
@@ -46,9 +47,9 @@ export async function chapterMaterials(
 ): Promise<ChapterMaterials> {
   const tree = await readTree(request, workspaceId);
   const { chapters, root, latest } = deriveManuscript(tree, profile.manuscriptDir);
-  const fileOf = (number: number) => chapters.find(({ ch }) => ch === number)?.path ?? null;
-  const own = fileOf(chapter);
-  const prevPath = fileOf(chapter - 1);
+  const file = findChapter(chapters, chapter);
+  const own = file?.path;
+  const prevPath = findChapter(chapters, chapter - 1)?.path ?? null;
 
   const intent = readChapterField(workspaceId, chapter, 'intent');
   const title = readChapterField(workspaceId, chapter, 'title') || (own ? titleOfPath(own) : '');
@@ -80,7 +81,7 @@ export async function chapterMaterials(
     input: chapterPromptInput(fields, pack),
     plan,
     path,
-    exists: own !== null,
+    exists: file !== undefined && isBegun(file),
     prevPath,
     must,
     mustNot,
