@@ -5,6 +5,7 @@ import { type BookStats, fetchBookStats, isBookStatsLoading, peekBookStats } fro
 import { syncBookProfileNow } from '../book/profile-sync';
 import { probeFile } from '../book/writing-file';
 import { getOneClickEngine } from '../oneclick/background';
+import { isWriting } from '../state/after-typing';
 import { useApp } from '../state/app-store';
 import { sessionNumber } from '../state/app-store-session';
 import { notifyOnce } from '../state/notices';
@@ -51,6 +52,9 @@ export function startPhoneLink(): { dispose(): void } {
       openPlan(workspaceId) {
         setWriteWorkspaceId(workspaceId);
         useApp.getState().openMode('write', 'plan');
+      },
+      show(open) {
+        if (!isWriting()) open();
       },
     }),
     startCockpitSync({ invoke, on, workspaces, bookTitle, loadProfile: loadBookProfile }),

@@ -106,7 +106,7 @@ async function steer(
   const mode = modeOfJob(job);
   const { first, command, text } = latestCommand(replies);
   if (command?.cmd !== 'discard') await deps.syncProfile?.(workspaceId);
-  const open = () => useOneClick.getState().open(workspaceId, mode);
+  const open = () => deps.show(() => useOneClick.getState().open(workspaceId, mode));
   const run = currentRun(workspaceId);
   // Handed over again without a word, after the run was given up here: that asks for a new one.
   if (first || (text === '' && !run)) {

@@ -20,6 +20,8 @@ export interface PhoneDeps {
   readonly openSettle: (target: SettleTarget) => void;
   readonly openChapter: (workspaceId: string) => void;
   readonly openPlan: (workspaceId: string) => void;
+  /** Opens something here, unless somebody is writing. */
+  readonly show: (open: () => void) => void;
   /** How often a run that is followed is reported. */
   readonly heartbeatMs?: number;
 }

@@ -29,6 +29,9 @@ const SAID_MAX = 40;
 const currentRun = (workspaceId: string): ShortRun | null =>
   useShortStory.getState().runs[workspaceId] ?? null;
 
+const openStory = ({ show }: PhoneDeps, workspaceId: string): void =>
+  show(() => useShortStory.getState().open(workspaceId));
+
 /** A story in the cloud has no files here, and one that cannot be read is not a missing one. */
 const readerOf =
   ({ invoke }: PhoneDeps, workspaceId: string): ReadFile =>
@@ -100,7 +103,7 @@ async function changeTitle({ deps, engine, workspaceId, run }: Story, number: nu
 }
 
 const SPECIAL: readonly (readonly [RegExp, (story: Story, said: string) => unknown])[] = [
-  [/^【短篇】刷新进度$/, ({ workspaceId }) => useShortStory.getState().open(workspaceId)],
+  [/^【短篇】刷新进度$/, ({ deps, workspaceId }) => openStory(deps, workspaceId)],
   [/^【短篇】写作助手 (.+)$/, chooseAssistant],
   [/^【短篇】重写第\s*(\d{1,2})\s*节$/, (story, section) => rewriteSection(story, Number(section))],
   [/^【短篇】重新拼稿$/, reassemble],
@@ -113,7 +116,7 @@ const isAttachOnly = ({ kind }: ShortStoryJob) => kind === 'short-attach' || kin
 
 /** Begins the story, or takes up the run that it has; answers when there is none to follow. */
 async function begin(
-  { invoke }: PhoneDeps,
+  deps: PhoneDeps,
   engine: ShortEngine,
   workspaceId: string,
   job: ShortStoryJob,
@@ -125,11 +128,11 @@ async function begin(
     return closed(shortNoRunReply(why));
   }
   if (!isActive(run) && !isAttachOnly(job)) {
-    await startStory(invoke, engine, workspaceId, job, isOwnWorkspace);
+    await startStory(deps.invoke, engine, workspaceId, job, isOwnWorkspace);
   } else if (run?.state === 'paused' && run.pause?.reason === 'restart' && !canRerun(run)) {
     engine.resume(workspaceId);
   }
-  useShortStory.getState().open(workspaceId);
+  openStory(deps, workspaceId);
   return null;
 }
 
@@ -167,7 +170,7 @@ async function steer(
     const why = '已放弃这次短篇：已经写好的文件都保留，可以重新下发一次。';
     return { ...closed(shortNoRunReply(why)), wroteFiles: false };
   }
-  useShortStory.getState().open(workspaceId);
+  openStory(deps, workspaceId);
   return null;
 }
 

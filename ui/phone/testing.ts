@@ -51,6 +51,7 @@ export function phoneLink(
     openSettle: nothing,
     openChapter: nothing,
     openPlan: nothing,
+    show: (open) => open(),
     ...deps,
   });
   const contextOf = (job: object, replies: JobContext['replies'] = []): JobContext => ({

@@ -41,7 +41,8 @@ export interface AgentSlice {
   cloudWriterDraft: CloudWriterDraft | null;
   agentFocus: AgentFocus | null;
 
-  applyAgentTaskPush(push: TaskLiveEventPayload): void;
+  /** `isWriting`: somebody is at work on a text, and the status bar has to do. */
+  applyAgentTaskPush(push: TaskLiveEventPayload, isWriting?: boolean): void;
   clearAgentTaskActivity(taskId: string): void;
   openAgentRunDrawer(taskId: string): void;
   closeAgentRunDrawer(): void;
@@ -81,7 +82,7 @@ export const agentSlice: StateCreator<AppState, [], [], AgentSlice> = (set, get)
     cloudWriterDraft: null,
     agentFocus: null,
 
-    applyAgentTaskPush(push) {
+    applyAgentTaskPush(push, isWriting = false) {
       if (!push.taskId) return;
       const { agentActivities } = get();
       const next = foldTaskPush(agentActivities[push.taskId], push, Date.now());
@@ -89,7 +90,9 @@ export const agentSlice: StateCreator<AppState, [], [], AgentSlice> = (set, get)
       set({
         agentActivities: { ...agentActivities, [push.taskId]: next },
         // What nobody has asked for covers nothing.
-        ...('start' in push && !push.start.isAutomatic ? { agentRunDrawerTaskId: push.taskId } : {}),
+        ...('start' in push && !push.start.isAutomatic && !isWriting
+          ? { agentRunDrawerTaskId: push.taskId }
+          : {}),
       });
     },
 

@@ -323,12 +323,14 @@ test('a hint is taken once, by the page and the book that it names', async () =>
 });
 
 test.each([
-  [false, 't1'],
-  [true, null],
-])('a task opens its drawer unless it came by itself (%s)', async (isAutomatic, drawer) => {
+  [false, false, 't1'],
+  [true, false, null],
+  [false, true, null],
+])('a task opens its drawer unless it came by itself (%s) or somebody writes (%s)', async (...row) => {
+  const [isAutomatic, isWriting, drawer] = row;
   const app = await openWindow();
   const start = { title: '选题雷达', note: '', isAutomatic };
-  app.getState().applyAgentTaskPush({ taskId: 't1', workspaceId: 'A', start });
+  app.getState().applyAgentTaskPush({ taskId: 't1', workspaceId: 'A', start }, isWriting);
   expect(app.getState().agentRunDrawerTaskId).toBe(drawer);
   expect(Object.keys(app.getState().agentActivities)).toEqual(['t1']);
 });

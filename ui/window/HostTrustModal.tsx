@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
 import type { TrustRequest } from '../../common/records/host';
+import { useAfterTyping } from '../state/after-typing';
 import { useApp } from '../state/app-store';
 import { BACKGROUND, invoke, on } from '../state/request';
 import { changedKeyWarning } from '../state/wording';
 import { Button } from '../widgets/Button';
 import { Dialog } from '../widgets/Dialog';
 import { IconShield } from '../widgets/icons';
-import { useAfterTyping } from './after-typing';
 import styles from './HostTrustModal.module.css';
 
 const isSame = (a: TrustRequest, b: TrustRequest) => a.deviceId === b.deviceId && a.publicKey === b.publicKey;

@@ -8,6 +8,7 @@ import { countChangedFiles, invalidateBookStats, retryBookStats } from '../book/
 import { onCatalogueChange } from '../book/catalogue-changes';
 import { followChapter, invalidateBookResources } from '../book/resources';
 import { followChapterMoves } from '../chapter/follow-moves';
+import { afterTyping, isWriting } from '../state/after-typing';
 import { chatDoneNotice, netOutageNotice } from '../state/agent-notices';
 import { refreshWorkspacesQuietly, useApp } from '../state/app-store';
 import { refreshServerRecommended } from '../state/model-routes';
@@ -15,7 +16,6 @@ import { notifyAgentResult, notifyOnce } from '../state/notices';
 import { BACKGROUND, invoke, on } from '../state/request';
 import type { SyncReport } from '../state/sync-state';
 import { IS_AGENT_CENTER_WINDOW, IS_MAIN_WINDOW } from '../state/window-kind';
-import { afterTyping } from './after-typing';
 import { leaveAccount } from './leave-account';
 
 type Handlers = { readonly [P in keyof Pushes]?: (payload: Pushes[P]) => void };
@@ -92,7 +92,7 @@ const HANDLERS: Handlers = {
   'menu:export-logs': () => {
     invoke('dialog:export-logs').catch(() => {});
   },
-  'agent:local-task': (push) => app().applyAgentTaskPush(push),
+  'agent:local-task': (push) => app().applyAgentTaskPush(push, isWriting()),
   'agent:chat-event': onChatEvent,
   'bind-request': ({ path }) => {
     if (!path) return;

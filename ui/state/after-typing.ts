@@ -1,4 +1,4 @@
-/** A question that nobody here has asked for waits for a pause: the next word is for the text, not for its buttons. */
+/** What nobody here has asked for leaves whoever types alone: the next word is for the text. */
 
 import { useEffect, useState } from 'react';
 
@@ -6,7 +6,11 @@ import { useEffect, useState } from 'react';
 const PAUSE_MS = 1500;
 const LOOK_MS = 200;
 
+/** Whoever stops to think goes on writing. */
+const THOUGHT_MS = 60_000;
+
 let typedAt = Number.NEGATIVE_INFINITY;
+let typedIn: HTMLElement | null = null;
 /** Where an input method puts a word together. */
 let composingIn: EventTarget | null = null;
 
@@ -27,7 +31,8 @@ window.addEventListener(
 );
 window.addEventListener(
   'input',
-  () => {
+  ({ target }) => {
+    typedIn = target instanceof HTMLElement ? target : null;
     typedAt = performance.now();
   },
   true,
@@ -36,6 +41,14 @@ window.addEventListener(
 /** A field that went away in the middle of a word never tells its end. */
 const isTyping = () =>
   (composingIn !== null && composingIn === document.activeElement) || performance.now() - typedAt < PAUSE_MS;
+
+/** Whether somebody is at work on a text, which nothing that can wait may cover. */
+export function isWriting(): boolean {
+  if (!typedIn || typedIn !== document.activeElement || performance.now() - typedAt > THOUGHT_MS)
+    return false;
+  // What was sent has left its field.
+  return ('value' in typedIn ? typedIn.value : typedIn.textContent) !== '';
+}
 
 /** Takes a step at once, or as soon as nobody types; answers the operation that calls it off. */
 export function afterTyping(step: () => void): () => void {
