@@ -49,14 +49,16 @@ interface ChapterBoardProps {
 export function ChapterBoard(props: ChapterBoardProps) {
   const { chapters, selected, next, onSelect, seconds = [], onOpenFile, children, ...about } = props;
   const newest = chapters.toSorted((one, other) => other - one).slice(0, MOST_ROWS);
-  const rows = chapters.includes(next) ? newest : [next, ...newest];
+  const rows = chapters.includes(next) ? newest : [next, ...newest].sort((one, other) => other - one);
   const newLabel = `新建下一章（第 ${next} 章）`;
   const list = useRef<HTMLUListElement>(null);
   const isListed = rows.includes(selected);
+  // Its row grows once the text is read.
+  const isRead = about.excerpt !== '';
   // biome-ignore lint/correctness/useExhaustiveDependencies: it moves for another chapter, not for a new row.
   useLayoutEffect(() => {
     list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
-  }, [selected, isListed]);
+  }, [selected, isListed, isRead]);
   return (
     <nav className={styles.board} aria-label="章节">
       <header className={styles.head}>
