@@ -293,7 +293,7 @@ export async function assemblePack(
       (warning) => warning ?? [],
     ),
     ...(story.anchorInvalid
-      ? ['锚点卡格式无法识别（立项规划/锚点卡.md），本章未注入简介；请按 doc/39 §1 的格式修正或重新生成']
+      ? ['锚点卡格式无法识别（立项规划/锚点卡.md），本章未注入简介；请修正它的格式，或重新生成一份']
       : []),
   ];
   return {
