@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { CodedError } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import { takeSteps } from '../../common/tree';
+import type { FolderEntry } from '../sync/folder';
 import { BookTrees } from './book-trees';
 
 type Nodes = readonly TreeNode[];
@@ -13,6 +15,9 @@ let asked: { answer(): void; fail(): void }[];
 let subscription: object | null;
 let settings: { showDotFiles: boolean };
 let shelf: string[];
+/** Looks into the book's folder; none for a book that lies elsewhere. */
+let looks: number;
+let isHere: boolean;
 let trees: BookTrees;
 
 beforeEach(() => {
@@ -21,12 +26,17 @@ beforeEach(() => {
   subscription = {};
   settings = { showDotFiles: false };
   shelf = [];
+  looks = 0;
+  isHere = false;
   trees = new BookTrees({
     api: {
       tree: () => {
         const state = structuredClone(files);
         return new Promise((done, fail) => {
-          asked.push({ answer: () => done(state), fail: () => fail(new Error('offline')) });
+          asked.push({
+            answer: () => done(state),
+            fail: () => fail(new CodedError('NETWORK', 'offline')),
+          });
         });
       },
     },
@@ -35,7 +45,19 @@ beforeEach(() => {
       return settings;
     },
     shelf: { pathsIn: () => shelf },
-    listFolder: async () => null,
+    async listFolder() {
+      if (!isHere) return null;
+      looks += 1;
+      return files.map(
+        ({ path, size }): FolderEntry => ({
+          path,
+          isDir: false,
+          size: size ?? 0,
+          mtimeMs: 0,
+          row: undefined,
+        }),
+      );
+    },
     broadcast: () => {},
   });
 });
@@ -172,6 +194,36 @@ test('nobody waits long for an answer that does not come, and it never replaces 
   expect(await lost).toHaveLength(3);
   expect(await read()).toHaveLength(3);
   expect(asked).toHaveLength(2);
+});
+
+test('while the service is silent, the folder is looked through once until something changes in it', async () => {
+  isHere = true;
+  const sizes = async () => (await trees.read('W')).map(({ size }) => size);
+  const first = sizes();
+  asked[0]!.fail();
+  expect(await first).toEqual([1, 1]);
+  expect(await Promise.all([sizes(), sizes()])).toEqual([
+    [1, 1],
+    [1, 1],
+  ]);
+  expect(await sizes()).toEqual([1, 1]);
+  expect(looks).toBe(1);
+
+  for (const [size, change] of [
+    [2, () => trees.noteFolder('W')],
+    [3, () => trees.drop('W')],
+  ] as const) {
+    // A question that came before the change shares nothing with those that came after it.
+    const early = sizes();
+    files = [file('1.md', size), file('2.md')];
+    change();
+    await early;
+    expect(await Promise.all([sizes(), sizes()])).toEqual([
+      [size, 1],
+      [size, 1],
+    ]);
+  }
+  expect(looks).toBe(3);
 });
 
 /** The tree that a window has after it fetched all that changed since a version; and how many answers that took. */

@@ -111,8 +111,7 @@ export class BookTrees {
     const book = this.bookOf(workspaceId);
     const said = await heardInTime(answer, book.isAway ? 0 : PATIENCE_MS);
     if (said) return said;
-    const isKnown = book.last !== null && this.holds(workspaceId, book.hold);
-    return isKnown || (await this.lookIntoFolder(workspaceId, book)) ? null : answer;
+    return (await this.lookIntoFolder(workspaceId, book)) ? null : answer;
   }
 
   /** The tree as far as it is known without asking. */
@@ -144,6 +143,7 @@ export class BookTrees {
       book.hold = null;
       book.drops += 1;
       book.asking.outdate();
+      book.looking.outdate();
     }
   }
 
@@ -166,6 +166,7 @@ export class BookTrees {
     const book = this.books.get(workspaceId);
     if (!book) return;
     if (book.isAway) {
+      this.drop(workspaceId);
       this.tell(workspaceId);
       return;
     }
@@ -200,20 +201,23 @@ export class BookTrees {
   }
 
   /** Null for a book that lies elsewhere. */
-  private lookIntoFolder(workspaceId: string, book: Book): Promise<Version | null> {
+  private async lookIntoFolder(workspaceId: string, book: Book): Promise<Version | null> {
+    // Others have asked meanwhile.
+    if (book.last && this.holds(workspaceId, book.hold)) return book.last;
     return book.looking.ask(async () => {
-      // Whoever asks from now on may have changed what was seen already.
-      book.looking.outdate();
-      const { answered } = book;
+      const { answered, drops } = book;
       // A folder that can't be read tells nothing.
       const entries = await this.ctx.listFolder(workspaceId).catch(() => null);
       if (!entries) return null;
       const { last, isAway } = book;
       if (last && answered !== book.answered) return last;
       book.isAway = true;
-      book.hold = null;
       this.again ??= setTimeout(() => void this.askAgain(), AGAIN_MS).unref();
+      const look = this.lookOf(workspaceId);
       const version = this.keep(book, this.shown(workspaceId, treeOfFolder(entries, book.heard)));
+      // A page asks many times over, and a folder of thousands of files takes its time.
+      const following = this.ctx.ws.following(workspaceId);
+      book.hold = drops === book.drops ? { following, look, until: performance.now() + AGAIN_MS } : null;
       if (last && last !== version && !isAway) this.tell(workspaceId);
       return version;
     });

@@ -154,6 +154,7 @@ export function fileHandlers(
     const local = await localOfNode(ctx, nodeId);
     if (!local) return ctx.api.moveNode(nodeId, newPath);
     const { to } = await localMove(ctx.host.localOps(local.hosted), local.row.path, newPath);
+    ctx.trees.drop(local.row.workspace_id);
     return { message: `已移动到 ${to}`, via: 'local' };
   };
 
@@ -161,6 +162,7 @@ export function fileHandlers(
     const hosted = await hostedHere(ctx, workspaceId);
     if (hosted) {
       const { paths, keptIn } = await localDelete(ctx.host.localOps(hosted), [path]);
+      ctx.trees.drop(workspaceId);
       lastRead.delete(keyOf(workspaceId, path));
       forms.delete(keyOf(workspaceId, path));
       return { deleted: paths.length, ...(keptIn && { keptIn }) };
@@ -189,8 +191,9 @@ export function fileHandlers(
     }
     let deleted = 0;
     let keptIn: string | null = null;
-    for (const { hosted, paths } of here.values()) {
+    for (const [workspaceId, { hosted, paths }] of here) {
       const done = await localDelete(ctx.host.localOps(hosted), paths);
+      ctx.trees.drop(workspaceId);
       deleted += done.paths.length;
       keptIn = done.keptIn ?? keptIn;
     }
@@ -247,7 +250,9 @@ export function fileHandlers(
       const path = str(arg.path);
       const hosted = await hostedHere(ctx, workspaceId);
       if (!hosted) return ctx.api.createDir(workspaceId, path);
-      return { path: await localMkdir(ctx.host.localOps(hosted), path), via: 'local' };
+      const made = await localMkdir(ctx.host.localOps(hosted), path);
+      ctx.trees.drop(workspaceId);
+      return { path: made, via: 'local' };
     },
     'node:text': async (arg) => {
       const nodeId = str(arg.nodeId);
