@@ -1,22 +1,45 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { codeOf } from '../../common/errors';
 import { sha256Of } from './digest';
+import { isMissing } from './presence';
 import { realPath } from './real-path';
 
 /** The name under which a turn's undo keeps what it knows of a file; the guard makes the same. */
 export const undoKeyOf = (realPath: string): string =>
   createHash('sha1').update(realPath).digest('hex').slice(0, 16);
 
-/** Hash of what the turn itself last wrote to a file, null when it took the file away, undefined when it did neither. */
-export async function ownWrite(dir: string, key: string): Promise<string | null | undefined> {
+/** What was written, and what was about to be. */
+type Notes = 'w' | 'n';
+
+async function readNote(dir: string, notes: Notes, key: string): Promise<string | undefined> {
   try {
-    return (await readFile(join(dir, 'w', key), 'utf8')) || null;
+    return await readFile(join(dir, notes, key), 'utf8');
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return undefined;
     throw error;
   }
+}
+
+async function writeNote(dir: string, notes: Notes, key: string, note: string): Promise<void> {
+  await mkdir(join(dir, notes), { recursive: true });
+  await writeFile(join(dir, notes, key), note);
+}
+
+/**
+ * Hash of what the turn itself last made of a file that holds `now`; null when it took the file away, undefined when it
+ * did neither. The application's end may have come between a write and its note.
+ */
+export async function ownWrite(
+  dir: string,
+  key: string,
+  now: string | null,
+): Promise<string | null | undefined> {
+  const own = await readNote(dir, 'w', key);
+  const [before, after] = (await readNote(dir, 'n', key))?.split('\n') ?? [];
+  const isUnnoted = after === (now ?? '') && (own === undefined || own === before);
+  return isUnnoted ? now : own === undefined ? undefined : own || null;
 }
 
 /**
@@ -30,10 +53,18 @@ export async function noteWrite(
   after: string | null,
 ): Promise<void> {
   const key = undoKeyOf(realPath);
-  const own = await ownWrite(dir, key);
-  if (own !== undefined && own !== before) return;
-  await mkdir(join(dir, 'w'), { recursive: true });
-  await writeFile(join(dir, 'w', key), after ?? '');
+  const own = await readNote(dir, 'w', key);
+  if (own === undefined || own === (before ?? '')) await writeNote(dir, 'w', key, after ?? '');
+}
+
+/** Where a file really lies, or will lie when it is written. */
+async function realPlace(path: string): Promise<string> {
+  try {
+    return await realPath(path);
+  } catch (error) {
+    if (!isMissing(error) || dirname(path) === path) throw error;
+    return join(await realPlace(dirname(path)), basename(path));
+  }
 }
 
 /** Changes a file for a turn that can be undone; `after` is what it then holds, null when it is gone. */
@@ -46,9 +77,15 @@ export async function changeNoted(
   if (!dir) return void (await change());
   const real = await realPath(path).catch(() => null);
   const before = real && sha256Of(await readFile(real));
+  const hash = after && sha256Of(after);
+  try {
+    await writeNote(dir, 'n', undoKeyOf(real ?? (await realPlace(path))), `${before ?? ''}\n${hash ?? ''}`);
+  } catch {
+    // The note after the write will do, unless the application ends between the two.
+  }
   await change();
   try {
-    await noteWrite(dir, real ?? (await realPath(path)), before, after && sha256Of(after));
+    await noteWrite(dir, real ?? (await realPath(path)), before, hash);
   } catch {
     // Without a note the undo leaves this file alone; the author's task goes on.
   }

@@ -274,7 +274,7 @@ export class LocalChats {
     try {
       const chat = this.store.getAgentChat(chatId);
       if (!chat) return;
-      if (!(await readRewind(dir))) await finalizeRewind(dir, await this.rootOf(chat.workspace_id), true);
+      if (!(await readRewind(dir))) await finalizeRewind(dir, await this.rootOf(chat.workspace_id));
       const record = await readRewind(dir);
       if (!record) return;
       const changes = await changesIn(dir);

@@ -18,7 +18,7 @@ import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { isNimbraTempName } from '../../../common/paths';
 import { sha256Of } from '../../disk/digest';
-import { noteWrite } from '../../disk/turn-writes';
+import { changeNoted, noteWrite } from '../../disk/turn-writes';
 import { GUARD_SCRIPT } from './hooks/programs';
 import {
   applyRewind,
@@ -68,14 +68,19 @@ const book = () =>
       }),
   );
 
-/** A turn of the agent: its guard sees the files that a tool is about to write, then they change. */
-async function turn(files: readonly string[], change: () => void, meanwhile = () => {}) {
+/** The agent's guard sees the files that a tool is about to write. */
+function announce(files: readonly string[]) {
   const patch = files.map((rel) => `*** Update File: ${rel}`).join('\n');
   const guard = spawnSync(process.execPath, [join(area, 'guard.cjs')], {
     input: JSON.stringify({ tool_name: 'ApplyPatch', cwd: root, tool_input: { patch } }),
     env: { NIMBRA_GUARD_ROOT: root, NIMBRA_REWIND_DIR: dir },
   });
   expect(guard.status, String(guard.stderr)).toBe(0);
+}
+
+/** A turn of the agent, from its first tool to its end. */
+async function turn(files: readonly string[], change: () => void, meanwhile = () => {}) {
+  announce(files);
   const before = files.map(hashOf);
   change();
   for (const [index, rel] of files.entries()) await noteWrite(dir, at(rel), before[index]!, hashOf(rel));
@@ -189,6 +194,40 @@ it('gives way where the author wrote between two writes of the turn', async () =
   put('a.md', '新，作者加了一句');
   await turn(['a.md'], () => put('a.md', '新，作者加了一句。又改'));
   expect(await applyRewind(dir, root, 'undo')).toMatchObject({ reason: 'unsafe' });
+});
+
+describe('where the application ended in the middle of a turn', () => {
+  /** What the tools write, the last of them up to the moment at which the application ends. */
+  async function write(rel: string, texts: readonly string[], isWritten: boolean) {
+    announce([rel]);
+    for (const [index, text] of texts.entries()) {
+      const change = changeNoted(dir, at(rel), Buffer.from(text), async () => {
+        if (index < texts.length - 1 || isWritten) put(rel, text);
+        if (index === texts.length - 1) throw new Error('killed');
+      });
+      await change.catch(() => {});
+    }
+  }
+
+  it.each([
+    ['卷二/新.md', null, ['一稿']],
+    ['a.md', '旧', ['一稿']],
+    ['a.md', '旧', ['一稿', '二稿']],
+  ])('takes back a write that was not noted (%s, %s, %j)', async (rel, old, texts) => {
+    if (old !== null) put(rel, old);
+    const before = hashOf(rel);
+    await write(rel, texts, true);
+    expect(await finalizeRewind(dir, root)).toMatchObject({ files: 1 });
+    expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: true });
+    expect(hashOf(rel)).toBe(before);
+  });
+
+  it('leaves alone what the author has written instead', async () => {
+    put('a.md', '旧');
+    await write('a.md', ['一稿'], false);
+    put('a.md', '作者写的');
+    expect(await finalizeRewind(dir, root)).toBeNull();
+  });
 });
 
 it('ends an undo that was cut off between two files', async () => {

@@ -93,14 +93,10 @@ interface JournalEntry {
   readonly folders?: readonly string[];
 }
 
-/**
- * Makes the undo record of a turn that is over; null when the turn changed nothing. `isCutOff`: the application's end came
- * between, perhaps before a write was noted.
- */
+/** Makes the undo record of a turn that is over; null when the turn changed nothing. */
 export async function finalizeRewind(
   dir: string,
   root: string,
-  isCutOff = false,
 ): Promise<{ readonly id: string; readonly files: number } | null> {
   const names = (await unlessMissing(readdir(join(dir, 'j')))) ?? [];
   const realRoot = await realPath(root).catch(() => resolve(root));
@@ -110,7 +106,7 @@ export async function finalizeRewind(
   for (const name of names.filter((name) => name.endsWith('.json'))) {
     const key = basename(name, '.json');
     const journal = await readJournal(dir, key);
-    const entry = journal && (await entryOf(dir, realRoot, key, journal, isCutOff));
+    const entry = journal && (await entryOf(dir, realRoot, key, journal));
     if (!entry) continue;
     entries.push(entry);
     for (const folder of journal.folders ?? []) folders.add(folder);
@@ -176,7 +172,6 @@ async function entryOf(
   root: string,
   key: string,
   journal: JournalEntry,
-  isCutOff: boolean,
 ): Promise<RewindEntry | null> {
   const rel = toRel(root, journal.p);
   if (!rel) return null;
@@ -185,8 +180,7 @@ async function entryOf(
   const beforeHash = before && sha256Of(before);
   const { hash, bytes } = await stateAfter(journal.p);
   // A file that the turn only meant to write holds what others have made of it.
-  const own = await ownWrite(dir, key);
-  const afterHash = own === undefined && isCutOff ? hash : own;
+  const afterHash = await ownWrite(dir, key, hash);
   if (afterHash === undefined) return null;
   if (existed ? beforeHash !== null && beforeHash === afterHash : afterHash === null) return null;
   const copied =
