@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { StageModelPicker } from '../assistant/StageModelPicker';
-import { GenreRulesToggle, PlanStepSkills } from '../library/Pickers';
-import { PromptVariantRow } from '../library/PromptVariantRow';
+import { GenreRulesToggle } from '../library/GenreRulesToggle';
+import { PlanStepSkills } from '../library/PlanStepSkills';
+import { VariantRow } from '../library/PromptVariantRow';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
 import { useChatModels } from '../state/chat-models';
 import { modelKey } from '../state/model-routes';
@@ -82,7 +83,7 @@ export function Pickers() {
             onPick={({ text }) => setHook(text)}
           />
         </div>
-        <PromptVariantRow
+        <VariantRow
           unit={{ key: 'scene', title: '场景规划', note: '写正文前先排好这一章的场景', selectable: true }}
           variants={[{ id: 'tight', title: '紧凑版' }]}
           value={variant}

@@ -3,6 +3,7 @@ import { Checkbox } from '../widgets/Checkbox';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { Disclosure } from '../widgets/Disclosure';
 import styles from './GenreRulesToggle.module.css';
+import { GENRE_LABELS, genreProfileOf } from './genres';
 
 const WHERE = {
   plan: '锚点卡、九步规划每一步与成长阶梯各取用得上的几块（阅读承诺、冲突引擎、成长体系、结构、开篇……）',
@@ -11,16 +12,7 @@ const WHERE = {
   all: '立项各步与逐章的场景规划 / 写正文 / 审稿 / 修订 / 结算',
 };
 
-/** What the control asks of the genre library. */
-interface GenreLibrary {
-  /** The genres to choose from, in their order. */
-  readonly genreNames: readonly string[];
-  /** The writing rules of a genre; none when the library has none. */
-  genreProfileOf(genre: string | undefined): { readonly label: string } | null;
-}
-
 interface GenreRulesToggleProps {
-  library: GenreLibrary;
   workspaceId: string;
   scope?: keyof typeof WHERE;
   /** Offers the genres to choose from. */
@@ -34,7 +26,6 @@ interface GenreRulesToggleProps {
 
 /** Whether a book is written by the rules of its genre. */
 export function GenreRulesToggle({
-  library,
   workspaceId,
   scope = 'all',
   picker = false,
@@ -45,7 +36,7 @@ export function GenreRulesToggle({
   const [{ genre: savedGenre = '', genreRulesOff }, saveProfile] = useBookProfile(workspaceId);
   const genre = chosenGenre ?? savedGenre;
   const elsewhere = chosenGenre === undefined ? '在「编辑书」里选一个' : '在上面选一个';
-  const rules = library.genreProfileOf(genre);
+  const rules = genreProfileOf(genre);
 
   const pick = (name: string) => {
     const next = name === genre ? '' : name;
@@ -54,7 +45,7 @@ export function GenreRulesToggle({
   };
   const genres = (
     <ChipGroup label="题材">
-      {library.genreNames.map((name) => (
+      {GENRE_LABELS.map((name) => (
         <Chip key={name} pressed={name === genre} disabled={disabled} onClick={() => pick(name)}>
           {name}
         </Chip>

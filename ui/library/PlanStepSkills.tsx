@@ -4,6 +4,7 @@ import { Chip, ChipGroup } from '../widgets/Chip';
 import { Disclosure } from '../widgets/Disclosure';
 import { AutoSkillsToggle } from './AutoSkillsToggle';
 import styles from './PlanStepSkills.module.css';
+import { boundSkillKeys, isBindingTarget, loadPlanSkillsOff, savePlanSkillsOff } from './skill-binding';
 
 export const BUILTIN_SKILL_NAMES: Readonly<Record<string, string>> = {
   'novel-character-persona': '衡镜·小说角色人格研究',
@@ -14,17 +15,7 @@ export const BUILTIN_SKILL_NAMES: Readonly<Record<string, string>> = {
   'novel-revision-audit': 'vize·章节自检与最小改稿',
 };
 
-/** What the control asks of the writing-method library. */
-interface StepSkillLibrary {
-  /** The methods that a plan step brings along; none for a step without any. */
-  boundSkillKeys(stepKey: string): readonly string[];
-  /** The methods that the author removed from one plan, for all its steps. */
-  loadPlanSkillsOff(workspaceId: string, planId: string): readonly string[];
-  savePlanSkillsOff(workspaceId: string, planId: string, keys: readonly string[]): void;
-}
-
 interface PlanStepSkillsProps {
-  library: StepSkillLibrary;
   workspaceId: string;
   planId: string;
   stepKey: string;
@@ -42,7 +33,6 @@ export function PlanStepSkills(props: PlanStepSkillsProps) {
 }
 
 function StepSkills({
-  library,
   workspaceId,
   planId,
   stepKey,
@@ -51,8 +41,8 @@ function StepSkills({
   disabled,
 }: PlanStepSkillsProps) {
   const [{ autoSkillsOff }] = useBookProfile(workspaceId);
-  const [removed, setRemoved] = useState(() => library.loadPlanSkillsOff(workspaceId, planId));
-  const keys = library.boundSkillKeys(stepKey);
+  const [removed, setRemoved] = useState(() => loadPlanSkillsOff(workspaceId, planId));
+  const keys = isBindingTarget(stepKey) ? boundSkillKeys(stepKey) : [];
   if (keys.length === 0) return null;
 
   const nameOf = (key: string) =>
@@ -63,7 +53,7 @@ function StepSkills({
   const toggle = (key: string) => {
     const next = removed.includes(key) ? removed.filter((each) => each !== key) : [...removed, key];
     setRemoved(next);
-    library.savePlanSkillsOff(workspaceId, planId, next);
+    savePlanSkillsOff(workspaceId, planId, next);
   };
 
   return (

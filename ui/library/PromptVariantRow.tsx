@@ -1,5 +1,6 @@
 import { SelectPopover } from '../widgets/SelectPopover';
 import styles from './PromptVariantRow.module.css';
+import { unitVariants, usePromptLibrary } from './prompt-units';
 
 interface PromptUnit {
   readonly key: string;
@@ -8,7 +9,7 @@ interface PromptUnit {
   readonly selectable: boolean;
 }
 
-interface PromptVariantRowProps {
+interface VariantRowProps {
   unit: PromptUnit;
   /** What the prompt library offers for the unit, beside the built-in text. */
   variants: readonly { readonly id: string; readonly title: string }[];
@@ -19,15 +20,20 @@ interface PromptVariantRowProps {
   onChange: (variantId: string) => void;
 }
 
-/** Which wording of a prompt a book uses; nothing while there is no choice. */
-export function PromptVariantRow({
+/** Which wording of a prompt a book uses; nothing while the service publishes no other. */
+export function PromptVariantRow(props: Omit<VariantRowProps, 'variants'>) {
+  const library = usePromptLibrary();
+  return <VariantRow {...props} variants={unitVariants(library, props.unit.key)} />;
+}
+
+export function VariantRow({
   unit,
   variants,
   value = '',
   label = unit.title,
   disabled,
   onChange,
-}: PromptVariantRowProps) {
+}: VariantRowProps) {
   if (!unit.selectable || variants.length === 0) return null;
   return (
     <div className={styles.row}>

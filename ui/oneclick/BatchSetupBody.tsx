@@ -3,7 +3,7 @@ import type { BookProfile } from '../book/book-profile';
 import type { BookStats } from '../book/book-stats';
 import { isUnread } from '../book/known-stats';
 import { AutoSkillsToggle } from '../library/AutoSkillsToggle';
-import { GenreRulesToggle } from '../library/Pickers';
+import { GenreRulesToggle } from '../library/GenreRulesToggle';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { Note } from '../widgets/Note';
 import { BatchStageModels } from './BatchStageModels';

@@ -1,6 +1,6 @@
 import { StageModelPicker } from '../assistant/StageModelPicker';
 import { AutoSkillsToggle } from '../library/AutoSkillsToggle';
-import { GenreRulesToggle } from '../library/Pickers';
+import { GenreRulesToggle } from '../library/GenreRulesToggle';
 import { defaultPlanPresetFor } from '../library/plan-presets';
 import { leaveForSettings } from './one-click-store';
 

@@ -1,7 +1,7 @@
 import { planningText } from '../book/scene-plan';
 import { chapterWords } from '../chapter/chapter-text';
+import { GenreRulesToggle } from '../library/GenreRulesToggle';
 import { resolveMethods } from '../library/method-cards';
-import { GenreRulesToggle } from '../library/Pickers';
 import { grouped } from '../state/amounts';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { type BookRow, useBooks } from '../book/book-state';
 import { AutoSkillsToggle } from '../library/AutoSkillsToggle';
+import { GenreRulesToggle } from '../library/GenreRulesToggle';
 import { GENRE_LABELS } from '../library/genres';
-import { GenreRulesToggle } from '../library/Pickers';
 import { Button } from '../widgets/Button';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { Drawer } from '../widgets/Drawer';
