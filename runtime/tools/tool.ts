@@ -78,7 +78,7 @@ export function tool<Schema extends z.ZodType<Record<string, unknown>>>(definiti
 export const inFolder = ({ cwd }: ToolContext, path: string): string => resolve(cwd, path);
 
 /** A path as every tool writes it, whatever the system's own separator is. */
-export const withSlashes = (path: string, separator = sep): string => path.replaceAll(separator, '/');
+export const withSlashes = (path: string): string => path.replaceAll(sep, '/');
 
 /**
  * Absolute form of a path at which a file is to be made. A name that some computer of the author can't take would be

@@ -115,7 +115,11 @@ export async function smallBook() {
     entries: [
       { id: 'ferryman', title: '船家', category: 'character', content: '五十岁，独居。' },
       {
-        ...{ id: 'style', baseId: STUDIES.id, title: '冷笔', category: 'style', tags: [] },
+        id: 'style',
+        baseId: STUDIES.id,
+        title: '冷笔',
+        category: 'style',
+        tags: [],
         content: JSON.stringify(STUDY),
       },
     ],

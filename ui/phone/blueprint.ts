@@ -26,8 +26,8 @@ export async function runPhoneBlueprint(
   annotationId: string,
   replies: Replies,
   bookTitle: string,
-  deps: RoundDeps = { ...appRoundDeps(), forPhone: true },
 ): Promise<PhoneAnswer> {
+  const deps: RoundDeps = { ...appRoundDeps(), forPhone: true };
   const { invoke } = deps;
   const path = phoneBlueprintPath(annotationId);
   const state: PhoneBlueprintState = { ...(await readJson<PhoneBlueprintState>(invoke, workspaceId, path)) };
