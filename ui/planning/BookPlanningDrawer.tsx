@@ -16,14 +16,8 @@ import styles from './BookPlanning.module.css';
 import { BookPlanningCenter } from './BookPlanningCenter';
 import { PlanningEditor } from './PlanningEditor';
 import { fileLabel, otherFiles, planLabel } from './planning-rules';
-import {
-  canSave,
-  createPlanningSession,
-  isHistory,
-  isReadOnly,
-  type PlanningSession,
-  type PlanningState,
-} from './planning-session';
+import { createPlanningSession, type PlanningSession } from './planning-session';
+import { canSave, isHistory, isReadOnly, type PlanningState } from './planning-state';
 import { scrollTo } from './show-row';
 
 export interface BookPlanningDrawerProps {

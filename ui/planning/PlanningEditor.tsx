@@ -8,17 +8,17 @@ import { TextArea } from '../widgets/TextArea';
 import styles from './BookPlanning.module.css';
 import { OPENING } from './plan-states';
 import { fileLabel } from './planning-rules';
+import type { PlanningSession } from './planning-session';
 import {
   canAdopt,
   isDirty,
   isHistory,
   isReadOnly,
   needsSource,
-  type PlanningSession,
   type PlanningState,
   selectedPath,
   selectedStep,
-} from './planning-session';
+} from './planning-state';
 
 interface PlanningEditorProps {
   ref: Ref<HTMLElement>;

@@ -7,13 +7,8 @@ import { parsePlanningReview } from './plan-review';
 import { loadPlanningSources, stepStateOf } from './plan-sources';
 import { loadPlanStates, planSummary } from './plan-states';
 import { fileLabel, firstSelection, otherFiles } from './planning-rules';
-import {
-  canSave,
-  createPlanningSession,
-  isDirty,
-  needsSource,
-  type PlanningSession,
-} from './planning-session';
+import { createPlanningSession, type PlanningSession } from './planning-session';
+import { canSave, isDirty, needsSource } from './planning-state';
 
 const WS = 'w';
 const [WORLD, CHAPTERS, LADDER] = [
@@ -272,7 +267,8 @@ test('words are asked for before they are left, those in the suggestion too', as
   expect([asked, state(session).selected]).toEqual([3, { kind: 'step', key: 'chapters' }]);
 });
 
-test('an answer that another question has overtaken is dropped', async () => {
+test('an answer that another question has overtaken is dropped, and moves no text that was typed elsewhere', async () => {
+  (await opened('chapters')).setDraft('改到一半');
   const session = await opened();
   let release = () => {};
   before = (channel, { path }) =>
@@ -286,7 +282,8 @@ test('an answer that another question has overtaken is dropped', async () => {
   await session.selectStep('chapters');
   release();
   await late;
-  expect(state(session)).toMatchObject({ draft: '第一卷', loading: false });
+  expect(state(session)).toMatchObject({ draft: '改到一半', loading: false });
+  expect(state(await opened('chapters'))).toMatchObject({ draft: '改到一半', aside: '' });
 });
 
 test('the checklist tells each step by its places', async () => {

@@ -2,144 +2,42 @@
 
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
-import type { TreeNode } from '../../common/records/node';
-import type { NovelPlan, NovelPlanStep, NovelPlanSummary } from '../../common/records/plan';
+import type { NovelPlan, NovelPlanStep } from '../../common/records/plan';
 import { nodeAt } from '../../common/tree';
-import { loadBookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
 import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
-import { planningReviewPath } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
-import {
-  type AskedFor,
-  isAssistantWorking,
-  lookForResult,
-  type ProbeMode,
-  textFingerprint,
-} from '../book/result-wait';
 import { readTree } from '../book/tree';
-import { sendPlanTask } from '../library/plan-step-prompt';
-import type { AppState } from '../state/app-store';
 import { latest } from '../state/latest';
-import type { Invoke } from '../state/request';
 import { placeOf } from '../state/unsaved';
-import type { Ask } from '../widgets/confirm';
-import { composePlanningReview, parsePlanningReview } from './plan-review';
-import {
-  IN_FILE,
-  IN_RECORD,
-  loadPlanningSources,
-  type PlanningSource,
-  sourcesDiffer,
-  takenFrom,
-} from './plan-sources';
+import { IN_FILE, IN_RECORD, loadPlanningSources, type PlanningSource, takenFrom } from './plan-sources';
 import { OPENING } from './plan-states';
+import { createPlanningAdvice, hintPlaceOf } from './planning-advice';
 import { readPlanningFile } from './planning-file';
-import { firstSelection, pathOfStep, type Selection, startText } from './planning-rules';
+import { firstSelection, type Selection, startText } from './planning-rules';
 import { refusalOf, savePlanningText } from './planning-save';
-
-export interface PlanningState {
-  /** The current plan first. */
-  readonly plans: readonly NovelPlanSummary[];
-  readonly tree: readonly TreeNode[];
-  /** The one shown. */
-  readonly plan: NovelPlan | null;
-  readonly selected: Selection | null;
-  readonly sources: readonly PlanningSource[];
-  readonly draft: string;
-  /** What was typed to an earlier version of the text. */
-  readonly aside: string;
-  /** What the draft began with, or was last saved as. */
-  readonly original: string;
-  /** Hash of the stored file; none when there is no file. */
-  readonly sha256: string | null;
-  readonly sourceChosen: boolean;
-  /** The assistant's version, which the author may edit. */
-  readonly suggestion: string;
-  /** The same as the assistant wrote it. */
-  readonly advised: string;
-  readonly report: string;
-  readonly hint: string;
-  readonly assist: boolean;
-  /** The advice file as it was when the work was handed over. */
-  readonly waiting: AskedFor | null;
-  readonly loading: boolean;
-  readonly selectionReady: boolean;
-  readonly saving: boolean;
-  readonly sending: boolean;
-  readonly error: string;
-  readonly notice: string;
-  /** Raised by each save. */
-  readonly revision: number;
-}
-
-interface PlanningDeps {
-  readonly invoke: Invoke;
-  readonly workspaceId: string;
-  readonly bookTitle: () => string;
-  readonly app: () => Pick<AppState, 'handToAgentWindow'>;
-  readonly ask: Ask;
-  readonly storage: Pick<Storage, 'getItem' | 'setItem'>;
-  readonly now: () => number;
-  /** A file was written. */
-  readonly onChanged: () => void;
-}
+import {
+  canAdopt,
+  failure,
+  holdsText,
+  isBlank,
+  isBusy,
+  isDirty,
+  isHistory,
+  isReadOnly,
+  NO_TEXT,
+  needsSource,
+  type PlanningDeps,
+  type PlanningState,
+  selectedPath,
+  selectedStep,
+} from './planning-state';
 
 export type PlanningSession = ReturnType<typeof createPlanningSession>;
 
-const NO_ADVICE = { suggestion: '', advised: '', report: '', waiting: null };
-const NO_TEXT = {
-  sources: [],
-  draft: '',
-  aside: '',
-  original: '',
-  sha256: null,
-  sourceChosen: false,
-  selectionReady: false,
-  ...NO_ADVICE,
-};
-
-export const selectedStep = ({ plan, selected }: PlanningState): NovelPlanStep | null =>
-  (selected?.kind === 'step' && plan?.steps.find(({ key }) => key === selected.key)) || null;
-
-export function selectedPath(state: PlanningState): string | null {
-  const step = selectedStep(state);
-  return step ? pathOfStep(step) : state.selected?.kind === 'file' ? state.selected.path : null;
-}
-
-/** A plan that another has taken the place of. */
-export const isHistory = ({ plans, plan }: PlanningState): boolean =>
-  plan !== null && plans[0]?.id !== plan.id;
-
-export const isReadOnly = (state: PlanningState): boolean =>
-  isHistory(state) || selectedStep(state)?.key === OPENING;
-
-export const isDirty = ({ draft, original }: PlanningState): boolean => draft !== original;
-
-const isAdviceEdited = ({ suggestion, advised }: PlanningState) => suggestion !== advised;
-
-/** Whether the text or the advice holds words that are nowhere else yet. */
-export const holdsText = (state: PlanningState): boolean => isDirty(state) || isAdviceEdited(state);
-
-/** The places disagree, and the author has not said which one counts. */
-export const needsSource = (state: PlanningState): boolean =>
-  !state.sourceChosen && !isHistory(state) && sourcesDiffer(state.sources);
-
-/** A step without a text would be no step. */
-const isBlank = (state: PlanningState, text: string) => selectedStep(state) !== null && !text.trim();
-
-export function canSave(state: PlanningState): boolean {
-  const { loading, saving, selectionReady, draft, sources } = state;
-  const isFree = selectionReady && !loading && !saving && !needsSource(state);
-  return isFree && (isDirty(state) || sourcesDiffer(sources)) && !isBlank(state, draft);
-}
-
-export const canAdopt = (state: PlanningState): boolean =>
-  !state.saving && !needsSource(state) && state.suggestion.trim() !== '';
-
 export function createPlanningSession(deps: PlanningDeps) {
-  const { invoke, workspaceId, app, ask, storage, now } = deps;
-  const hintPlace = placeOf(workspaceId, 'planning-hint');
+  const { invoke, workspaceId, ask, now } = deps;
+  const hintPlace = hintPlaceOf(workspaceId);
   const store = createStore<PlanningState>(() => ({
     plans: [],
     tree: [],
@@ -162,8 +60,6 @@ export function createPlanningSession(deps: PlanningDeps) {
   let wanted: string | undefined;
   let backup: string | null = null;
 
-  const fail = (what: string) => (error: unknown) => set({ error: `${what}：${messageOf(error)}` });
-
   /** Runs the question; its answer counts only while no newer one was asked. */
   async function load(what: string, question: () => Promise<() => unknown>): Promise<void> {
     const isCurrent = overtake();
@@ -172,25 +68,42 @@ export function createPlanningSession(deps: PlanningDeps) {
       const apply = await question();
       if (isCurrent()) await apply();
     } catch (error) {
-      if (isCurrent()) fail(what)(error);
+      if (isCurrent()) set(failure(what, error));
     } finally {
       if (isCurrent()) set({ loading: false });
     }
   }
 
+  /** A save that was begun while the question stood open is not left. */
+  const askToDiscard = async () =>
+    (await ask({
+      title: '规划修改尚未保存',
+      message: '切换后未保存的修改会丢失。',
+      okText: '放弃修改',
+      cancelText: '继续编辑',
+      danger: true,
+    })) && !isBusy(state());
+
+  const advice = createPlanningAdvice(deps, store, askToDiscard);
+
   // Opening.
+
+  async function readBook(): Promise<Pick<PlanningState, 'plans' | 'tree'>> {
+    const [{ items: plans = [] }, tree] = await Promise.all([
+      invoke('knowledge:plan-list', { workspaceId }),
+      readTree(invoke, workspaceId),
+    ]);
+    return { plans, tree };
+  }
 
   const open = (stepKey?: string, assist = false) =>
     load('读取本书规划失败', async () => {
       wanted = stepKey;
-      const [{ items: plans = [] }, tree] = await Promise.all([
-        invoke('knowledge:plan-list', { workspaceId }),
-        readTree(invoke, workspaceId),
-      ]);
+      const book = await readBook();
       return () => {
-        set({ plans, tree, assist });
-        const [current] = plans;
-        return current ? showPlan(current.id) : select(firstSelection(null, tree));
+        set({ ...book, assist });
+        const [current] = book.plans;
+        return current ? showPlan(current.id) : select(firstSelection(null, book.tree));
       };
     });
 
@@ -212,13 +125,9 @@ export function createPlanningSession(deps: PlanningDeps) {
       const step = selectedStep(before);
       const { sources, sha256 } = await readSelection(before, step);
       const text = startText(sources, { stepKey: step?.key, isHistory: isHistory(before) });
-      const advice = step && !isReadOnly(before) ? await readAdvice(before, step) : null;
-      // While a turn works in the book, it may be half of one.
-      const isHalf = advice !== null && (await isAssistantWorking(invoke, workspaceId));
-      const path = adviceTarget()?.path;
-      const waiting = isHalf && path ? { path, baseHash: textFingerprint(''), at: now() } : null;
-      const opened = isReadOnly(before) ? { text, aside: '' } : openText(place(), text);
-      return () =>
+      const showAdvice = await advice.read();
+      return () => {
+        const opened = isReadOnly(before) ? { text, aside: '' } : openText(place(), text);
         set({
           sources,
           sha256,
@@ -226,8 +135,9 @@ export function createPlanningSession(deps: PlanningDeps) {
           aside: opened.aside,
           original: text,
           selectionReady: true,
-          ...(advice && !isHalf ? adviceOf(advice) : { waiting }),
+          ...showAdvice(),
         });
+      };
     });
   }
 
@@ -250,8 +160,6 @@ export function createPlanningSession(deps: PlanningDeps) {
 
   const place = () => placeOf(workspaceId, `planning/${selectedPath(state())}`);
 
-  const advicePlace = () => placeOf(workspaceId, `planning-advice/${selectedPath(state())}`);
-
   /** An unsaved text outlives a power cut. */
   function keepDraft(): void {
     if (!isReadOnly(state())) keepText(place(), state().draft, state().original);
@@ -259,25 +167,13 @@ export function createPlanningSession(deps: PlanningDeps) {
 
   // Leaving.
 
-  const isBusy = () => state().saving || state().sending;
-
-  /** A save that was begun while the question stood open is not left. */
-  const askToDiscard = async () =>
-    (await ask({
-      title: '规划修改尚未保存',
-      message: '切换后未保存的修改会丢失。',
-      okText: '放弃修改',
-      cancelText: '继续编辑',
-      danger: true,
-    })) && !isBusy();
-
   /** Every way out of the current text: asks before words are lost. */
   async function choose(go: () => unknown): Promise<void> {
-    if (isBusy()) return;
+    if (isBusy(state())) return;
     if (holdsText(state())) {
       if (!(await askToDiscard())) return;
       forgetText(place());
-      forgetText(advicePlace());
+      advice.forget();
     }
     await go();
   }
@@ -294,16 +190,13 @@ export function createPlanningSession(deps: PlanningDeps) {
   /** After a conflict or a failure: everything is read anew, and nothing that was typed is lost. */
   async function reload(): Promise<void> {
     const { selected, plan } = state();
-    if (isBusy()) return;
+    if (isBusy(state())) return;
     await load('读取本书规划失败', async () => {
-      const [{ items: plans = [] }, tree] = await Promise.all([
-        invoke('knowledge:plan-list', { workspaceId }),
-        readTree(invoke, workspaceId),
-      ]);
-      const latest = plan && (await invoke('knowledge:plan-get', { id: plan.id }));
+      const book = await readBook();
+      const renewed = plan && (await invoke('knowledge:plan-get', { id: plan.id }));
       return () => {
-        set({ plans, tree, plan: latest });
-        return select(selected ?? firstSelection(latest, tree, wanted));
+        set({ ...book, plan: renewed });
+        return select(selected ?? firstSelection(renewed, book.tree, wanted));
       };
     });
   }
@@ -373,106 +266,8 @@ export function createPlanningSession(deps: PlanningDeps) {
     const { suggestion } = state();
     await save(suggestion);
     if (state().original !== suggestion) return;
-    forgetText(advicePlace());
+    advice.forget();
     set({ advised: suggestion });
-  }
-
-  // The assistant.
-
-  const adviceOf = (text: string) => {
-    const { suggestion, report } = parsePlanningReview(text);
-    return { suggestion: openText(advicePlace(), suggestion).text, advised: suggestion, report };
-  };
-
-  /** The tree that is held here may still promise an advice that was given up since. */
-  const readAdvice = async ({ plan }: PlanningState, step: NovelPlanStep) =>
-    (await readPlanningFile(invoke, workspaceId, planningReviewPath(plan!.id, step)))?.text ?? null;
-
-  /** The step that the assistant works on, with the place of its advice. */
-  function adviceTarget() {
-    const { plan } = state();
-    const step = selectedStep(state());
-    return plan && step && { plan, step, path: planningReviewPath(plan.id, step) };
-  }
-
-  async function send(): Promise<void> {
-    const before = state();
-    const target = adviceTarget();
-    if (!target || isBusy() || needsSource(before) || isReadOnly(before) || isDirty(before)) return;
-    if (isAdviceEdited(state()) && !(await askToDiscard())) return;
-    forgetText(advicePlace());
-    const { plan, step, path } = target;
-    set({ sending: true, error: '', notice: '' });
-    const at = now();
-    try {
-      const old = (await readPlanningFile(invoke, workspaceId, path))?.text ?? '';
-      const { prompt } = await composePlanningReview({
-        invoke,
-        workspaceId,
-        planId: plan.id,
-        step,
-        title: deps.bookTitle(),
-        hint: before.hint,
-        original: before.draft,
-        profile: loadBookProfile(workspaceId),
-      });
-      const hand = app().handToAgentWindow;
-      await sendPlanTask({ prompt, workspaceId, planId: plan.id, invoke, storage, hand });
-      forgetText(hintPlace);
-      set({
-        ...NO_ADVICE,
-        waiting: { path, baseHash: textFingerprint(old.trim()), at },
-        notice: '已交给助手，建议稿和核对说明写好后可在这里读取。',
-      });
-    } catch (error) {
-      fail('交给助手失败')(error);
-    } finally {
-      set({ sending: false });
-    }
-  }
-
-  async function probe(mode: ProbeMode): Promise<void> {
-    const { waiting } = state();
-    if (!waiting) return;
-    const look = { workspaceId, record: waiting, mode, now: now() };
-    const found = await lookForResult(invoke, look).catch(() => null);
-    if (!found || found.kind === 'waiting' || state().waiting !== waiting) return;
-    if (found.kind === 'written') {
-      set({ ...adviceOf(found.text), waiting: null, notice: '助手建议已写好，请核对并决定是否采纳。' });
-    } else set({ waiting: null, notice: '' });
-    if (found.kind === 'failed') set({ error: `助手没有写完建议：${found.reason}` });
-  }
-
-  async function refreshSuggestion(): Promise<void> {
-    const target = adviceTarget();
-    if (!target || (isAdviceEdited(state()) && !(await askToDiscard()))) return;
-    forgetText(advicePlace());
-    const { selected } = state();
-    set({ error: '' });
-    try {
-      const text = (await readPlanningFile(invoke, workspaceId, target.path))?.text;
-      if (state().selected !== selected) return;
-      if (text?.trim()) {
-        set({ ...adviceOf(text), waiting: null, notice: '助手建议已写好，请核对并决定是否采纳。' });
-      } else set({ notice: '还没有找到助手建议，请在助手窗口查看执行情况。' });
-    } catch (error) {
-      fail('读取助手建议失败')(error);
-    }
-  }
-
-  async function discardSuggestion(): Promise<void> {
-    const target = adviceTarget();
-    if (!target) return;
-    const { selected } = state();
-    set({ error: '' });
-    try {
-      await invoke('node:delete', { workspaceId, path: target.path });
-      if (state().selected !== selected) return;
-      forgetText(advicePlace());
-      set({ ...NO_ADVICE, notice: '已放弃这份建议，正式规划没有改变。' });
-    } catch (error) {
-      fail('放弃建议失败')(error);
-    }
   }
 
   return {
@@ -480,10 +275,11 @@ export function createPlanningSession(deps: PlanningDeps) {
     open,
     choose,
     adopt,
-    send,
-    probe,
-    refreshSuggestion,
-    discardSuggestion,
+    send: advice.send,
+    probe: advice.probe,
+    refreshSuggestion: advice.refresh,
+    discardSuggestion: advice.discard,
+    setSuggestion: advice.edit,
     save: () => save(state().draft),
     showPlan: (id: string) => choose(() => showPlan(id)),
     async selectStep(key: string, assist = false) {
@@ -503,7 +299,7 @@ export function createPlanningSession(deps: PlanningDeps) {
         return select({ kind: 'file', path });
       }),
     loadSource(source: PlanningSource) {
-      if (isBusy()) return;
+      if (isBusy(state())) return;
       const text = takenFrom(source.text, state().sources);
       replaceDraft(text, text, ownText() || state().aside);
       set({ sourceChosen: true });
@@ -518,10 +314,6 @@ export function createPlanningSession(deps: PlanningDeps) {
     setDraft(draft: string) {
       set({ draft });
       keepDraft();
-    },
-    setSuggestion(suggestion: string) {
-      set({ suggestion });
-      keepText(advicePlace(), suggestion, state().advised);
     },
     setHint(hint: string) {
       set({ hint });

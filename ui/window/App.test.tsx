@@ -13,7 +13,7 @@ test('a folder that was handed in stays with the core until somebody can be aske
   vi.stubGlobal('nimbra', {
     async invoke(channel: string) {
       asked.push(channel);
-      if (channel === 'sync:status') return [];
+      if (channel === 'sync:status' || channel === 'sync:chapter-moves') return [];
       return channel === 'binding:consume-pending' ? { path: '/书稿' } : { authenticated: false };
     },
   });
