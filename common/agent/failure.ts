@@ -140,6 +140,9 @@ interface GatewayCopy {
   readonly hint: string;
 }
 
+/** The service's refusal of one more run beside those that go on. */
+export const SESSION_LIMIT = /AGENT_SESSION_LIMIT|正在进行的云端助手已达上限/;
+
 /** A full disk and the service's own refusals, which have a better explanation than their kind. The last that matches counts. */
 const GATEWAY_COPY: readonly GatewayCopy[] = [
   {
@@ -166,7 +169,7 @@ const GATEWAY_COPY: readonly GatewayCopy[] = [
     hint: '同时在跑的请求太多：等其它对话跑完再试，或换用自己的供应商。',
   },
   {
-    pattern: /AGENT_SESSION_LIMIT|正在进行的云端助手已达上限/,
+    pattern: SESSION_LIMIT,
     title: '同时进行的云端助手已达上限',
     hint: '正在进行的云端助手占满了名额（手机下发的任务、别的设备上的对话都算）：等其中一个做完，或在「云端助手」里结束它。',
   },

@@ -16,6 +16,7 @@ import { CharacterDrawer } from './CharacterDrawer';
 import styles from './CharactersTab.module.css';
 import { findCharacters, lacksRelations, sourceLabel, trackText, whyNotAdd } from './character-texts';
 import { PlanningDocuments } from './PlanningDocuments';
+import { CanonUnread } from './parts';
 import parts from './parts.module.css';
 import { RelationGraph } from './RelationGraph';
 import { TierBadge } from './TierBadge';
@@ -65,7 +66,7 @@ export function CharactersTab({ ctx }: TabProps) {
           添加人物
         </Button>
       </div>
-      {res?.canonReadFailed && <Note>部分设定暂时读不到或未更新，已显示能读取的内容；请点页头刷新。</Note>}
+      {res?.canonReadFailed && <CanonUnread />}
       <GraphSection ctx={ctx} focus={focus} onFocus={chooseNode} />
       {res ? (
         <Cards res={res} search={search} addButton={addButton} onOpen={(card) => setShown({ card })} />

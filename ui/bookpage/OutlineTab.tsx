@@ -14,7 +14,7 @@ import { CollapsedText } from './CollapsedText';
 import { nearOutlines, positionOf } from './near-chapters';
 import styles from './OutlineTab.module.css';
 import { PlanningDocuments } from './PlanningDocuments';
-import { NoResources, Section } from './parts';
+import { CanonUnread, NoResources, Section } from './parts';
 import parts from './parts.module.css';
 import { openChapter, range, type TabProps } from './tab-context';
 
@@ -30,7 +30,7 @@ export function OutlineTab({ ctx }: TabProps) {
   const current = known.chapters?.currentChapter;
   return (
     <div className={parts.tab}>
-      {canonReadFailed && <Note>部分设定暂时读不到或未更新，已显示能读取的内容；请点页头刷新。</Note>}
+      {canonReadFailed && <CanonUnread />}
       {fileReadFailed?.segments && <Note>部分分段规划暂时读不到或无法解析，章纲可能不完整。</Note>}
       <Section title={titleOf('三幕', canon.acts, outlineSources.outline)}>
         {canon.acts.length > 0 ? (

@@ -9,10 +9,9 @@ import { BACKGROUND, invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { Dim } from '../widgets/Dim';
 import { IconBook, IconExternalLink, IconGrid, IconTag } from '../widgets/icons';
-import { Note } from '../widgets/Note';
 import { CollapsedText } from './CollapsedText';
 import { PlanningDocuments } from './PlanningDocuments';
-import { NoResources, Section } from './parts';
+import { CanonUnread, NoResources, Section } from './parts';
 import parts from './parts.module.css';
 import { type BookTabContext, openDocument, type TabProps } from './tab-context';
 import styles from './WorldTab.module.css';
@@ -61,7 +60,7 @@ function World({ ctx, res }: TabProps & { res: BookResources }) {
   return (
     <>
       <PlanningDocuments ctx={ctx} steps={['world', 'faction']} />
-      {canonReadFailed && <Note>部分设定暂时读不到或未更新，已显示能读取的内容；请点页头刷新。</Note>}
+      {canonReadFailed && <CanonUnread />}
       {ladder && (
         <p className={parts.row}>
           这本书有成长阶梯（{ladder.roles} 个角色、{ladder.relationLinks} 条人际关系），在 {LADDER_PATH}

@@ -4,6 +4,7 @@ import { type ReactNode, useId } from 'react';
 import { useApp } from '../state/app-store';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
+import { Note } from '../widgets/Note';
 import styles from './parts.module.css';
 import { READ_LATER } from './tab-context';
 
@@ -30,6 +31,9 @@ export function Section({ title, actions, children }: SectionProps) {
 /** In place of a tab whose resources are not there. */
 export const NoResources = ({ loading }: { loading: boolean }) =>
   loading ? <EmptyState kind="loading" title="读取中…" /> : <EmptyState kind="failed" title={READ_LATER} />;
+
+/** Over what could be read of a book's setting. */
+export const CanonUnread = () => <Note>部分设定暂时读不到或未更新，已显示能读取的内容；请点页头刷新。</Note>;
 
 /** Where a book without chapters goes on. */
 export const NoText = ({ workspaceId }: { workspaceId: string }) => (

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { unsavedFiles } from '../documents/drafts';
 import { useApp } from '../state/app-store';
 import { copyText } from '../state/copy-text';
+import { utf8Offer } from '../state/unencodable';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
 import styles from './ChapterDraftEditor.module.css';
@@ -90,7 +91,7 @@ export function DraftNotices(props: DraftNoticesProps) {
       )}
       {askUtf8 !== null && (
         <Notice tone="err">
-          <p>{askUtf8}。可以改存为 UTF-8（内容不丢，只认原编码的旧软件打开可能乱码）</p>
+          <p>{utf8Offer(askUtf8)}</p>
           <Button size="sm" variant="primary" disabled={saving} onClick={props.onSaveUtf8}>
             另存为 UTF-8
           </Button>

@@ -364,9 +364,8 @@ export function createDraftSession(
       return { autoFailed: '正文已发生变化' };
     }
     if (outcome.kind === 'encoding') {
-      const reason = outcome.message.split('；')[0] || '新内容里有原编码无法表示的字符';
       // The next try would only meet the same characters.
-      return { askUtf8: reason, autoFailed: reason };
+      return { askUtf8: outcome.message, autoFailed: outcome.message };
     }
     const message = outcome.message || '请检查文件后重试';
     if (by === 'auto') return { autoFailed: message };

@@ -11,11 +11,12 @@ import {
   settlementReviewPath,
   settlePendingPath,
 } from '../../common/chapter-review';
-import { codeOf, messageOf } from '../../common/errors';
+import { messageOf } from '../../common/errors';
 import { toLf } from '../../common/text';
 import { isWriteConflict, madeTo, WHATEVER_IS_THERE, type WriteBase } from '../../common/write-base';
 import { isSameFile, readChapterFile, readStoredText, type StoredText } from '../book/writing-file';
 import type { Invoke } from '../state/request';
+import { unencodableReason } from '../state/unencodable';
 import type { DraftBuffer } from './draft-buffer';
 
 export type DraftSave =
@@ -124,7 +125,9 @@ export async function saveDraft(
       return { kind: 'unreadable', clean: written.length === 0 };
     }
     const clean = await unmark(invoke, workspaceId, written);
-    const kind = codeOf(error) === 'ENCODING_UNREPRESENTABLE' ? 'encoding' : 'failed';
-    return { kind, message: messageOf(error), clean };
+    const unencodable = unencodableReason(error);
+    return unencodable === null
+      ? { kind: 'failed', message: messageOf(error), clean }
+      : { kind: 'encoding', message: unencodable, clean };
   }
 }

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { codeOf } from '../../common/errors';
 import { errorText } from '../state/app-store-session';
 import { timeOfDay } from '../state/time';
+import { utf8Offer } from '../state/unencodable';
 import { Button } from '../widgets/Button';
 import { IconAlert } from '../widgets/icons';
 import styles from './DocumentBanners.module.css';
@@ -37,7 +38,7 @@ export function DocumentBanners({ session, document, lease }: DocumentBannersPro
             </>
           }
         >
-          {askUtf8}。可以改存为 UTF-8（内容不丢，只认原编码的旧软件打开可能乱码）
+          {utf8Offer(askUtf8)}
         </Banner>
       )}
       {conflict === 'changed' && (

@@ -1,6 +1,6 @@
 import { Text } from '@codemirror/state';
 import { createStore } from 'zustand/vanilla';
-import { codeOf, messageOf } from '../../common/errors';
+import { codeOf } from '../../common/errors';
 import { nameOf, parentOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
 import { isSameText } from '../../common/same-text';
@@ -8,6 +8,7 @@ import { pad2 } from '../../common/text';
 import { isWriteConflict } from '../../common/write-base';
 import { isMissingFile } from '../book/writing-file';
 import { BACKGROUND } from '../state/request';
+import { unencodableReason } from '../state/unencodable';
 import {
   type DocumentSession,
   type DocumentState,
@@ -222,12 +223,11 @@ export function createDocumentSession(
       tell('ok', savedText(written.via, toUtf8));
     } catch (error) {
       askedAgain = false;
-      const unrepresentable = codeOf(error) === 'ENCODING_UNREPRESENTABLE';
+      const unencodable = unencodableReason(error);
       // Any other failure leaves open whether the file holds this text now.
-      if (unrepresentable || isWriteConflict(error)) sent = earlier;
-      if (unrepresentable) {
-        const reason = messageOf(error).split('；')[0] || '新内容里有原编码无法表示的字符';
-        set({ askUtf8: reason });
+      if (unencodable !== null || isWriteConflict(error)) sent = earlier;
+      if (unencodable !== null) {
+        set({ askUtf8: unencodable });
       } else if (isWriteConflict(error)) {
         if (state.getState().conflict === null) set({ conflict: 'changed' });
         tell('err', '文件已被 云端助手或其他设备改过，没有覆盖。请先看顶部提示再决定');

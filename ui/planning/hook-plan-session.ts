@@ -44,7 +44,7 @@ import {
 } from '../book/result-wait';
 import { boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding';
 import type { AppState } from '../state/app-store';
-import { isLocallyHosted } from '../state/host-state';
+import { HOSTED_ONLY, isLocallyHosted } from '../state/host-state';
 import { latest } from '../state/latest';
 import type { Invoke } from '../state/request';
 import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
@@ -390,7 +390,7 @@ export function createHookPlanSession(deps: HookPlanDeps) {
 
   function isHostedHere(): boolean {
     if (isLocallyHosted(workspace())) return true;
-    toast('err', '云端助手 只能处理本机托管的空间。先在「目录与托管」把这个空间接管到本机');
+    toast('err', HOSTED_ONLY);
     return false;
   }
 

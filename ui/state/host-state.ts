@@ -23,6 +23,8 @@ export function hostStateOf(workspace: Partial<WorkspaceListItem>): HostState {
 export const isLocallyHosted = (workspace: Partial<WorkspaceListItem> | null | undefined): boolean =>
   Boolean(workspace?.hostIsMe && workspace.localPath);
 
+export const HOSTED_ONLY = '云端助手 只能处理本机托管的空间。先在「目录与托管」把这个空间接管到本机';
+
 /** Why the assistant of this computer cannot change a book that it does not host, and what to do instead. */
 export const outOfReachText = ({ storageMode }: Pick<WorkspaceListItem, 'storageMode'>): string =>
   storageMode === 'cloud'

@@ -8,7 +8,7 @@ import { CopyReport } from './CopyReport';
 import type { PersonaPaneProps } from './PersonaPanes';
 import { personaMissingKeys } from './persona';
 import styles from './Study.module.css';
-import { BasePicker, PasteBox, VerdictBadge } from './StudyParts';
+import { BasePicker, PasteBox, ResultHint, VerdictBadge } from './StudyParts';
 import { StyleResultView } from './StyleResultView';
 
 export function PersonaSavePane({ session, state, bases }: PersonaPaneProps) {
@@ -22,12 +22,7 @@ export function PersonaSavePane({ session, state, bases }: PersonaPaneProps) {
     <section className={styles.pane} aria-label="存为人物声线">
       <div>
         <h3>查看或粘贴人物声线结果</h3>
-        <p className={styles.dim}>
-          {wait
-            ? '提示词已交给助手，请在对话中选择助手并按发送；完成后会自动读回结果。也可以在下方直接粘贴。'
-            : '如果还没有结果，请先回到上一步交给云端助手，在对话中选择助手并按发送；已有结果可以粘贴，或点击「读取」。'}
-          结果文件：<code>{session.resultPath()}</code>。
-        </p>
+        <ResultHint isAsked={wait !== null} path={session.resultPath()} />
       </div>
       <div className={styles.row}>
         <Button onClick={() => void study.readResult()}>读取待确认文件</Button>

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { useWriteWorkspace } from '../book/book-state';
 import { UnreadableResult } from '../book/UnreadableResult';
 import { WaitingForResult } from '../book/WaitingForResult';
@@ -116,6 +116,23 @@ export const PromptBox = ({ study, state, onHand }: PromptBoxProps) => (
       onChange={study.setPrompt}
     />
   </>
+);
+
+interface ResultHintProps {
+  /** The assistant has the prompt. */
+  isAsked: boolean;
+  path: string;
+  children?: ReactNode;
+}
+
+/** How a result gets here. */
+export const ResultHint = ({ isAsked, path, children }: ResultHintProps) => (
+  <p className={styles.dim}>
+    {isAsked
+      ? '提示词已交给助手，请在对话中选择助手并按发送；完成后会自动读回结果。也可以在下方直接粘贴。'
+      : '如果还没有结果，请先回到上一步交给云端助手，在对话中选择助手并按发送；已有结果可以粘贴，或点击「读取」。'}
+    结果文件：<code>{path}</code>。{children}
+  </p>
 );
 
 interface PasteBoxProps extends StudyProps {

@@ -6,7 +6,7 @@ import { Note } from '../widgets/Note';
 import { CopyReport } from './CopyReport';
 import type { LeakedName, StyleOutputCheck } from './copy-check';
 import styles from './Study.module.css';
-import { BasePicker, PasteBox, VerdictBadge } from './StudyParts';
+import { BasePicker, PasteBox, ResultHint, VerdictBadge } from './StudyParts';
 import type { StylePaneProps } from './StylePanes';
 import { StyleResultView } from './StyleResultView';
 import { styleTitle } from './style';
@@ -48,12 +48,9 @@ export function StyleSavePane({ session, state, style, bases }: StylePaneProps) 
     <section className={styles.pane} aria-label="存为文风">
       <div>
         <h3>查看或粘贴文风结果</h3>
-        <p className={styles.dim}>
-          {wait
-            ? '提示词已交给助手，请在对话中选择助手并按发送；完成后会自动读回结果。也可以在下方直接粘贴。'
-            : '如果还没有结果，请先回到上一步交给云端助手，在对话中选择助手并按发送；已有结果可以粘贴，或点击「读取」。'}
-          结果文件：<code>{path}</code>。<b>字段不固定也没关系</b>——原样保存，预览按 key 展示。
-        </p>
+        <ResultHint isAsked={wait !== null} path={path}>
+          <b>字段不固定也没关系</b>——原样保存，预览按 key 展示。
+        </ResultHint>
       </div>
       <div className={styles.row}>
         <Button onClick={() => void study.readResult()}>读取 {nameOf(path)}</Button>

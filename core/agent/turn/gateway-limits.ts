@@ -1,6 +1,6 @@
 import type { AgentEvent } from '../../../common/agent/events';
+import { SESSION_LIMIT } from '../../../common/agent/failure';
 
-const SESSION_LIMIT_RE = /AGENT_SESSION_LIMIT|正在进行的云端助手已达上限/;
 const QUOTA_EXHAUSTED_RE = /AGENT_DAILY_QUOTA_EXCEEDED|今日 AI 成本额度已用尽/;
 /** The first may pass by itself; going on after the second only waits for nothing. */
 const GIVE_UP_AT = 2;
@@ -11,7 +11,7 @@ export const isQuotaExhausted = (text: string): boolean => QUOTA_EXHAUSTED_RE.te
 function gatewayLimitMessage(event: AgentEvent): string | null {
   if (event.type !== 'net' || event.phase !== 'retry') return null;
   const { message = '' } = event;
-  return SESSION_LIMIT_RE.test(message) || QUOTA_EXHAUSTED_RE.test(message) ? message : null;
+  return SESSION_LIMIT.test(message) || QUOTA_EXHAUSTED_RE.test(message) ? message : null;
 }
 
 /** Counts the gateway's refusals during one turn. */
