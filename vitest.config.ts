@@ -6,5 +6,7 @@ export default defineConfig({
     // Generous: a busy machine is slow, not wrong.
     testTimeout: 90_000,
     hookTimeout: 90_000,
+    expect: { poll: { timeout: 60_000 } },
+    setupFiles: 'scripts/patience.ts',
   },
 });

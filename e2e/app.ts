@@ -166,7 +166,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
   const finish = async () => {
     await ended;
     // The browser notices a moment later that its core is gone, and writes its storage.
-    for (let wait = 0; wait < 100 && isLocked(userDataDir); wait++) await pause(30);
+    for (let wait = 0; wait < 1_000 && isLocked(userDataDir); wait++) await pause(30);
     await driver?.close().catch(() => {});
     if (!options.userDataDir) await removeFolder(userDataDir);
   };
@@ -186,7 +186,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
     output: () => output,
     async window(kind) {
       const context = (await connected).contexts()[0]!;
-      const limit = Date.now() + 15_000;
+      const limit = Date.now() + 90_000;
       while (Date.now() < limit) {
         const page = context.pages().find((one) => !one.isClosed() && isOfKind(one, kind));
         if (page) {
@@ -200,7 +200,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
     },
     async close() {
       if (child.exitCode === null && child.connected) await control.quit().catch(() => {});
-      const late = setTimeout(() => child.kill('SIGKILL'), 15_000);
+      const late = setTimeout(() => child.kill('SIGKILL'), 60_000);
       await finish();
       clearTimeout(late);
     },

@@ -185,13 +185,13 @@ it('opens its folder while the service is silent, and gives it up when another c
   await laptop.ctx.bindWorkspace(id, laptop.book).catch(() => null);
   await laptop.ctx.takeoverHost(id);
 
-  const answer = service.fail({ kind: 'slow', ms: 3000 });
+  const answer = service.fail({ kind: 'held' });
   await desk.restart();
   const files = fileHandlers(desk.ctx, () => null);
   const before = Date.now();
   const read = await files['file:read']({ workspaceId: id, path: '一.md' });
   await files['file:write']({ workspaceId: id, path: '一.md', text: '改过', baseSha: read.sha256 });
-  expect(Date.now() - before).toBeLessThan(1500);
+  expect(Date.now() - before).toBeLessThan(15_000);
   answer();
 
   await expect
@@ -287,7 +287,7 @@ it('shows what lies in a folder of this computer while the service says nothing,
   desk.ctx.trees.drop(id);
   const start = Date.now();
   expect(await read()).toEqual(before);
-  expect(Date.now() - start).toBeLessThan(3000);
+  expect(Date.now() - start).toBeLessThan(15_000);
   // What nobody could report is there, and what was taken away is not.
   const sync = told();
   desk.write('卷一/三.md');

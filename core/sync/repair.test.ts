@@ -28,13 +28,10 @@ const tell = (...events: [WatchEvent['kind'], string][]) =>
   desk.engine.handleEvents(events.map(([kind, relPath]) => ({ kind, relPath })));
 const idOf = (path: string) => bench.service.ctx.catalogue.at(desk.binding.workspaceId, path)?.id;
 const settled = () =>
-  vi.waitFor(
-    () => {
-      desk.engine.retryAll();
-      expect(desk.catalogue()).toEqual(desk.disk());
-    },
-    { timeout: 10_000, interval: 50 },
-  );
+  vi.waitFor(() => {
+    desk.engine.retryAll();
+    expect(desk.catalogue()).toEqual(desk.disk());
+  });
 
 const MISHAPS: readonly [string, readonly string[], () => Promise<unknown>][] = [
   [

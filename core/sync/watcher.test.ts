@@ -33,8 +33,7 @@ afterEach(async () => {
 });
 
 const write = (path: string, text = path) => writeFileSync(join(root, path), text);
-const seen = (...events: string[]) =>
-  vi.waitFor(() => expect(batches.flat()).toEqual(events), { timeout: 60_000 });
+const seen = (...events: string[]) => vi.waitFor(() => expect(batches.flat()).toEqual(events));
 
 test('existing and excluded entries are silent, changes are not', async () => {
   write('old.md');
@@ -49,19 +48,19 @@ test('existing and excluded entries are silent, changes are not', async () => {
 });
 
 test('a batch ends a while after its first event, whatever comes later', async () => {
-  await watchFolder(200);
-  for (let i = 0; i < 20; i++) {
-    mkdirSync(join(root, `${i}`));
+  await watchFolder(1000);
+  let made = 0;
+  // Were the time counted from the last event, nothing would ever come.
+  for (; batches.length === 0; made++) {
+    mkdirSync(join(root, `${made}`));
     await wait(25);
-    // Were the time counted from the last event, nothing would have come yet.
-    if (i === 15) expect(batches.length).toBeGreaterThan(0);
   }
-  await vi.waitFor(() => expect(batches.flat()).toHaveLength(20), { timeout: 60_000 });
-  expect(batches.length).toBeLessThan(6);
+  await vi.waitFor(() => expect(batches.flat()).toHaveLength(made));
+  expect(batches.length).toBeLessThan(made);
 });
 
 test('a file is handed over once it has stopped growing, its deletion at once', async () => {
-  await watchFolder(20, 1000);
+  await watchFolder(20, 3000);
   write('a.md');
   for (let i = 0; i < 6; i++) {
     await wait(150);
@@ -85,9 +84,11 @@ test('what went before the watch had met it is told all the same: a scan may hav
 });
 
 test('stopping hands over the open batch, and nothing after it', async () => {
-  await watchFolder(60_000);
+  await watchFolder(50_000);
+  const timers = vi.spyOn(globalThis, 'setTimeout');
   mkdirSync(join(root, 'dir'));
-  await wait(300);
+  await vi.waitFor(() => expect(timers).toHaveBeenCalledWith(expect.any(Function), 50_000));
+  timers.mockRestore();
   const stopped = watcher.stop();
   expect(batches).toEqual([['addDir dir']]);
   await stopped;

@@ -245,9 +245,9 @@ test.skipIf(process.platform === 'win32')(
   async () => {
     const marker = `orvik-${process.pid}-sleeper`;
     const command = `(exec -a ${marker} sleep 60) & echo 开始; wait`;
-    await expect(run('Bash', { command, timeout: 400 })).rejects.toThrow(/开始[\s\S]*已终止/);
-    const left = spawnSync('pgrep', ['-f', marker], { encoding: 'utf8' }).stdout;
-    expect(left).toBe('');
+    await expect(run('Bash', { command, timeout: 3000 })).rejects.toThrow(/开始[\s\S]*已终止/);
+    const left = () => spawnSync('pgrep', ['-f', marker], { encoding: 'utf8' }).stdout;
+    await expect.poll(left, { timeout: 20_000 }).toBe('');
   },
 );
 

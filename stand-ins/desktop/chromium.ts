@@ -143,7 +143,7 @@ export class Chromium {
     const context = await this.context();
     const opener = await this.#anyPage(context);
     const session = await context.newCDPSession(opener);
-    const made = context.waitForEvent('page', { timeout: 20_000 });
+    const made = context.waitForEvent('page', { timeout: 60_000 });
     made.then((page) => this.#own.add(page)).catch(() => {});
     const { frameTree } = await session.send('Page.getFrameTree');
     // The page's own `window.open` leads to the user's browser; a world of its own has the real one.
@@ -172,6 +172,6 @@ export class Chromium {
 
   async close(): Promise<void> {
     const context = await this.#context?.catch(() => null);
-    if (context) await Promise.race([context.close().catch(() => {}), pause(4000)]);
+    if (context) await Promise.race([context.close().catch(() => {}), pause(30_000)]);
   }
 }

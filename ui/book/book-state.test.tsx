@@ -42,7 +42,7 @@ let root: Root;
 const draw = (element: React.ReactNode) => act(async () => root.render(element));
 /** Waits until so many loads have begun: the loader's module comes late. */
 const begun = (count: number) =>
-  act(() => vi.waitFor(() => expect(loads.length).toBeGreaterThanOrEqual(count), { timeout: 10_000 }));
+  act(() => vi.waitFor(() => expect(loads.length).toBeGreaterThanOrEqual(count)));
 const settle = (load: () => void) => act(async () => load());
 
 beforeEach(() => {

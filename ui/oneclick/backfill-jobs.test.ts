@@ -3,7 +3,6 @@ import { LADDER_PATH } from '../book/layout';
 import { makeCore, makeRun, WS } from './testing';
 
 /** The jobs are loaded when the first of them begins. */
-const LATE = { timeout: 30_000 };
 const QUOTE = '他踏入了炼气之境';
 const LADDER = '## 力量（P）\n- P1 · 凡人\n- P2 · 炼气\n## 角色\n- 林风 · 定位：主角';
 
@@ -32,15 +31,13 @@ test('a summary that cannot be written holds up none of the others, and is writt
     }),
   );
   engine.resume(WS);
-  await expect
-    .poll(() => core.run().pause?.message ?? '', LATE)
-    .toContain('第 1 章的成长记录没能写进摘要文件');
+  await expect.poll(() => core.run().pause?.message ?? '').toContain('第 1 章的成长记录没能写进摘要文件');
   expect(core.notices.map(({ title }) => title)).toEqual(['补成长阶梯暂停了']);
   expect(core.files.get('s2.md')).toContain('## 成长');
 
   isLocked = false;
   engine.resume(WS);
-  await expect.poll(() => core.run().state, LATE).toBe('done');
+  await expect.poll(() => core.run().state).toBe('done');
   expect(core.files.get('s1.md')).toContain('## 成长');
   expect(core.files.get('s2.md')!.match(/## 成长/g)).toHaveLength(1);
 });

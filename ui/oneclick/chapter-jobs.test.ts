@@ -7,7 +7,6 @@ import { chapterJobs, settleJobs } from './run-jobs';
 import type { OneClickJob } from './run-model';
 import { MemoryStorage, makeCore, makeRun, WS } from './testing';
 
-const LATE = { timeout: 30_000 };
 const PATH = '正文/第002章.md';
 const COPY = '写作任务/第002章-上一版.md';
 const prose = (word: string) => `# 第2章\n\n${`${word}下了一夜，渡口没有人。`.repeat(60)}\n`;
@@ -36,11 +35,11 @@ const begin = (core: Core, ...jobs: OneClickJob[]) => {
   return engine;
 };
 const asked = (core: Core, times: number) =>
-  vi.waitFor(() => expect([core.sent.length, core.run().pause?.message]).toEqual([times, undefined]), LATE);
+  vi.waitFor(() => expect([core.sent.length, core.run().pause?.message]).toEqual([times, undefined]));
 const pausedWith = (core: Core, message: string) =>
-  vi.waitFor(() => expect(core.run().pause?.message ?? core.run().state).toContain(message), LATE);
+  vi.waitFor(() => expect(core.run().pause?.message ?? core.run().state).toContain(message));
 const done = (core: Core) =>
-  vi.waitFor(() => expect(core.run().pause?.message ?? core.run().state).toBe('done'), LATE);
+  vi.waitFor(() => expect(core.run().pause?.message ?? core.run().state).toBe('done'));
 
 test('a chapter that is there is never written over', async () => {
   const core = makeBook();
@@ -117,7 +116,7 @@ test('what the author writes while the assistant is not free is never written ov
     },
   });
   const engine = begin(core, job('ch2:write'));
-  await vi.waitFor(() => expect(core.run().jobs[0]?.attempts).toBe(1), LATE);
+  await vi.waitFor(() => expect(core.run().jobs[0]?.attempts).toBe(1));
   await engine.pause(WS);
   core.files.set(PATH, prose('雨'));
   engine.resume(WS);
@@ -129,7 +128,7 @@ async function stopped(core: Core, engine: ReturnType<typeof begin>) {
   await engine.pause(WS);
   core.endTurn({ ok: false, cancelled: true });
   const left = hashText(core.files.get(PATH) ?? '');
-  await vi.waitFor(() => expect(core.run().jobs[0]?.leftHash).toBe(left), LATE);
+  await vi.waitFor(() => expect(core.run().jobs[0]?.leftHash).toBe(left));
 }
 
 test('a chapter that its author writes while the run is paused is not written again', async () => {

@@ -7,14 +7,13 @@ import { makeCore, makeRun, WS } from './testing';
 
 const CARD =
   '# 锚点卡\n- 版本：1\n\n## 一句话简介\n雨夜渡口，少年捡到半张残卷。\n\n## 主线节点\n- [ ] N1 · 第001-030章 · 渡口\n';
-const LATE = { timeout: 30_000 };
 const anchorRun = () => makeRun([{ kind: 'anchor', resultPath: ANCHOR_PATH }]);
 
 /** Answers how often the assistant was asked by then. */
 const asked = (core: ReturnType<typeof makeCore>, times: number) =>
-  vi.waitFor(() => expect(core.sent).toHaveLength(times), LATE);
+  vi.waitFor(() => expect(core.sent).toHaveLength(times));
 const inState = (core: ReturnType<typeof makeCore>, state: string) =>
-  vi.waitFor(() => expect(core.run().state).toBe(state), LATE);
+  vi.waitFor(() => expect(core.run().state).toBe(state));
 
 test('a job is done when its file is there, and a run when its jobs are', async () => {
   const core = makeCore();
@@ -62,7 +61,7 @@ test('a turn that ends before the core has answered is heard, an earlier one is 
     'local-agent:status': () => ({ running: isRunning ? [{ kind: 'chat', id: 'chat' }] : [] }),
   });
   core.open(anchorRun()).resume(WS);
-  await vi.waitFor(() => expect(sends).toHaveLength(1), LATE);
+  await vi.waitFor(() => expect(sends).toHaveLength(1));
   core.endTurn({ ok: false, cancelled: true });
   take();
   await new Promise((done) => setImmediate(done));
@@ -230,6 +229,6 @@ test('what the author has mended at the review gate is kept when the ladder is m
   expect(core.files.get('立项规划/成长阶梯-上一版.md')).toBe(ladder('我改过的凡人'));
   core.files.set(path, ladder('散人'));
   core.endTurn({ changedFiles: [path] });
-  await vi.waitFor(() => expect(core.run().jobs[0]?.status).toBe('done'), LATE);
+  await vi.waitFor(() => expect(core.run().jobs[0]?.status).toBe('done'));
   expect(core.run().jobs[0]?.note).toContain('原来的存为 立项规划/成长阶梯-上一版.md');
 });

@@ -5,11 +5,10 @@ import { makeRun } from '../oneclick/testing';
 import { agent, human, ID, phoneLink, WS } from './testing';
 
 const CHAPTER = '正文/第001章.md';
-const SOON = { timeout: 30_000 };
 
 type Link = ReturnType<typeof phoneLink>;
 const ended = (link: Link, times = 1) =>
-  vi.waitFor(() => expect(link.of('finish')).toHaveLength(times), SOON).then(() => link.of('finish').at(-1)!);
+  vi.waitFor(() => expect(link.of('finish')).toHaveLength(times)).then(() => link.of('finish').at(-1)!);
 
 afterEach(() => useOneClick.setState({ runs: {}, openFor: null }));
 
@@ -67,7 +66,7 @@ test('a cover that is stopped while it is drawn leaves no preview and no answer'
   );
   const job = { kind: 'book-cover', title: '夜雨', author: '子瞻', synopsis: '雨', size: '', model: 'p/m' };
   link.run(job);
-  await vi.waitFor(() => expect(link.of('progress')).toHaveLength(1), SOON);
+  await vi.waitFor(() => expect(link.of('progress')).toHaveLength(1));
   link.tell({ type: 'stop', taskId: 'task', workspaceId: WS });
   draw({ dataUrl: '' });
   await new Promise((done) => setTimeout(done));
@@ -109,7 +108,7 @@ test('only a refusal keeps the assistant from trying with the phone’s own word
     },
   );
   const replied = (times: number) =>
-    vi.waitFor(() => expect(link.of('reply')).toHaveLength(times), SOON).then(() => link.of('reply').at(-1)!);
+    vi.waitFor(() => expect(link.of('reply')).toHaveLength(times)).then(() => link.of('reply').at(-1)!);
   link.compose({ kind: 'settle', chapter: 7 });
   expect(await replied(1)).toMatchObject({ fatal: true, error: expect.stringContaining('没有找到第 7 章') });
   link.compose({ kind: 'plan-step', planId: 'p', stepKey: 'world' });
@@ -119,7 +118,7 @@ test('only a refusal keeps the assistant from trying with the phone’s own word
 
   const offline = phoneLink({}, {}, { syncProfile: () => Promise.reject(new Error('无法同步最新书档案')) });
   offline.compose({ kind: 'anchor' });
-  await vi.waitFor(() => expect(offline.of('reply')).toMatchObject([{ fatal: true }]), SOON);
+  await vi.waitFor(() => expect(offline.of('reply')).toMatchObject([{ fatal: true }]));
 });
 
 test('the end of a job is told by its outcome', () => {
@@ -155,7 +154,7 @@ test('a batch is begun once, followed while it runs, and answered when it stops'
   const calls: string[] = [];
   const link = phoneLink({}, {}, { engine: engineWith(calls) });
   link.run(BATCH);
-  await vi.waitFor(() => expect(link.of('progress')).toMatchObject([{ text: '[0/1] step · 生成中' }]), SOON);
+  await vi.waitFor(() => expect(link.of('progress')).toMatchObject([{ text: '[0/1] step · 生成中' }]));
   set({ state: 'done', mode: 'batch', batch: { from: 4, count: 3 } });
   expect(await ended(link)).toMatchObject({
     annotationStatus: 'resolved',
@@ -172,7 +171,7 @@ test('a job whose run was given up begins anew when it is handed over again', as
   const calls: string[] = [];
   const link = phoneLink({}, {}, { engine: engineWith(calls) });
   link.run(BATCH, [agent('这次运行已经在电脑上放弃了')]);
-  await vi.waitFor(() => expect(link.of('progress')).toHaveLength(1), SOON);
+  await vi.waitFor(() => expect(link.of('progress')).toHaveLength(1));
   expect(calls).toEqual(['startBatch']);
   link.jobs.dispose();
 });
@@ -202,7 +201,7 @@ test('a step that is being skipped is no pause', async () => {
   expect(link.of('finish')).toEqual([]);
   set({ state: 'running' });
   skipped();
-  await vi.waitFor(() => expect(link.of('progress')).toHaveLength(1), SOON);
+  await vi.waitFor(() => expect(link.of('progress')).toHaveLength(1));
   expect(link.of('finish')).toEqual([]);
   link.jobs.dispose();
 });
@@ -215,7 +214,7 @@ test('a stop reaches a run that is still being started, and only the run that wa
   link.run(BATCH);
   link.tell({ type: 'stop', taskId: 'task', workspaceId: WS, job: BATCH });
   synced();
-  await vi.waitFor(() => expect(calls).toEqual(['startBatch', 'pause']), SOON);
+  await vi.waitFor(() => expect(calls).toEqual(['startBatch', 'pause']));
 
   const attach = { kind: 'oneclick-attach', mode: 'batch', startedAt: 4 };
   for (const job of [attach, { kind: 'settle-review', chapter: 1 }]) {

@@ -25,7 +25,7 @@ function makeStory(...options: Parameters<typeof makeCore>) {
 
   /** The next prompt that the assistant is given. */
   async function asked(): Promise<string> {
-    await expect.poll(() => core.sent.length, { timeout: 20_000 }).toBeGreaterThan(answered);
+    await expect.poll(() => core.sent.length).toBeGreaterThan(answered);
     answered += 1;
     return core.sent[answered - 1]!;
   }
@@ -51,7 +51,7 @@ function makeStory(...options: Parameters<typeof makeCore>) {
       return prompt;
     },
     async until(state: ShortRun['state']) {
-      await expect.poll(() => useShortStory.getState().runs[WS]?.state, { timeout: 20_000 }).toBe(state);
+      await expect.poll(() => useShortStory.getState().runs[WS]?.state).toBe(state);
     },
   };
 }

@@ -264,10 +264,11 @@ describe('a runtime that misbehaves', () => {
       const run = await new Promise<AgentRunHandle>((started) => {
         const begun: AgentRunHandle = driver.run(optionsOf({ onEvent: () => started(begun) }));
       });
+      // The last resort, which has a timer, never comes.
+      vi.useFakeTimers({ toFake: ['setTimeout'] });
       run.cancel();
       const { sessionId } = await run.result;
-      // Sooner than the last resort, which comes after three seconds.
-      await vi.waitUntil(() => !isRunning(Number(sessionId)), { timeout: 2_500 });
+      while (isRunning(Number(sessionId))) await new Promise((resolve) => realTimeout(resolve, 10));
     },
   );
 
