@@ -147,7 +147,7 @@ test('an annotation handed to the assistant fails, is given again, and followed 
   await page.getByText('今日额度').waitFor();
   await picture(page, 'assistant-models');
   await page.getByRole('dialog', { name: '选择助手型号' }).getByText('示例写手').first().click();
-  heal = world.service.fail({ kind: 'slow', ms: 15_000, path: '/api/gateway/v1', times: 1 });
+  heal = world.service.fail({ kind: 'held', path: '/api/gateway/v1' });
   await dispatch.getByRole('button', { name: '重新派发' }).click();
   await drawer.getByText('实时进度').waitFor(LATE);
   await picture(page, 'assistant-task-running');
@@ -155,8 +155,8 @@ test('an annotation handed to the assistant fails, is given again, and followed 
   await page.getByRole('button', { name: '⤢ 弹出窗口' }).click({ timeout: 90_000 });
   const live = await world.app.window('live');
   await live.getByText('云端助手 正在执行').waitFor();
-  await live.getByText('结果已回填到这条批注，刷新后可见。').waitFor(LATE);
   heal();
+  await live.getByText('结果已回填到这条批注，刷新后可见。').waitFor(LATE);
   await picture(live, 'assistant-task-window');
   await page.getByText('执行回填结果：').waitFor(LATE);
   await picture(page, 'assistant-tasks');
@@ -179,7 +179,7 @@ test('what is written while a turn runs is handed in, lined up, and survives sto
   const { service } = world;
   await page.getByRole('button', { name: '新对话' }).click();
   await page.getByText('想让云端助手做什么？').waitFor();
-  let heal = service.fail({ kind: 'slow', ms: 2_500, path: '/api/gateway' });
+  let heal = service.fail({ kind: 'held', path: '/api/gateway/v1' });
   await say(page, '写第三章，写入 `正文/第3章.md`');
   await page.getByRole('button', { name: '停止' }).waitFor();
   await field(page).fill('主角改名叫阿舟');
@@ -207,7 +207,7 @@ test('what is written while a turn runs is handed in, lined up, and survives sto
     '列出人物',
   ]);
 
-  heal = service.fail({ kind: 'slow', ms: 60_000, path: '/api/gateway' });
+  heal = service.fail({ kind: 'held', path: '/api/gateway/v1' });
   await say(page, '再想想结局');
   await page.getByRole('button', { name: '停止' }).waitFor();
   await say(page, '然后写尾声');
@@ -223,7 +223,7 @@ test('what is written while a turn runs is handed in, lined up, and survives sto
   const again = await world.app.window('main');
   book = { ...book, page: again };
   await openAssistant(again);
-  expect(await field(again).inputValue()).toBe('写到一半的话');
+  await expect.poll(() => field(again).inputValue()).toBe('写到一半的话');
   const kept = again.getByRole('region', { name: '待发送消息' });
   await kept.getByText('上次退出时队列里还有待发送的消息').waitFor(LATE);
   await kept.getByRole('button', { name: '继续' }).click();
@@ -260,7 +260,7 @@ test('another page hands over its prompt, which is sent once and never over what
 
   await ask(page, 'window:open-agent-center', { draft: '修订第一章', workspaceId, stage: 'revise' });
   await centre.getByRole('button', { name: '替换' }).click();
-  expect(await field(centre).inputValue()).toBe('修订第一章');
+  await expect.poll(() => field(centre).inputValue()).toBe('修订第一章');
   expect(await sent()).toBe(1);
 });
 

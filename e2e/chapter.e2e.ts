@@ -74,6 +74,9 @@ async function hearPushes(): Promise<On> {
   };
 }
 
+/** What the author has sent, until its turn has begun. */
+let sent: Promise<void> = Promise.resolve();
+
 /** The author presses send. */
 async function send(prompt: string, workspaceId: string) {
   const { id: chatId } = await ask(book.page, 'local-agent:chat-create', { workspaceId });
@@ -81,6 +84,7 @@ async function send(prompt: string, workspaceId: string) {
 }
 
 const idle = async () => {
+  await sent;
   const running = async () => (await ask(book.page, 'local-agent:status')).running.length;
   await expect.poll(running).toBe(0);
 };
@@ -120,7 +124,9 @@ beforeAll(async () => {
       onCatalogueChange,
       openSettle: () => {},
       showToast: (_, text) => said.push(text),
-      hand: (prompt) => void send(prompt, book.id).catch(() => {}),
+      hand: (prompt) => {
+        sent = send(prompt, book.id).catch(() => {});
+      },
       ask: async ({ title }) => questions.push(String(title)) > 0,
     },
     input,
@@ -216,7 +222,7 @@ test('an audit that is called off leaves the one before it, and its late answer 
   const { actions } = flow;
   const path = '写作任务/第002章-审稿.json';
   const before = textOf(path);
-  const heal = world.service.fail({ kind: 'slow', ms: 4000, path: '/api/gateway' });
+  const heal = world.service.fail({ kind: 'held', path: '/api/gateway' });
   await actions.handoffAudit();
   // Asked again before the answer came: the last real audit is still the one to go back to.
   await actions.handoffAudit();
@@ -235,11 +241,11 @@ test('an audit of a text that has changed meanwhile is not taken for an audit of
   actions.setChapter(2);
   await expect.poll(() => state().probeBusy).toBe(false);
   said.length = 0;
-  const heal = world.service.fail({ kind: 'slow', ms: 1500, path: '/api/gateway' });
+  const heal = world.service.fail({ kind: 'held', path: '/api/gateway' });
   await actions.handoffAudit();
   book.put(DRAFT, `${textOf(DRAFT)}\n别处添的一句。\n`);
-  await expect.poll(() => state().awaiting).toBeNull();
   heal();
+  await expect.poll(() => state().awaiting).toBeNull();
   expect(said).toEqual(['审稿期间正文发生了变化，审稿结果需要重新核对。']);
   expect(state()).toMatchObject({ agentAudit: null, auditReviewNeeded: true });
   await idle();

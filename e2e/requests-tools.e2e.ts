@@ -348,7 +348,7 @@ test('a chat with the assistant of this computer answers, and takes a pasted fil
   const messages = await ask(page, 'local-agent:chat-messages', { chatId });
   expect(messages.map(({ role }) => role)).toEqual(['user', 'assistant']);
 
-  world.service.fail({ kind: 'slow', ms: 5000, path: '/api/gateway' });
+  world.service.fail({ kind: 'held', path: '/api/gateway' });
   await ask(page, 'local-agent:chat-send', { chatId, text: '再来' });
   await ask(page, 'local-agent:queue-add', { chatId, text: '甲' });
   const { items } = await ask(page, 'local-agent:queue-add', { chatId, text: '乙' });

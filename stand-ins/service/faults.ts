@@ -6,6 +6,8 @@ type Fault =
   /** the connection breaks without an answer */
   | { readonly kind: 'offline' }
   | { readonly kind: 'slow'; readonly ms: number }
+  /** no answer until the rule is taken back */
+  | { readonly kind: 'held' }
   | { readonly kind: 'refuse'; readonly status: number; readonly code?: string; readonly detail?: unknown }
   /** a gateway's error page in place of the JSON reply */
   | { readonly kind: 'html'; readonly status: number }
@@ -23,33 +25,48 @@ export type FaultRule = Fault & {
 const LOGIN_PAGE =
   '<!doctype html><html><body><h1>欢迎使用无线网络</h1><form>房间号 <input></form></body></html>';
 
+interface Entry {
+  readonly rule: FaultRule;
+  left: number;
+  /** Resolves when the rule is taken back. */
+  readonly lifted: Promise<void>;
+  lift(): void;
+}
+
 export class Faults {
-  private rules: { rule: FaultRule; left: number }[] = [];
+  private rules: Entry[] = [];
 
   /** Adds a rule; the function returned takes it back. */
   add(rule: FaultRule): () => void {
-    const entry = { rule, left: rule.times ?? Number.POSITIVE_INFINITY };
+    let lift = () => {};
+    const lifted = new Promise<void>((done) => {
+      lift = done;
+    });
+    const entry = { rule, left: rule.times ?? Number.POSITIVE_INFINITY, lifted, lift };
     this.rules.push(entry);
     return () => {
       this.rules = this.rules.filter((one) => one !== entry);
+      lift();
     };
   }
 
   clear(): void {
+    for (const { lift } of this.rules) lift();
     this.rules = [];
   }
 
-  take(method: string, url: string): FaultRule | null {
+  take(method: string, url: string): Entry | null {
     const path = url.split('?')[0] ?? url;
     const entry = this.rules.find(({ rule, left }) => left > 0 && hits(rule, method, path));
     if (!entry) return null;
     entry.left -= 1;
-    return entry.rule;
+    return entry;
   }
 
   async apply(request: FastifyRequest, reply: FastifyReply): Promise<unknown> {
-    const rule = this.take(request.method, request.url);
-    if (!rule) return;
+    const entry = this.take(request.method, request.url);
+    if (!entry) return;
+    const { rule, lifted } = entry;
     switch (rule.kind) {
       case 'offline':
         reply.hijack();
@@ -58,6 +75,8 @@ export class Faults {
       case 'slow':
         await new Promise((resolve) => setTimeout(resolve, rule.ms).unref());
         return;
+      case 'held':
+        return lifted;
       case 'refuse':
         return fail(rule.status, rule.code ?? `TEST_${rule.status}`, '服务按测试要求拒绝了请求', rule.detail);
       case 'html':

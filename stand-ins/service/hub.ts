@@ -126,8 +126,8 @@ export class Hub {
     const refuse = (line: string) => socket.end(`HTTP/1.1 ${line}\r\nConnection: close\r\n\r\n`);
     const url = new URL(request.url ?? '/', 'http://localhost');
     if (url.pathname !== PATH) return void refuse('404 Not Found');
-    const fault = this.ctx.faults.take('GET', url.pathname);
-    if (fault && fault.kind !== 'slow') return void socket.destroy();
+    const kind = this.ctx.faults.take('GET', url.pathname)?.rule.kind;
+    if (kind && kind !== 'slow' && kind !== 'held') return void socket.destroy();
 
     const ticketId = url.searchParams.get('id') ?? '';
     const ticket = this.tickets.get(ticketId);
