@@ -101,8 +101,10 @@ export function ensureBrowser() {
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
       stdio: ['ignore', 'ignore', 'inherit'],
     };
-    run('apt-get', ['update', '-qq'], quiet);
-    if (run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing], quiet) !== 0) {
+    // Another installation may be under way, and a mirror may fail once.
+    const patient = ['-qq', '-o', 'DPkg::Lock::Timeout=300', '-o', 'Acquire::Retries=5'];
+    run('apt-get', ['update', ...patient], quiet);
+    if (run('apt-get', ['install', '-y', ...patient, '--no-install-recommends', ...missing], quiet) !== 0) {
       throw new Error(`apt-get could not install ${missing.join(' and ')}.`);
     }
   }
