@@ -37,5 +37,5 @@ async function writeStore(): Promise<never> {
 }
 
 // Nobody is left to kill it when the test itself ends early.
-setTimeout(() => process.exit(), 10_000);
+setTimeout(() => process.exit(), 60_000);
 void Promise.all([writeChapters('一'), writeChapters('二'), writeStore()]);

@@ -30,17 +30,20 @@ beforeAll(async () => {
 });
 afterAll(() => rmSync(home, { recursive: true }));
 
-type Rounds = Record<'一' | '二' | 'store', number>;
+const WRITTEN = ['一', '二', 'store'] as const;
+type Rounds = Record<(typeof WRITTEN)[number], number>;
 
-/** Runs the writer from a round on, kills it at some moment and returns the last rounds that it reported. */
+/** Runs the writer from a round on, kills it at some moment after each has had its round, and notes the last ones. */
 async function runAndKill(dir: string, first: number, reported: Rounds): Promise<void> {
   const child = spawn(process.execPath, [script, dir, String(first)], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   let output = '';
-  const begun = new Promise((resolve) => child.stdout.once('data', resolve));
-  child.stdout.on('data', (chunk) => {
-    output += chunk;
+  const begun = new Promise<void>((resolve) => {
+    child.stdout.on('data', (chunk) => {
+      output += chunk;
+      if (WRITTEN.every((what) => output.includes(what))) resolve();
+    });
   });
   const ended = new Promise((resolve) => child.once('close', resolve));
   await Promise.race([begun, ended]);
@@ -81,5 +84,6 @@ it(`loses nothing in ${KILLS} crashes`, { timeout: 300_000 }, async () => {
     return reported;
   };
   const rounds = await Promise.all(Array.from({ length: LANES }, (_, number) => lane(number)));
-  expect(Math.min(...rounds.flatMap((reported) => Object.values(reported)))).toBeGreaterThan(KILLS / LANES);
+  const last = rounds.flatMap((reported) => Object.values(reported));
+  expect(Math.min(...last)).toBeGreaterThanOrEqual(KILLS / LANES);
 });

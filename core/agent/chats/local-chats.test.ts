@@ -238,7 +238,7 @@ test('another model hears what was said before; a fresh session hears nothing', 
   expect(room.told(id).map(({ content }) => content)).toEqual([
     ...['一', '嗯', '二', '嗯', '三', '嗯', '四', '嗯'],
   ]);
-  expect(room.sessions()).toEqual([`${agent.chats()[0]!.orvik_session_id}.jsonl`]);
+  await expect.poll(() => room.sessions()).toEqual([`${agent.chats()[0]!.orvik_session_id}.jsonl`]);
 });
 
 test('who goes on in the chat of a task finds an assistant that knows it', async () => {
