@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Book, hostBook, takePhone } from './book';
 import { ask } from './bridge';
+import { cutPower } from './power';
 import { createWorld, picture, signIn, type World } from './world';
 
 let world: World;
@@ -77,19 +78,6 @@ async function windowOf(page: Page) {
   return (await world.app.control.windows()).find(({ url }) => url.endsWith(hash))!;
 }
 
-/** What the window keeps of unsaved text for the case that it dies; runs in the page. */
-const keptText = (): Promise<string> =>
-  new Promise((done) => {
-    const opening = indexedDB.open('nimbra.drafts');
-    opening.onsuccess = () => {
-      const all = opening.result.transaction('unsaved').objectStore('unsaved').getAll();
-      all.onsuccess = () => {
-        opening.result.close();
-        done(all.result.map(({ text }) => text).join('\n'));
-      };
-    };
-  });
-
 const textOf = (page: Page) => page.locator('.cm-content');
 const save = (page: Page) => page.keyboard.press('Control+s');
 const isSaved = (page: Page) => page.getByRole('button', { name: '已保存 (Ctrl+S)' }).waitFor();
@@ -104,7 +92,7 @@ async function type(page: Page, text: string) {
 
 test('a writer opens a chapter, writes on and saves', async () => {
   const page = await openDocument(FIRST);
-  expect(await page.title()).toBe('第1章.md · 栖墨批注');
+  await expect.poll(() => page.title()).toBe('第1章.md · 栖墨批注');
   await page.getByText('rev 1 · 修改记录').waitFor();
   await type(page, '\n　　没有人回答。');
   await page.getByRole('button', { name: '● 保存修改 (Ctrl+S)' }).waitFor();
@@ -140,7 +128,7 @@ test('a window that closes keeps its unsaved text until its writer gives it up',
   const { id } = await windowOf(page);
   expect(await world.app.control.closeWindow(id)).toBe(true);
   page = await openDocument(OLD);
-  expect(await textOf(page).innerText()).toContain('这一句不要了。');
+  await expect.poll(() => textOf(page).innerText()).toContain('这一句不要了。');
   await page.getByTitle('关闭文档窗口').click();
   await picture(page, 'documents-close');
   const closed = page.waitForEvent('close');
@@ -256,7 +244,7 @@ test('lines are annotated, discussed and settled', async () => {
   await replaced;
   const composer = await world.app.window('composer');
   await composer.getByText('第 5 - 5 行').waitFor();
-  expect(await composer.getByLabel('批注内容').inputValue()).toBe('门是谁开的？');
+  await expect.poll(() => composer.getByLabel('批注内容').inputValue()).toBe('门是谁开的？');
   await composer.getByRole('button', { name: '📎 插入引用' }).click();
   await composer.getByRole('button', { name: '正文', exact: true }).click();
   await composer.getByRole('button', { name: '第1章.md' }).click();
@@ -333,17 +321,16 @@ test('the application is killed in the middle of a save, while the writer types 
   const page = await openDocument('一.md', workspaceId);
 
   await type(page, '第一句。');
-  const restore = world.service.fail({ kind: 'slow', ms: 3000, path: /save|cloud/ });
+  const restore = world.service.fail({ kind: 'held', path: /save|cloud/ });
   await save(page);
   await page.getByRole('button', { name: '正在保存…' }).waitFor();
   await page.keyboard.insertText('第二句。');
-  await expect.poll(() => page.evaluate(keptText)).toContain('第二句。');
-  await world.app.kill();
+  await cutPower(world, page, '第二句。');
   restore();
 
   await world.restart();
   const again = await openDocument('一.md', workspaceId);
-  expect(await textOf(again).innerText()).toBe('起初。第一句。第二句。');
+  await expect.poll(() => textOf(again).innerText()).toBe('起初。第一句。第二句。');
   await again.getByText('上次没来得及保存的文字已经放回来了').waitFor();
   await save(again);
   await isSaved(again);

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Book, hostBook, openLongBooks } from './book';
 import { ask } from './bridge';
+import { cutPower } from './power';
 import { bothSizes, createWorld, type World } from './world';
 
 const LATE = { timeout: 240_000 };
@@ -76,7 +77,7 @@ test('three chapters are written, audited, revised and settled one after another
   expect(textOf('写作任务/第003章-上一版.md')).not.toContain('示例模型修订过这一段');
 }, 600_000);
 
-/** The assistant takes its time from here on; the function returned lets it go on at once. */
+/** The assistant does not answer what it is asked from here on. */
 const holdModel = () => world.service.fail({ kind: 'slow', ms: 600_000, path: '/api/gateway' });
 const runFromStatusBar = () => button(/按批连写《夜雨》/).click();
 
@@ -106,9 +107,8 @@ test('a run stops when its author does, when the assistant fails and when the co
   heal = holdModel();
   await button('继续').click();
   await shows('等我一下，正在等待助手响应…');
-  // What the page knows of the turn is on the disk a moment later.
-  await page.waitForTimeout(1_000);
-  await world.app.kill();
+  await expect.poll(async () => (await ask(page, 'local-agent:status')).running).toHaveLength(1);
+  await cutPower(world, page);
   heal();
   await world.restart();
   page = await world.app.window('main');
@@ -135,8 +135,10 @@ test('a book that is being written gets its growth ladder from what it has', asy
   await drawer()
     .getByLabel(/^对成长阶梯的意见/)
     .fill('升级慢一点');
+  const letGo = world.service.fail({ kind: 'held', path: '/api/gateway' });
   await button('按我的意见重做成长阶梯').click();
   await shows('助手正在做');
+  letGo();
   await button('确认，继续往下做').click(LATE);
   await shows('已为这本书接入成长阶梯', LATE);
   await pictures('oneclick-backfill-done');
