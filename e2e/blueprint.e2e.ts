@@ -63,9 +63,11 @@ test('a novel is planned from notes, reviewed field by field, and landed in the 
   await shows('助手写的结果读不出来：助手写的不是合法 JSON');
   expect(await drawer().getByLabel('助手写的原文').inputValue()).toContain('"genre": "悬疑"');
   await pictures('blueprint-notes');
+  const letGo = world.service.fail({ kind: 'held', path: '/api/gateway/v1' });
   await button('生成蓝图').click();
   await shows('助手在写');
   await pictures('blueprint-working');
+  letGo();
   await shows('下面每一块都可以改');
   expect(read(book.folder)).toMatchObject({
     start: 'notes',

@@ -101,7 +101,7 @@ test('after a start, every page works for the book that the side bar names', asy
   await button('我的云盘').click();
   await page.getByText('渡口', { exact: true }).last().click();
   await expect.poll(() => page.getByTitle('切换空间').textContent()).toBe('渡口');
-  expect(await page.getByLabel('搜索文件').inputValue()).toBe('');
+  await expect.poll(() => page.getByLabel('搜索文件').inputValue()).toBe('');
 });
 
 test('where only a book of the shelf can be worked on, another space says what it lacks', async () => {

@@ -62,7 +62,7 @@ test('a novel is planned from its positioning to its first chapter', async () =>
 
   await button('保存并进入下一步').click();
   await wizard.getByRole('heading', { name: '第 2 步 · 核心创意' }).waitFor();
-  expect(await product.inputValue()).toBe('');
+  await expect.poll(() => product.inputValue()).toBe('');
   await button('关闭').click();
   await shows('进行中 1/9 步');
   await button('开始规划').click();
@@ -81,7 +81,7 @@ test('a novel is planned from its positioning to its first chapter', async () =>
   await button('开始规划').click();
   await wizard.getByRole('heading', { name: '第 3 步 · 世界观' }).waitFor();
   const typed = page.getByLabel('没保存的文字');
-  expect(await typed.inputValue()).toBe('少年捡到半张残卷。');
+  await expect.poll(() => typed.inputValue()).toBe('少年捡到半张残卷。');
   await typed.scrollIntoViewIfNeeded();
   await pictures('planning-wizard-aside');
   await button('不要了').click();

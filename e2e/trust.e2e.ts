@@ -60,7 +60,7 @@ test('a phone is trusted in its dialog, and from then on its approvals count', a
   await picture(page, 'trust-device');
   await question.getByRole('button', { name: '信任并继续' }).click();
   await page.getByText(/已信任「手机」/).waitFor();
-  expect(await page.getByRole('alertdialog').count()).toBe(0);
+  await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0);
   expect(await ask(page, 'host:trust-list')).toMatchObject({ pending: [], trusted: [{ fingerprint }] });
 
   expect(await approve(keys)).toMatchObject({ state: 'applied' });

@@ -140,7 +140,7 @@ test('it goes on in the page for chapters, where nothing takes the writer away f
   const wasAt = await end();
   editOutside('　　天亮时，门开了。\n', `${'　　鸡叫了。\n'.repeat(40)}　　天快亮的时候，门自己开了。\n`);
   await expect.poll(() => field.inputValue(), LATE).toContain('门自己开了');
-  expect(await end()).toBe(wasAt);
+  await expect.poll(end).toBe(wasAt);
   await ime.write('，转身');
   edit('门槛上', '门槛上，转身');
   await ime.write('走了');

@@ -244,6 +244,7 @@ test('a folder that cannot be read is not an empty one, and a search finds a lin
   await row('人物.md').waitFor();
   comeBack();
   await files().getByRole('button', { name: '夜雨' }).click();
+  await row('正文').waitFor();
 
   const heal = world.service.fail({ kind: 'refuse', status: 403, path: /nodes/ });
   await row('正文').click();
