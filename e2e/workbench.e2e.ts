@@ -75,7 +75,10 @@ async function send(beginning: string | RegExp) {
 /** The size of a request to the model, on average, since the last look. */
 let counted = { requests: 0, requestBytes: 0 };
 async function sentPerRequest(): Promise<number> {
-  const { requests, requestBytes } = (await ask(page, 'gateway:usage')).days.at(-1)!;
+  const { days } = await ask(page, 'gateway:usage');
+  // Midnight may pass in between.
+  const sum = (key: 'requests' | 'requestBytes') => days.reduce((all, day) => all + day[key], 0);
+  const [requests, requestBytes] = [sum('requests'), sum('requestBytes')];
   const sent = (requestBytes - counted.requestBytes) / (requests - counted.requests);
   counted = { requests, requestBytes };
   return Math.round(sent);
