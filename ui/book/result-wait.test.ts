@@ -91,6 +91,17 @@ test.each<Case>([
   expect(await lookForResult(bookWith(book), { ...look, ...check })).toMatchObject(found);
 });
 
+test('a turn that begins during a look is not a lost one', async () => {
+  let isWorking = false;
+  const invoke = (async (channel: 'workspace:list') => {
+    const answer = await bookWith({ file: null, chat: [], isWorking })(channel);
+    if (String(channel) === 'file:read') isWorking = true;
+    return answer;
+  }) as unknown as Invoke;
+  const look = { workspaceId: 'w', record, mode: 'done', now: 1 } as const;
+  expect(await lookForResult(invoke, look)).toEqual({ kind: 'waiting', isWorking: true });
+});
+
 test.each([
   { what: 'a question in place of the result', file: '旧', chat: [ANSWER], isAnswered: true },
   { what: 'the result beside the answer', file: GOOD, chat: [ANSWER], isAnswered: false },

@@ -203,6 +203,12 @@ export async function isOnlyAnswered(
  * turn works in the book. Fails when that cannot be told.
  */
 export async function lookForResult(invoke: Invoke, look: LookFor): Promise<ResultLook> {
+  const found = await lookOnce(invoke, look);
+  // A turn that has begun, or ended, during the look passes for one without an answer.
+  return found.kind === 'failed' ? lookOnce(invoke, look) : found;
+}
+
+async function lookOnce(invoke: Invoke, look: LookFor): Promise<ResultLook> {
   const { workspaceId, record, mode, now, check } = look;
   if (await isAssistantWorking(invoke, workspaceId)) return { kind: 'waiting', isWorking: true };
   const text = (await readWritingFile(invoke, workspaceId, record.path))?.trim() ?? '';
