@@ -298,18 +298,19 @@ export class AppContext {
     workspaceId: string,
     changedFiles: readonly string[],
   ): Promise<readonly ChapterReviewWrite[]> {
+    await this.engines
+      .get(workspaceId)
+      ?.reconcileLocal()
+      .catch((error) => console.warn(`[agent] 目录对账失败：${messageOf(error)}`));
     try {
       if (changedFiles.length === 0) return [];
+      // Their marks go to the chapters as they are numbered now.
+      await this.host.followChapters(workspaceId);
       const hosted = this.hostedWorkspace(workspaceId);
       if (!hosted) throw new Error('作品文件夹已停止同步');
       return await this.host.markChangedChapters(hosted, changedFiles);
     } catch (error) {
       throw new Error(`文件已写入，但更新审稿和结算状态失败：${messageOf(error)}`);
-    } finally {
-      await this.engines
-        .get(workspaceId)
-        ?.reconcileLocal()
-        .catch((error) => console.warn(`[agent] 目录对账失败：${messageOf(error)}`));
     }
   }
 

@@ -15,6 +15,7 @@ import { HostError } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
 import { atomicWrite } from '../disk/atomic-write';
+import { isThere } from '../disk/presence';
 import { decodeText, encodeText, mergeIntoOriginal } from '../disk/text-file';
 import type { LocalStore } from '../store/local-store';
 import { reportOrQueue } from '../sync/local-ops';
@@ -169,6 +170,8 @@ export async function markChangedChapters(
   // Marks make no chapters: what the book was found to be holds for all of them.
   const manuscriptContext = (id: string) => (context ??= deps.manuscriptContext(id));
   for (const path of new Set(paths)) {
+    // Another chapter may have the number of one that was deleted.
+    if (!(await isThere((await resolveSafe(ws, path)).abs))) continue;
     const review = await prepareChapterReview({ ...deps, manuscriptContext }, ws, path);
     if (!review) continue;
     await reportChapterReview(deps, ws, review.changed);

@@ -441,7 +441,9 @@ export class WorkspaceEngine {
     return this.folder.list();
   }
 
-  reconcileLocal(): Promise<number> {
+  async reconcileLocal(): Promise<number> {
+    // What has just gone waits for its new name.
+    await this.handleWaiting();
     return this.scans.catchUp();
   }
 

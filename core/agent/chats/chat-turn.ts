@@ -15,7 +15,7 @@ import type { LocalAgentDeps } from '../turn/agent-deps';
 import type { CloudModels } from '../turn/cloud-models';
 import { GatewayLimits } from '../turn/gateway-limits';
 import type { RunSlot, RunSlots } from '../turn/run-slots';
-import { changedInBook, outcomeOf, recordTurn, type TurnOutcome } from '../turn/turn-record';
+import { changedInBook, outcomeOf, recordTurn, rewrittenInBook, type TurnOutcome } from '../turn/turn-record';
 import type { ChatPushes } from './chat-pushes';
 import type { QueueOutcome, SendQueue } from './send-queue';
 
@@ -178,7 +178,7 @@ export class ChatTurn {
       const result = await running;
       const touched = changedInBook(this.root, result);
       changedFiles = withoutFormerPlaces(touched, this.work.changes);
-      const told = await this.finish(result, changedFiles, touched);
+      const told = await this.finish(result, changedFiles);
       const { inputTokens, outputTokens } = result;
       // A stop that came after the last word changes nothing but what follows.
       if (told.ok || told.cancelled) outcome = this.slot.isCancelled ? 'stopped' : 'ok';
@@ -195,11 +195,7 @@ export class ChatTurn {
     }
   }
 
-  private async finish(
-    result: AgentRunResult,
-    changedFiles: readonly string[],
-    touched: readonly string[],
-  ): Promise<TurnOutcome> {
+  private async finish(result: AgentRunResult, changedFiles: readonly string[]): Promise<TurnOutcome> {
     const { deps, models } = this.services;
     const { store } = deps;
     const { id: chatId, workspace_id: workspaceId } = this.chat;
@@ -228,7 +224,7 @@ export class ChatTurn {
     }
     try {
       if (workspaceId === COMMON_WS_ID) return outcome;
-      const marks = await deps.afterRun(workspaceId, touched);
+      const marks = await deps.afterRun(workspaceId, rewrittenInBook(this.root, result));
       const dir = rewind && rewindDirOf(rewindBase, chatId, rewind.id);
       if (dir) await includeRewindSystemChanges(dir, marks);
       return outcome;

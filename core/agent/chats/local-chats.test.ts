@@ -318,6 +318,33 @@ test('the marks that a turn led to go with its undo, but not those of a later se
   expect(room.read(summary)).toBe('过期\n新摘要');
 });
 
+test('a chapter that only got another number holds no other text, nor when that is undone', async () => {
+  const { agent } = room;
+  const texts: string[][] = [];
+  room.afterRun = (changed) => {
+    texts.push([...changed].sort());
+    return [];
+  };
+  for (const chapter of [1, 2, 3]) room.write(`正文/${chapter}.md`, `第${chapter}章`);
+  const { id } = await agent.createChat(room.space);
+  const call = (name: string, input: object) => (): ScriptedAnswer => ({ calls: [{ name, input }] });
+  script = [
+    call('Bash', { command: 'mv 正文/3.md 正文/4.md' }),
+    call('Move', { old_path: '正文/2.md', new_path: '正文/3.md' }),
+    call('Write', { file_path: '正文/2.md', content: '新的第2章' }),
+    call('Move', { old_path: '正文/1.md', new_path: '正文/0.md' }),
+    call('Read', { file_path: '正文/0.md' }),
+    call('Edit', { file_path: '正文/0.md', old_string: '第1章', new_string: '序' }),
+    says('顺延好了'),
+  ];
+  await agent.send(id, '插一章');
+  await room.turn(id, 1);
+  const { rewind } = room.told(id)[1];
+  await agent.rewindApply(id, rewind.id, 'undo');
+  const rewritten = ['正文/0.md', '正文/1.md', '正文/2.md'];
+  expect(texts).toEqual([rewritten, rewritten]);
+});
+
 test('a word to a running turn is not lost with the hook that was handing it over', async () => {
   const { agent } = room;
   agent.start();

@@ -24,6 +24,7 @@ import {
   readRewind,
   removeChatRewind,
   rewindDirOf,
+  rewritten,
   type SystemChange,
   takeBackMarks,
 } from '../driver/rewind';
@@ -308,8 +309,7 @@ export class LocalChats {
       if (!result.ok) return result;
       this.markRewound(chatId, rewindId, result.state);
       if (chat.workspace_id !== COMMON_WS_ID && record) {
-        const files = record.entries.map(({ rel }) => rel);
-        const marks = await deps.afterRun(chat.workspace_id, files);
+        const marks = await deps.afterRun(chat.workspace_id, rewritten(record));
         await includeRewindSystemChanges(dir, marks);
         if (direction === 'undo') await this.unmark(dir, root, chat.workspace_id, marks);
       }

@@ -5,10 +5,22 @@ import type { AgentEvent } from '../../../common/agent/events';
 /** They hold no texts of the book, and may be very large. */
 const SKIPPED: ReadonlySet<string> = new Set(['.git', '.nimbra', 'node_modules']);
 
-type Files = ReadonlyMap<string, string>;
+/** What tells a text from every other one, by the path of its file. */
+export type Files = ReadonlyMap<string, string>;
+
+/** The paths to which a text was only moved, or from which it was moved away. */
+export function onlyMoved(before: Files, now: Files): ReadonlySet<string> {
+  const [old, present] = [new Set(before.values()), new Set(now.values())];
+  const isMoved = (path: string) => {
+    const [was, is] = [before.get(path), now.get(path)];
+    if (was === is) return false;
+    return is === undefined ? present.has(was!) : old.has(is);
+  };
+  return new Set([...before.keys(), ...now.keys()].filter(isMoved));
+}
 
 /** What tells a file that was written from one that was not, by its path. */
-async function filesIn(folder: string, files = new Map<string, string>()): Promise<Files> {
+export async function filesIn(folder: string, files = new Map<string, string>()): Promise<Files> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   await Promise.all(
     entries.map(async (entry) => {

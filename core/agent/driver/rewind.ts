@@ -24,6 +24,7 @@ import { isMissing, isThere } from '../../disk/presence';
 import { realPath } from '../../disk/real-path';
 import { ownWrite, undoKeyOf } from '../../disk/turn-writes';
 import { toRel } from './book-paths';
+import { type Files, onlyMoved } from './command-changes';
 
 /** Of larger files no copy is kept, so that a turn that touches one cannot be undone. */
 export const REWIND_MAX_BYTES = 5 * 1024 * 1024;
@@ -62,6 +63,14 @@ export async function readRewind(dir: string): Promise<RewindRecord | null> {
   } catch {
     return null;
   }
+}
+
+/** The files to which undoing or repeating a turn gives another text than any had. */
+export function rewritten({ entries }: RewindRecord): string[] {
+  const textsOf = (hash: 'beforeHash' | 'afterHash'): Files =>
+    new Map(entries.flatMap((entry) => (entry[hash] === null ? [] : [[entry.rel, entry[hash]] as const])));
+  const moved = onlyMoved(textsOf('beforeHash'), textsOf('afterHash'));
+  return entries.flatMap(({ rel }) => (moved.has(rel) ? [] : rel));
 }
 
 const writeRecord = (dir: string, record: RewindRecord) =>

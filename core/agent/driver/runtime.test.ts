@@ -133,6 +133,7 @@ test('a turn that does everything, meets every trouble, is steered twice and sto
     inputTokens: 800,
     outputTokens: 160,
     changedFiles: touched,
+    movedFiles: ['卷一/移.md', '移.md'],
     toolCalls: 8,
     retries: 2,
     rewind: { id: 'turn1', files: 6 },

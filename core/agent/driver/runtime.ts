@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import type { AgentEvent } from '../../../common/agent/events';
 import { type AgentFailure, classifyFailure, missingFolderFailure } from '../../../common/agent/failure';
 import { codeOf, messageOf } from '../../../common/errors';
@@ -9,7 +9,7 @@ import { head } from '../../../common/text';
 import { whenFree } from '../../disk/atomic-write';
 import { isThere, missingRoot, requireRoot } from '../../disk/presence';
 import { afterAwake } from '../../jobs/awake-time';
-import { CommandChanges } from './command-changes';
+import { CommandChanges, filesIn, onlyMoved } from './command-changes';
 import { RunFold, type RunTotals } from './events';
 import { type GuardEnv, prepareHome } from './home';
 import type { RuntimeInfo } from './locate';
@@ -74,6 +74,8 @@ export interface AgentRunResult {
   readonly outputTokens: number;
   /** As the tools named them, in the order of their first write; then what commands have changed. */
   readonly changedFiles: readonly string[];
+  /** Those of them whose text only lies elsewhere now. */
+  readonly movedFiles: readonly string[];
   readonly toolCalls: number;
   readonly cancelled: boolean;
   readonly timedOut: boolean;
@@ -234,6 +236,7 @@ export class OrvikRuntime {
         inputTokens: 0,
         outputTokens: 0,
         changedFiles: [],
+        movedFiles: [],
         toolCalls: 0,
         cancelled: control.cancelled,
         timedOut: false,
@@ -270,6 +273,7 @@ export class OrvikRuntime {
       await writeFile(instructions, options.prompt);
     }
 
+    const before = filesIn(options.cwd);
     const child = spawn(this.scriptHost, orvikArgs(this.info.entry, options, instructions), {
       cwd: options.cwd,
       env: buildEnv(process.env, { ...this.runEnv(runId, options, providerFile, instructions), ...guardEnv }),
@@ -306,6 +310,8 @@ export class OrvikRuntime {
     const undeliveredSteers = await this.undelivered(runId, options, control);
     const missingFolder = (await isThere(options.cwd).catch(() => true)) ? null : options.cwd;
     const changedByCommands = missingFolder ? [] : await commands.all();
+    const changedFiles = [...fold.totals.changedFiles, ...changedByCommands];
+    const moved = changedFiles.length > 1 ? onlyMoved(await before, await filesIn(options.cwd)) : new Set();
 
     // Nothing is awaited from here on: a cancel that came in time shows in the result.
     const { totals } = fold;
@@ -320,7 +326,8 @@ export class OrvikRuntime {
       ...wholeAnswer(totals),
       inputTokens: count(usage?.inputTokens, totals.inputTokens),
       outputTokens: count(usage?.outputTokens, totals.outputTokens),
-      changedFiles: [...totals.changedFiles, ...changedByCommands],
+      changedFiles,
+      movedFiles: changedFiles.filter((path) => moved.has(resolve(options.cwd, path))),
       toolCalls: totals.toolCalls,
       cancelled,
       timedOut,

@@ -29,7 +29,7 @@ import type { CloudModels } from '../turn/cloud-models';
 import { GatewayLimits } from '../turn/gateway-limits';
 import { remoteRights } from '../turn/remote-rights';
 import type { RunSlot, RunSlots } from '../turn/run-slots';
-import { changedInBook } from '../turn/turn-record';
+import { changedInBook, rewrittenInBook } from '../turn/turn-record';
 import { type DelegatedJobs, ensureUi, jobContext } from './delegated-jobs';
 import { endLive, recordLive, startLive } from './live-buffers';
 import { TaskChat } from './task-chat';
@@ -302,7 +302,7 @@ class TaskRun {
     const touched = changedInBook(this.root, result);
     this.changedFiles = withoutFormerPlaces(touched, work.changes);
     try {
-      await deps.afterRun(workspaceId, touched);
+      await deps.afterRun(workspaceId, rewrittenInBook(this.root, result));
     } catch (thrown) {
       const error = messageOf(thrown);
       const failure = classifyFailure({ message: error });

@@ -36,6 +36,12 @@ export const changedInBook = (
   { changedFiles }: Pick<AgentRunResult, 'changedFiles'>,
 ): string[] => [...new Set(changedFiles.map((path) => toRel(root, path)).filter((path) => path !== null))];
 
+/** Those of them that hold another text than before. */
+export function rewrittenInBook(root: string, { changedFiles, movedFiles }: AgentRunResult): string[] {
+  const moved = new Set(movedFiles);
+  return changedInBook(root, { changedFiles: changedFiles.filter((path) => !moved.has(path)) });
+}
+
 export interface TurnRecord {
   readonly result: AgentRunResult;
   readonly outcome: TurnOutcome;
