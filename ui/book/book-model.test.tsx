@@ -18,7 +18,7 @@ function Holder({ id, dir }: { id: string | null; dir?: string }) {
 }
 const show = (id: string | null, dir?: string) => act(async () => root.render(<Holder id={id} dir={dir} />));
 const settle = (change: () => void) => act(async () => change());
-const tree = (...paths: string[]) => treeOf(Object.fromEntries(paths.map((path) => [path, ''])));
+const tree = (...paths: string[]) => treeOf(Object.fromEntries(paths.map((path) => [path, '雨'])));
 
 beforeEach(() => {
   asked = [];
