@@ -25,6 +25,7 @@ const CATEGORIES: Readonly<Record<string, Category>> = {
   style: { label: '文风', color: '#D97706' },
   persona: { label: '人物声线', color: '#DB2777' },
   trope: { label: '网文梗' },
+  packaging: { label: '简介与包装' },
 };
 
 const valuesOf = <Value>(pick: (category: Category) => Value | undefined): Readonly<Record<string, Value>> =>
@@ -38,8 +39,8 @@ const valuesOf = <Value>(pick: (category: Category) => Value | undefined): Reado
 const CATEGORY_LABELS = valuesOf(({ label }) => label);
 const CATEGORY_COLORS = valuesOf(({ color }) => color);
 
-/** What a new entry may be; web-fiction tropes come from official bases only. */
-export const ALL_CATS: readonly string[] = Object.keys(CATEGORIES).filter((key) => key !== 'trope');
+/** What a new entry may be. Tropes come from official bases, and the book's packaging from its plan. */
+export const ALL_CATS: readonly string[] = Object.keys(CATEGORY_COLORS);
 
 /** What the files of an imported folder may be, worded for notes about writing. */
 export const REF_CATEGORIES = [
