@@ -1,9 +1,9 @@
 import { useApp } from '../state/app-store';
 
 /** Where the files are of a book that this computer does not have: a book in the cloud has no hosting computer. */
-export function filesElsewhere(workspaceId: string): string {
+export function filesElsewhere(workspaceId: string, what = '文件'): string {
   const workspace = useApp.getState().workspaces.find(({ id }) => id === workspaceId);
-  return workspace?.storageMode === 'cloud' ? '文件在云空间里' : '文件在另一台电脑上';
+  return what + (workspace?.storageMode === 'cloud' ? '在云空间里' : '在另一台电脑上');
 }
 
 /** The same as a whole sentence, for a place that would show what they hold. */

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { invalidateBookStats } from '../book/book-stats';
 import { hooksOfCharacter } from '../book/card-edits';
 import { type CharacterCard, type EntryRef, TIER_LABEL } from '../book/characters';
-import { notReadHere } from '../book/files-elsewhere';
+import { filesElsewhere, notReadHere } from '../book/files-elsewhere';
 import { findChapter } from '../book/manuscript';
 import { lacksSummaries } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
@@ -231,9 +231,9 @@ function Appearances({ workspaceId, track: { appearances }, rows }: AppearancesP
 
 function Relations({ name, resources }: OfCharacter) {
   const own = relationsOf(resources?.relations ?? [], name);
-  const isElsewhere = resources !== null && !resources.filesKnown;
+  const elsewhere = resources?.filesKnown === false && filesElsewhere(resources.workspaceId, '记录');
   const isLacking = resources !== null && lacksRelations(resources);
-  const count = isElsewhere ? '记录在另一台电脑上' : isLacking ? '数据不完整' : own.length;
+  const count = elsewhere || (isLacking ? '数据不完整' : own.length);
   return (
     <Group title={`关系（${count}）`}>
       {own.length > 0 ? (
@@ -252,11 +252,7 @@ function Relations({ name, resources }: OfCharacter) {
         </ul>
       ) : (
         <Dim>
-          {isElsewhere
-            ? '关系记录在另一台电脑上'
-            : isLacking
-              ? '关系来源暂时读不全'
-              : '还没有记到这个人的关系'}
+          {elsewhere ? `关系${elsewhere}` : isLacking ? '关系来源暂时读不全' : '还没有记到这个人的关系'}
         </Dim>
       )}
     </Group>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { canonBaseOf } from '../book/book-records';
 import { type CharacterCard, type EntryRef, TIER_LABEL, TIER_ORDER } from '../book/characters';
+import { filesElsewhere } from '../book/files-elsewhere';
 import { isLimited, lacksCharacters } from '../book/resource-gaps';
 import { type BookResources, invalidateBookResources } from '../book/resources';
 import { BACKGROUND, invoke } from '../state/request';
@@ -185,8 +186,8 @@ function GraphSection({ ctx: { workspaceId, title, res, loading }, focus, onFocu
 }
 
 function relationCount(res: BookResources): string {
-  const { relations, filesKnown } = res;
-  if (!filesKnown) return '关系记录在另一台电脑上';
+  const { workspaceId, relations, filesKnown } = res;
+  if (!filesKnown) return filesElsewhere(workspaceId, '关系记录');
   if (lacksRelations(res)) return '关系数据可能不完整';
   const people = new Set(relations.flatMap(({ a, b }) => [a, b]));
   return `${people.size} 人 ${relations.length} 条关系`;

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { head } from '../../common/text';
+import { filesElsewhere } from '../book/files-elsewhere';
 import { findChapter } from '../book/manuscript';
 import type { ChapterOutline, OutlinePart } from '../book/outline';
 import { PLANNING_SOURCE } from '../book/planning-docs';
@@ -69,7 +70,7 @@ export function OutlineTab({ ctx }: TabProps) {
         )}
       </Section>
       <PlanningDocuments ctx={ctx} steps={['outline', 'chapters']} />
-      {!filesKnown && <Dim>分段规划在另一台电脑上</Dim>}
+      {!filesKnown && <Dim>{filesElsewhere(res.workspaceId, '分段规划')}</Dim>}
     </div>
   );
 }

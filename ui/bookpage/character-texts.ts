@@ -1,6 +1,7 @@
 /** How the book page speaks of characters and of what is known of them. */
 
 import type { CharacterCard } from '../book/characters';
+import { filesElsewhere } from '../book/files-elsewhere';
 import type { RelationEdge } from '../book/relations';
 import { isLimited, lacksCharacters, lacksSummaries } from '../book/resource-gaps';
 import type { BookResources } from '../book/resources';
@@ -33,7 +34,7 @@ export function trackText(track: CharacterTrack | undefined, res: BookResources)
   const isLacking = lacksSummaries(res);
   if (!track) {
     if (isLacking) return '出场记录暂时读不全';
-    return res.filesKnown ? '还没有结算记到' : '出场记录在另一台电脑上';
+    return res.filesKnown ? '还没有结算记到' : filesElsewhere(res.workspaceId, '出场记录');
   }
   const { appearances, latest } = track;
   const place = [latest.location, latest.condition].filter(Boolean).join(' · ');

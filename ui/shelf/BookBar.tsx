@@ -10,7 +10,7 @@ import { thrillAdvice } from '../book/ledger-stats';
 import { formatWords } from '../book/next-action';
 import { OffShelf } from '../book/OffShelf';
 import { toast, useApp } from '../state/app-store';
-import { bookFolderOf, ellipsizePath } from '../state/host-state';
+import { bookFolderOf, ellipsizePath, folderText } from '../state/host-state';
 import { readStored, writeStored } from '../state/storage';
 import { AnchoredPopover } from '../widgets/AnchoredPopover';
 import { Badge } from '../widgets/Badge';
@@ -215,7 +215,11 @@ function Place({ workspace, title }: Pick<BookProps, 'workspace'> & { title: str
   return (
     <p className={styles.place}>
       <IconFolder size={13} />
-      {folder ? <span title={folder}>{ellipsizePath(folder)}</span> : '本机没有这本书的文件夹'}
+      {folder ? (
+        <span title={folder}>{ellipsizePath(folder)}</span>
+      ) : (
+        folderText(workspace, '本机没有这本书的文件夹')
+      )}
       {title !== name && <span>空间：{name}</span>}
       {folder && (
         <button type="button" onClick={reveal}>

@@ -9,7 +9,7 @@ import { WriterIdeationPanel } from '../knowledge/WriterIdeationPanel';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
 import { toast, useApp } from '../state/app-store';
 import type { WizardSeed } from '../state/app-store-tabs';
-import { bookFolderOf, ellipsizePath } from '../state/host-state';
+import { bookFolderOf, ellipsizePath, folderText } from '../state/host-state';
 import { Button } from '../widgets/Button';
 import { IconCheck, IconRefresh } from '../widgets/icons';
 import { Progress } from '../widgets/Progress';
@@ -100,7 +100,7 @@ function Pipeline({ workspaceId, onNewBook }: WritePipelineProps & { workspaceId
         <div>
           <h2>《{title}》的写作流水线</h2>
           <p title={folder ?? undefined}>
-            {folder ? `文件夹：${ellipsizePath(folder, 56)}` : '这台电脑上没有这本书的文件夹'}
+            {folder ? `文件夹：${ellipsizePath(folder, 56)}` : folderText(workspace ?? {})}
           </p>
         </div>
         <Button size="sm" onClick={() => setDrawer('planning')}>
