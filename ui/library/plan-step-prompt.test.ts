@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
+import { useApp } from '../state/app-store';
 import type { Invoke } from '../state/request';
 import {
   buildPlanHandoff,
@@ -7,6 +8,7 @@ import {
   landMessage,
   landOpeningChapter,
   resolvePlanConversation,
+  sendPlanTask,
 } from './plan-step-prompt';
 
 type Answers = Readonly<Record<string, unknown>>;
@@ -62,6 +64,15 @@ test.each<[string, Answers, string]>([
   const invoke = asInvoke(core({ 'local-agent:chat-create': { id: 'new' }, ...answers }));
   expect(await resolvePlanConversation({ workspaceId: 'w', planId: 'p', invoke, storage })).toBe(id);
   expect(kept.get('novel-plan-chat:w:p')).toBe(id);
+});
+
+test('the plan of a book in the cloud goes to the writer there, who knows no chat of this computer', async () => {
+  useApp.setState({ workspaces: [{ id: 'w', storageMode: 'cloud' }] as never });
+  const invoke = asInvoke(core({ 'local-agent:chat-create': new CodedError('NOT_HOSTED', '请先绑定') }));
+  const storage = { getItem: () => null, setItem: () => {} };
+  const hand = vi.fn();
+  await sendPlanTask({ prompt: '写', workspaceId: 'w', planId: 'p', invoke, storage, hand });
+  expect(hand.mock.calls).toMatchObject([['写', { workspaceId: 'w', stage: 'plan', chatId: null }]]);
 });
 
 test.each([

@@ -4,6 +4,7 @@ import { codeOf, messageOf } from '../../common/errors';
 import type { NovelPlan } from '../../common/records/plan';
 import { anchorSection, parseAnchorCard } from '../book/anchor-card';
 import { type BookProfile, loadBookProfile } from '../book/book-profile';
+import { isInCloud } from '../book/files-elsewhere';
 import { ladderSection } from '../book/growth-blocks';
 import { parseGrowthLadder } from '../book/growth-ladder';
 import { ANCHOR_PATH, chapterDraftPath, LADDER_PATH } from '../book/layout';
@@ -149,9 +150,9 @@ interface PlanTask extends PlanChat {
   readonly hand: (prompt: string, options: HandOff) => void;
 }
 
-/** Sends a prompt into the plan's chat. */
+/** Sends a prompt into the plan's chat. A book in the cloud has a writer of its own, and no chat on this computer. */
 export async function sendPlanTask({ prompt, hand, ...plan }: PlanTask): Promise<void> {
-  const chatId = await resolvePlanConversation(plan);
+  const chatId = isInCloud(plan.workspaceId) ? null : await resolvePlanConversation(plan);
   hand(prompt, { workspaceId: plan.workspaceId, stage: 'plan', chatId, autoSend: true });
 }
 

@@ -1,7 +1,8 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import type { NovelPlanStep } from '../../common/records/plan';
 import { StageModelPicker } from '../assistant/StageModelPicker';
 import { useBookProfile } from '../book/book-state';
+import { isInCloud } from '../book/files-elsewhere';
 import { KeptAside } from '../book/KeptAside';
 import type { AskedFor } from '../book/result-wait';
 import { WaitingForResult } from '../book/WaitingForResult';
@@ -268,27 +269,35 @@ interface StepAwaitedProps {
   onStop: () => void;
 }
 
-const StepAwaited = ({ workspaceId, record, step, busy, onStop }: StepAwaitedProps): ReactNode => (
-  <WaitingForResult
-    workspaceId={workspaceId}
-    record={record}
-    actions={
-      <>
-        <Button
-          size="sm"
-          title="打开或聚焦「云端协助」独立窗口"
-          disabled={busy}
-          onClick={() => void invoke('window:open-agent-center', {}).catch(useApp.getState().handleError)}
-        >
-          打开执行窗口
-        </Button>
-        <Button size="sm" variant="ghost" title="不再自动回填；那边跑完了仍可手动「读取」" onClick={onStop}>
-          不等了
-        </Button>
-      </>
-    }
-  >
-    云端助手 正在执行「{step.title}」，执行画面在独立窗口。写好后<b>自动填进下面的产物框</b>
-    ，可以先去做别的。
-  </WaitingForResult>
-);
+function StepAwaited({ workspaceId, record, step, busy, onStop }: StepAwaitedProps) {
+  // Its writer begins when the author has pressed send, and has no window of its own.
+  const isCloud = isInCloud(workspaceId);
+  return (
+    <WaitingForResult
+      workspaceId={workspaceId}
+      record={record}
+      actions={
+        <>
+          {!isCloud && (
+            <Button
+              size="sm"
+              title="打开或聚焦「云端协助」独立窗口"
+              disabled={busy}
+              onClick={() => void invoke('window:open-agent-center', {}).catch(useApp.getState().handleError)}
+            >
+              打开执行窗口
+            </Button>
+          )}
+          <Button size="sm" variant="ghost" title="不再自动回填；那边跑完了仍可手动「读取」" onClick={onStop}>
+            不等了
+          </Button>
+        </>
+      }
+    >
+      {isCloud
+        ? `「${step.title}」已交给云端写作，按「发送」后开始。`
+        : `云端助手 正在执行「${step.title}」，执行画面在独立窗口。`}
+      写好后<b>自动填进下面的产物框</b>，可以先去做别的。
+    </WaitingForResult>
+  );
+}
