@@ -7,6 +7,7 @@ import type { RadarWishes } from '../../common/records/library';
 import { fieldsOf } from '../../common/values';
 import { WHATEVER_IS_THERE } from '../../common/write-base';
 import { extractAgentJson } from '../book/agent-json';
+import { isInCloud } from '../book/files-elsewhere';
 import { forgetText, keepText, openText } from '../book/kept-text';
 import { radarResultPath } from '../book/layout';
 import { lookForResult, type ProbeMode, STILL_WRITING, textFingerprint } from '../book/result-wait';
@@ -161,7 +162,12 @@ export function createRadarSession(deps: RadarDeps) {
     once(async () => {
       const { showToast } = app();
       if (!deps.isHosted()) {
-        showToast('err', '云端助手 只能写本机托管的空间。先在「目录与托管」把这个空间接管到本机');
+        showToast(
+          'err',
+          isInCloud(workspaceId)
+            ? '这本书在云空间里，云端助手 写不进去。可以「只复制提示词」，再把结果粘贴回来'
+            : '云端助手 只能写本机托管的空间。先在「目录与托管」把这个空间接管到本机',
+        );
         return;
       }
       const scan = newScan(false);
