@@ -140,7 +140,7 @@ test('a book that shows on the shelf stays there, and one taken off gives up bei
   expect(books.now!.books).toEqual([]);
 });
 
-test('a book that is chosen or added comes in front of another one’s page', async () => {
+test('a book that is chosen or added comes in front of another one’s page, and in the top bar', async () => {
   setTabRoutes(['dashboard', 'chapter']);
   setPinnableRoutes(['chapter']);
   const tabs = [{ key: 'chapter@A', route: 'chapter', bookId: 'A', closable: true }];
@@ -148,9 +148,9 @@ test('a book that is chosen or added comes in front of another one’s page', as
   const books: { now?: Books } = {};
   await draw(<Holder useIt={useBooks} arg={undefined} into={books} />);
   await act(async () => books.now!.switchTo('B'));
-  expect(useApp.getState().activeTab).toBe('chapter@B');
+  expect(useApp.getState()).toMatchObject({ activeTab: 'chapter@B', currentWorkspaceId: 'B' });
   await act(async () => books.now!.addToShelf('C'));
-  expect(useApp.getState().activeTab).toBe('chapter@C');
+  expect(useApp.getState()).toMatchObject({ activeTab: 'chapter@C', currentWorkspaceId: 'C' });
   // A page that follows the written book shows it already.
   await act(async () => useApp.getState().setRoute('dashboard'));
   await act(async () => books.now!.switchTo('A'));

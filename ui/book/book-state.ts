@@ -120,9 +120,16 @@ export interface WriteWorkspace {
   bind(workspaceId: string | null): void;
 }
 
-/** Makes a book the one that is written. A page in front that belongs to another one gives way to its own. */
-function writeBook(workspaceId: string | null): void {
+/** Makes a book the one that is written; the files in the top bar are its own. */
+export function chooseBook(workspaceId: string | null): void {
   setWriteWorkspaceId(workspaceId);
+  const { currentWorkspaceId, openWorkspace } = useApp.getState();
+  if (workspaceId && workspaceId !== currentWorkspaceId) openWorkspace(workspaceId);
+}
+
+/** The same, where a page in front that belongs to another book gives way to the book's own. */
+function writeBook(workspaceId: string | null): void {
+  chooseBook(workspaceId);
   const { tabs, activeTab, route, openTab } = useApp.getState();
   const isOfABook = tabs.some(({ key, bookId }) => key === activeTab && bookId);
   if (workspaceId && isOfABook) openTab(route, { bookId: workspaceId });

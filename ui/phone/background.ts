@@ -1,6 +1,7 @@
 /** What the main window does for the phone while somebody is signed in. */
 
-import { bookTitleOf, loadBookProfile, setWriteWorkspaceId } from '../book/book-profile';
+import { bookTitleOf, loadBookProfile } from '../book/book-profile';
+import { chooseBook } from '../book/book-state';
 import { type BookStats, fetchBookStats, isBookStatsLoading, peekBookStats } from '../book/book-stats';
 import { syncBookProfileNow } from '../book/profile-sync';
 import { probeFile } from '../book/writing-file';
@@ -50,7 +51,7 @@ export function startPhoneLink(): { dispose(): void } {
       openSettle: (target) => useApp.getState().openSettleFor(target),
       openChapter: (bookId) => useApp.getState().openTab('chapter', { bookId }),
       openPlan(workspaceId) {
-        setWriteWorkspaceId(workspaceId);
+        chooseBook(workspaceId);
         useApp.getState().openMode('write', 'plan');
       },
       show(open) {

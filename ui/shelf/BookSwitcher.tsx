@@ -14,7 +14,7 @@ interface BookSwitcherProps {
   /** Of the page around; one that can belong to a book offers a tab of its own for each. */
   route?: string;
   /** Called once the book is the one that is worked on, or has its tab. */
-  onPick: (workspaceId: string) => void;
+  onPick: () => void;
   /** Leads to a new book. */
   onNew: () => void;
   /** Leads to where the shelf is managed. */
@@ -27,11 +27,11 @@ export function BookSwitcher({ route, onPick, onNew, onShelf }: BookSwitcherProp
   const { byId } = useKnownStats(books);
   const pick = (id: string) => {
     switchTo(id);
-    onPick(id);
+    onPick();
   };
   const openTabOf = (id: string) => {
     useApp.getState().openTab(route!, { bookId: id });
-    onPick(id);
+    onPick();
   };
   const hasTabs = route !== undefined && isPinnable(route);
   return (

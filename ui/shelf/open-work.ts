@@ -1,4 +1,4 @@
-import { setWriteWorkspaceId } from '../book/book-profile';
+import { chooseBook } from '../book/book-state';
 import { peekBookStats } from '../book/book-stats';
 import type { NextActionKey } from '../book/next-action';
 import type { TodoTarget } from '../book/todos';
@@ -8,7 +8,7 @@ import { useApp } from '../state/app-store';
 export function openWork(bookId: string, { route, mode, settle }: TodoTarget): void {
   const { openSettleFor, openMode, openTab } = useApp.getState();
   // The page of all books opens its drawers for the one that is written.
-  if (route === 'write') setWriteWorkspaceId(bookId);
+  if (route === 'write') chooseBook(bookId);
   if (settle) openSettleFor({ workspaceId: bookId, ...settle, readPending: true });
   else if (mode) openMode(route, mode, bookId);
   else openTab(route, { bookId });

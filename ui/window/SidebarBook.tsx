@@ -18,11 +18,6 @@ const NewBookDrawer = lazy(async () => ({
 export function SidebarBook() {
   const { toggle, ...popover } = usePopover();
   const [adding, setAdding] = useState(false);
-  const pick = (workspaceId: string) => {
-    popover.onClose(true);
-    const { currentWorkspaceId, openWorkspace } = useApp.getState();
-    if (currentWorkspaceId !== workspaceId) openWorkspace(workspaceId);
-  };
   const addBook = () => {
     popover.onClose(false);
     setAdding(true);
@@ -35,7 +30,7 @@ export function SidebarBook() {
     <>
       <BookCard ref={popover.anchorRef} open={popover.open} onToggle={toggle} />
       <AnchoredPopover {...popover} width={300} ariaLabel="切换书">
-        <BookSwitcher onPick={pick} onNew={addBook} onShelf={manageShelf} />
+        <BookSwitcher onPick={() => popover.onClose(true)} onNew={addBook} onShelf={manageShelf} />
       </AnchoredPopover>
       {adding && (
         <Suspense>

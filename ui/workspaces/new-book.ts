@@ -110,9 +110,6 @@ export function useNewBookForm({
   };
 
   const finish = (workspaceId: string, text: string) => {
-    // The files in the top bar are those of the book in the side bar, as after a choice there.
-    const { currentWorkspaceId, openWorkspace } = useApp.getState();
-    if (currentWorkspaceId !== workspaceId) openWorkspace(workspaceId);
     toast('ok', text);
     onDone?.(workspaceId);
     onClose();
