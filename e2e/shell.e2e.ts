@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { Ipc } from '../common/channels';
 import { launchApp, type RunningApp, removeFolder, startAgain } from './app';
 import { createWorld, WRITER } from './world';
 
@@ -290,7 +291,7 @@ test('the bridge is all that a page has, and lets through only what stands in it
         );
     return {
       members: Object.keys(nimbra),
-      channels: nimbra.channels.length,
+      channels: nimbra.channels,
       unknown: await refusal(() => nimbra.invoke('shell:run')),
       request: await refusal(() => nimbra.on('file:read', () => {})),
       extra: await refusal(() => nimbra.on('ws:state', () => {})),
@@ -302,7 +303,7 @@ test('the bridge is all that a page has, and lets through only what stands in it
   });
   expect(seen).toEqual({
     members: ['invoke', 'on', 'pathForFile', 'setZoomFactor', 'channels'],
-    channels: 234,
+    channels: Object.values(Ipc),
     unknown: '未授权的 IPC 通道：shell:run',
     request: '未授权的推送通道：file:read',
     extra: null,
