@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { head } from '../../common/text';
 import { useBookModel } from '../book/book-model';
 import { useBookProfile } from '../book/book-state';
-import { notReadHere } from '../book/files-elsewhere';
 import { nextActionOf } from '../book/next-action';
 import { ResourceDigest } from '../book/ResourceDigest';
 import { lacksSummaries } from '../book/resource-gaps';
@@ -22,7 +21,7 @@ import { overviewTiles, type Tile } from './overview-tiles';
 import { NoText, Section } from './parts';
 import parts from './parts.module.css';
 import { TensionChart } from './TensionChart';
-import { openDocument, type TabProps } from './tab-context';
+import { openDocument, type TabProps, whyNoMainLine } from './tab-context';
 import { hasCurve, SHORT_WINDOW } from './tension';
 
 const RECENT = 5;
@@ -132,14 +131,7 @@ function RecentChapters({ ctx: { workspaceId, res, loading } }: TabProps) {
 
 function MainLine({ ctx: { res, loading } }: TabProps) {
   if (!res) return <Dim>{loading ? '读取中…' : '暂时读不到'}</Dim>;
-  if (!res.mainLine) {
-    const why = !res.filesKnown
-      ? notReadHere(res.workspaceId)
-      : res.fileReadFailed?.anchor
-        ? '锚点卡暂时读不到或无法解析'
-        : '还没有锚点卡：九步规划里「生成锚点卡」或一键成书会写主线节点';
-    return <Dim>{why}</Dim>;
-  }
+  if (!res.mainLine) return <Dim>{whyNoMainLine(res)}</Dim>;
   return (
     <ol className={styles.nodes}>
       {res.mainLine.nodes.map(({ id, text, state, pct }) => (

@@ -12,7 +12,7 @@ import { PlanningDocuments } from './PlanningDocuments';
 import { NoResources, Section } from './parts';
 import parts from './parts.module.css';
 import styles from './StorylineTab.module.css';
-import { range, type TabProps } from './tab-context';
+import { range, type TabProps, whyNoMainLine } from './tab-context';
 import { useHooks } from './use-hooks';
 
 /** How far the main line has come, chapter by chapter. */
@@ -20,21 +20,11 @@ export function StorylineTab({ ctx }: TabProps) {
   const { res, known, loading } = ctx;
   const hooks = useHooks(ctx);
   if (!res) return <NoResources loading={loading} />;
-  const { mainLine, filesKnown, fileReadFailed } = res;
+  const { mainLine } = res;
   return (
     <div className={parts.tab}>
       <Section title="主线（来自锚点卡）">
-        {!filesKnown ? (
-          <Dim>{notReadHere(res.workspaceId)}</Dim>
-        ) : mainLine ? (
-          <Nodes mainLine={mainLine} />
-        ) : (
-          <Dim>
-            {fileReadFailed?.anchor
-              ? '锚点卡暂时读不到或无法解析'
-              : '还没有锚点卡：九步规划里「生成锚点卡」或一键成书会写主线节点'}
-          </Dim>
-        )}
+        {res.filesKnown && mainLine ? <Nodes mainLine={mainLine} /> : <Dim>{whyNoMainLine(res)}</Dim>}
       </Section>
       <Section title="主线推进记录">
         {mainLine && mainLine.strip.length > 0 ? (

@@ -2,6 +2,7 @@
 
 import { useBookScope } from '../book/book-scope';
 import type { BookStats } from '../book/book-stats';
+import { notReadHere } from '../book/files-elsewhere';
 import type { ReadStats } from '../book/known-stats';
 import type { BookResources, PlanningKey } from '../book/resources';
 import { useApp } from '../state/app-store';
@@ -31,6 +32,14 @@ export interface TabProps {
 }
 
 export const READ_LATER = '暂时读不到，请点页头刷新。';
+
+/** Why a book shows no main line. */
+export function whyNoMainLine({ workspaceId, filesKnown, fileReadFailed }: BookResources): string {
+  if (!filesKnown) return notReadHere(workspaceId);
+  return fileReadFailed?.anchor
+    ? '锚点卡暂时读不到或无法解析'
+    : '还没有锚点卡：九步规划里「生成锚点卡」或一键成书会写主线节点';
+}
 
 /** The chapters from `first` to `last`, as far as they are known. */
 export function range(first: number | null, last: number | null): string {

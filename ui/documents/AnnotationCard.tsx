@@ -14,9 +14,10 @@ import { IconTrash } from '../widgets/icons';
 import styles from './AnnotationCard.module.css';
 import { AnnotationDetailDrawer } from './AnnotationDetailDrawer';
 import { AnnotationMeta } from './AnnotationMeta';
-import { AnnotationReply, forgetReply, useReply } from './AnnotationReply';
+import { AnnotationReply, useReply } from './AnnotationReply';
 import { AnnotationThread } from './AnnotationThread';
 import { annotationSteps, isAgentActive, linesText, modelNameOf } from './annotation-model';
+import { DELETE_QUESTION, deleteAnnotation } from './delete-annotation';
 import { Quote } from './Quote';
 import { Stepper } from './Stepper';
 import type { LineRange } from './text-editor';
@@ -199,11 +200,9 @@ function CardActions({ a, busy, run, selection, onDeleted, onDispatch }: CardAct
     );
   };
   const remove = async () => {
-    const message = '删除这条批注及其全部讨论记录？此操作不可撤销。';
-    if (!(await ask({ message, okText: '删除', danger: true }))) return;
+    if (!(await ask(DELETE_QUESTION))) return;
     void run(async () => {
-      await invoke('annotation:delete', { id });
-      forgetReply(id);
+      await deleteAnnotation(id);
       onDeleted?.();
     }, '批注已删除');
   };

@@ -1,13 +1,13 @@
 import { withoutMarkers } from '../../common/jobs/marker';
 import type { Annotation } from '../../common/records/annotation';
 import { useApp } from '../state/app-store';
-import { invoke } from '../state/request';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { ClampText } from '../widgets/ClampText';
 import { IconButton } from '../widgets/IconButton';
 import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { IconTrash } from '../widgets/icons';
+import { DELETE_QUESTION, deleteAnnotation } from './delete-annotation';
 import { StatusPill } from './Pill';
 import { Quote } from './Quote';
 import styles from './ReviewCard.module.css';
@@ -29,11 +29,10 @@ export function ReviewCard({ a, withWorkspace, onOpen, onDetail, onDeleted }: Re
   const open = a.status === 'pending' || a.status === 'waiting_user';
 
   const remove = async () => {
-    const message = '删除这条批注及其全部讨论记录？此操作不可撤销。';
-    if (!(await ask({ message, okText: '删除', danger: true }))) return;
+    if (!(await ask(DELETE_QUESTION))) return;
     const { showToast, handleError } = useApp.getState();
     try {
-      await invoke('annotation:delete', { id: a.id });
+      await deleteAnnotation(a.id);
       onDeleted();
       showToast('ok', '批注已删除');
     } catch (error) {

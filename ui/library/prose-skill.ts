@@ -101,19 +101,19 @@ export async function loadProseSkill(
   return state.kind === 'on' ? state.block : null;
 }
 
+export const versionedName = ({ name, version }: Pick<ProseSkillBlock, 'name' | 'version'>): string =>
+  version ? `${name} ${version}` : name;
+
+export const originOf = ({ source }: Pick<ProseSkillBlock, 'source'>): string =>
+  source === 'user' ? '你自己的写作 Skill' : '套餐内置的写作 Skill';
+
 /** The skill as a section of a writing or revision prompt. */
 export function proseBlock(
-  {
-    name,
-    version,
-    source,
-    usage,
-    text,
-  }: Pick<ProseSkillBlock, 'name' | 'version' | 'source' | 'usage' | 'text'>,
+  skill: Pick<ProseSkillBlock, 'name' | 'version' | 'source' | 'usage' | 'text'>,
   kind: ProseStage,
 ): string {
-  const skill = version ? `${name} ${version}` : name;
-  const origin = source === 'user' ? '你自己的写作 Skill' : '套餐内置的写作 Skill';
-  const heading = kind === 'write' ? `## 正文文笔（${skill}，${origin}）` : `## 修订时的文笔规则（${skill}）`;
-  return [heading, usage, '', text].join('\n');
+  const name = versionedName(skill);
+  const heading =
+    kind === 'write' ? `## 正文文笔（${name}，${originOf(skill)}）` : `## 修订时的文笔规则（${name}）`;
+  return [heading, skill.usage, '', skill.text].join('\n');
 }

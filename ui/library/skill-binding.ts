@@ -96,7 +96,7 @@ function whyNot(item: SkillLibraryItem | undefined, body: string, room: number):
 }
 
 /** Takes the methods of a step from the library, as many as fit. */
-function pickBoundSkills(
+export function pickBoundSkills(
   items: readonly SkillLibraryItem[],
   keys: readonly string[],
   target: string,
@@ -122,7 +122,7 @@ function pickBoundSkills(
   return { skills, missing, off: false };
 }
 
-async function readLibrary(invoke: Invoke): Promise<readonly SkillLibraryItem[] | null> {
+export async function readSkillLibrary(invoke: Invoke): Promise<readonly SkillLibraryItem[] | null> {
   const reply = await invoke('skills:list', {}, BACKGROUND).catch(() => null);
   return Array.isArray(reply?.items) ? reply.items : null;
 }
@@ -144,7 +144,7 @@ export async function resolveBoundSkills(
   if (off) return none(true);
   const keys = boundSkillKeys(target, { chapter }).filter((key) => !excluded.includes(key));
   if (keys.length === 0) return none();
-  const items = await readLibrary(invoke);
+  const items = await readSkillLibrary(invoke);
   if (!items) return { ...none(), missing: keys.map((key) => ({ key, reason: READ_FAILED })) };
   return pickBoundSkills(items, keys, target, { alreadyIds });
 }
@@ -156,7 +156,7 @@ export async function reviseBoundSkills(
 ): Promise<BoundSkills> {
   const own = await resolveBoundSkills(invoke, 'revise', { off: profile.autoSkillsOff });
   if (profile.deslop !== 'on') return own;
-  const items = await readLibrary(invoke);
+  const items = await readSkillLibrary(invoke);
   if (!items) return { ...own, missing: [...own.missing, { key: DESLOP_KEYS[0], reason: READ_FAILED }] };
   const added = pickBoundSkills(items, DESLOP_KEYS, 'revise', { budget: DESLOP_BUDGET });
   const skills = added.skills.map((skill) => ({ ...skill, usage: DESLOP_USAGE[skill.key] ?? skill.usage }));

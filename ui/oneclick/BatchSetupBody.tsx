@@ -12,6 +12,7 @@ import { ProseSkillNote } from './ProseSkillNote';
 import type { BatchPlan } from './run-jobs';
 import { lastOf } from './run-model';
 import styles from './SetupForm.module.css';
+import { NOTHING_WRITTEN } from './starters';
 
 interface BatchSetupProps {
   form: BatchForm;
@@ -75,11 +76,7 @@ export function BatchSetupBody({ form, plan, profile, workspaceId, stats, disabl
 
 function ThisBatch({ plan, horizon }: { plan: BatchPlan | null; horizon: BookStats['horizon'] }) {
   if (!plan) {
-    return (
-      <Note tone="danger">
-        这本书还没有正文：先用「一键成书」写出第一章，或在「逐章写作」里写好第一章，再按批连写。
-      </Note>
-    );
+    return <Note tone="danger">{NOTHING_WRITTEN}</Note>;
   }
   if ('error' in plan) return <Note tone="danger">{plan.error}</Note>;
   const { from, count, settleFirst } = plan;

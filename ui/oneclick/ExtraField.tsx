@@ -1,7 +1,4 @@
-import { usePlanPresets } from '../library/plan-presets';
-import { extrasFor } from '../library/preset-library';
-import { toast } from '../state/app-store';
-import { PresetTextPicker } from '../widgets/PresetTextPicker';
+import { ExtraPicker } from '../library/ExtraPicker';
 import { TextArea } from '../widgets/TextArea';
 import { TextLink } from '../widgets/TextLink';
 import { appendExtra, EXTRA_MAX } from './drafts';
@@ -28,9 +25,7 @@ export function ExtraField({
   disabled,
   onChange,
 }: ExtraFieldProps) {
-  const library = usePlanPresets();
   const add = (text: string) => onChange(appendExtra(value, text));
-  const extras = extrasFor(library, genre, 'oneclick');
   return (
     <div className={styles.field}>
       <TextArea
@@ -52,16 +47,7 @@ export function ExtraField({
           ))}
         </p>
       )}
-      <PresetTextPicker
-        items={extras}
-        label="常用要求"
-        header="点一条追加到「额外要求」——不会覆盖你已经写的，可多选几条"
-        disabled={disabled}
-        onPick={({ text }) => {
-          add(text);
-          toast('ok', '已追加这条要求');
-        }}
-      />
+      <ExtraPicker genre={genre} scope="oneclick" disabled={disabled} onAdd={add} />
     </div>
   );
 }

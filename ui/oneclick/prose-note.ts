@@ -1,14 +1,12 @@
-import type { ProseSkillState } from '../library/prose-skill';
+import { originOf, type ProseSkillState, versionedName } from '../library/prose-skill';
 
 /** What the author is told of the writing skill of a book; nothing when the service cannot say. */
 export function proseNoteText(state: ProseSkillState, bookName: string): string | null {
   const book = bookName.trim() ? `《${bookName}》` : '这本书';
   if (state.kind === 'unavailable') return null;
   if (state.kind === 'on') {
-    const { name, version, source } = state.block;
-    const whose = source === 'user' ? '你自己的写作 Skill' : '套餐内置的写作 Skill';
-    const skill = version ? `${name} ${version}` : name;
-    return `${book}写正文和修订时自动带上「${skill}」（${whose}），本机自检也按它多查一组；在「编辑书」里可以关。`;
+    const skill = state.block;
+    return `${book}写正文和修订时自动带上「${versionedName(skill)}」（${originOf(skill)}），本机自检也按它多查一组；在「编辑书」里可以关。`;
   }
   switch (state.reason) {
     case 'OFF':

@@ -1,3 +1,4 @@
+import { canBackfill } from '../book/next-action';
 /** Begins a run: reads where the book stands, and refuses what would not fit it. */
 
 import { chapterSummaryPath, isOutdatedSummary } from '../../common/chapter-review';
@@ -146,7 +147,6 @@ export async function startBackfill(
     throw new CodedError('LADDER_EXISTS', '这本书已经有成长阶梯文件，本流程不会覆盖它');
   }
   const { tree, manuscript } = await manuscriptOf(starter, workspaceId);
-  if (manuscript.chapters.length === 0) throw new Error('还没有正文，请用基于简介一键成书');
   const settledNumbers = settledFiles(tree);
   const bodies = new Map(manuscript.chapters.map(({ ch, path }) => [ch, path]));
   const settled = [...bodies].filter(([ch]) => settledNumbers.has(ch)).sort(([a], [b]) => a - b);
@@ -161,9 +161,12 @@ export async function startBackfill(
   const anchor = await readWritingFile(invoke, workspaceId, ANCHOR_PATH);
   const bases = await invoke('knowledge:bases', { workspaceId }).catch(() => null);
   const baseId = canonBaseOf(bases?.items ?? [], workspaceId)?.id ?? '';
-  if (settled.length === 0 && baseId === '') {
-    throw new Error('还没有设定集或已结算章节，暂时无法从已有材料反推');
-  }
+  const { ok, reason } = canBackfill({
+    chapters: manuscript.chapters.length,
+    canonCount: baseId ? 1 : 0,
+    settledCount: settled.length,
+  });
+  if (!ok) throw new Error(reason);
   await ensurePlanPresets();
   return begin(starter, {
     workspaceId,
@@ -184,7 +187,7 @@ export async function startBackfill(
   });
 }
 
-const NOTHING_WRITTEN =
+export const NOTHING_WRITTEN =
   '这本书还没有正文：先用「一键成书」写出第一章，或在「逐章写作」里写好第一章，再按批连写。';
 
 /** The next chapters of a book that is being written. */
@@ -203,8 +206,13 @@ export async function startBatch(
   const settledLatest = Boolean(summary?.trim()) && !isOutdatedSummary(summary);
   const batch = planBatch({ latest: latest.ch, current, settledLatest, count, targetChapters });
   if ('error' in batch) throw new Error(batch.error);
-  const run = {
-    ...({ workspaceId, bookTitle, mode: 'batch', batch, reviewGate: false, reviewed: true } as const),
+  const run: Beginning = {
+    workspaceId,
+    bookTitle,
+    mode: 'batch',
+    batch,
+    reviewGate: false,
+    reviewed: true,
     jobs: buildBatchJobs(batch),
     ...lengthOf(targetChapters),
     ...sourceOf(origin),

@@ -6,19 +6,18 @@ import { isInCloud } from '../book/files-elsewhere';
 import { KeptAside } from '../book/KeptAside';
 import type { AskedFor } from '../book/result-wait';
 import { WaitingForResult } from '../book/WaitingForResult';
+import { ExtraPicker } from '../library/ExtraPicker';
 import { GenreRulesToggle } from '../library/GenreRulesToggle';
 import { PlanStepSkills } from '../library/PlanStepSkills';
 import { PromptVariantRow, patchPromptVariants } from '../library/PromptVariantRow';
-import { allPlanPresets, usePlanPresets } from '../library/plan-presets';
-import { extrasFor } from '../library/preset-library';
+import { allPlanPresets } from '../library/plan-presets';
 import { stepUnitKey } from '../library/prompt-units';
 import { PROMPT_UNITS } from '../library/texts/prompt-units';
-import { toast, useApp } from '../state/app-store';
+import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
 import { IconCheck, IconCopy, IconPen, IconRefresh, IconSparkles, IconZap } from '../widgets/icons';
-import { PresetTextPicker } from '../widgets/PresetTextPicker';
 import { TextArea } from '../widgets/TextArea';
 import { NOVICE_EXTRA_HINTS } from './extra-hints';
 import { PlanPresetPicker } from './PlanPresetPicker';
@@ -143,7 +142,6 @@ function Direction({ workspaceId, step, state, session, isOpen }: PlanStepFormPr
 function Requests({ workspaceId, step, state, session }: PlanStepFormProps) {
   const { busy, hint } = state;
   const [profile, saveProfile] = useBookProfile(workspaceId);
-  const extras = extrasFor(usePlanPresets(), profile.genre, 'plan');
   const unitKey = stepUnitKey(step.key);
   const unit = PROMPT_UNITS.find(({ key }) => key === unitKey);
   return (
@@ -165,16 +163,7 @@ function Requests({ workspaceId, step, state, session }: PlanStepFormProps) {
             {text}
           </Button>
         ))}
-        <PresetTextPicker
-          items={extras}
-          label="常用要求"
-          header="点一条追加到「额外要求」——不会覆盖你已经写的，可多选几条"
-          disabled={busy}
-          onPick={({ text }) => {
-            session.addHint(text);
-            toast('ok', '已追加这条要求');
-          }}
-        />
+        <ExtraPicker genre={profile.genre} scope="plan" disabled={busy} onAdd={session.addHint} />
       </div>
       {unit && (
         <PromptVariantRow

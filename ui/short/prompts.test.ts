@@ -109,7 +109,7 @@ test('blocks without anything to say are left out', () => {
 });
 
 test('a skill is taken along when it is on, and no longer than it may be', () => {
-  const skill = { skillKey: 'novel-short-story', name: '', enabled: true, body: '法'.repeat(3500) };
+  const skill = { id: 's', skillKey: 'novel-short-story', name: '', enabled: true, body: '法'.repeat(3500) };
   const [picked] = pickShortSkills([skill], 'write');
   expect(picked?.name).toBe('novel-short-story');
   expect(picked?.body).toHaveLength(3016);

@@ -1,10 +1,14 @@
 /** The writing method that goes with each step of a short story, out of the author's skill library. */
 
-import type { SkillItem } from '../../common/records/library';
-import { head } from '../../common/text';
-import { skillLines } from '../library/skill-binding';
+import {
+  type BoundSkill,
+  pickBoundSkills,
+  readSkillLibrary,
+  type SkillLibraryItem,
+  skillLines,
+} from '../library/skill-binding';
 import { withJobSkills } from '../oneclick/job-run';
-import { BACKGROUND, type Invoke } from '../state/request';
+import type { Invoke } from '../state/request';
 import type { ShortJob, ShortJobKind, ShortRun } from './run-model';
 
 const SHORT_BUILTIN_SKILL = {
@@ -33,39 +37,13 @@ const USAGE: Readonly<Record<SkilledStep, string>> = {
   revise: '按这份方法只做最小改动：只处理勾选的问题，不改文风、不顺手重写无关段落。',
 };
 
-const SHORT_SKILL_ITEM_BUDGET = 3000;
-const SHORT_SKILL_BUDGET = 6000;
-const CUT = '\n…（篇幅所限，后面的内容省略）';
+export const pickShortSkills = (items: readonly SkillLibraryItem[], step: SkilledStep): BoundSkill[] =>
+  pickBoundSkills(items, SHORT_SKILL_BINDINGS[step], step).skills.map((skill) => ({
+    ...skill,
+    usage: USAGE[step],
+  }));
 
-export interface AttachedSkill {
-  readonly key: string;
-  readonly name: string;
-  readonly body: string;
-  readonly usage: string;
-}
-
-type LibrarySkill = Pick<SkillItem, 'skillKey' | 'name' | 'enabled' | 'body'>;
-
-export function pickShortSkills(items: readonly LibrarySkill[], step: SkilledStep): AttachedSkill[] {
-  const picked: AttachedSkill[] = [];
-  let used = 0;
-  for (const key of SHORT_SKILL_BINDINGS[step]) {
-    const item = items.find(({ skillKey }) => skillKey === key);
-    const text = item?.enabled ? (item.body ?? '').trim() : '';
-    const body = text.length > SHORT_SKILL_ITEM_BUDGET ? head(text, SHORT_SKILL_ITEM_BUDGET) + CUT : text;
-    if (!item || !body || used + body.length > SHORT_SKILL_BUDGET) continue;
-    used += body.length;
-    picked.push({ key, name: item.name || key, body, usage: USAGE[step] });
-  }
-  return picked;
-}
-
-async function resolveShortSkills(invoke: Invoke, step: SkilledStep): Promise<AttachedSkill[]> {
-  const library = await invoke('skills:list', undefined, BACKGROUND).catch(() => null);
-  return pickShortSkills(library?.items ?? [], step);
-}
-
-function shortSkillBlock(skills: readonly AttachedSkill[]): string {
+function shortSkillBlock(skills: readonly BoundSkill[]): string {
   if (skills.length === 0) return '';
   return [
     `## 本步自动带上的写作方法（栖墨短篇 Skill：${skills.map(({ name }) => name).join('、')}）`,
@@ -87,7 +65,7 @@ export async function withSkills(
   step: SkilledStep,
   prompt: string,
 ): Promise<string> {
-  const skills = await resolveShortSkills(deps.invoke, step);
+  const skills = pickShortSkills((await readSkillLibrary(deps.invoke)) ?? [], step);
   if (skills.length === 0) return prompt;
   const names = skills.map(({ name }) => name);
   update(workspaceId, (run) => withJobSkills(run, job.id, names));
