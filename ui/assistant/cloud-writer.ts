@@ -6,6 +6,7 @@ import type {
   CloudWriterStatus,
 } from '../../common/records/cloud-writer';
 import type { GatewayModel } from '../../common/records/gateway';
+import { asText } from '../state/agent-notices';
 import { assistantDisplayText } from '../state/wording';
 
 /** The provider under which the assistants of the cloud writer stand in a choice of models. */
@@ -55,9 +56,6 @@ const OP_TEXT: Readonly<Record<string, string>> = { write: '改写', delete: '�
 
 export const statusText = (status: string): string => STATUS_TEXT[status] ?? status;
 export const opText = (op: string): string => OP_TEXT[op] ?? op;
-
-const asText = (value: unknown): string =>
-  typeof value === 'string' ? value : value === undefined ? '' : JSON.stringify(value);
 
 /** An event of a run in one line. */
 export function eventText({ kind, payload }: CloudWriterEvent): string {

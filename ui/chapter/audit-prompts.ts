@@ -180,19 +180,24 @@ export interface ChapterReviseInput extends ChapterMaterials {
   readonly prose: ProseSkillBlock | null;
 }
 
-const TAG: Readonly<Record<Severity, string>> = { bad: '严重', warn: '留意', info: '提示' };
+/** As the writer and the assistant read it of an audit. */
+export const AUDIT_SEVERITY: Readonly<Record<Severity, string>> = {
+  bad: '严重',
+  warn: '留意',
+  info: '提示',
+};
 
 function opinions({ agent, local }: ChapterReviseInput): string[] {
   const note = (label: string, text: string) => (text ? [`   ${label}：${text}`] : []);
   const rows = [
     ...agent.map(({ severity, dimension, title, detail, evidence, suggestion }) => [
-      `[${TAG[severity]}·${dimension}] ${title}`,
+      `[${AUDIT_SEVERITY[severity]}·${dimension}] ${title}`,
       ...note('说明', detail),
       ...note('证据', evidence),
       ...note('建议', suggestion),
     ]),
     ...local.map(({ severity, title, detail, evidence = [] }) => [
-      `[${TAG[severity]}·本机自检] ${title}`,
+      `[${AUDIT_SEVERITY[severity]}·本机自检] ${title}`,
       `   说明：${detail}`,
       ...note('证据', evidence.join('；')),
     ]),

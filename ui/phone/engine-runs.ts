@@ -136,6 +136,15 @@ async function steer(
   return null;
 }
 
+/** The phone's job goes back into the queue. */
+export const notReady = (error: string): Finish => ({
+  ok: false,
+  retryable: true,
+  annotationStatus: 'waiting_user',
+  replyBody: '',
+  error,
+});
+
 export async function runEngineJob(runs: EngineRuns, context: JobContext, job: EngineJob): Promise<void> {
   const { deps, finish } = runs;
   const { taskId, workspaceId } = context;
@@ -143,7 +152,7 @@ export async function runEngineJob(runs: EngineRuns, context: JobContext, job: E
   const engine = deps.engine();
   if (!engine) {
     const error = '一键成书引擎还没就绪';
-    finish(taskId, { ok: false, retryable: true, annotationStatus: 'waiting_user', replyBody: '', error });
+    finish(taskId, notReady(error));
     return;
   }
   // An author who gave the run up hears that, and not that it is gone.

@@ -1,3 +1,4 @@
+import { notReady } from './engine-runs';
 /** Starts, steers and follows short-story runs for the phone. */
 
 import { messageOf } from '../../common/errors';
@@ -183,7 +184,7 @@ export async function runShortJob(runs: EngineRuns, context: JobContext, job: Sh
     engine = ensureShortEngine();
   } catch (failure) {
     const error = `短篇引擎还没就绪：${messageOf(failure) || '短篇引擎不可用'}`;
-    finish(taskId, { ok: false, retryable: true, annotationStatus: 'waiting_user', replyBody: '', error });
+    finish(taskId, notReady(error));
     return;
   }
   const isRunThere = isActive(currentRun(workspaceId));

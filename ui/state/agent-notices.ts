@@ -119,7 +119,7 @@ export function agentStatusLine(
   return { text: '空闲', tone: 'idle', title: '云端助手空闲，随时可以对话或处理批注' };
 }
 
-const asText = (value: unknown): string =>
+export const asText = (value: unknown): string =>
   typeof value === 'string' ? value : value === undefined ? '' : JSON.stringify(value);
 
 /** A tool call in one line. */

@@ -1,12 +1,11 @@
 import type { ReactNode } from 'react';
-import type { AuditObservation } from '../chapter/audit-prompts';
+import { AUDIT_SEVERITY, type AuditObservation } from '../chapter/audit-prompts';
 import type { LocalFinding, Severity } from '../chapter/local-audit';
 import { hasEvidence } from '../chapter/stage-inputs';
 import { Badge } from '../widgets/Badge';
 import { ClampText } from '../widgets/ClampText';
 import styles from './FindingRow.module.css';
 
-const SEV_LABEL: Readonly<Record<Severity, string>> = { bad: '严重', warn: '留意', info: '提示' };
 const SEV_TONE = { bad: 'danger', warn: 'warn', info: undefined } as const;
 
 interface Picked {
@@ -30,7 +29,7 @@ function Row({ severity, tag, title, checked, disabled, onToggle, children }: Ro
       {onToggle && <input type="checkbox" checked={checked} disabled={disabled} onChange={onToggle} />}
       <span className={styles.text}>
         <span className={styles.title}>
-          <Badge tone={SEV_TONE[severity]}>{SEV_LABEL[severity]}</Badge>
+          <Badge tone={SEV_TONE[severity]}>{AUDIT_SEVERITY[severity]}</Badge>
           {tag && <Badge>{tag}</Badge>}
           <b>{title}</b>
         </span>
