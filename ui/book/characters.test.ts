@@ -45,7 +45,10 @@ test.each([
 test.each([
   ['主角的师父', 'support'],
   ['女主角的仇人，药商', 'support'],
+  ['辅佐主角', 'support'],
+  ['师姐，暗恋男主角', 'support'],
   ['药商，男主角', 'lead'],
+  ['腹黑男主', 'lead'],
   ['女主之一', 'lead'],
   ['主角｜少年', 'lead'],
 ])('%s is %s', (role, tier) => {

@@ -97,8 +97,9 @@ export function cardName(heading: string): string {
 
 const roleTextOf = (heading: string): string => headingParts(heading).role;
 
-/** Who is called the lead, not who is described by him ("主角的师父"). */
-const CALLED_LEAD = /(?:主角|男主|女主|主人公)(?=之一|兼|[\s\p{P}\p{S}]|$)/u;
+/** Who is called the lead, not who is described by him ("主角的师父", "辅佐主角", "暗恋女主"). */
+const CALLED_LEAD =
+  /(?<![助佐护伴随恋慕欢求杀害叛恨妒视忠侍导引救养用弃骗][男女]?)(?:主角|男主|女主|主人公)(?=之一|兼|[\s\p{P}\p{S}]|$)/u;
 
 function namedTier(text: string): Tier | null {
   if (text.includes('群像')) return 'group';
