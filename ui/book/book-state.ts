@@ -120,11 +120,12 @@ export interface WriteWorkspace {
   bind(workspaceId: string | null): void;
 }
 
-/** Makes a book the one that is written; the files in the top bar are its own. */
+/** Makes a book the one that is written, or leaves that to the shelf; the files in the top bar are its own. */
 export function chooseBook(workspaceId: string | null): void {
   setWriteWorkspaceId(workspaceId);
   const { currentWorkspaceId, openWorkspace } = useApp.getState();
-  if (workspaceId && workspaceId !== currentWorkspaceId) openWorkspace(workspaceId);
+  const written = workspaceId ?? writtenBookId();
+  if (written && written !== currentWorkspaceId) openWorkspace(written);
 }
 
 /** The same, where a page in front that belongs to another book gives way to the book's own. */
@@ -213,7 +214,7 @@ function addToShelf(workspaceId: string, patch: Partial<BookProfile> = {}, makeC
 
 function removeFromShelf(workspaceId: string) {
   saveBookProfile(workspaceId, { isBook: false });
-  if (getWriteWorkspaceId() === workspaceId) setWriteWorkspaceId(null);
+  if (getWriteWorkspaceId() === workspaceId) chooseBook(null);
 }
 
 /** The shelf, and the book that this part of the window works on. */
