@@ -1,4 +1,3 @@
-import { memo } from 'react';
 import { grouped } from '../state/amounts';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -8,6 +7,7 @@ import { Note } from '../widgets/Note';
 import { NumberField } from '../widgets/NumberField';
 import { SelectPopover } from '../widgets/SelectPopover';
 import { TextField } from '../widgets/TextField';
+import { type EntryProps, VirtualEntries } from '../widgets/VirtualEntries';
 import styles from './ImportPanel.module.css';
 import { FLAG_LABEL, type ImportItem, isImportable, kb } from './import-items';
 import { type ImportDone, type ImportInput, useImport } from './use-import';
@@ -100,17 +100,25 @@ function Preview({ state }: { state: ReturnType<typeof useImport> }) {
           「{dir.trim()}」这样的文件夹放的是资料，里面的章节不算正文：章节会写进 {folder}。
         </Note>
       )}
-      <ul className={styles.items}>
-        {items.map((item) => (
+      <VirtualEntries
+        label="识别到的章节"
+        kind="buttons"
+        className={styles.items}
+        entries={items}
+        idOf={({ key }) => key}
+        height={52}
+        grows
+      >
+        {(item, props) => (
           <ItemRow
-            key={item.key}
             item={item}
+            props={props}
             checked={picked.has(item.key)}
             disabled={busy}
             onToggle={state.toggle}
           />
-        ))}
-      </ul>
+        )}
+      </VirtualEntries>
       <div className={styles.row}>
         <Button
           variant="primary"
@@ -132,18 +140,18 @@ function Preview({ state }: { state: ReturnType<typeof useImport> }) {
 
 interface ItemRowProps {
   item: ImportItem;
+  props: EntryProps;
   checked: boolean;
   disabled: boolean;
   onToggle: (key: string) => void;
 }
 
-/** A whole novel has a thousand of these: only the one that changes is drawn anew. */
-const ItemRow = memo(({ item, checked, disabled, onToggle }: ItemRowProps) => {
+function ItemRow({ item, props, checked, disabled, onToggle }: ItemRowProps) {
   const { key, ch, title, words, volume, from, flags } = item;
   const isOpen = isImportable(item);
   return (
-    <li className={styles.item} data-closed={!isOpen || undefined}>
-      <Checkbox checked={checked} disabled={disabled || !isOpen} onChange={() => onToggle(key)}>
+    <div className={styles.item} data-closed={!isOpen || undefined}>
+      <Checkbox entry={props} checked={checked} disabled={disabled || !isOpen} onChange={() => onToggle(key)}>
         <span className={styles.title}>
           第{ch}章 {title || <span className={styles.dim}>（无章名）</span>}
         </span>
@@ -156,9 +164,9 @@ const ItemRow = memo(({ item, checked, disabled, onToggle }: ItemRowProps) => {
           {FLAG_LABEL[flag]}
         </Badge>
       ))}
-    </li>
+    </div>
   );
-});
+}
 
 const Done = ({ done, onRefresh }: { done: ImportDone; onRefresh: () => void }) => (
   <Note

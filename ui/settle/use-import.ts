@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { type ChapterCand, isNotesFolder } from '../../common/chapters';
 import { codeOf, messageOf } from '../../common/errors';
 import type { SkippedLocalFile } from '../../common/records/shelf';
@@ -211,13 +211,12 @@ export function useImport({ workspaceId, model, profile, hostedByMe, onWritten }
     });
   };
 
-  const toggle = useCallback((key: string) => {
+  const toggle = (key: string) =>
     setToggled((before) => {
       const next = new Set(before);
       if (!next.delete(key)) next.add(key);
       return next;
     });
-  }, []);
 
   const discard = () => {
     setFiles(null);
