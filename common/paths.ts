@@ -4,7 +4,7 @@ const MAX_SEGMENT_BYTES = 255;
 const MAX_PATH_BYTES = 1024;
 const MAX_DEPTH = 32;
 
-export type PathCheck =
+type PathCheck =
   { readonly ok: true; readonly value: string } | { readonly ok: false; readonly reason: string };
 
 const refuse = (reason: string): PathCheck => ({ ok: false, reason });

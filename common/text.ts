@@ -21,7 +21,7 @@ export interface LineEdit {
   readonly replacement?: string | null;
 }
 
-export interface DiffResult {
+interface DiffResult {
   readonly diff: string;
   readonly added: number;
   readonly removed: number;

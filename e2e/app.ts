@@ -18,10 +18,10 @@ const HASHES = {
   'agent-center': 'agent-center',
 } as const;
 
-export type WindowKind = keyof typeof HASHES;
+type WindowKind = keyof typeof HASHES;
 
 /** The controls of the shell, called from the other process. */
-export type RemoteControls = {
+type RemoteControls = {
   [Name in keyof Controls]: (
     ...args: Parameters<Controls[Name]>
   ) => Promise<Awaited<ReturnType<Controls[Name]>>>;

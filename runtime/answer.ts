@@ -19,7 +19,7 @@ export interface ToolCall {
   readonly cutOff: boolean;
 }
 
-export type ReplyPart = LanguageModelV3TextPart | LanguageModelV3ReasoningPart | LanguageModelV3ToolCallPart;
+type ReplyPart = LanguageModelV3TextPart | LanguageModelV3ReasoningPart | LanguageModelV3ToolCallPart;
 
 /** One whole answer of the model. */
 export interface Reply {

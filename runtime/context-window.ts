@@ -31,7 +31,7 @@ function messageTokens(message: Message): number {
 const total = (messages: readonly Message[]) =>
   messages.reduce((sum, message) => sum + messageTokens(message), 0);
 
-export type Summarise = (transcript: string) => Promise<string>;
+type Summarise = (transcript: string) => Promise<string>;
 
 /** Keeps a conversation within the model's window. */
 export class ContextWindow {

@@ -15,7 +15,7 @@ export interface Hooks {
   readonly env: NodeJS.ProcessEnv;
 }
 
-export interface ToolEvent {
+interface ToolEvent {
   readonly tool_name: string;
   readonly tool_input: Readonly<Record<string, unknown>>;
   readonly cwd: string;

@@ -142,7 +142,7 @@ const middleOf = (levels: readonly string[]) => levels[Math.floor(levels.length 
  * The request fields that a reasoning map gives for a level. The map is JSON in which the word reasoningLevel stands
  * for the level: as a value of its own, or inside a text.
  */
-export function reasoningParameters(map: string, level: string): Record<string, unknown> {
+function reasoningParameters(map: string, level: string): Record<string, unknown> {
   const value = /^-?\d+(?:\.\d+)?$|^(?:true|false|null)$/.test(level) ? level : JSON.stringify(level);
   const json = map.replace(/"(?:[^"\\]|\\.)*"|\breasoningLevel\b/g, (token) =>
     token.startsWith('"')

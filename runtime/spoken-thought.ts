@@ -1,7 +1,7 @@
 const OPEN = '<think>';
 const CLOSE = '</think>';
 
-export interface Spoken {
+interface Spoken {
   readonly thought: string;
   readonly said: string;
 }

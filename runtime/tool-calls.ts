@@ -7,7 +7,7 @@ import { finishBeforeStop } from './stop';
 import type { ToolSet } from './tools';
 import type { Tool, ToolContext } from './tools/tool';
 
-export interface CallRunner {
+interface CallRunner {
   readonly tools: ToolSet;
   readonly hooks: Hooks;
   readonly context: ToolContext;

@@ -24,7 +24,7 @@ export interface Turn {
   readonly redact: (text: string) => string;
 }
 
-export interface TurnResult {
+interface TurnResult {
   readonly response: string;
   readonly usage: Usage;
 }

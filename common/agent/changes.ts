@@ -3,7 +3,7 @@ import { type Fields, fieldsOf, textOf } from '../values';
 
 const TODO_STATUSES = ['pending', 'in_progress', 'completed'] as const;
 
-export type TodoStatus = (typeof TODO_STATUSES)[number];
+type TodoStatus = (typeof TODO_STATUSES)[number];
 
 export interface TodoItem {
   readonly content: string;

@@ -3,7 +3,7 @@ import { type ChangeEntry, mergeChange, type TodoItem } from './changes';
 import type { AgentChatEvent, AgentEvent, ToolInput } from './events';
 
 /** Milliseconds of reasoning: closed spells in `ms`, an open one since `since`. */
-export interface ThinkClock {
+interface ThinkClock {
   readonly ms: number;
   readonly since: number | null;
 }

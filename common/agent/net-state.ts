@@ -114,7 +114,7 @@ function retryCountdown({ phase, delayMs, at }: AgentNetState, now: number): num
   return Math.max(0, Math.ceil((at + delayMs - now) / 1000));
 }
 
-export interface NetTexts {
+interface NetTexts {
   readonly label: string;
   readonly detail: string;
   readonly tooltip: string;

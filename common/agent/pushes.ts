@@ -15,27 +15,27 @@ interface OfTask {
   readonly workspaceId: string;
 }
 
-export interface TaskLiveStart extends OfTask {
+interface TaskLiveStart extends OfTask {
   readonly start: { readonly title: string; readonly note: string; readonly isAutomatic: boolean };
 }
 
-export interface TaskLiveChat extends OfTask {
+interface TaskLiveChat extends OfTask {
   readonly chatId: string;
 }
 
-export interface TaskLiveEvent extends OfTask {
+interface TaskLiveEvent extends OfTask {
   readonly event: Exclude<AgentEvent, { readonly type: 'fail' }>;
   readonly progress?: string;
 }
 
-export interface TaskLiveDone extends OfTask {
+interface TaskLiveDone extends OfTask {
   readonly done: true;
   readonly ok: boolean;
   readonly error?: string;
 }
 
 /** Sent to the live-task window only. */
-export interface TaskLiveSnapshot extends OfTask {
+interface TaskLiveSnapshot extends OfTask {
   readonly snapshot: TaskLiveBuffer;
 }
 

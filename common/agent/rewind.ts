@@ -44,7 +44,7 @@ export interface RewindPlan {
   readonly unsafe: readonly { readonly rel: string; readonly reason: RewindUnsafeReason }[];
 }
 
-export interface RewindPreviewEntry {
+interface RewindPreviewEntry {
   readonly rel: string;
   readonly existed: boolean;
   readonly action?: RewindStep['action'];

@@ -62,7 +62,7 @@ export interface PromptVariant {
   readonly body: string;
 }
 
-export interface PromptLibraryUnit {
+interface PromptLibraryUnit {
   readonly key: string;
   /** false withdraws every variant of the unit. */
   readonly selectable?: boolean;
@@ -87,7 +87,7 @@ export interface PlanPresetSnapshot {
   };
 }
 
-export interface ShortChannel {
+interface ShortChannel {
   readonly id: string;
   readonly name: string;
   readonly sort: number;
@@ -122,7 +122,7 @@ export interface ShortTrendMove {
   readonly confidence: string;
 }
 
-export interface ShortTrendTag extends ShortTrendMove {
+interface ShortTrendTag extends ShortTrendMove {
   readonly name: string;
 }
 

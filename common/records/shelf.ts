@@ -31,7 +31,7 @@ export interface ShelfAdded {
   readonly skipped: readonly SkippedLocalFile[];
 }
 
-export interface ShelfFolderItem {
+interface ShelfFolderItem {
   readonly name: string;
   readonly path: string;
   readonly isDir: boolean;

@@ -158,7 +158,7 @@ export interface AgentSnippet {
   readonly content: string;
 }
 
-export interface SelfTestStep {
+interface SelfTestStep {
   readonly name: string;
   readonly pass: boolean;
   readonly message?: string;

@@ -82,7 +82,7 @@ export interface BindingRecord {
   readonly apiBase?: string;
 }
 
-export interface PrescanSkipped {
+interface PrescanSkipped {
   readonly path: string;
   readonly reason: string;
   readonly ext: string;

@@ -13,7 +13,7 @@ const MAX_BODY_BYTES = 8 * 1024 * 1024;
 const MIN_TOKEN_LENGTH = 32;
 const PREFIX = '/bridge/v1/';
 
-export interface BridgeDeps {
+interface BridgeDeps {
   readonly userDataDir: string;
   readonly version: string;
   authenticated(): boolean;

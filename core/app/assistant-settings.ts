@@ -17,7 +17,7 @@ import type { AppContext } from './context';
 const TEST_PROMPT = '这是一次连接测试。不要调用任何工具，只回复两个字母：OK';
 const TEST_TIMEOUT_MS = 90_000;
 
-export interface AssistantSettingsView extends AgentProvidersView {
+interface AssistantSettingsView extends AgentProvidersView {
   readonly desktopVersion: string;
   readonly runtime: { readonly available: true; readonly version: string } | { readonly available: false };
 }

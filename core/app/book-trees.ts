@@ -12,7 +12,7 @@ import { type Asking, oneAtATime } from './one-at-a-time';
 type Nodes = readonly TreeNode[];
 
 /** What the keeper uses of the central object. */
-export interface TreeContext {
+interface TreeContext {
   readonly api: { tree(workspaceId: string, depth: number): Promise<Nodes> };
   readonly ws: {
     following(workspaceId: string): object | null;

@@ -44,8 +44,7 @@ import { moveToTrash } from './trash';
 export type PushFn = <C extends keyof Pushes>(channel: C, payload: Pushes[C]) => void;
 
 /** Who hosts a workspace, as far as this computer was told. */
-export type HostRole =
-  { readonly role: 'host' } | { readonly role: 'remote'; readonly info: HostInfo | null };
+type HostRole = { readonly role: 'host' } | { readonly role: 'remote'; readonly info: HostInfo | null };
 
 /** The setting of the local store that holds the whole record of settings. */
 const SETTINGS_KEY = 'client-settings';

@@ -12,7 +12,7 @@ import type { AppContext } from './context';
 type Core = Pick<AppContext, 'hostedWorkspace' | 'whenPlaced' | 'host' | 'store' | 'api'>;
 
 /** A node of the catalogue whose workspace this computer hosts. */
-export interface LocalNode {
+interface LocalNode {
   readonly row: Pick<LocalIndexRow, 'workspace_id' | 'path'> & Partial<LocalIndexRow>;
   readonly hosted: HostedWorkspace;
 }

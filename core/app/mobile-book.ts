@@ -6,7 +6,7 @@ import { SHELF_MAX_BYTES } from './reference-shelf';
 const PARTS_MAX = 240;
 
 /** A reference book that the phone has put into the book folder in numbered parts. */
-export interface MobileBook {
+interface MobileBook {
   readonly id: string;
   readonly title: string;
   readonly count: number;

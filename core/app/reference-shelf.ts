@@ -29,7 +29,7 @@ const KINDS = ['workspace-file', 'workspace-dir', 'local-file'];
 type StoredLocalEntry = Omit<ShelfLocalEntry, 'localName'> & { readonly localPath: string };
 type StoredEntry = ShelfWorkspaceEntry | StoredLocalEntry;
 
-export type WorkspaceBook = Pick<ShelfWorkspaceEntry, 'kind' | 'workspaceId' | 'path' | 'nodeId' | 'size'> & {
+type WorkspaceBook = Pick<ShelfWorkspaceEntry, 'kind' | 'workspaceId' | 'path' | 'nodeId' | 'size'> & {
   readonly title?: string;
 };
 

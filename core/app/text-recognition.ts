@@ -52,7 +52,7 @@ async function recognitionScript(): Promise<string> {
   return file;
 }
 
-export interface Recognised {
+interface Recognised {
   readonly text: string;
   readonly ms: number;
 }

@@ -341,7 +341,7 @@ function apart(lines: readonly Line[]): Line[] {
   return kept;
 }
 
-export interface NewContent {
+interface NewContent {
   readonly text: string;
   readonly encoding: TextEncoding;
   readonly bytes: Buffer;

@@ -5,13 +5,13 @@ import type { Keychain } from '../store/keychain';
 const KEY_ENTRY = 'device-approval-key';
 
 /** The key pair by which this computer signs approvals. The private key never leaves it. */
-export interface DeviceKey {
+interface DeviceKey {
   readonly privateKeyPem: string;
   readonly publicKeySpki: string;
   readonly createdAt: number;
 }
 
-export type Decision = 'approve' | 'reject';
+type Decision = 'approve' | 'reject';
 
 /** The exact text that an approval signs. */
 export function canonicalDecision(

@@ -5,7 +5,7 @@ import { type DecodedText, decodeText } from '../disk/text-file';
 
 const KEEP_MS = 30_000;
 
-export interface TextLines extends Omit<DecodedText, 'text'> {
+interface TextLines extends Omit<DecodedText, 'text'> {
   readonly lines: readonly string[];
   readonly sha256: string;
   readonly size: number;

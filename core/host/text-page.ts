@@ -10,7 +10,7 @@ const WINDOW = 20_000;
 /** Lines before and after a quote that help to find it again. */
 const CONTEXT_LINES = 3;
 
-export interface PageMeta {
+interface PageMeta {
   readonly nodeId: string;
   readonly path: string;
   readonly revisionId?: string | null;

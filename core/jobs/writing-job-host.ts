@@ -197,7 +197,7 @@ export class WritingJobHost {
 }
 
 /** Where a hosted book takes its snapshot. */
-export interface CockpitTarget {
+interface CockpitTarget {
   resolveSafe(path: string): Promise<unknown>;
   writeLocal(path: string, text: string): Promise<unknown>;
 }

@@ -61,7 +61,7 @@ export interface SessionDeps {
   onChange?(path: string): void;
 }
 
-export type RefreshOutcome = 'ok' | 'invalid' | 'unreachable';
+type RefreshOutcome = 'ok' | 'invalid' | 'unreachable';
 
 interface Reply {
   readonly status: number;

@@ -17,7 +17,7 @@ const REPORT_PATIENCE_MS = 3000;
 /** Moves a file or folder to the operating system's trash; answers the folder that took it where there is none. */
 export type Trash = (abs: string) => Promise<string | null>;
 
-export interface Deleted {
+interface Deleted {
   readonly paths: readonly string[];
   /** Where files went that the system's trash did not take. */
   readonly keptIn: string | null;

@@ -5,7 +5,7 @@ const MANIFEST_BATCH = 1000;
 
 export type ManifestApi = Pick<ApiClient, 'manifest'>;
 
-export interface ManifestDifference {
+interface ManifestDifference {
   /** Paths that the service lacks. */
   readonly onlyLocal: ReadonlySet<string>;
   /** Paths that it holds with another size or digest. */

@@ -10,7 +10,7 @@ import type { HostedFolder } from './folder';
 import { pacer } from './pace';
 
 /** By what a file is known again under another name. */
-export interface Trace {
+interface Trace {
   readonly path: string;
   readonly size: number;
   readonly sha256: string | null;
@@ -22,7 +22,7 @@ export interface Move {
   readonly to: string;
 }
 
-export interface Match extends Move {
+interface Match extends Move {
   /** The disk gives both the same number. */
   readonly isSameFile: boolean;
 }
@@ -38,7 +38,7 @@ export interface Arrival {
  * Which files that are gone have come again elsewhere: those of the same text, when there is one of each. Between
  * several the inode decides, and it alone says nothing: systems use its numbers again at once.
  */
-export function matchMoves(gone: readonly Trace[], come: readonly Trace[]): Match[] {
+function matchMoves(gone: readonly Trace[], come: readonly Trace[]): Match[] {
   const groups = new Map<string, { readonly gone: Trace[]; readonly come: Trace[] }>();
   const groupOf = ({ sha256, size }: Trace) => {
     const key = `${sha256} ${size}`;
@@ -64,7 +64,7 @@ export function matchMoves(gone: readonly Trace[], come: readonly Trace[]): Matc
  * when the disk says that it is the same file. A program that keeps the last version beside the new one gives it an
  * ending of its own.
  */
-export function withoutCopies(matches: readonly Match[], isMissing: (path: string) => boolean): Match[] {
+function withoutCopies(matches: readonly Match[], isMissing: (path: string) => boolean): Match[] {
   const places = new Set(matches.map(({ to }) => to));
   const kept = matches.filter(({ from, to, isSameFile }) => {
     const hasMovedOn = isSameFile && extOfPath(from) === extOfPath(to);
@@ -95,11 +95,7 @@ async function findWrittenOn(
 }
 
 /** The folders that were moved as a whole: most of what was found again lies in one new folder as it lay in the old. */
-export function matchFolders(
-  moves: readonly Move[],
-  gone: readonly string[],
-  come: ReadonlySet<string>,
-): Move[] {
+function matchFolders(moves: readonly Move[], gone: readonly string[], come: ReadonlySet<string>): Move[] {
   const found: Move[] = [];
   for (const from of [...gone].sort()) {
     if (found.some((move) => isWithin(from, move.from))) continue;

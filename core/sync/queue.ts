@@ -32,7 +32,7 @@ interface Run {
 
 const idsOf = ({ ops }: Run): number[] => ops.map(({ id }) => id);
 
-export interface QueueHooks {
+interface QueueHooks {
   /** Compares the catalogue with the folder. */
   readonly check: () => Promise<unknown>;
   /** The service takes no more reports from this computer. */

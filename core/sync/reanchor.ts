@@ -15,7 +15,7 @@ export interface Anchor {
   readonly endLine: number;
 }
 
-export interface AnchorMatch {
+interface AnchorMatch {
   readonly anchorStatus: 'anchored' | 'shifted';
   readonly newStartLine: number;
   readonly newEndLine: number;

@@ -40,7 +40,7 @@ export interface DescribedEntry {
   readonly inode: string | null;
 }
 
-export interface UpsertResult {
+interface UpsertResult {
   readonly nodeId: string | null;
   readonly revisionId: string | null;
   readonly revNo: number | null;

@@ -21,7 +21,7 @@ export interface ScanEntry {
   readonly isDir: boolean;
 }
 
-export interface WalkOptions {
+interface WalkOptions {
   readonly exclude: ExcludeMatcher;
   /** The digest that is known for a file of this size and time, "unknown" to have it read, null when nobody asks. */
   readonly digestOf: (relPath: string, size: number, mtimeMs: number) => string | null;

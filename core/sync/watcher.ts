@@ -15,7 +15,7 @@ export interface WatchEvent {
   readonly relPath: string;
 }
 
-export interface WatcherOptions {
+interface WatcherOptions {
   readonly localRoot: string;
   readonly isExcluded: (relPath: string, isDir: boolean) => boolean;
   readonly onEvents: (events: WatchEvent[]) => void;

@@ -62,7 +62,7 @@ export interface RuntimeRun extends Partial<RunArguments> {
   readonly env?: NodeJS.ProcessEnv;
 }
 
-export interface RuntimeOutput {
+interface RuntimeOutput {
   readonly code: number | null;
   // biome-ignore lint/suspicious/noExplicitAny: a test looks into whatever was reported.
   readonly records: readonly any[];

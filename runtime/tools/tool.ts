@@ -46,7 +46,7 @@ export interface ToolResult {
  * What only looks may run beside others, and in a turn that only plans. What writes files is not interrupted half-way
  * when the turn is stopped; a command is.
  */
-export type ToolKind = 'looks' | 'writes' | 'commands';
+type ToolKind = 'looks' | 'writes' | 'commands';
 
 export interface Tool {
   readonly description: string;

@@ -18,7 +18,7 @@ export interface ScreenInfo {
   id: string;
 }
 
-export interface ChromiumOptions {
+interface ChromiumOptions {
   /** Where the pages' storage lives. */
   profile: string;
   headless: boolean;

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isRunning, ownMark } from '../../core/disk/running';
 
-export interface SecondStart {
+interface SecondStart {
   argv: string[];
   cwd: string;
   data: unknown;

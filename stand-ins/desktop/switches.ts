@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 
-export interface Switches {
+interface Switches {
   /** The core's bundle, as named on the command line. */
   main: string;
   userDataDir: string | null;

@@ -15,7 +15,7 @@ export interface Account extends Row {
   readonly createdAt: string;
 }
 
-export interface Device extends Row {
+interface Device extends Row {
   readonly accountId: string;
   readonly fingerprint: string;
   readonly name: string;

@@ -16,7 +16,7 @@ export interface Connection extends Caller {
   readonly hosting: Set<string>;
 }
 
-export type HubMethod = (connection: Connection, args: readonly unknown[]) => unknown;
+type HubMethod = (connection: Connection, args: readonly unknown[]) => unknown;
 
 /** The record separator that ends every message of the hub protocol. */
 const END = '\x1e';

@@ -15,7 +15,7 @@ import type { Row, Table } from './database';
 import { fail, invalid, notFound } from './refusals';
 import { count, type Fields, fields, flag, list, text, texts } from './values';
 
-export interface BaseRow extends Row {
+interface BaseRow extends Row {
   /** empty for the service's own bases */
   readonly accountId: string;
   readonly name: string;

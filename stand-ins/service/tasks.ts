@@ -42,13 +42,13 @@ export interface TaskRow extends Row {
   readonly createdAt: string;
 }
 
-export interface DispatchChoice {
+interface DispatchChoice {
   readonly executor?: string;
   readonly model?: string;
   readonly skillIds?: readonly string[];
 }
 
-export type Dispatched = { readonly taskId: string } | { readonly skipped: string; readonly message: string };
+type Dispatched = { readonly taskId: string } | { readonly skipped: string; readonly message: string };
 
 const ACTIVE: readonly AnnotationTaskStatus[] = ['queued', 'claimed', 'running'];
 const HELD: readonly AnnotationTaskStatus[] = ['claimed', 'running'];

@@ -25,7 +25,7 @@ export interface TestDevice {
   hub(): Promise<TestHub>;
 }
 
-export interface TestHub {
+interface TestHub {
   readonly connection: HubConnection;
   readonly events: { readonly name: string; readonly payload: Record<string, unknown> }[];
   /** The first event of that name, also one that has not come yet. */

@@ -7,7 +7,7 @@ import { MODELS } from './gateway/gateway';
 import { fail, invalid, notFound } from './refusals';
 import { text, texts } from './values';
 
-export interface Host {
+interface Host {
   readonly deviceId: string;
   readonly epoch: number;
   readonly boundAt: string;

@@ -1,6 +1,6 @@
 import { crc32, deflateRawSync } from 'node:zlib';
 
-export interface ZipEntry {
+interface ZipEntry {
   /** "/" between segments; a folder ends in one */
   readonly path: string;
   readonly bytes: Buffer;

@@ -13,7 +13,7 @@ import { TextField } from '../widgets/TextField';
 import styles from './PromptTemplates.module.css';
 import type { CenterListProps } from './TaskStream';
 
-export interface TemplateFields {
+interface TemplateFields {
   readonly code: string;
   readonly name: string;
   readonly description: string;

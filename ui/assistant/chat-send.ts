@@ -19,7 +19,7 @@ import {
 import { parseMeta } from './message-meta';
 
 /** "bail": nothing was tried. For the last two the author has been told why. */
-export type SendOutcome = 'sent' | 'bail' | 'failed' | 'mismatch';
+type SendOutcome = 'sent' | 'bail' | 'failed' | 'mismatch';
 
 const get = () => useChat.getState();
 const STEERED = '已插话：不打断当前操作，跑完手头这步就送达';

@@ -42,7 +42,7 @@ export function keepModelKey({ models, defaultModel }: DesktopAgentInfo, chosen:
   return desktopModelKey(defaultModel ?? models[0]);
 }
 
-export interface ModelGroup {
+interface ModelGroup {
   readonly prefix?: string;
   readonly items: readonly { readonly name: string; readonly model: DesktopAgentModel }[];
 }

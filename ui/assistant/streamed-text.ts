@@ -1,5 +1,5 @@
 /** A growing Markdown text, cut where nothing that follows can change what stands before. */
-export interface StreamedText {
+interface StreamedText {
   /** Together the beginning of the text. */
   readonly settled: readonly string[];
   readonly length: number;

@@ -8,7 +8,7 @@ const GROUPS = {
   cancelled: ['cancelled', 'canceled'],
 } as const;
 
-export type TaskGroup = keyof typeof GROUPS;
+type TaskGroup = keyof typeof GROUPS;
 export type TaskFilter = 'all' | Exclude<TaskGroup, 'cancelled'>;
 
 /** The group of a task's state; none for a state that this version does not know. */

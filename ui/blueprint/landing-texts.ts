@@ -93,7 +93,7 @@ const SECTIONS: Readonly<Record<string, (blueprint: Blueprint) => Sections>> = {
   world: ({ fields }) => ({ 世界观与规则: [fields.world.value] }),
 };
 
-export interface StepProduct {
+interface StepProduct {
   readonly key: string;
   readonly path: string;
   readonly text: string;

@@ -110,7 +110,7 @@ export async function landingPreview(
   ];
 }
 
-export interface LandingDeps {
+interface LandingDeps {
   readonly invoke: Invoke;
   /** The landing day that the texts carry, YYYY-MM-DD. */
   readonly today: string;

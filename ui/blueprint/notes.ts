@@ -27,7 +27,7 @@ export const NOTES_MIN = 30;
 export const NOTES_MAX = 8000;
 export const NOTES_RESULT_PATH = roundPath('notes');
 
-export interface NotesInput {
+interface NotesInput {
   readonly bookTitle: string;
   readonly text: string;
   /** Empty: the assistant decides. */

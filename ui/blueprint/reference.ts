@@ -49,7 +49,7 @@ export function pickSections(all: readonly SourceSection[], from: number, to: nu
   return { sections, chars, cut: false };
 }
 
-export interface AnalysisInput {
+interface AnalysisInput {
   readonly bookTitle: string;
   readonly refTitle: string;
   /** The chosen chapters, in words. */
@@ -122,7 +122,7 @@ export async function analyzeReference(deps: RoundDeps, ws: string, input: Analy
   return failed ?? { ok: true, plan, summary, warning };
 }
 
-export interface ReferenceInput {
+interface ReferenceInput {
   readonly bookTitle: string;
   readonly genre: string;
   readonly channel: BookChannel;

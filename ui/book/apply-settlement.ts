@@ -65,7 +65,7 @@ export const ledgerCopies = (hooks: readonly SettleHook[], canonEntries: readonl
   canonEntries: canonEntries.map(({ id, title }) => ({ id, title })),
 });
 
-export interface SettleApplied {
+interface SettleApplied {
   readonly tally: SettleTally;
   /** What is applied by now; given to the next attempt, it does only the rest. */
   readonly done: SettleDone;

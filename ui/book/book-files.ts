@@ -25,7 +25,7 @@ export type Read = (path: string) => Promise<string | null>;
 export const MAX_SUMMARIES = 300;
 const PLANNING_DIR = '立项规划';
 
-export interface Summaries {
+interface Summaries {
   readonly digests: ReadonlyMap<number, SummaryDigest>;
   /** Chapters whose text has changed since. */
   readonly outdated: readonly number[];

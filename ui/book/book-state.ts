@@ -83,7 +83,7 @@ export function resolveWriteWorkspace({
 type Spaces = Pick<AppState, 'workspaces' | 'workspacesMissing' | 'currentWorkspaceId'>;
 
 /** The book that is being written: the one that the side bar names, and in the window of one file that file's. */
-export function writtenBook({ workspaces, workspacesMissing, currentWorkspaceId }: Spaces): {
+function writtenBook({ workspaces, workspacesMissing, currentWorkspaceId }: Spaces): {
   workspaceId: string | null;
   isBound: boolean;
 } {
@@ -110,7 +110,7 @@ beginWith(
     workspaces[0]?.id,
 );
 
-export interface WriteWorkspace {
+interface WriteWorkspace {
   readonly workspaceId: string | null;
   readonly workspace: WorkspaceListItem | null;
   readonly workspaces: readonly WorkspaceListItem[];

@@ -52,7 +52,7 @@ function asItems(answer: unknown): readonly unknown[] {
 /** By id, as long as the listing names the same version. */
 const entryCache = new Map<string, KnowledgeEntry>();
 
-export interface CanonEntries {
+interface CanonEntries {
   readonly entries: readonly KnowledgeEntry[];
   /** Something is missing, malformed or older than its listing says. */
   readonly readFailed: boolean;

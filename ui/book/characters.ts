@@ -18,7 +18,7 @@ export const TIER_LABEL: Readonly<Record<Tier, string>> = {
   group: '群像',
 };
 
-export interface CardField {
+interface CardField {
   readonly label: string;
   readonly text: string;
 }
@@ -110,7 +110,7 @@ function namedTier(text: string): Tier | null {
 
 export const tierOf = (text: string): Tier => namedTier(text) ?? 'support';
 
-export interface CardSlice {
+interface CardSlice {
   readonly heading: string;
   /** From the heading line on, without the blank lines at the end. */
   readonly body: string;

@@ -2,7 +2,7 @@ import type { BookStats, GrowthState } from './book-stats';
 import { type GrowthPrompts, growthActionPrompts } from './growth-prompts';
 import { UPGRADE_STREAK_WARN } from './ledger-stats';
 
-export interface GrowthBanner {
+interface GrowthBanner {
   readonly kind: 'stale' | 'detail' | 'upgrade';
   readonly text: string;
 }

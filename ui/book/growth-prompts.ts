@@ -53,7 +53,7 @@ const buildLadderReviewPrompt = ({ title, anchor, ladder }: LadderReviewTask): s
     `当前阶梯版本与基于的锚点版本：${ladder}`,
   ].join('\n');
 
-export interface StageState {
+interface StageState {
   readonly title: string;
   readonly today: string;
   readonly ladderVersion: number;

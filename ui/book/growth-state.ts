@@ -13,7 +13,7 @@ import {
 import { upgradeStreak } from './ledger-stats';
 import type { GrowthFacts } from './ledgers';
 
-export interface GrowthRow {
+interface GrowthRow {
   readonly chapter: number;
   readonly facts: GrowthFacts | null;
 }

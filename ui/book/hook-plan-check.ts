@@ -17,7 +17,7 @@ export interface PlanIssue {
   readonly keys: readonly string[];
 }
 
-export interface PlanScope {
+interface PlanScope {
   /** 0 or none: the length of the book is open. */
   readonly targetChapters?: number | null;
   /** 0 or none: nothing is written yet. */

@@ -121,7 +121,7 @@ export async function loadInferInfo(d: PlanDeps, workspaceId: string): Promise<I
   return { currentChapter, settledCount: settled.length };
 }
 
-export interface InferMaterials extends InferInfo {
+interface InferMaterials extends InferInfo {
   readonly recaps: readonly ChapterRecap[];
   readonly planted: readonly PlantedHook[];
   readonly finished: readonly FinishedHook[];

@@ -165,20 +165,20 @@ interface PlanTask {
   readonly resultPath?: string;
 }
 
-export interface PlanGenerateTask extends PlanTask {
+interface PlanGenerateTask extends PlanTask {
   readonly genre?: string | null;
   /** What the author has already planned. */
   readonly existing?: HookPlan | null;
 }
 
-export interface PlanInferTask extends PlanGenerateTask {
+interface PlanInferTask extends PlanGenerateTask {
   readonly currentChapter: number;
   readonly recaps: readonly ChapterRecap[];
   readonly planted: readonly PlantedHook[];
   readonly finished?: readonly FinishedHook[];
 }
 
-export interface PlanCheckTask extends PlanTask {
+interface PlanCheckTask extends PlanTask {
   readonly plan: HookPlan;
   /** What needs no assistant to find. */
   readonly localIssues?: readonly PlanIssue[];

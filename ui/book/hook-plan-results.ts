@@ -31,7 +31,7 @@ export type PlanDraftRead =
       /** Advice on planted hooks, still to be matched with the ledger. */
       readonly dueRaw: readonly unknown[];
     };
-export type PlanCheckRead = Unread | { readonly kind: 'ok'; readonly result: PlanCheckResult };
+type PlanCheckRead = Unread | { readonly kind: 'ok'; readonly result: PlanCheckResult };
 
 const ISSUES_MAX = 20;
 

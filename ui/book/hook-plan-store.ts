@@ -88,7 +88,7 @@ export async function loadPlanForWriting(d: PlanDeps, workspaceId: string): Prom
   return { hooks, thrills: readThrillPlan(thrillText).thrills };
 }
 
-export interface SaveTally {
+interface SaveTally {
   readonly created: number;
   readonly updated: number;
   readonly deleted: number;
@@ -230,7 +230,7 @@ const writeThrills = (
     return next === toLf(text) ? null : next;
   });
 
-export interface DueTally {
+interface DueTally {
   readonly updated: number;
   readonly failed: readonly string[];
 }

@@ -105,7 +105,7 @@ export function writablePlan(plan: HookPlan, template: HookPlan = templatePlan()
 }
 
 /** Rows that their author has begun but not named yet: there is nothing to save of them, and nothing to drop. */
-export const unnamedRows = (plan: HookPlan): HookPlan => ({
+const unnamedRows = (plan: HookPlan): HookPlan => ({
   hooks: plan.hooks.filter(
     ({ title, question, detail }) => !isFilled(title) && (isFilled(question) || isFilled(detail)),
   ),

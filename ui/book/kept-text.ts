@@ -6,7 +6,7 @@ import { keepUnsaved, type Place, placeOf, readUnsaved } from '../state/unsaved'
 import { textFingerprint } from './result-wait';
 
 /** What a field shows when it is opened. */
-export interface Opened {
+interface Opened {
   readonly text: string;
   /** What was typed to another version of the text. It stands beside the field until its author decides. */
   readonly aside: string;

@@ -89,7 +89,7 @@ export function thrillAdvice(stats: ThrillStats): string | null {
 }
 
 /** A thrill that the author planned, near a chapter. */
-export interface PlannedThrill {
+interface PlannedThrill {
   readonly chapter: number | null;
   readonly kind: string;
   readonly level: Level;

@@ -4,7 +4,7 @@ import { chapterHeadName } from '../../common/chapters';
 import { CN_NUM } from '../../common/numerals';
 import { splitLines, toLf } from '../../common/text';
 
-export interface ExportChapter {
+interface ExportChapter {
   readonly ch: number;
   readonly fileName: string;
   readonly text?: string | null;
@@ -17,7 +17,7 @@ interface PlainTextOptions {
   readonly blankBetween?: boolean;
 }
 
-export interface ExportOptions extends PlainTextOptions {
+interface ExportOptions extends PlainTextOptions {
   readonly title: string;
   readonly format: 'md' | 'txt';
 }
@@ -86,7 +86,7 @@ interface PlainLine {
   readonly indent: boolean;
 }
 
-export interface PlainChapter {
+interface PlainChapter {
   /** The heading that the chapter begins with. */
   readonly head: string | null;
   readonly lines: readonly PlainLine[];

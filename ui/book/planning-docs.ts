@@ -12,7 +12,7 @@ import { withoutUpdates } from './world';
 /** Where the text of a planning step was found, as it is shown. */
 export const PLANNING_SOURCE = { file: '本书规划文件', record: '规划记录' } as const;
 
-export interface PlanningDocs {
+interface PlanningDocs {
   readonly docs: readonly PlanningDoc[];
   /** Titles of the files that are there and could not be read. */
   readonly unread: readonly string[];

@@ -28,7 +28,7 @@ export interface BookProfileSyncDeps {
   readonly now?: () => number;
 }
 
-export interface BookProfileSyncState {
+interface BookProfileSyncState {
   readonly lastOkAt?: number;
   /** The service keeps no profiles; it is asked again then. */
   readonly unsupportedUntil?: number;
@@ -39,14 +39,14 @@ interface LocalSnap {
   readonly hasSynced: boolean;
 }
 
-export interface BookProfileSyncPlan {
+interface BookProfileSyncPlan {
   readonly pull: readonly BookProfileDto[];
   readonly push: readonly string[];
   /** Books that turn out to be settled. */
   readonly clearDirty: readonly string[];
 }
 
-export interface PlanInput {
+interface PlanInput {
   readonly local: ReadonlyMap<string, LocalSnap>;
   readonly remote: readonly BookProfileDto[];
   readonly dirty: ReadonlySet<string>;

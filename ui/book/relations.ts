@@ -47,7 +47,7 @@ function splitPair(text: string): [string, string] | null {
   return a && b ? [a, b] : null;
 }
 
-export interface LadderEdges {
+interface LadderEdges {
   readonly edges: readonly RelationEdge[];
   /** Records that do not name two characters. */
   readonly skipped: number;

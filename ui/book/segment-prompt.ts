@@ -35,7 +35,7 @@ export function halfPlanHint(stepKey: string, targetChapters = Number.POSITIVE_I
 }
 
 /** A planted hook, as far as a plan needs it. */
-export interface HookInPlan {
+interface HookInPlan {
   readonly id: string;
   readonly title: string;
   readonly kind?: string | null;

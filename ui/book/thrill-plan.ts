@@ -85,7 +85,7 @@ export function placeThrills(text: string, thrills: readonly PlanThrill[]): stri
   return placed.map(({ line }) => line).join('\n');
 }
 
-export interface ThrillPlanText {
+interface ThrillPlanText {
   readonly thrills: readonly PlanThrill[];
   /** The lines that are no thrill and not the file's own header, or an empty text. */
   readonly others: string;

@@ -64,7 +64,7 @@ function useTab(workspaceId: string) {
   return { tab, go };
 }
 
-export function BookPageInner({ workspaceId }: { workspaceId: string }) {
+function BookPageInner({ workspaceId }: { workspaceId: string }) {
   const { books } = useBooks();
   const [profile] = useBookProfile(workspaceId);
   const workspace = useApp(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId));

@@ -30,7 +30,7 @@ export interface TensionDot extends Omit<TensionPoint, 'score'> {
   readonly y: number;
 }
 
-export interface TensionGeometry {
+interface TensionGeometry {
   /** Paths; where a chapter has no score the line breaks. */
   readonly segments: readonly string[];
   readonly dots: readonly TensionDot[];
@@ -81,7 +81,7 @@ export function tensionGeometry(
   };
 }
 
-export interface TensionSummary {
+interface TensionSummary {
   readonly latest: { readonly ch: number; readonly score: number } | null;
   /** Of the last ten chapters with a score. */
   readonly avg10: number | null;

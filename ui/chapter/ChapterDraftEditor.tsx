@@ -28,7 +28,7 @@ export interface ChapterDraftEditorHandle {
   ): boolean;
 }
 
-export interface ChapterDraftEditorProps extends DraftSource, DraftReports {
+interface ChapterDraftEditorProps extends DraftSource, DraftReports {
   ref?: Ref<ChapterDraftEditorHandle>;
   workspaceId: string;
   chapter: number;

@@ -38,7 +38,7 @@ export interface ChapterAuditResult {
   readonly observations: readonly AuditObservation[];
 }
 
-export interface ChapterAuditInput extends ChapterMaterials, KnowledgeTexts {
+interface ChapterAuditInput extends ChapterMaterials, KnowledgeTexts {
   /** The file that takes the audit. */
   readonly resultPath: string;
   readonly recaps: readonly Recap[];

@@ -27,7 +27,7 @@ interface GrowthContext {
   readonly contract: Pick<ChapterContract, 'must'>;
 }
 
-export interface ContinuityContext {
+interface ContinuityContext {
   readonly chapter: number;
   readonly story: Pick<StoryContext, 'characters' | 'anchor' | 'openLoops'>;
   readonly hooks: readonly Pick<PackHook, 'id' | 'title' | 'dueChapter'>[];

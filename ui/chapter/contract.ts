@@ -50,7 +50,7 @@ export interface ChapterContract {
   readonly node: string | null;
 }
 
-export interface ChapterContractInput {
+interface ChapterContractInput {
   readonly chapter: number;
   /** The author's own requirements, one a line. */
   readonly mustLines: string;

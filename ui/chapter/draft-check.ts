@@ -10,7 +10,7 @@ import { PROSE_RULES } from './prose-rules';
 import { type ContractLines, contractOf } from './stage-inputs';
 import type { StoryContext } from './story-context';
 
-export interface CheckedChapter extends ContractLines {
+interface CheckedChapter extends ContractLines {
   /** Null while the book's records cannot be read: the text is then compared with none. */
   readonly story: StoryContext | null;
   readonly hooks: readonly PackHook[];

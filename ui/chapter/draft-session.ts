@@ -57,7 +57,7 @@ export interface DraftReports {
   onTitle(title: string): void;
 }
 
-export interface DraftSessionDeps extends DraftReports {
+interface DraftSessionDeps extends DraftReports {
   readonly invoke: Invoke;
   readonly ask: Ask;
   showToast(kind: 'ok' | 'err' | 'hint', text: string): void;

@@ -12,7 +12,7 @@ import {
   waitsForTitle,
 } from './draft-session';
 
-export interface EditorStatus {
+interface EditorStatus {
   readonly text: string;
   readonly tone: 'plain' | 'dirty' | 'err';
 }
@@ -54,7 +54,7 @@ export interface BodyRange {
   readonly end: number;
 }
 
-export interface BodyAnnotation extends BodyRange {
+interface BodyAnnotation extends BodyRange {
   /** Lines of the whole file, its heading included, from 1. */
   readonly startLine: number;
   readonly endLine: number;

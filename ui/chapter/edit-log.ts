@@ -10,7 +10,7 @@ const EDIT_LOG_MAX_LINES = 50;
 export const EDIT_MIN_CHANGE = 0.05;
 export const PREFERENCE_MIN_RECORDS = 3;
 
-export interface EditSignals {
+interface EditSignals {
   readonly wordsBefore: number;
   readonly wordsAfter: number;
   readonly avgSentenceBefore: number;

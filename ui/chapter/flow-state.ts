@@ -46,7 +46,7 @@ interface StageSkills {
 }
 
 /** Starts anew with every chapter. */
-export interface OpenChapter {
+interface OpenChapter {
   readonly title: string;
   readonly intent: string;
   readonly must: string;

@@ -19,7 +19,7 @@ import type { Invoke } from '../state/request';
 import { unencodableReason } from '../state/unencodable';
 import type { DraftBuffer } from './draft-buffer';
 
-export type DraftSave =
+type DraftSave =
   | {
       readonly kind: 'saved';
       readonly auditNeedsReview: boolean;

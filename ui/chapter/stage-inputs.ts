@@ -63,7 +63,7 @@ export const readExcluded = (workspaceId: string, chapter: number): string[] =>
 /** The chapter title that a file's name carries. */
 export const titleOfPath = (path: string): string => chapterHeadName(nameOf(path));
 
-export interface ChapterPackSource {
+interface ChapterPackSource {
   readonly workspaceId: string;
   readonly chapter: number;
   readonly title: string;
@@ -170,7 +170,7 @@ export function chapterPromptInput(fields: PromptFields, pack: ChapterPack): Cha
   };
 }
 
-export interface AuditFields extends ContractLines {
+interface AuditFields extends ContractLines {
   readonly path: string;
   readonly resultPath: string;
   readonly intent: string;
@@ -205,7 +205,7 @@ export function chapterAuditPrompt(fields: AuditFields, pack: ChapterPack): stri
   });
 }
 
-export interface ReviseFields {
+interface ReviseFields {
   readonly chapter: number;
   readonly path: string;
   readonly local: readonly LocalFinding[];

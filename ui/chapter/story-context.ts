@@ -46,7 +46,7 @@ export interface StoryContext {
   readonly growthFacts?: GrowthFacts | null;
 }
 
-export interface StoryContextArgs {
+interface StoryContextArgs {
   readonly workspaceId: string;
   readonly chapter: number;
   readonly prevChapterPath: string | null;

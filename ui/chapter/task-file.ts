@@ -3,7 +3,7 @@ import type { ChapterPack } from './pack';
 import { contractOf, type PromptFields } from './stage-inputs';
 
 /** What an assistant was told when a chapter was handed over to be written. */
-export interface ChapterTaskFile {
+interface ChapterTaskFile {
   readonly chapter: number;
   readonly title: string;
   readonly path: string;

@@ -83,7 +83,7 @@ export const evidenceOf = (draft: string, needle: string): string =>
     .find((sentence) => sentence.includes(needle))
     ?.slice(0, 40) ?? '';
 
-export interface RepeatedPhrase {
+interface RepeatedPhrase {
   readonly phrase: string;
   readonly count: number;
 }

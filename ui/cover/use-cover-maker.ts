@@ -10,7 +10,7 @@ import { assistantDisplayText } from '../state/wording';
 import { composeCover } from './cover-compose';
 
 /** What a cover is made from. */
-export interface CoverInputs {
+interface CoverInputs {
   readonly title: string;
   readonly author: string;
   readonly synopsis: string;

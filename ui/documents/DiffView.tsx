@@ -10,7 +10,7 @@ interface DiffViewProps {
 }
 
 /** One unified diff. */
-export function DiffView({ text, title = '统一差异（unified diff）' }: DiffViewProps) {
+function DiffView({ text, title = '统一差异（unified diff）' }: DiffViewProps) {
   const { add, del } = diffStat(text);
   return (
     <figure className={styles.diff}>

@@ -37,7 +37,7 @@ export async function annotatedText(invoke: Invoke, target: ComposeTarget): Prom
   return page?.lines.map(({ text }) => text).join('\n') ?? null;
 }
 
-export interface ComposeForm {
+interface ComposeForm {
   readonly body: string;
   readonly priority: Priority;
   /** Hand the annotation to the host's assistant at once. */

@@ -6,7 +6,7 @@ import type { Invoke } from '../state/request';
 const IMAGE_EXTS: readonly string[] = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp'];
 
 /** How a file is shown: as text to edit, as a picture, or by its name alone. */
-export type FileView = 'text' | 'image' | 'other';
+type FileView = 'text' | 'image' | 'other';
 
 export function fileViewOf(path: string): FileView {
   const ext = extOfPath(path);

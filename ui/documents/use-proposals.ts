@@ -15,7 +15,7 @@ export interface OpenDiff {
 }
 
 /** The pending proposals of one file or of one workspace. */
-export interface ProposalScope {
+interface ProposalScope {
   readonly nodeId?: string;
   readonly workspaceId?: string;
 }

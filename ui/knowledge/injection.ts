@@ -32,7 +32,7 @@ export function trialQuery(
   return { workspaceId, query, excludeEntryIds: shown.map(({ entryId }) => entryId) };
 }
 
-export interface CategoryShare {
+interface CategoryShare {
   readonly category: string;
   readonly count: number;
   readonly chars: number;

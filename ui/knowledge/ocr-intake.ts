@@ -84,7 +84,7 @@ interface Intake {
   readonly workspaceId: string | null;
 }
 
-export interface IntakeResult {
+interface IntakeResult {
   /** How often each text was used by now, where the service said it. */
   readonly usage: ReadonlyMap<string, number>;
   readonly message: string;

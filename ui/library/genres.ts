@@ -49,7 +49,7 @@ const GENRE_FIELD_LABEL = {
   track: '结算时额外记下',
 } as const;
 
-export type GenreField = keyof typeof GENRE_FIELD_LABEL;
+type GenreField = keyof typeof GENRE_FIELD_LABEL;
 
 /** Of two genres whose names are equally long, the earlier one is found. */
 export const GENRE_LIBRARY: readonly GenreProfile[] = [

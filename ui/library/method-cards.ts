@@ -183,7 +183,7 @@ export interface MethodSelection {
   readonly warnings: readonly string[];
 }
 
-export interface MethodQuery {
+interface MethodQuery {
   readonly stage: MethodStage;
   readonly form: WritingForm;
   readonly problems: readonly ChapterProblem[];

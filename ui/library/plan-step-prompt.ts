@@ -27,7 +27,7 @@ import {
 } from './skill-binding';
 import { oneClickStepHint } from './synopsis-prompts';
 
-export interface StepPromptInput {
+interface StepPromptInput {
   readonly invoke: Invoke;
   readonly workspaceId: string;
   readonly planId: string;

@@ -25,7 +25,7 @@ export interface PresetSeed {
 }
 
 /** A ready-made request to the assistant. */
-export interface PresetExtra extends PresetSeed {
+interface PresetExtra extends PresetSeed {
   /** "plan" or "oneclick"; empty for both. */
   readonly scope: string;
 }

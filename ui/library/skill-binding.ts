@@ -29,7 +29,7 @@ const SKILL_BINDINGS = {
 } as const satisfies Readonly<Record<string, readonly string[]>>;
 
 /** A step that brings methods along; the keys of the nine plan steps are among them. */
-export type BindingTarget = keyof typeof SKILL_BINDINGS;
+type BindingTarget = keyof typeof SKILL_BINDINGS;
 
 /** The methods against the tone of a machine, for books whose author asked for them. */
 const DESLOP_KEYS = ['novel-ai-scrub', 'novel-humanizer-zh'] as const;

@@ -13,7 +13,7 @@ const TAIL = 2;
 const CANON_CHARS = 6000;
 const CANON_UNREAD = '设定集读取失败，已省略设定集摘要';
 
-export interface BackfillMaterials {
+interface BackfillMaterials {
   /** Of the setting collection. */
   readonly canonText: string;
   readonly canonNote?: string;

@@ -19,13 +19,13 @@ import { chapterObjects, compareChapters } from '../settle/rebuild-result';
 export const BACKFILL_TAIL_OPTIONS = [0, 3, 5, 10] as const;
 export const BACKFILL_TAIL_DEFAULT = 5;
 
-export type BackfillPart = GrowthPart | 'chapter';
+type BackfillPart = GrowthPart | 'chapter';
 export const BACKFILL_PART_LABEL: Readonly<Record<BackfillPart, string>> = {
   ...GROWTH_PART_LABEL,
   chapter: '整章',
 };
 
-export interface GrowthBackfill {
+interface GrowthBackfill {
   readonly byChapter: ReadonlyMap<
     number,
     { readonly growth: GrowthFacts | null; readonly evidence: GrowthEvidence }
@@ -127,7 +127,7 @@ export function verifyBackfill(
 }
 
 /** As much of a run as tells where its growth results lie. */
-export interface BackfillRun {
+interface BackfillRun {
   readonly jobs: readonly {
     readonly kind: string;
     readonly status: string;
@@ -137,7 +137,7 @@ export interface BackfillRun {
   readonly backfill?: { readonly targets: readonly { readonly ch: number; readonly bodyPath: string }[] };
 }
 
-export interface BackfillReader {
+interface BackfillReader {
   read(workspaceId: string, path: string): Promise<string | null>;
 }
 

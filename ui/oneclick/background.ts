@@ -15,7 +15,7 @@ let engine: OneClickEngine | null = null;
 export const getOneClickEngine = (): OneClickEngine | null => engine;
 
 /** Takes the place of the engine before, and brings back the runs that the window remembers. */
-export function startOneClickEngine(deps: OneClickDeps): OneClickEngine {
+function startOneClickEngine(deps: OneClickDeps): OneClickEngine {
   engine?.dispose();
   engine = createOneClickEngine(deps);
   engine.hydrate();

@@ -3,7 +3,7 @@
 import { isFinished, nextJob } from './job-run';
 import type { OneClickJob, OneClickRun } from './run-model';
 
-export interface ChapterGroup {
+interface ChapterGroup {
   /** 0 for jobs of no chapter. */
   readonly ch: number;
   readonly jobs: readonly OneClickJob[];
@@ -23,7 +23,7 @@ export function groupByChapter(jobs: readonly OneClickJob[]): ChapterGroup[] {
 /** What a job does, without its chapter. */
 export const stepNameOf = ({ title }: Pick<OneClickJob, 'title'>): string => title.split(' · ').at(-1)!;
 
-export interface GroupView {
+interface GroupView {
   readonly heading: string;
   readonly state: string;
   readonly look: 'done' | 'active' | 'paused' | 'open';

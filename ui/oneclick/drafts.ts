@@ -17,12 +17,12 @@ interface Wishes {
   readonly extra: string;
 }
 
-export interface OneClickDraft extends Wishes {
+interface OneClickDraft extends Wishes {
   readonly reviewGate: boolean;
   readonly hookPlan: boolean;
 }
 
-export interface BackfillDraft extends Wishes {
+interface BackfillDraft extends Wishes {
   /** How many of the latest settled chapters get their growth recorded. */
   readonly tail: number;
 }

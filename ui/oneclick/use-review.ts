@@ -13,7 +13,7 @@ import { validateOpts } from './job-parts';
 import { modeOf, type OneClickRun } from './run-model';
 
 /** What the author reviews, as it stands in the book's folder; null is what has no readable form. */
-export interface ReviewMaterials {
+interface ReviewMaterials {
   readonly anchor: AnchorCard | null;
   readonly ladder: GrowthLadder | null;
   readonly findings: readonly LadderFinding[];

@@ -6,7 +6,7 @@ import { backfillDraftKey, draftKey, hasChosenPreset, loadBackfillDraft, loadDra
 import type { BackfillStart, OneClickStart } from './starters';
 
 /** What a form adds the author's wishes to. */
-export type BookInput = Pick<OneClickStart, 'workspaceId' | 'bookTitle' | 'targetChapters'>;
+type BookInput = Pick<OneClickStart, 'workspaceId' | 'bookTitle' | 'targetChapters'>;
 
 /** A draft that is stored on every change. Its direction follows the genre until the author chooses one. */
 function useDraft<Draft extends { readonly presetId: string }>(

@@ -5,7 +5,7 @@ import type { OneClickRun } from '../oneclick/run-model';
 import type { EngineCommand } from './run-commands';
 import { isInterrupted } from './run-replies';
 
-export type CommandedEngine = Pick<OneClickEngine, 'confirm' | 'redo' | 'resume' | 'skipJob' | 'discard'>;
+type CommandedEngine = Pick<OneClickEngine, 'confirm' | 'redo' | 'resume' | 'skipJob' | 'discard'>;
 
 /** Null when the command was carried out. */
 export async function applyCommand(

@@ -31,7 +31,7 @@ const STOPPED = '任务已取消，已经写入的内容保留。';
 type ActionJob = Job<'chapter-action'>;
 
 /** Shared with whoever may stop the action. */
-export interface ChapterActionState {
+interface ChapterActionState {
   cancelled: boolean;
   /** The chat that the assistant works in. */
   chatId: string | null;

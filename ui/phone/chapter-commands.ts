@@ -29,7 +29,7 @@ const PERSONAS_MAX = 6;
 const SKILLS_MAX = 5;
 
 /** The chapter that a command is for, with what there is to choose from. */
-export interface ChapterDesk {
+interface ChapterDesk {
   readonly invoke: Invoke;
   readonly workspaceId: string;
   readonly chapter: number;

@@ -38,7 +38,7 @@ const FIRST_REFRESH_MS = 15_000;
 const REFRESH_EVERY_MS = 10 * 60_000;
 const RESOURCE_BOOK_CONCURRENCY = 4;
 
-export interface CockpitDeps {
+interface CockpitDeps {
   readonly invoke: Invoke;
   readonly on: On;
   readonly workspaces: () => readonly WorkspaceListItem[];

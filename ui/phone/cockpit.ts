@@ -12,16 +12,16 @@ import { modeOf, type OneClickJob, type OneClickRun } from '../oneclick/run-mode
 import { localDay } from '../state/time';
 import { type ResourceBlock, resourceBlock } from './resource-block';
 
-export const COCKPIT_VERSION = 1;
+const COCKPIT_VERSION = 1;
 /** A snapshot must stay below so many characters. */
 export const COCKPIT_TOTAL_MAX = 15_000;
 const UNSETTLED_SHOWN = 20;
 
-export type GrowthAction = 'review' | 'detail';
+type GrowthAction = 'review' | 'detail';
 
 interface JobRow extends Pick<OneClickJob, 'title' | 'status' | 'note' | 'skills'> {}
 
-export interface CockpitRun {
+interface CockpitRun {
   readonly mode: RunMode;
   readonly state: RunState;
   readonly done: number;

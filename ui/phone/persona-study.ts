@@ -13,7 +13,7 @@ import { phonePersonaResultPath } from './phone-files';
 import { phoneStudyBook } from './study-book';
 import { finishedStudy } from './study-result';
 
-export type PersonaStudyJob = Extract<WritingJob, { readonly kind: 'persona-study' }>;
+type PersonaStudyJob = Extract<WritingJob, { readonly kind: 'persona-study' }>;
 
 export interface PhonePersonaEvidence {
   readonly bookId: string;

@@ -42,7 +42,7 @@ export function shortActions(run: ShortRun): RunMarker['actions'] {
 }
 
 /** The marker with what only a short story has. */
-export interface ShortRunMarker extends RunMarker {
+interface ShortRunMarker extends RunMarker {
   readonly knowledgeOff: boolean;
   readonly shortFolder: string;
   readonly shortWriteModel?: string;

@@ -31,7 +31,7 @@ export interface BatchChapter {
   summaryWritten?: true;
 }
 
-export interface StoredRow extends Omit<RebuildReviewRow, 'sel' | 'done'> {
+interface StoredRow extends Omit<RebuildReviewRow, 'sel' | 'done'> {
   readonly sel: Lists<ItemList> & { readonly growth?: GrowthChoice };
   readonly done: Lists<keyof SettleDone>;
   /** For display, like the titles. */

@@ -56,7 +56,7 @@ export interface AnnotationReplyEntry {
   readonly body: string;
 }
 
-export interface LatestCommand {
+interface LatestCommand {
   /** The desktop has not answered yet: the work is to be started. */
   readonly first: boolean;
   readonly command: EngineCommand | null;

@@ -11,7 +11,7 @@ import { phoneStructureResultPath } from './phone-files';
 import { phoneStudyBook, selectedSources } from './study-book';
 import { finishedStudy } from './study-result';
 
-export type StructureStudyJob = Extract<WritingJob, { readonly kind: 'structure-study' }>;
+type StructureStudyJob = Extract<WritingJob, { readonly kind: 'structure-study' }>;
 
 export interface StructureReview {
   readonly research: StructureResearch;

@@ -7,7 +7,7 @@ import { isOnShelfOf } from '../knowledge/workspace-books';
 import type { Invoke } from '../state/request';
 import { isOverBudget, MOST_SOURCE_CHARS, MOST_SOURCES } from '../studies/structure-prompt';
 
-export interface StudyBook {
+interface StudyBook {
   readonly entry: ShelfEntry;
   readonly book: ShelfBook;
 }

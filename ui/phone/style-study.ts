@@ -22,7 +22,7 @@ import { phoneShelfPath, phoneStyleResultPath } from './phone-files';
 import { phoneStudyBook } from './study-book';
 import { finishedStudy } from './study-result';
 
-export type StyleStudyJob = Extract<WritingJob, { readonly kind: 'style-study' }>;
+type StyleStudyJob = Extract<WritingJob, { readonly kind: 'style-study' }>;
 export type StyleStudyInput = Pick<StyleStudyJob, 'bookId' | 'protocol' | 'count' | 'sampleHash'>;
 
 /** A sample as the phone sees it: without its texts. */

@@ -20,7 +20,7 @@ import { createPlanningSession, type PlanningSession } from './planning-session'
 import { canSave, isHistory, isReadOnly, type PlanningState } from './planning-state';
 import { scrollTo } from './show-row';
 
-export interface BookPlanningDrawerProps {
+interface BookPlanningDrawerProps {
   workspaceId: string;
   bookTitle: string;
   /** Key of the step to open on. */

@@ -29,7 +29,7 @@ import { StaleSegments } from './StaleSegments';
 import { createWizardSession, type WizardSession } from './wizard-session';
 import { currentStep, isProductUnsaved, type WizardState } from './wizard-state';
 
-export interface NovelPlanWizardProps {
+interface NovelPlanWizardProps {
   workspaceId: string;
   onClose: () => void;
   /** The plan has just been finished, or a finished one was changed. */

@@ -29,7 +29,7 @@ export const splitHookList = (hooks: readonly HookDto[]): HookLists => ({
     .sort((a, b) => (a.plantedChapter ?? NEVER) - (b.plantedChapter ?? NEVER)),
 });
 
-export interface Staleness {
+interface Staleness {
   /** Chapters since the hook was last touched. */
   readonly chapters: number;
   readonly level: StaleLevel;
@@ -51,7 +51,7 @@ export const staleOf = (hook: HookDto, currentChapter: number): Staleness | null
 export const agePercent = ({ chapters }: Staleness): number =>
   Math.min(100, (chapters / (1.5 * STALE_DANGER)) * 100);
 
-export interface LedgerTally {
+interface LedgerTally {
   readonly planted: number;
   readonly resolved: number;
   readonly abandoned: number;

@@ -53,7 +53,7 @@ import { createPlanTable } from './plan-table';
 import { rebasePlan } from './rebase-plan';
 
 /** A plan that the assistant wrote, with its advice on hooks that are planted already. */
-export interface PlanOffer {
+interface PlanOffer {
   readonly plan: HookPlan;
   readonly dueRaw: readonly unknown[];
 }

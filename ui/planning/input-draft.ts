@@ -3,7 +3,7 @@
 import { isRecord } from '../../common/values';
 import { readStored, writeStored } from '../state/storage';
 
-export interface PlanInputDraft {
+interface PlanInputDraft {
   /** The plan's step for which it was typed. */
   readonly step: number;
   readonly title: string;

@@ -23,7 +23,7 @@ interface ReviewOf {
   readonly profile: BookProfile;
 }
 
-export interface PlanReviewTask {
+interface PlanReviewTask {
   /** Where the assistant leaves its advice. */
   readonly resultPath: string;
   /** Names of the writing methods that go along. */
@@ -75,7 +75,7 @@ ${original.trim() || '暂无内容，请从头规划。'}`,
   };
 }
 
-export interface PlanningAdvice {
+interface PlanningAdvice {
   readonly suggestion: string;
   readonly report: string;
 }

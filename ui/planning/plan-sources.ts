@@ -22,7 +22,7 @@ export interface PlanningSource {
   readonly text: string;
 }
 
-export interface PlanningSources {
+interface PlanningSources {
   readonly sources: readonly PlanningSource[];
   /** The step's result file. */
   readonly file: FileText | null;

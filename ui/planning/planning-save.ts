@@ -15,7 +15,7 @@ export const refusalOf = (path: string, text: string): string | null =>
     ? '无法识别成长阶梯的结构，请保留原有的章节标题和阶段格式后再保存。'
     : null;
 
-export interface PlanningSave {
+interface PlanningSave {
   readonly invoke: Invoke;
   readonly workspaceId: string;
   readonly plan: NovelPlan | null;
@@ -33,7 +33,7 @@ export interface PlanningSave {
   readonly onWritten: (sha256: string) => void;
 }
 
-export interface PlanningSaved {
+interface PlanningSaved {
   readonly plan: NovelPlan | null;
   readonly sources: readonly PlanningSource[];
   readonly notice: string;

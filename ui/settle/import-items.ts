@@ -11,7 +11,7 @@ import { grouped } from '../state/amounts';
 import { chapterNumOfFileName, type ManuscriptFile } from './manuscript-files';
 import { type SplitChapter, type SplitFile, splitManuscript } from './manuscript-split';
 
-export type ImportFlag = 'empty' | 'short' | 'long' | 'exists' | 'unnumbered';
+type ImportFlag = 'empty' | 'short' | 'long' | 'exists' | 'unnumbered';
 
 export interface ImportItem {
   /** Unique within a preview. */
@@ -54,7 +54,7 @@ export const FLAG_LABEL: Readonly<Record<ImportFlag, string>> = {
   unnumbered: '没有章号',
 };
 
-export interface ChapterNumbering {
+interface ChapterNumbering {
   readonly nums: readonly number[];
   readonly mode: ImportPreview['mode'];
   readonly warnings: readonly string[];

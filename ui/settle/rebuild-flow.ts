@@ -68,7 +68,7 @@ export interface RebuildState {
   readonly ledger: readonly HookDto[];
 }
 
-export interface RebuildDeps {
+interface RebuildDeps {
   readonly invoke: Invoke;
   readonly workspaceId: string;
   readonly workspace: () => WorkspaceListItem | null;

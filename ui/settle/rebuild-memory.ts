@@ -1,7 +1,7 @@
 import type { RebuildBatchChapter } from './rebuild-batch';
 
 /** The batch that the assistant works on, as it outlives the window. */
-export interface RebuildPendingBatch {
+interface RebuildPendingBatch {
   readonly chapters: readonly number[];
   /** Fingerprints of the chapters as they were handed over. */
   readonly prints?: readonly number[];

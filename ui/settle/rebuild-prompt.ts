@@ -24,7 +24,7 @@ const CANON_TITLES = 60;
 const DETAIL_CHARS = 100;
 
 /** A hook as the prompt lists it. For a planned one, the chapter is the one that is to plant it. */
-export interface RebuildHook {
+interface RebuildHook {
   readonly id: string;
   readonly title: string;
   readonly plantedChapter: number | null;
@@ -32,7 +32,7 @@ export interface RebuildHook {
   readonly detail: string;
 }
 
-export interface RebuildPromptInput {
+interface RebuildPromptInput {
   /** By chapter number. */
   readonly chapters: readonly RebuildBatchChapter[];
   /** The open hooks; of too many the first ones are listed. */

@@ -186,7 +186,7 @@ const left = ({ sel, done }: RebuildReviewRow, list: keyof SettleDone) =>
 export const pendingCountOf = (rows: readonly RebuildReviewRow[]): number =>
   rows.flatMap((row) => LEDGER_LISTS.map((list) => left(row, list))).reduce((sum, count) => sum + count, 0);
 
-export interface RebuildApplyContext {
+interface RebuildApplyContext {
   readonly request: Invoke;
   readonly workspaceId: string;
   /** Grows with the hooks created on the way. */
@@ -200,7 +200,7 @@ export interface RebuildApplyContext {
   readonly growthLadder: GrowthLadder | null;
 }
 
-export interface RebuildApplied {
+interface RebuildApplied {
   readonly tally: SettleTally;
   /** Chapters whose summary was written: they count as rebuilt. */
   readonly settled: readonly number[];

@@ -28,7 +28,7 @@ const SETTLE_PLANNED_AHEAD = 3;
 const CANON_TITLES = 60;
 
 /** A hook of the opening plan that the text does not hold yet. */
-export interface PlannedHook {
+interface PlannedHook {
   readonly id: string;
   readonly title: string;
   readonly plantedChapter: number | null;

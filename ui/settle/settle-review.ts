@@ -62,7 +62,7 @@ export interface SettleBody {
 }
 
 /** What follows from a review; compared with what was saved, it tells what is due. */
-export interface ReviewDue {
+interface ReviewDue {
   readonly selection: SettleSelection;
   readonly check: CheckedReview;
   readonly summarySignature: string;

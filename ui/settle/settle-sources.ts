@@ -44,7 +44,7 @@ export interface SettleBookSources {
   readonly canonEntries: readonly KnowledgeEntryRow[];
 }
 
-export type SettlePlanningSources = Pick<SettleSources, 'anchor' | 'growthLadder'>;
+type SettlePlanningSources = Pick<SettleSources, 'anchor' | 'growthLadder'>;
 
 /** One read of a settlement: a failure says which, and what to do. */
 export async function readSource<Value>(pendingRequest: Promise<Value>, label: string): Promise<Value> {

@@ -56,7 +56,7 @@ export function gapsText(gaps: readonly number[], unnumbered: readonly string[])
   return missing.length > 0 ? `${missing.join('；')}，成稿里不会有它们。` : '';
 }
 
-export interface ReadChapter {
+interface ReadChapter {
   readonly ch: number;
   readonly fileName: string;
   readonly text: string;

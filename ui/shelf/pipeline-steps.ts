@@ -73,7 +73,7 @@ export interface PipelineFacts {
   readonly loading: boolean;
 }
 
-export interface StepStatus {
+interface StepStatus {
   readonly text: string;
   readonly tone: 'done' | 'doing' | 'warn' | 'idle';
 }

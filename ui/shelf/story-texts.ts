@@ -18,7 +18,7 @@ export function unsettledText(chapters: readonly number[]): string {
   return `${which}写完了还没结算——伏笔台账和爽点统计都还没记上这几章`;
 }
 
-export interface StateLine {
+interface StateLine {
   readonly label: string;
   readonly text: string;
   readonly alarm?: true;

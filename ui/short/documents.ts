@@ -8,7 +8,7 @@ import { bareTitle } from './folder';
 export type Parsed<Value> =
   { readonly ok: true; readonly value: Value } | { readonly ok: false; readonly error: string };
 
-export interface ShortSignal {
+interface ShortSignal {
   readonly kind: string;
   readonly trend: string;
   readonly evidence: string;
@@ -39,14 +39,14 @@ export interface ShortSeed {
   readonly honesty: readonly string[];
 }
 
-export interface ShortCharacter {
+interface ShortCharacter {
   readonly name: string;
   readonly role: string;
   readonly want: string;
   readonly secret?: string;
 }
 
-export interface ShortSection {
+interface ShortSection {
   readonly n: number;
   readonly title: string;
   readonly beat: string;
@@ -66,14 +66,14 @@ export interface ShortCard {
   readonly ending: string;
 }
 
-export const VERDICTS = ['pass', 'pass_with_notes', 'needs_revision'] as const;
+const VERDICTS = ['pass', 'pass_with_notes', 'needs_revision'] as const;
 export const VERDICT_LABEL = {
   pass: '通过',
   pass_with_notes: '通过，有建议',
   needs_revision: '需要修订',
 } as const;
 export const SEVERITY_LABEL = { blocker: '严重', major: '主要', minor: '轻微' } as const;
-export const SEVERITIES = ['blocker', 'major', 'minor'] as const;
+const SEVERITIES = ['blocker', 'major', 'minor'] as const;
 
 export interface ShortIssue {
   readonly id: string;
@@ -94,7 +94,7 @@ export interface ShortAudit {
 }
 
 /** 修订.json */
-export interface ShortRevision {
+interface ShortRevision {
   readonly fixed: readonly { readonly issueId: string; readonly section: number; readonly change: string }[];
   readonly skipped: readonly { readonly issueId: string; readonly reason: string }[];
 }

@@ -30,7 +30,7 @@ interface Lengths {
 const FILE_IS_ENOUGH = '写完后不要再输出一遍 JSON，也不用总结；文件写对就算完成。';
 const MOST_WRITTEN = 12;
 
-export interface WrittenShort {
+interface WrittenShort {
   readonly title: string;
   readonly genreName?: string;
   readonly idea?: string;
@@ -43,7 +43,7 @@ export const writtenShorts = (workspaceId: string): WrittenShort[] =>
     .slice(0, MOST_WRITTEN)
     .map(({ title, genreName, idea }) => ({ title, ...(genreName && { genreName }), ...(idea && { idea }) }));
 
-export interface SeedPromptInput extends Lengths {
+interface SeedPromptInput extends Lengths {
   readonly taxonomy?: ShortTaxonomyChoice | null;
   readonly categories?: readonly ShortCategory[] | null;
   readonly title?: string;
@@ -129,7 +129,7 @@ interface CardOrder extends Lengths {
   readonly resultPath: string;
 }
 
-export interface CardPromptInput extends CardOrder {
+interface CardPromptInput extends CardOrder {
   readonly title: string;
   readonly taxonomy?: ShortTaxonomyChoice | null;
   readonly knowledge: string;
@@ -168,7 +168,7 @@ export function buildCardPrompt(input: CardPromptInput): string {
   ].join('\n');
 }
 
-export interface CardRepairInput extends CardOrder {
+interface CardRepairInput extends CardOrder {
   /** The check that the card did not pass. */
   readonly error: string;
   readonly previous: string;
@@ -198,7 +198,7 @@ export const buildCardRepairPrompt = (input: CardRepairInput): string =>
     ),
   ].join('\n');
 
-export interface SectionPromptInput {
+interface SectionPromptInput {
   readonly card: ShortCard;
   readonly wishes: AuthorWishes;
   readonly section: number;
@@ -273,7 +273,7 @@ export function buildSectionPrompt(input: SectionPromptInput): string {
   ].join('\n');
 }
 
-export interface AuditPromptInput {
+interface AuditPromptInput {
   readonly card: ShortCard;
   readonly wishes: AuthorWishes;
   readonly sections: readonly SectionText[];
@@ -318,7 +318,7 @@ export function buildAuditPrompt(input: AuditPromptInput): string {
   ].join('\n');
 }
 
-export interface RevisePromptInput {
+interface RevisePromptInput {
   readonly card: ShortCard;
   readonly wishes: AuthorWishes;
   readonly issues: readonly ShortIssue[];

@@ -9,7 +9,7 @@ const SCORE_KEYS = ['demand', 'competition', 'differentiation', 'fit', 'click'] 
 type ScoreKey = (typeof SCORE_KEYS)[number];
 
 /** From 0 to 10; of competition, less is better. */
-export interface ShortRadarScores extends Readonly<Record<ScoreKey, number>> {
+interface ShortRadarScores extends Readonly<Record<ScoreKey, number>> {
   readonly total: number;
   /** What the answer gave no number for: it counts 5. */
   readonly inferred: readonly ScoreKey[];
@@ -138,7 +138,7 @@ export function parseShortRadar(reply: string): ParsedRadar {
   return { result: { generatedAt: text(value.generatedAt), signals, candidates, honesty } };
 }
 
-export interface ShortRadarWarnings {
+interface ShortRadarWarnings {
   readonly overall: readonly string[];
   /** By the candidate's position; none for a candidate without a fault. */
   readonly byCandidate: ReadonlyMap<number, readonly string[]>;

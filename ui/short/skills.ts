@@ -16,7 +16,7 @@ const SHORT_BUILTIN_SKILL = {
   revise: 'novel-short-revision',
 } as const;
 
-export type SkilledStep = Exclude<ShortJobKind, 'assemble'>;
+type SkilledStep = Exclude<ShortJobKind, 'assemble'>;
 
 const { craft, revise } = SHORT_BUILTIN_SKILL;
 

@@ -2,7 +2,7 @@ import type { StartupConfig } from './config';
 import type { SplashSkin } from './skins';
 
 /** What a running startup screen lets others do. */
-export interface StartupControls {
+interface StartupControls {
   speak(en: string, zh: string): Promise<number>;
   speakName(name: string): Promise<number>;
   readonly voice: SpeechSynthesisVoice | null;
@@ -14,7 +14,7 @@ export interface StartupControls {
 }
 
 /** The light field behind the screen. */
-export interface FieldHandle {
+interface FieldHandle {
   readonly frames: number;
   width(): number;
   height(): number;

@@ -53,7 +53,7 @@ export const failureText = (failure: AgentFailure | null | undefined, error?: st
     ? [failure.title, failure.hint].filter(Boolean).join('：').replace(TO_DETAILS, '。')
     : error || '执行失败';
 
-export interface DoneNotice {
+interface DoneNotice {
   readonly title: string;
   readonly body: string;
   readonly kind: 'ok' | 'err';
@@ -73,7 +73,7 @@ export function chatDoneNotice(done: AgentDoneEvent): DoneNotice | null {
   return { title: '云端助手遇到问题', body: name + reason + hint, kind: 'err' };
 }
 
-export interface OutageNotice {
+interface OutageNotice {
   /** The same through one outage, which is announced once. */
   readonly key: string;
   readonly title: string;
@@ -91,7 +91,7 @@ export function netOutageNotice(state: AgentNetState, now: number): OutageNotice
   };
 }
 
-export interface AgentStatusLine {
+interface AgentStatusLine {
   readonly text: string;
   readonly tone: 'err' | 'warn' | 'ok' | 'idle';
   /** Tooltip. */

@@ -17,7 +17,7 @@ export interface ChatModel {
   readonly pricing?: ModelPricing | null;
 }
 
-export interface ChatModelGroup {
+interface ChatModelGroup {
   readonly providerId: string;
   readonly providerName: string;
   readonly managed: boolean;

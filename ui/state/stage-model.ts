@@ -10,7 +10,7 @@ import {
 type RouteOrigin = 'book' | 'global' | 'recommended';
 
 /** Which model serves a stage, and why. */
-export interface StageModelState {
+interface StageModelState {
   /** None while no model is usable. */
   readonly ref: ModelRef | null;
   readonly source: RouteOrigin | 'default' | 'first' | 'none';

@@ -1,7 +1,7 @@
 import { readStored, storedKeys, writeStored } from './storage';
 
 /** Something unsaved, at the place where its field looks for it now. */
-export interface Earlier {
+interface Earlier {
   readonly book: string | null;
   readonly name: string;
   readonly value: unknown;

@@ -53,7 +53,7 @@ const VIEWS = [
 ] as const;
 
 /** The workshop of one book. */
-export function MaterialWorkshopInner({ bookActive }: { bookActive: boolean }) {
+function MaterialWorkshopInner({ bookActive }: { bookActive: boolean }) {
   const { workspaceId } = useWriteWorkspace();
   const [view, setView] = useState<View>('official');
   const [mode, setMode] = useState('style');

@@ -12,7 +12,7 @@ const SNIPPET = 60;
 /** Laughter and the like stands in a book a thousand times; comparing with some of it is enough. */
 const MAX_PLACES = 100;
 
-export interface StyleCheckOptions {
+interface StyleCheckOptions {
   /** Only the texts under these keys of the result have to be free of names. */
   readonly nameScopeKeys?: readonly string[];
   readonly extraNames?: readonly string[];
@@ -80,7 +80,7 @@ function sharedLength(text: string, at: number, source: string, place: number): 
 }
 
 /** A source made ready to be compared with. */
-export interface SourceIndex {
+interface SourceIndex {
   readonly chars: string;
   readonly places: ReadonlyMap<string, readonly number[]>;
   readonly names: readonly NameCandidate[];

@@ -4,7 +4,7 @@ import { head } from '../../common/text';
 import { splitSentences } from '../chapter/text-units';
 import { extractNames, type NameCandidate } from './names';
 
-export type EvidenceChannel = 'speech' | 'action' | 'inner' | 'others';
+type EvidenceChannel = 'speech' | 'action' | 'inner' | 'others';
 
 /** In the order in which they are picked and shown. */
 export const CHANNELS = ['speech', 'inner', 'others', 'action'] as const satisfies readonly EvidenceChannel[];
@@ -33,7 +33,7 @@ export const BUDGETS: readonly number[] = [12_000, 20_000, 30_000, 45_000];
 export const DEFAULT_BUDGET = 30_000;
 const FILL_UNTIL = 200;
 
-export interface EvidenceSection {
+interface EvidenceSection {
   readonly title: string;
   readonly text: string;
 }

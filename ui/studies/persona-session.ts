@@ -23,7 +23,7 @@ export const PERSONA_STAGES = [
   { key: 'prompt', label: '生成提示词' },
   { key: 'save', label: '存为人物声线' },
 ] as const;
-export type PersonaStage = (typeof PERSONA_STAGES)[number]['key'];
+type PersonaStage = (typeof PERSONA_STAGES)[number]['key'];
 
 /** Time for the window to show that the work has begun. */
 const PAINT_MS = 30;

@@ -68,7 +68,7 @@ export function normalizeRadar(value: unknown): RadarResult {
   };
 }
 
-export interface RadarProblems {
+interface RadarProblems {
   readonly overall: readonly string[];
   /** By the candidate's position. */
   readonly byCandidate: ReadonlyMap<number, readonly string[]>;

@@ -56,7 +56,7 @@ export interface RadarState {
   readonly busy: boolean;
 }
 
-export interface RadarDeps {
+interface RadarDeps {
   readonly invoke: Invoke;
   readonly workspaceId: string;
   readonly app: () => Pick<AppState, 'showToast' | 'handToAgentWindow' | 'setWizardSeed' | 'setRoute'>;

@@ -79,7 +79,7 @@ export const newestFirst = (files: readonly RadarFile[]): RadarFile[] =>
 export const radarFiles = (tree: readonly TreeNode[]): RadarFile[] =>
   newestFirst(filesUnder(tree, RADAR_DIR).filter(({ name }) => name.endsWith('-雷达.json')));
 
-export interface TopicSeed {
+interface TopicSeed {
   readonly title: string;
   readonly hint: string;
 }

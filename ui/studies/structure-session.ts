@@ -17,7 +17,7 @@ import { createStudy, type StudyDeps } from './study-session';
 
 const FIRST_RANGE = 3;
 
-export interface StructureState {
+interface StructureState {
   /** The first and the last section of the range. */
   readonly from: number;
   readonly to: number;

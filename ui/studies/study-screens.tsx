@@ -19,7 +19,7 @@ function screen(load: () => Promise<{ readonly default: StudyScreen }>): PageLoa
   };
 }
 
-export interface StudyMode {
+interface StudyMode {
   readonly key: string;
   readonly label: string;
   readonly description: string;

@@ -53,7 +53,7 @@ export interface StudyDeps {
 }
 
 /** What tells one kind of study from another. */
-export interface StudyKind<Result> {
+interface StudyKind<Result> {
   /** The part of the pipeline that its model is chosen for. */
   readonly stage: 'persona' | 'distill';
   readonly waitPrefix: string;

@@ -28,7 +28,7 @@ export const STYLE_STAGES = [
   { key: 'prompt', label: '生成提示词' },
   { key: 'save', label: '存为文风' },
 ] as const;
-export type StyleStage = (typeof STYLE_STAGES)[number]['key'];
+type StyleStage = (typeof STYLE_STAGES)[number]['key'];
 
 export interface StyleState {
   readonly stage: StyleStage;

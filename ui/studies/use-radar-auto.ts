@@ -7,7 +7,7 @@ import { latest } from '../state/latest';
 import { BACKGROUND, invoke } from '../state/request';
 import type { RadarInput } from './radar';
 
-export interface RadarAutoView extends Pick<RadarAutoScan, 'enabled' | 'cadenceHours' | 'lastScanAt'> {
+interface RadarAutoView extends Pick<RadarAutoScan, 'enabled' | 'cadenceHours' | 'lastScanAt'> {
   /** The setting could be read; null until it was tried. */
   readonly available: boolean | null;
   readonly saving: boolean;

@@ -7,7 +7,7 @@ import { Option, OptionList } from './PopoverParts';
 import styles from './PresetTextPicker.module.css';
 import { usePopover } from './use-popover';
 
-export interface PresetTextItem {
+interface PresetTextItem {
   readonly id: string;
   readonly title?: string;
   readonly text: string;

@@ -51,7 +51,7 @@ import {
 import type { CSSProperties, FC } from 'react';
 import brandMarkUrl from './brand-mark.svg?inline';
 
-export interface IconProps {
+interface IconProps {
   /** Width and height in pixels. */
   size?: number;
   className?: string;

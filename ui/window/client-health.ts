@@ -14,7 +14,7 @@ export const PHASE_TEXT: Readonly<Record<SyncEntry['phase'], string>> = {
 const isBad = ({ phase }: SyncEntry) => phase === 'error' || phase === 'blocked';
 const isWarning = ({ phase }: SyncEntry) => phase === 'paused' || phase === 'offline';
 
-export interface ClientHealth {
+interface ClientHealth {
   readonly tone: 'ok' | 'warn' | 'err';
   readonly summary: string;
   /** What it comes from; empty when all is well. */

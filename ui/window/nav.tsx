@@ -17,8 +17,8 @@ import {
 } from '../widgets/icons';
 import type { PageLoader } from '../widgets/LazyPage';
 
-export type NavGroup = 'book' | 'tools' | 'more' | 'hidden';
-export type Tint = 'violet' | 'emerald' | 'pink' | 'amber' | 'cyan';
+type NavGroup = 'book' | 'tools' | 'more' | 'hidden';
+type Tint = 'violet' | 'emerald' | 'pink' | 'amber' | 'cyan';
 
 export interface NavEntry {
   readonly route: string;
@@ -39,7 +39,7 @@ export interface NavEntry {
  * The pages of the main window, in the order of the side bar. Each is loaded when it is first opened:
  * `page: () => import('../bookpage/BookPage')`, with the page as the module's default export.
  */
-export const NAV: readonly NavEntry[] = [
+const NAV: readonly NavEntry[] = [
   {
     route: 'dashboard',
     label: '概览',

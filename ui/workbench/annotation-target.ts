@@ -19,7 +19,7 @@ interface DraftSelection {
 }
 
 /** What the annotations beside the text are about. */
-export interface AnnotationTarget extends DraftSelection {
+interface AnnotationTarget extends DraftSelection {
   readonly chapter: number;
   readonly nodeId: string;
   readonly path: string;

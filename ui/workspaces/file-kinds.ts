@@ -20,7 +20,7 @@ import {
   IconSync,
 } from '../widgets/icons';
 
-export type FileKind = 'dir' | 'md' | 'txt' | 'doc' | 'sheet' | 'img' | 'code' | 'other';
+type FileKind = 'dir' | 'md' | 'txt' | 'doc' | 'sheet' | 'img' | 'code' | 'other';
 
 interface Typed {
   readonly type: NodeType;
@@ -62,7 +62,7 @@ const CAT_EXTS: Readonly<Record<string, readonly string[]>> = {
   code: ['ts', 'tsx', 'js', 'jsx', 'json', 'py', 'cs', 'cpp', 'java', 'go', 'rs', 'sh', 'html', 'css'],
 };
 
-export interface FileCategory {
+interface FileCategory {
   readonly key: string;
   readonly label: string;
   readonly icon: Icon;

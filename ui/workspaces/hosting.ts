@@ -20,7 +20,7 @@ type HostingKind =
   | 'elsewhere'
   | 'elsewhere-offline';
 
-export interface Hosting {
+interface Hosting {
   readonly kind: HostingKind;
   readonly pill: string;
   readonly tip: string;

@@ -47,7 +47,7 @@ const SKIP_TEXT: Readonly<Record<string, SkipText>> = {
   excluded: { label: '命中排除规则', hint: '被空间的排除规则忽略，可在空间设置中修改排除规则' },
 };
 
-export interface SkipGroup extends SkipText {
+interface SkipGroup extends SkipText {
   readonly reason: string;
   readonly files: readonly SkippedEntry[];
 }

@@ -9,7 +9,7 @@ type ActivePhase = keyof typeof PHASE_LABEL;
 export const isSyncing = (snap: SyncReport | null | undefined): boolean =>
   snap != null && Object.hasOwn(PHASE_LABEL, snap.phase);
 
-export interface SyncProgress {
+interface SyncProgress {
   /** From 3 to 100; none while nobody knows how much is left. */
   readonly percent: number | null;
   readonly parts: readonly string[];

@@ -14,7 +14,7 @@ const BUSY_RETRIES = 30;
 export type QueueOutcome = 'ok' | 'stopped' | 'error';
 
 /** What the queue asks of the chats whose messages it holds. */
-export interface QueuedChats {
+interface QueuedChats {
   isRunning(chatId: string): boolean;
   /** Resolves when the turn has started. */
   send(chatId: string, text: string, model: ModelRef | null, fresh: boolean): Promise<unknown>;

@@ -11,7 +11,7 @@ const SUMMARY_CHARS = 300;
 /** A tool's end still carries the runtime's display record, which tells what a write did. */
 type RawEvent = AgentEvent | (Extract<AgentEvent, { type: 'tool_end' }> & { readonly display?: unknown });
 
-export interface TranslationState {
+interface TranslationState {
   /** Trouble with the model service was reported and no request has succeeded since. */
   faultOpen: boolean;
 }

@@ -7,7 +7,7 @@ import { SCRIPT_HOST_SWITCH } from './runtime-launch';
 /** How long the runtime waits for a hook, and the driver for the guard's answer to its probe. */
 const HOOK_TIMEOUT_MS = 15_000;
 
-export interface HomeOptions {
+interface HomeOptions {
   readonly homeDir: string;
   /** The executable that runs scripts. */
   readonly scriptHost: string;

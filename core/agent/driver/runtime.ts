@@ -33,7 +33,7 @@ const STDERR_TAIL_LINES = 40;
 /** The loopback's discard port: the runtime needs no endpoint of its own, and must not find one. */
 const DEAD_ENDPOINT = 'http://127.0.0.1:9';
 
-export interface RuntimeOptions {
+interface RuntimeOptions {
   readonly info: RuntimeInfo;
   readonly runsDir: string;
   readonly homeDir: string;

@@ -11,7 +11,7 @@ import { writeAgentTemplates } from './kit';
 import { cronLine, entryName } from './schedule-entry';
 
 /** What the installation needs of the central object. */
-export interface SchedulerHost {
+interface SchedulerHost {
   readonly store: { getBinding(workspaceId: string): { readonly localPath: string } | null };
   readonly api: { readonly apiBase: string };
   readonly bridge: { getToken(): string };

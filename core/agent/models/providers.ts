@@ -18,7 +18,7 @@ import type { ApiClient } from '../../net/api-client';
 import type { RunProvider } from '../driver/runtime-launch';
 import { namesTextModel, withGatewayModels } from './gateway-models';
 
-export interface ProvidersDeps {
+interface ProvidersDeps {
   getSetting<T>(key: string, fallback: T): T;
   setSetting(key: string, value: unknown): void;
   keyGet(key: string): string | null;
@@ -39,7 +39,7 @@ export interface ResolvedModel {
   readonly provider: RunProvider;
 }
 
-export interface UsableModel {
+interface UsableModel {
   readonly ref: ModelRef;
   readonly label: string;
   readonly source: ModelSource;

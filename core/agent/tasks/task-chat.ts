@@ -88,7 +88,7 @@ export class TaskChat {
   }
 }
 
-export interface TaskChatStart {
+interface TaskChatStart {
   readonly workspaceId: string;
   readonly title: string;
   readonly model: ResolvedModel;

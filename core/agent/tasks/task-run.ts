@@ -65,7 +65,7 @@ const PAGE_KINDS: ReadonlySet<WritingJobKind> = new Set([
   'short-cloud-attach',
 ]);
 
-export interface TaskServices {
+interface TaskServices {
   readonly deps: LocalAgentDeps;
   readonly slots: RunSlots;
   readonly pushes: ChatPushes;

@@ -42,7 +42,7 @@ export function rewrittenInBook(root: string, { changedFiles, movedFiles }: Agen
   return changedInBook(root, { changedFiles: changedFiles.filter((path) => !moved.has(path)) });
 }
 
-export interface TurnRecord {
+interface TurnRecord {
   readonly result: AgentRunResult;
   readonly outcome: TurnOutcome;
   readonly modelLabel: string;

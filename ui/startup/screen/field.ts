@@ -48,7 +48,7 @@ interface Column {
   readonly sp: number;
 }
 
-export interface Composition {
+interface Composition {
   readonly motes: readonly Mote[];
   readonly ribbons: readonly Ribbon[];
   readonly columns: readonly Column[];
