@@ -1,6 +1,12 @@
 import { readdir, readFile, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { chapterPathIn, chapterSummaryPath, nameChapterIn, pad3 } from '../../common/chapter-review';
+import {
+  chapterPathIn,
+  chapterSummaryPath,
+  nameChapterIn,
+  pad3,
+  SIDE_FILES,
+} from '../../common/chapter-review';
 import { type ChapterCand, chapterOfPath, manuscriptOf, scanChapterCands } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
 import { nameOf, parentOf, toNfc } from '../../common/paths';
@@ -17,7 +23,7 @@ import { type ReviewDeps, replaceSideFile } from './chapter-review';
 import type { HostedWorkspace } from './hosted-workspace';
 
 /** The folders in which the application keeps files by a chapter's number. */
-const SIDE_DIRS = ['写作任务', '章节结算'];
+const SIDE_DIRS: readonly string[] = [...new Set(Object.values(SIDE_FILES).map(({ folder }) => folder))];
 /** A phone looks for these under the number with which it began its job. */
 const OF_PHONE = /^手机确认-/;
 

@@ -72,8 +72,6 @@ interface SettleApplied {
   readonly summaryWritten: boolean;
 }
 
-const summaryRelPath = chapterSummaryPath;
-
 const HOOK_NOTES_MAX = 2000;
 
 /** The notes of a hook with one more event; the oldest ones make room. */
@@ -210,7 +208,7 @@ type Applying = SettleContext & {
 const firstLine = (text: string): string => splitLines(text.trim())[0] ?? '';
 
 async function hasSummary({ invoke, workspaceId, chapterNo, chapterPath }: SettleContext): Promise<boolean> {
-  const text = await readWritingFile(invoke, workspaceId, summaryRelPath(chapterNo));
+  const text = await readWritingFile(invoke, workspaceId, chapterSummaryPath(chapterNo));
   return splitLines(text ?? '').includes(fileLine(chapterPath));
 }
 
@@ -419,7 +417,7 @@ export async function otherSettled(
   workspaceId: string,
   { ch, path }: { readonly ch: number; readonly path: string },
 ): Promise<string | null> {
-  const summary = await readWritingFile(invoke, workspaceId, summaryRelPath(ch));
+  const summary = await readWritingFile(invoke, workspaceId, chapterSummaryPath(ch));
   const settled = chapterPathIn(summary);
   if (settled === null || settled === path) return null;
   return (await readWritingFile(invoke, workspaceId, settled)) === null ? null : settled;
@@ -432,7 +430,7 @@ async function saveSummary(
   selection: SettleSelection,
 ): Promise<boolean> {
   const { invoke, workspaceId, chapterNo } = context;
-  const path = summaryRelPath(chapterNo);
+  const path = chapterSummaryPath(chapterNo);
   const marker = settlementReviewPath(chapterNo);
   try {
     const summary = await readStoredText(invoke, workspaceId, path);

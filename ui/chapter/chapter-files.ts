@@ -5,7 +5,6 @@ import {
   chapterAuditPath,
   chapterSummaryPath,
   isOutdatedSummary,
-  pad3,
   settlementReviewPath,
 } from '../../common/chapter-review';
 import { messageOf } from '../../common/errors';
@@ -13,7 +12,7 @@ import { toLf } from '../../common/text';
 import { madeTo } from '../../common/write-base';
 import { isPending } from '../book/agent-json';
 import { keepCopy } from '../book/keep-copy';
-import { assistantDraftPath, previousDraftPath } from '../book/layout';
+import { assistantDraftPath, previousDraftPath, previousPlanPath } from '../book/layout';
 import type { PlanTexts } from '../book/scene-plan';
 import { isSameFile, readStoredText, readWritingFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
@@ -112,8 +111,6 @@ export const backUpDraft = (
   text: string,
   at = new Date(),
 ): Promise<string | null> => keepCopy(invoke, workspaceId, previousDraftPath(chapter), text, at);
-
-const previousPlanPath = (chapter: number): string => `写作任务/第${pad3(chapter)}章-场景规划-上一版.md`;
 
 /** Keeps the author's plan of a chapter before the assistant's takes its place, in a form that can be read back. */
 export const backUpPlan = (

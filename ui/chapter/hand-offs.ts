@@ -1,9 +1,10 @@
 /** Hands the stages of a chapter to the assistant, and puts into the book's folder what must be there before. */
 
-import { chapterAuditPath, chapterTaskPath, pad3 } from '../../common/chapter-review';
+import { chapterAuditPath, chapterTaskPath } from '../../common/chapter-review';
 import { messageOf } from '../../common/errors';
 import { isPending } from '../book/agent-json';
 import { targetWordsOf } from '../book/book-profile';
+import { previousDraftPath } from '../book/layout';
 import { readChapterFile } from '../book/writing-file';
 import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding';
 import { isLocallyHosted } from '../state/host-state';
@@ -29,7 +30,7 @@ const NOT_HOSTED =
 
 const rewriteQuestion = (chapter: number, draft: string): InlineConfirmOptions => ({
   title: `第 ${chapter} 章已有草稿`,
-  message: `约 ${chapterWords(draft)} 字，云端助手 会覆盖它。\n覆盖前会先备份到「写作任务/第${pad3(chapter)}章-上一版.md」。`,
+  message: `约 ${chapterWords(draft)} 字，云端助手 会覆盖它。\n覆盖前会先备份到「${previousDraftPath(chapter)}」。`,
   okText: '备份后重写',
   danger: true,
 });

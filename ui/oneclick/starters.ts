@@ -1,4 +1,3 @@
-import { canBackfill } from '../book/next-action';
 /** Begins a run: reads where the book stands, and refuses what would not fit it. */
 
 import { chapterSummaryPath, isOutdatedSummary } from '../../common/chapter-review';
@@ -8,6 +7,7 @@ import { parseAnchorCard } from '../book/anchor-card';
 import { canonBaseOf } from '../book/book-records';
 import { ANCHOR_PATH, LADDER_PATH } from '../book/layout';
 import { deriveManuscript, settledFiles } from '../book/manuscript';
+import { canBackfill } from '../book/next-action';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { ensurePlanPresets, savePlanPresetChoice } from '../library/plan-presets';

@@ -1,6 +1,6 @@
 /** Prompts about chapters: their scenes, their settlement, the next stretch of the plan, and the author's taste. */
 
-import { pad3, settlePendingPath } from '../../common/chapter-review';
+import { settlePendingPath } from '../../common/chapter-review';
 import { keepCopy } from '../book/keep-copy';
 import { forgetText } from '../book/kept-text';
 import {
@@ -8,6 +8,7 @@ import {
   chapterPlanningPath,
   EDIT_LOG_PATH,
   PREFERENCE_PATH,
+  previousIntentPath,
   STEP7_PATH,
   segmentPath,
 } from '../book/layout';
@@ -28,8 +29,6 @@ import { localDay } from '../state/time';
 import { type ComposeDeps, type ComposedPrompt, skillNames } from './compose';
 import { readPhoneChapterExclusions } from './exclusions';
 import { JobRejected } from './job-rejected';
-
-const previousIntentPath = (chapter: number) => `写作任务/第${pad3(chapter)}章-本章意图-上一版.md`;
 
 export async function composeSettle(
   chapter: number,

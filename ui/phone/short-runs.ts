@@ -1,4 +1,3 @@
-import { notReady } from './engine-runs';
 /** Starts, steers and follows short-story runs for the phone. */
 
 import { messageOf } from '../../common/errors';
@@ -17,6 +16,7 @@ import { changeCardTitle, renameStory } from '../short/story-title';
 import { steerOnce } from './answered';
 import { applyShortCommand } from './apply-short-command';
 import type { EngineRuns } from './engine-runs';
+import { notReady } from './engine-runs';
 import type { PhoneDeps } from './phone-deps';
 import { closed, type PhoneAnswer, waiting } from './phone-job';
 import { shortNoRunReply, shortNotStartedReply, shortProgressText, shortReplyBody } from './phone-replies';

@@ -1,4 +1,5 @@
-import { chapterAuditPath, pad3 } from '../../common/chapter-review';
+import { chapterAuditPath } from '../../common/chapter-review';
+import { previousDraftPath } from '../book/layout';
 import { UnreadableResult } from '../book/UnreadableResult';
 import { WaitingForResult } from '../book/WaitingForResult';
 import { Badge } from '../widgets/Badge';
@@ -149,7 +150,7 @@ function Revision({ bench }: PartProps) {
           >
             按勾选的 {picked} 条意见修订
           </Button>
-          <p className={styles.dim}>改之前会备份到「写作任务/第{pad3(flow.chapter)}章-上一版.md」</p>
+          <p className={styles.dim}>改之前会备份到「{previousDraftPath(flow.chapter)}」</p>
         </div>
       )}
     </div>
