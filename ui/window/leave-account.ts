@@ -15,7 +15,11 @@ export async function leaveAccount(word?: string): Promise<void> {
   if (HOLDS_ONE_FILE || !authenticated) return;
   if (IS_AGENT_LIVE_WINDOW) return window.close();
   if (word) sessionStorage.setItem(LAST_WORD, word);
+  // A form that is filled in at once would be gone with this page.
+  useApp.setState({ booted: false });
   await writeUnsaved();
+  const isKept = ({ defaultPrevented }: Event) => useApp.setState({ booted: defaultPrevented });
+  window.addEventListener('beforeunload', isKept, { once: true });
   location.reload();
 }
 

@@ -176,11 +176,16 @@ test.each([
   ['a sign-out in another window', 'auth:signed-out', undefined],
 ] as const)('%s ends the page, which says what there is to say', async (_, name, word) => {
   const reload = vi.spyOn(location, 'reload').mockImplementation(() => {});
-  useApp.setState({ authenticated: true });
+  useApp.setState({ booted: true, authenticated: true });
   push(name, {});
-  expect(useApp.getState().authenticated).toBe(false);
+  // Nobody fills in a form on a page that is about to go.
+  expect(useApp.getState()).toMatchObject({ booted: false, authenticated: false });
   expect(toastText()).toBe(word);
   await vi.waitFor(() => expect(reload).toHaveBeenCalledOnce());
+  const leaving = new Event('beforeunload', { cancelable: true });
+  leaving.preventDefault();
+  window.dispatchEvent(leaving);
+  expect(useApp.getState().booted).toBe(true);
 
   useApp.setState({ toast: null });
   sayLastWord();
