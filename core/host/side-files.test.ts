@@ -98,7 +98,7 @@ const BY_NUMBER: readonly (readonly Step[])[] = [
     ['戊', 5],
   ],
 ];
-/** Where titles tell chapters apart, two may have one number for a while. */
+/** Where titles tell chapters apart, two may have one number for a while, and their headings change along. */
 const BY_TITLE: typeof BY_NUMBER = [
   ...BY_NUMBER,
   [
@@ -112,6 +112,8 @@ const BY_TITLE: typeof BY_NUMBER = [
 ];
 
 const textOf = (name: string) => `${name}的正文${'。'.repeat(NAMES.indexOf(name))}`;
+
+const headed = (name: string, chapter: number) => `# 第${chapter}章 ${name}\n\n${textOf(name)}`;
 
 function settle(name: string, chapter: number, path: string): void {
   const summary = `# 第 ${chapter} 章结算\n- 文件：\`${path}\`\n## 摘要\n${name}的事`;
@@ -127,7 +129,7 @@ function found(): Record<string, number> {
       const summary = readFileSync(at(chapterSummaryPath(chapter)), 'utf8');
       const about = /^(.)的事$/m.exec(summary)![1]!;
       expect(summary).toContain(`# 第 ${chapter} 章结算`);
-      expect(readFileSync(at(chapterPathIn(summary)!), 'utf8')).toBe(textOf(about));
+      expect(readFileSync(at(chapterPathIn(summary)!), 'utf8')).toContain(textOf(about));
       const audit = JSON.parse(readFileSync(at(chapterAuditPath(chapter)), 'utf8'));
       expect(audit).toEqual({ chapter, about });
       return [about, chapter];
@@ -172,8 +174,8 @@ describe.each(WAYS)('chapters that get other numbers %s', (_, hands, during) => 
             continue;
           }
           const path = pathOf(name, chapter);
-          if (old === undefined) writeFileSync(at(path), textOf(name));
-          else await hands.move(pathOf(name, old), path);
+          if (old !== undefined) await hands.move(pathOf(name, old), path);
+          if (old === undefined || deeds === BY_TITLE) writeFileSync(at(path), headed(name, chapter));
           numbers.set(name, chapter);
         }
       });

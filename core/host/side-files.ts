@@ -10,6 +10,7 @@ import {
 import { type ChapterCand, chapterOfPath, manuscriptOf, scanChapterCands } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
 import { nameOf, parentOf, toNfc } from '../../common/paths';
+import type { TreeNode } from '../../common/records/node';
 import type { ChapterMoves } from '../../common/records/sync';
 import { filesIn } from '../../common/tree';
 import { makeFolders } from '../disk/atomic-write';
@@ -49,11 +50,21 @@ interface Shift {
 
 type Chapters = readonly ChapterCand[];
 
-/** The other chapters with the number of this one, in its own folder or in an earlier volume. */
-const rivalsOf = (own: ChapterCand, chapters: Chapters): Chapters =>
-  chapters.filter(
-    (cand, at) => cand.ch === own.ch && cand !== own && (cand.dir === own.dir || at < chapters.indexOf(own)),
-  );
+/** Finds the other chapters with the number of one, in its own folder or in an earlier volume. */
+function rivalsIn(chapters: Chapters): (own: ChapterCand) => Chapters {
+  const numbers = new Map<number, ChapterCand[]>();
+  for (const cand of chapters) {
+    const namesakes = numbers.get(cand.ch);
+    if (namesakes) namesakes.push(cand);
+    else numbers.set(cand.ch, [cand]);
+  }
+  return (own) => {
+    const namesakes = numbers.get(own.ch)!;
+    const isRival = (cand: ChapterCand, at: number) =>
+      cand !== own && (cand.dir === own.dir || at < namesakes.indexOf(own));
+    return namesakes.filter(isRival);
+  };
+}
 
 /** The chapters whose side files wait until their number is free, by path. */
 const WAITING = 'chapters-waiting:';
@@ -123,7 +134,13 @@ async function planShifts(
   const formerPaths = new Map(moves.map(({ from, to }) => [to, from]));
   // A file that took the place of a deleted one is still listed where it was.
   const left = new Set(moves.flatMap(({ from }) => (formerPaths.has(from) ? [] : from)));
-  const files = filesIn(tree).filter(({ path }) => !left.has(path));
+  const listed = filesIn(tree).filter(({ path }) => !left.has(path));
+  const known = new Set(listed.map(({ path }) => path));
+  const missing = [...formerPaths.keys()].filter((path) => !known.has(path));
+  const files = [
+    ...listed,
+    ...missing.map((path): TreeNode => ({ id: '', type: 'file', path, name: nameOf(path) })),
+  ];
   const formerFiles = files.map((file) => {
     const path = formerPaths.get(file.path);
     return path === undefined ? file : { ...file, path, name: nameOf(path) };
@@ -131,10 +148,11 @@ async function planShifts(
   const before = manuscriptOf(scanChapterCands(formerFiles), manuscriptDir).chapters;
   const now = manuscriptOf(scanChapterCands(files), manuscriptDir).chapters;
 
+  const [rivalsBefore, rivalsNow] = [rivalsIn(before), rivalsIn(now)];
   const oldChapters = new Map(before.map((cand) => [cand.path, cand]));
 
   const hasOwnNumber = async (own: ChapterCand): Promise<boolean> => {
-    const rivals = rivalsOf(own, before).filter(({ path }) => !waiting.includes(path));
+    const rivals = rivalsBefore(own).filter(({ path }) => !waiting.includes(path));
     if (rivals.length === 0) return true;
     const summary = await readFile(join(ws.root, chapterSummaryPath(own.ch)), 'utf8').catch(() => null);
     const settled = chapterPathIn(summary);
@@ -158,7 +176,7 @@ async function planShifts(
     const isWaiting = waiting.includes(path);
     if (!isWaiting && path === chapter.path) continue;
     const from = isWaiting ? waitingPlaceOf(path) : (await hasOwnNumber(old)) ? old.ch : NONE;
-    const isFree = from === chapter.ch || !(await isAnyThere(rivalsOf(chapter, now)));
+    const isFree = from === chapter.ch || !(await isAnyThere(rivalsNow(chapter)));
     if (!isFree && from === NONE) continue;
     const to = isFree ? chapter.ch : waitingPlaceOf(chapter.path);
     if (!isFree) stillWaiting.push(chapter.path);
@@ -187,7 +205,9 @@ async function carry(store: LocalStore, ws: HostedWorkspace, shifts: readonly Sh
   for (const { from, to, chapter } of shifts) {
     for (const { dir, name } of await sideFiles(from)) {
       const move = { from: `${dir}/${startOf(from)}${name}`, to: `${dir}/${startOf(to)}${name}` };
-      kinds.set(`${dir}/${name}`, [...(kinds.get(`${dir}/${name}`) ?? []), move]);
+      const kind = kinds.get(`${dir}/${name}`);
+      if (kind) kind.push(move);
+      else kinds.set(`${dir}/${name}`, [move]);
       if (chapter && to === chapter.ch) chapters.set(move.to, chapter);
     }
   }

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
-import { isWithin } from '../../common/paths';
+import { chapterHeadName, chapterOfPath, isNotesFolder } from '../../common/chapters';
+import { isWithin, nameOf, parentOf } from '../../common/paths';
 import { extOfPath } from '../../common/text';
 import { tempNameFor } from '../disk/atomic-write';
 import { Turns } from '../disk/turns';
@@ -92,6 +93,30 @@ async function findWrittenOn(
     if (stats.birthtimeMs > 0 && stats.birthtimeMs <= mtime_ms) found.push({ from, to });
   }
   return found.length === 1 ? found : [];
+}
+
+interface Placed {
+  readonly path: string;
+}
+
+/** Chapters that were changed as well when they got another number: their titles tell them. */
+function matchTitles(gone: readonly Placed[], come: readonly Placed[]): Move[] {
+  const arrivals = byTitle(come);
+  return [...byTitle(gone)].flatMap(([title, from]) => {
+    const to = arrivals.get(title);
+    return from && to ? [{ from, to }] : [];
+  });
+}
+
+/** Chapters by their titles; null where several have the same. */
+function byTitle(files: readonly Placed[]): Map<string, string | null> {
+  const found = new Map<string, string | null>();
+  for (const { path } of files) {
+    const isChapter = chapterOfPath(path) !== null && !isNotesFolder(parentOf(path));
+    const title = isChapter ? chapterHeadName(nameOf(path)) : '';
+    if (title !== '') found.set(title, found.has(title) ? null : path);
+  }
+  return found;
 }
 
 /** The folders that were moved as a whole: most of what was found again lies in one new folder as it lay in the old. */
@@ -240,6 +265,15 @@ async function follow(
   // Some disks number their files anew when they are plugged in: of several, one may have got the number of another.
   if (lost.length === 1) moves.push(...(await findWrittenOn(folder, lost[0]!, come)));
 
+  const found = new Set(moves.flatMap(({ from, to }) => [from, to]));
+  const isNew = ({ path, isDir }: Arrival) => !isDir && !found.has(path) && !folder.row(path);
+  moves.push(
+    ...matchTitles(
+      lost.filter(({ path }) => !found.has(path)),
+      come.filter(isNew),
+    ),
+  );
+
   const newFolders = come.filter(({ path, isDir }) => isDir && !folder.row(path)).map(({ path }) => path);
   const goneFolders = gone.filter(({ type }) => type === 'dir').map(({ path }) => path);
   const folders = matchFolders(moves, goneFolders, new Set(newFolders));
@@ -263,8 +297,8 @@ async function follow(
   const thirdPlace = (path: string) => tempNameFor(path).replaceAll('\\', '/');
   const steps = inOrder(others, (path) => folder.row(path) !== undefined, thirdPlace);
   for (const move of steps) record(move);
-  const found = new Set(moves.map(({ to }) => to));
-  const along = folders.flatMap((move) => movedFiles(folder, move)).filter(({ to }) => !found.has(to));
-  noteMoves(folder, [...moves, ...along]);
+  const told = new Set(moves.map(({ to }) => to));
+  const along = folders.flatMap((move) => movedFiles(folder, move)).filter(({ to }) => !told.has(to));
+  if (moves.length + along.length > 0) noteMoves(folder, [...moves, ...along]);
   return folders.length + steps.length;
 }
