@@ -8,7 +8,8 @@ export const CHAPTER_HEADING = new RegExp(
   String.raw`^(\uFEFF?#{1,6}[ \t]*第[0-9０-９${CN_NUM}]+[章回话話])([^\r\n]*)(?:\r?\n(?:[ \t]*\r?\n)*|$)`,
 );
 
-const bodyOf = (text: string) => toLf(text).replace(CHAPTER_HEADING, '');
+export const withoutHeading = (text: string) => toLf(text).replace(CHAPTER_HEADING, '');
 
 /** Whether only the heading differs: what was found out about such a chapter still holds. */
-export const isSameBody = (one: string, other: string): boolean => bodyOf(one) === bodyOf(other);
+export const isSameBody = (one: string, other: string): boolean =>
+  withoutHeading(one) === withoutHeading(other);

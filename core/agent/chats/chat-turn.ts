@@ -7,7 +7,13 @@ import { endTool } from '../../../common/agent/live';
 import { RunWork } from '../../../common/agent/run-work';
 import { messageOf } from '../../../common/errors';
 import { toolTarget, toRel } from '../driver/book-paths';
-import { includeRewindSystemChanges, pruneRewind, removeChatRewind, rewindDirOf } from '../driver/rewind';
+import {
+  includeRewindSystemChanges,
+  pruneRewind,
+  removeChatRewind,
+  rewindDirOf,
+  sameChapters,
+} from '../driver/rewind';
 import type { AgentRunHandle, AgentRunResult } from '../driver/runtime';
 import { forgetSession } from '../driver/sessions';
 import type { ResolvedModel } from '../models/providers';
@@ -224,8 +230,10 @@ export class ChatTurn {
     }
     try {
       if (workspaceId === COMMON_WS_ID) return outcome;
-      const marks = await deps.afterRun(workspaceId, rewrittenInBook(this.root, result));
       const dir = rewind && rewindDirOf(rewindBase, chatId, rewind.id);
+      const same = dir ? await sameChapters(dir, 'redo') : new Set<string>();
+      const files = rewrittenInBook(this.root, result).filter((path) => !same.has(path));
+      const marks = await deps.afterRun(workspaceId, files);
       if (dir) await includeRewindSystemChanges(dir, marks);
       return outcome;
     } finally {

@@ -322,10 +322,11 @@ test('a chapter that only got another number holds no other text, nor when that 
   const { agent } = room;
   const texts: string[][] = [];
   room.afterRun = (changed) => {
-    texts.push([...changed].sort());
+    texts.push(changed.filter((path) => existsSync(join(room.book, path))).sort());
     return [];
   };
   for (const chapter of [1, 2, 3]) room.write(`正文/${chapter}.md`, `第${chapter}章`);
+  room.write('正文/第7章 雨夜.md', '# 第7章 雨夜\n\n雨停了。');
   const { id } = await agent.createChat(room.space);
   const call = (name: string, input: object) => (): ScriptedAnswer => ({ calls: [{ name, input }] });
   script = [
@@ -335,14 +336,16 @@ test('a chapter that only got another number holds no other text, nor when that 
     call('Move', { old_path: '正文/1.md', new_path: '正文/0.md' }),
     call('Read', { file_path: '正文/0.md' }),
     call('Edit', { file_path: '正文/0.md', old_string: '第1章', new_string: '序' }),
+    call('Move', { old_path: '正文/第7章 雨夜.md', new_path: '正文/第8章 雨夜.md' }),
+    call('Read', { file_path: '正文/第8章 雨夜.md' }),
+    call('Edit', { file_path: '正文/第8章 雨夜.md', old_string: '第7章', new_string: '第8章' }),
     says('顺延好了'),
   ];
   await agent.send(id, '插一章');
   await room.turn(id, 1);
   const { rewind } = room.told(id)[1];
   await agent.rewindApply(id, rewind.id, 'undo');
-  const rewritten = ['正文/0.md', '正文/1.md', '正文/2.md'];
-  expect(texts).toEqual([rewritten, rewritten]);
+  expect(texts).toEqual([['正文/0.md', '正文/2.md'], ['正文/1.md']]);
 });
 
 test('a word to a running turn is not lost with the hook that was handing it over', async () => {

@@ -24,8 +24,8 @@ import {
   readRewind,
   removeChatRewind,
   rewindDirOf,
-  rewritten,
   type SystemChange,
+  sameChapters,
   takeBackMarks,
 } from '../driver/rewind';
 import type { OrvikRuntime } from '../driver/runtime';
@@ -309,7 +309,9 @@ export class LocalChats {
       if (!result.ok) return result;
       this.markRewound(chatId, rewindId, result.state);
       if (chat.workspace_id !== COMMON_WS_ID && record) {
-        const marks = await deps.afterRun(chat.workspace_id, rewritten(record));
+        const same = await sameChapters(dir, direction);
+        const files = record.entries.flatMap(({ rel }) => (same.has(rel) ? [] : rel));
+        const marks = await deps.afterRun(chat.workspace_id, files);
         await includeRewindSystemChanges(dir, marks);
         if (direction === 'undo') await this.unmark(dir, root, chat.workspace_id, marks);
       }

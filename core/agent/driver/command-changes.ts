@@ -6,7 +6,7 @@ import type { AgentEvent } from '../../../common/agent/events';
 const SKIPPED: ReadonlySet<string> = new Set(['.git', '.nimbra', 'node_modules']);
 
 /** What tells a text from every other one, by the path of its file. */
-export type Files = ReadonlyMap<string, string>;
+type Files = ReadonlyMap<string, string>;
 
 /** The paths to which a text was only moved, or from which it was moved away. */
 export function onlyMoved(before: Files, now: Files): ReadonlySet<string> {

@@ -15,16 +15,18 @@ import type {
   RewindStep,
   RewindUnsafeReason,
 } from '../../../common/agent/rewind';
+import { withoutHeading } from '../../../common/chapter-heading';
+import { chapterHeadName } from '../../../common/chapters';
 import { messageOf } from '../../../common/errors';
-import { isInsideFolder } from '../../../common/paths';
+import { isInsideFolder, nameOf } from '../../../common/paths';
 import { unifiedDiff } from '../../../common/text';
 import { atomicWrite } from '../../disk/atomic-write';
 import { sha256Of } from '../../disk/digest';
 import { isMissing, isThere } from '../../disk/presence';
 import { realPath } from '../../disk/real-path';
+import { decodeText } from '../../disk/text-file';
 import { ownWrite, undoKeyOf } from '../../disk/turn-writes';
 import { toRel } from './book-paths';
-import { type Files, onlyMoved } from './command-changes';
 
 /** Of larger files no copy is kept, so that a turn that touches one cannot be undone. */
 export const REWIND_MAX_BYTES = 5 * 1024 * 1024;
@@ -65,12 +67,35 @@ export async function readRewind(dir: string): Promise<RewindRecord | null> {
   }
 }
 
-/** The files to which undoing or repeating a turn gives another text than any had. */
-export function rewritten({ entries }: RewindRecord): string[] {
-  const textsOf = (hash: 'beforeHash' | 'afterHash'): Files =>
-    new Map(entries.flatMap((entry) => (entry[hash] === null ? [] : [[entry.rel, entry[hash]] as const])));
-  const moved = onlyMoved(textsOf('beforeHash'), textsOf('afterHash'));
-  return entries.flatMap(({ rel }) => (moved.has(rel) ? [] : rel));
+/**
+ * The chapters that a turn, or its undoing, leaves with the text that they had: only the heading has changed, or the
+ * number. What follows a chapter to another number knows it by its text or its title.
+ */
+export async function sameChapters(dir: string, direction: RewindDirection): Promise<ReadonlySet<string>> {
+  const states = ((await readRewind(dir))?.entries ?? []).map((entry) => {
+    const { rel, backup, beforeHash, afterBackup, afterHash } = entry;
+    const [before, after] = [
+      { rel, file: backup && join(dir, 'b', backup), hash: beforeHash },
+      { rel, file: afterBackup && join(dir, 'a', afterBackup), hash: afterHash },
+    ];
+    return direction === 'undo' ? { old: after, now: before } : { old: before, now: after };
+  });
+  const bodyOf = async ({ file, hash }: { readonly file: string | null; readonly hash: string | null }) =>
+    (file && withoutHeading(decodeText(await readFile(file)).text).trim()) || hash;
+  const known = new Map<string, { readonly rel: string; readonly hash: string | null }>();
+  for (const { old } of states) {
+    const body = await bodyOf(old);
+    if (body !== null) known.set(body, old);
+  }
+  const same = new Set<string>();
+  for (const { now } of states) {
+    const old = known.get((await bodyOf(now)) ?? '');
+    if (!old) continue;
+    const title = chapterHeadName(nameOf(now.rel));
+    const isKnown = old.hash === now.hash || (title !== '' && title === chapterHeadName(nameOf(old.rel)));
+    if (old.rel === now.rel || isKnown) same.add(now.rel);
+  }
+  return same;
 }
 
 const writeRecord = (dir: string, record: RewindRecord) =>
