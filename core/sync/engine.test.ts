@@ -501,6 +501,13 @@ test('a link back to a folder above it ends the walk there, one out of the folde
   expect(await prescan()).toMatchObject({ files: 1, dirs: 2 });
 });
 
+test('a whole disk is refused before anybody has counted it', async () => {
+  for (const path of ['a.md', '卷一/b.md', '卷一/c.md']) write(path);
+  const folder = new HostedFolder(desk.binding.workspaceId, desk.root, desk.store, []);
+  expect(await folder.prescan(4)).toMatchObject({ total: 4 });
+  await expect(folder.prescan(3)).rejects.toMatchObject({ code: 'FOLDER_TOO_LARGE' });
+});
+
 test('names that differ by case, or that no system takes, are listed and left out by every scan', async () => {
   for (const path of ['Ch1.md', 'ch1.md', 'a:b.md', 'ok.md', 'x.bak', 'dir/y.md']) write(path);
   desk.engine.setGateContext(['*.bak']);

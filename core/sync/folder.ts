@@ -17,6 +17,9 @@ export interface FolderEntry extends Pick<ScanEntry, 'isDir' | 'size' | 'mtimeMs
   readonly row: LocalIndexRow | undefined;
 }
 
+/** Whoever picks a whole disk must hear of it soon: some of its system's folders never end. */
+const BINDABLE_ENTRIES = 200_000;
+
 /** A bound folder as the catalogue sees it: which of its entries belong there, and what the baseline knows of them. */
 export class HostedFolder {
   private rules: ExcludeMatcher;
@@ -140,8 +143,8 @@ export class HostedFolder {
   }
 
   /** What binding the folder would report; changes nothing. */
-  async prescan(): Promise<PrescanResult> {
-    const { entries } = await this.scan('none');
+  async prescan(most = BINDABLE_ENTRIES): Promise<PrescanResult> {
+    const { entries } = await this.scan('none', most);
     const conflicts = detectCaseConflicts(entries.map((entry) => entry.relPath));
     const counts = { files: 0, dirs: 0, bytes: 0 };
     const skipped: PrescanResult['skipped'][number][] = [];
@@ -164,8 +167,9 @@ export class HostedFolder {
    * The folder's entries. Digests of unchanged files come from the baseline; where entries are only compared with that,
    * nobody needs those of a file that it does not have in this size.
    */
-  scan(digests: 'all' | 'compared' | 'none'): Promise<FolderScan> {
+  scan(digests: 'all' | 'compared' | 'none', most?: number): Promise<FolderScan> {
     return walkFolder(this.root, {
+      most,
       exclude: this.rules,
       digestOf: (relPath, size, mtimeMs) => {
         if (digests === 'none') return null;

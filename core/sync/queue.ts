@@ -17,6 +17,7 @@ import {
   PERMANENT_INDEX_ERRORS,
   REPORT_MAX,
 } from './reporter';
+import { Spellings } from './spellings';
 import type { EngineState } from './state';
 
 const STOP_WAIT_MS = 3000;
@@ -229,11 +230,12 @@ export class ReportQueue {
   ): Promise<unknown[]> {
     const failures = await this.applyIndex(paths, found);
     let hasMoved = false;
+    const spellings = new Spellings(this.folder);
     for (const [at, path] of paths.entries()) {
       if (codeOf(failures[at]) !== 'PATH_CASE_CONFLICT') continue;
       try {
         // The folder that was in its way may have been in the way of an earlier one, too.
-        hasMoved = (await this.followRespelling(path)) || hasMoved;
+        hasMoved = (await this.followRespelling(path, spellings)) || hasMoved;
         if (hasMoved) [failures[at]] = await this.applyIndex([path]);
       } catch (error) {
         failures[at] = error;
@@ -246,18 +248,17 @@ export class ReportQueue {
    * A name of which only the letter case was changed is still in the catalogue as it was, where it keeps the new
    * spelling out. Moves it, with everything that hangs on it; false when nothing was in the way but another file.
    */
-  private async followRespelling(path: string): Promise<boolean> {
+  private async followRespelling(path: string, spellings: Spellings): Promise<boolean> {
     const { store, workspaceId } = this.folder;
     let hasMoved = false;
     const segments = path.split('/');
     for (let depth = 1; depth <= segments.length; depth++) {
       const place = segments.slice(0, depth).join('/');
-      const former = store
-        .indexPaths(workspaceId)
-        .find((known) => known !== place && known.toLowerCase() === place.toLowerCase());
+      const former = spellings.otherOf(place);
       if (!former || (await holdsPath(this.folder.root, former))) continue;
       await this.indexer.move(former, place);
       store.renameIndexPrefix(workspaceId, former, place);
+      spellings.forget();
       hasMoved = true;
     }
     return hasMoved;

@@ -25,6 +25,8 @@ interface WalkOptions {
   readonly exclude: ExcludeMatcher;
   /** The digest that is known for a file of this size and time, "unknown" to have it read, null when nobody asks. */
   readonly digestOf: (relPath: string, size: number, mtimeMs: number) => string | null;
+  /** A folder with more entries is refused. */
+  readonly most?: number;
 }
 
 export interface FolderScan {
@@ -52,7 +54,7 @@ const OLDEST_IN_USE = performance.timeOrigin - 5_000;
 
 /** Everything in the folder that the exclude rules leave, depth first in name order, each folder before its contents. */
 export async function walkFolder(root: string, options: WalkOptions): Promise<FolderScan> {
-  const { exclude, digestOf } = options;
+  const { exclude, digestOf, most = Number.POSITIVE_INFINITY } = options;
   const reader = new DiskReader();
   const entries: ScanEntry[] = [];
   const unknown: { relPath: string; sha256: string | null }[] = [];
@@ -100,6 +102,10 @@ export async function walkFolder(root: string, options: WalkOptions): Promise<Fo
     let at = 0;
     for (const { entry, folder } of kept) {
       entries.push(entry);
+      if (entries.length > most) {
+        const text = `这个文件夹里的文件和子文件夹超过 ${most / 10_000} 万个，不像一本书的文件夹，没有绑定。请选书稿所在的文件夹`;
+        throw new CodedError('FOLDER_TOO_LARGE', text);
+      }
       if (!folder) continue;
       // Side by side, since a question to the thread costs more than most folders.
       if (at % LISTED_AT_ONCE === 0) {

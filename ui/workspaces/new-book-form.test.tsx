@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
 import { loadBookProfile } from '../book/book-profile';
 import { useApp } from '../state/app-store';
+import { setConfirmHost } from '../widgets/confirm';
 import { type NewBookForm, useNewBookForm } from './new-book';
 
 /** What the core answers on each channel, and what it was asked. */
@@ -73,6 +74,22 @@ test('a folder that could not be bound costs no second space', async () => {
   expect(onDone).toHaveBeenCalledExactlyOnceWith('w1');
   expect(onClose).toHaveBeenCalledOnce();
 });
+
+test.each([true, false])(
+  'a folder with far more files than a book is bound only when it is meant: %s',
+  async (yes) => {
+    answers['binding:prescan'] = () => ({ localPath: '/', files: 80_000, bytes: 1, skipped: [] });
+    const ask = vi.fn(async () => yes);
+    setConfirmHost(ask);
+    await step(() => form.setTitle('夜雨'));
+    await step(() => form.choose());
+    await step(() => form.create());
+    setConfirmHost(null);
+    expect(ask).toHaveBeenCalledOnce();
+    expect(requestsOf('binding:create')).toHaveLength(yes ? 1 : 0);
+    expect(form.err).toBe(yes ? '' : '没有绑定，请换一个文件夹');
+  },
+);
 
 test.each([
   ['/书/夜雨', true],
