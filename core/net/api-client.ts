@@ -130,7 +130,7 @@ import type {
   WorkspaceStats,
 } from '../../common/records/workspace';
 import { sha256Of } from '../disk/digest';
-import { at, joinPages, listOf, ofThisPlatform, toEntry, withPrefix } from './api-replies';
+import { at, itemsIn, joinPages, ofThisPlatform, toEntry, withPrefix } from './api-replies';
 import { ApiError, ApiSession, noAnswer, type Query } from './api-session';
 
 /** Work on this computer goes on behind these calls; one that is never answered must end all the same. */
@@ -180,7 +180,7 @@ export class ApiClient extends ApiSession {
    */
   async workspaces(): Promise<readonly WorkspaceDto[]> {
     const path = '/api/v1/workspaces';
-    const list = listOf<WorkspaceDto>(await this.get(path, undefined, HOSTING_MS));
+    const list = itemsIn<WorkspaceDto>(await this.get(path, undefined, HOSTING_MS));
     if (!list) throw noAnswer('reply without a list of workspaces', path, this.apiBase);
     if (!list.isWhole) throw new ApiError('LIST_INCOMPLETE', '空间列表没有读全', 200, list.items);
     return list.items;

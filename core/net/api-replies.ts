@@ -42,7 +42,7 @@ export function joinPages(pages: readonly TextPage[]): string {
 }
 
 /** The items of a reply, and whether it holds them all; null for a reply without any list. */
-export function listOf<T>(
+export function itemsIn<T>(
   reply: unknown,
 ): { readonly items: readonly T[]; readonly isWhole: boolean } | null {
   if (Array.isArray(reply)) return { items: reply, isWhole: true };

@@ -213,6 +213,12 @@ function parseResources(line: string): GrowthResources {
 const LEDGER_HEADING = /^## (爽点|本章推进|人物状态|未了结|情绪)\s*$/;
 const REVIEW_HEADING = /^## 期待复盘/;
 
+/** The summary of a settled chapter as its file holds it. */
+export interface Recap {
+  readonly chapter: number;
+  readonly text: string;
+}
+
 /** What prompts quote of a settled chapter: its summary, foreshadowing and growth, without the other ledgers. */
 export function trimRecap(text: string): string {
   let skipsUpTo: RegExp | null = null;

@@ -4,6 +4,7 @@ import type { WritingForm } from '../../common/records/writing-job';
 import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
 import { extractAgentJson } from '../book/agent-json';
 import { type AnchorCard, anchorBlock } from '../book/anchor-card';
+import type { Recap } from '../book/summary';
 import { genreBlock } from '../library/genres';
 import { type ProseSkillBlock, proseBlock } from '../library/prose-skill';
 import { boundSkillBlock } from '../library/skill-binding';
@@ -17,7 +18,6 @@ import {
   knowledgeBlocks,
   methodBlocks,
   type PackDigest,
-  type Recap,
   recapLines,
   section,
   splitHooks,

@@ -14,6 +14,7 @@ import { type ReadBookFile, readPastSummary } from '../book/past-summary';
 import { emptyPlan, type HookPlan } from '../book/plan-rows';
 import { type ChapterPlan, type ChapterProblem, planBudgetError, planningText } from '../book/scene-plan';
 import { listSegments, type SegmentRef } from '../book/segment-plans';
+import type { Recap } from '../book/summary';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { type GenreProfile, genreRulesFor } from '../library/genres';
@@ -36,7 +37,7 @@ import {
   partitionKnowledge,
   STYLE_PINNED,
 } from './digests';
-import type { PackDigest, Recap } from './prompt-blocks';
+import type { PackDigest } from './prompt-blocks';
 import type { PackSkill } from './prompts';
 import { loadStoryContext, type StoryContext } from './story-context';
 import {

@@ -5,17 +5,11 @@ import type { PlanHint } from '../book/hook-plan';
 import { THRILL_LEVEL_LABEL } from '../book/ledgers';
 import type { PlanHook, PlanThrill } from '../book/plan-rows';
 import { hookLineForPlan } from '../book/segment-prompt';
-import { parseThrills, trimRecap } from '../book/summary';
+import { parseThrills, type Recap, trimRecap } from '../book/summary';
 import type { GenreProfile } from '../library/genres';
 import type { MethodItem } from '../library/method-cards';
 import type { BoundSkill } from '../library/skill-binding';
 import { type PackHook, priorityOf } from './contract';
-
-/** The summary of a settled chapter as its file holds it. */
-export interface Recap {
-  readonly chapter: number;
-  readonly text: string;
-}
 
 /** What a prompt takes of a knowledge entry. */
 export interface PackDigest {

@@ -10,7 +10,7 @@ import { TextField } from '../widgets/TextField';
 import { CategoryLegend, ContextStack } from './ContextStack';
 import { InjectionRow } from './InjectionRow';
 import { injectedItems, usedPercent } from './injection';
-import { fullText, RECAP_COLOR, type Recap, recapPreview } from './recaps';
+import { fullText, RECAP_COLOR, type RecapFile, recapPreview } from './recaps';
 import { useFlash } from './use-flash';
 import { useRecaps, useTrial } from './use-injection';
 import styles from './WriterIdeationPanel.module.css';
@@ -201,7 +201,7 @@ function RecapList({ recaps: { loaded, ticked, toggle } }: { recaps: ReturnType<
 }
 
 interface RecapRowProps {
-  recap: Recap;
+  recap: RecapFile;
   ticked: boolean;
   onToggle: () => void;
 }

@@ -3,22 +3,20 @@ import type { TreeNode } from '../../common/records/node';
 import { head } from '../../common/text';
 import { loadBookProfile } from '../book/book-profile';
 import { sideFilesIn, writtenChapters } from '../book/manuscript';
+import type { Recap } from '../book/summary';
 import { readTree } from '../book/tree';
 import type { Invoke } from '../state/request';
 
 const RECAP_TAKE = 3;
 export const RECAP_COLOR = '#7C3AED';
 
-/** The summary of a settled chapter. */
-export interface Recap {
-  readonly chapter: number;
+export interface RecapFile extends Recap {
   readonly path: string;
-  readonly text: string;
 }
 
 export interface Recaps {
   /** The latest chapter first. */
-  readonly recaps: readonly Recap[];
+  readonly recaps: readonly RecapFile[];
   /** Chapters whose text has changed since. */
   readonly outdated: readonly number[];
 }
@@ -34,7 +32,7 @@ const latestSummaries = (tree: readonly TreeNode[], written: ReadonlySet<number>
 export async function loadRecaps(invoke: Invoke, workspaceId: string): Promise<Recaps | null> {
   const tree = await readTree(invoke, workspaceId).catch(() => null);
   if (!Array.isArray(tree)) return null;
-  const recaps: Recap[] = [];
+  const recaps: RecapFile[] = [];
   const outdated: number[] = [];
   let unread = 0;
   const written = writtenChapters(tree, loadBookProfile(workspaceId).manuscriptDir);
@@ -60,7 +58,7 @@ const tale = (text: string): string =>
     .trim();
 
 /** The recaps as they stand before the injected knowledge: in the order of the story. */
-function recapBlock(recaps: readonly Recap[]): string {
+function recapBlock(recaps: readonly RecapFile[]): string {
   if (recaps.length === 0) return '';
   const parts = recaps
     .toSorted((a, b) => a.chapter - b.chapter)
@@ -69,7 +67,7 @@ function recapBlock(recaps: readonly Recap[]): string {
   return [title, ...parts].join('\n\n');
 }
 
-export const fullText = (recaps: readonly Recap[], injected: string): string =>
+export const fullText = (recaps: readonly RecapFile[], injected: string): string =>
   recaps.length === 0 ? injected : `${recapBlock(recaps)}\n\n${injected}`;
 
 /** The first words of a summary, without its marks. */

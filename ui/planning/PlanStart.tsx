@@ -6,7 +6,7 @@ import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
 import { IconSparkles } from '../widgets/icons';
 import styles from './HookPlan.module.css';
-import { writtenChapters } from './hook-plan-session';
+import { currentChapterOf } from './hook-plan-session';
 import type { HookPlanView } from './use-hook-plan';
 
 export const PlanIntro = ({ open }: { open: boolean }) => (
@@ -42,7 +42,7 @@ const StartCard = ({
 
 export function StartCards({ onClose, ...view }: HookPlanView & { onClose: () => void }) {
   const { inferMode, inferInfo, hostedByMe, job, handing, session } = view;
-  const current = writtenChapters(view);
+  const current = currentChapterOf(view);
   return (
     <div className={styles.starts}>
       <StartCard

@@ -130,7 +130,7 @@ export const isDirty = (now: HookPlanState): boolean =>
   isTableDirty(now) || now.due.some(({ checked }) => checked);
 
 /** 0 while nothing is written, or that is not known. */
-export const writtenChapters = ({ inferInfo }: HookPlanState): number => inferInfo?.currentChapter ?? 0;
+export const currentChapterOf = ({ inferInfo }: HookPlanState): number => inferInfo?.currentChapter ?? 0;
 
 export function createHookPlanSession(deps: HookPlanDeps) {
   const { invoke, workspaceId, app, storage, now } = deps;

@@ -8,7 +8,7 @@ import { useApp } from '../state/app-store';
 import { isLocallyHosted } from '../state/host-state';
 import { invoke } from '../state/request';
 import { pageStorage } from '../state/storage';
-import { createHookPlanSession, type HookPlanState, isDirty, writtenChapters } from './hook-plan-session';
+import { createHookPlanSession, currentChapterOf, type HookPlanState, isDirty } from './hook-plan-session';
 
 const countRows = ({ hooks, thrills }: HookPlanState['plan']) => hooks.length + thrills.length;
 
@@ -25,7 +25,7 @@ function viewOf(state: HookPlanState) {
   const { plan, check, materials } = state;
   const writable = writablePlan(plan);
   const hasWritable = countRows(writable) > 0;
-  const currentChapter = writtenChapters(state);
+  const currentChapter = currentChapterOf(state);
   const issues = hasWritable
     ? checkPlan(writable, { targetChapters: materials?.targetChapters, currentChapter })
     : [];

@@ -3,8 +3,8 @@
 import type { HookDto } from '../../common/records/hooks';
 import { JSON_INTO_FILE } from '../book/agent-json';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
-import { trimRecap } from '../book/summary';
-import { clip, type Recap } from '../chapter/prompt-blocks';
+import { type Recap, trimRecap } from '../book/summary';
+import { clip } from '../chapter/prompt-blocks';
 import {
   growthEvidencePromptJson,
   growthPromptJson,

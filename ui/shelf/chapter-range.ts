@@ -3,12 +3,8 @@
 import { useState } from 'react';
 import type { ChapterCand } from '../../common/chapters';
 import type { BookModel } from '../book/book-model';
+import type { ChapterRange } from '../book/segment-plans';
 import { invoke } from '../state/request';
-
-export interface ChapterRange {
-  readonly from: number;
-  readonly to: number;
-}
 
 const wholeRange = (chapters: readonly ChapterCand[]): ChapterRange => ({
   from: chapters[0]?.ch ?? 1,
