@@ -296,7 +296,7 @@ it('shows what lies in a folder of this computer while the service says nothing,
     { id: folder!.id, path: '卷一', children: [{ id: '', path: '卷一/三.md', size: 13 }] },
     { id: first!.id, path: '一.md', reviewStatus: 'approved' },
   ];
-  expect(await read()).toMatchObject(changed);
+  await expect.poll(read, PATIENT).toMatchObject(changed);
   await expect.poll(told, PATIENT).toBeGreaterThan(sync);
   answer();
 
