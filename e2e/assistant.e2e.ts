@@ -62,7 +62,7 @@ test('the assistant writes into the book, is stopped, undone, and waits for its 
   });
   expect(existsSync(written)).toBe(false);
 
-  const heal = world.service.fail({ kind: 'slow', ms: 30_000, path: '/api/gateway' });
+  const heal = world.service.fail({ kind: 'held', path: '/api/gateway' });
   await ask(page, 'local-agent:chat-send', { chatId, text: '再写' });
   expect(await refusal(page, 'local-agent:chat-send', { chatId, text: '急' })).toMatch(/^AGENT_BUSY/);
   expect(await ask(page, 'local-agent:queue-add', { chatId, text: '接着写' })).toMatchObject({

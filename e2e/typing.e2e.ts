@@ -158,7 +158,7 @@ test('it goes on in the page for chapters, where nothing takes the writer away f
   await page.getByText('有冲突，已暂停自动保存').waitFor({ state: 'detached' });
 
   // What the phone sets going is told below the text, not over it.
-  const heal = world.service.fail({ kind: 'slow', ms: 15_000, path: '/api/gateway/v1', times: 1 });
+  const heal = world.service.fail({ kind: 'held', path: '/api/gateway/v1' });
   const { id: fileId } = await book.node(PATH);
   const wish = { fileId, startLine: 1, endLine: 1, body: '这句好吗？', assignToAgent: true };
   await (await takePhone(world))('POST', '/api/v1/annotations', { ...wish, executor: 'desktop' });
