@@ -116,6 +116,35 @@ export function chapterMovesAfter(store: LocalStore, id: number): readonly Chapt
   return left;
 }
 
+interface Renumbered {
+  readonly before: Chapters;
+  readonly now: Chapters;
+  readonly formerPaths: ReadonlyMap<string, string>;
+}
+
+/** The manuscript as it was before these moves, and as it is now. */
+async function readChapters(
+  deps: ReviewDeps,
+  { workspaceId }: HostedWorkspace,
+  moves: readonly Move[],
+): Promise<Renumbered> {
+  const { tree, manuscriptDir } = await deps.manuscriptContext(workspaceId);
+  const formerPaths = new Map(moves.map(({ from, to }) => [to, from]));
+  const fileAt = (path: string): TreeNode => ({ id: '', type: 'file', path, name: nameOf(path) });
+  // The catalogue may lag behind: it has a file that was changed as well, or took a deleted one's place, where it was.
+  const left = new Set(moves.flatMap(({ from }) => (formerPaths.has(from) ? [] : from)));
+  const listed = filesIn(tree).filter(({ path }) => !left.has(path));
+  const known = new Set(listed.map(({ path }) => path));
+  const files = [...listed, ...[...formerPaths.keys()].filter((path) => !known.has(path)).map(fileAt)];
+  const formerFiles = files.map((file) => {
+    const path = formerPaths.get(file.path);
+    return path === undefined ? file : { ...file, path, name: nameOf(path) };
+  });
+  const chaptersIn = (nodes: readonly TreeNode[]) =>
+    manuscriptOf(scanChapterCands(nodes), manuscriptDir).chapters;
+  return { before: chaptersIn(formerFiles), now: chaptersIn(files), formerPaths };
+}
+
 interface Plan {
   readonly shifts: readonly Shift[];
   readonly stillWaiting: readonly string[];
@@ -130,24 +159,7 @@ async function planShifts(
   const changesPlace = ({ from, to }: Move) =>
     chapterOfPath(from) !== chapterOfPath(to) || parentOf(from) !== parentOf(to) || waiting.includes(from);
   if (moves.length > 0 && !moves.some(changesPlace)) return { shifts: [], stillWaiting: waiting };
-  const { tree, manuscriptDir } = await deps.manuscriptContext(ws.workspaceId);
-  const formerPaths = new Map(moves.map(({ from, to }) => [to, from]));
-  // A file that took the place of a deleted one is still listed where it was.
-  const left = new Set(moves.flatMap(({ from }) => (formerPaths.has(from) ? [] : from)));
-  const listed = filesIn(tree).filter(({ path }) => !left.has(path));
-  const known = new Set(listed.map(({ path }) => path));
-  const missing = [...formerPaths.keys()].filter((path) => !known.has(path));
-  const files = [
-    ...listed,
-    ...missing.map((path): TreeNode => ({ id: '', type: 'file', path, name: nameOf(path) })),
-  ];
-  const formerFiles = files.map((file) => {
-    const path = formerPaths.get(file.path);
-    return path === undefined ? file : { ...file, path, name: nameOf(path) };
-  });
-  const before = manuscriptOf(scanChapterCands(formerFiles), manuscriptDir).chapters;
-  const now = manuscriptOf(scanChapterCands(files), manuscriptDir).chapters;
-
+  const { before, now, formerPaths } = await readChapters(deps, ws, moves);
   const [rivalsBefore, rivalsNow] = [rivalsIn(before), rivalsIn(now)];
   const oldChapters = new Map(before.map((cand) => [cand.path, cand]));
 
