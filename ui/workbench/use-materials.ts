@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { type GeneEntry, listMyGenes, listMyResearch, type ResearchEntry } from '../chapter/digests';
 import { useApp } from '../state/app-store';
+import { useReadAgain } from '../state/back-online';
 import { invoke } from '../state/request';
 
 interface Materials {
@@ -33,5 +34,6 @@ export function useMaterials(): Materials & { reload(): void } {
   }, [activeTab, round]);
 
   const reload = useCallback(() => setRound((count) => count + 1), []);
+  useReadAgain(materials.status === 'error', reload);
   return { ...materials, reload };
 }
