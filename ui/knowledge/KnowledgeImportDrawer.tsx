@@ -1,4 +1,5 @@
 import { Fragment, useEffect, useState } from 'react';
+import { reasonOf } from '../../common/errors';
 import type {
   KnowledgeFolderGroup,
   KnowledgeFolderScan,
@@ -13,6 +14,7 @@ import { EmptyState } from '../widgets/EmptyState';
 import { SelectPopover } from '../widgets/SelectPopover';
 import { REF_CATEGORIES } from './categories';
 import styles from './KnowledgeImportDrawer.module.css';
+import { Notice } from './Notice';
 import { sizeText } from './sizes';
 
 const MOST_NAMED = 10;
@@ -21,7 +23,7 @@ interface KnowledgeImportDrawerProps {
   baseId: string;
   baseName: string;
   onClose: () => void;
-  /** The base has new entries. */
+  /** The base may have new entries. */
   onDone: () => void;
 }
 
@@ -33,6 +35,7 @@ export function KnowledgeImportDrawer({ baseId, baseName, onClose, onDone }: Kno
   const [strip, setStrip] = useState(true);
   const [busy, setBusy] = useState(false);
   const [result, setResult] = useState<KnowledgeImportResult | null>(null);
+  const [failure, setFailure] = useState('');
   const { handleError, showToast } = useApp.getState();
 
   async function doScan() {
@@ -55,6 +58,7 @@ export function KnowledgeImportDrawer({ baseId, baseName, onClose, onDone }: Kno
   async function doImport() {
     if (!scan?.dir || busy) return;
     setBusy(true);
+    setFailure('');
     try {
       const answer = await invoke('knowledge:import-apply', {
         baseId,
@@ -68,10 +72,12 @@ export function KnowledgeImportDrawer({ baseId, baseName, onClose, onDone }: Kno
         'ok',
         `导入完成：新增 ${created} · 更新 ${updated}${skipped > 0 ? ` · 跳过 ${skipped}` : ''}`,
       );
-      onDone();
     } catch (error) {
-      handleError(error);
+      setResult(null);
+      setFailure(reasonOf(error, '导入失败'));
     } finally {
+      // What was sent before a failure is in the base all the same.
+      onDone();
       setBusy(false);
     }
   }
@@ -137,6 +143,11 @@ export function KnowledgeImportDrawer({ baseId, baseName, onClose, onDone }: Kno
             </p>
           )}
           {result && <ImportSummary result={result} />}
+          {failure && (
+            <Notice alert>
+              没有全部导入：{failure}。已经送到的笔记留在知识库里，再点「开始导入」会补上其余的，不会重复。
+            </Notice>
+          )}
         </div>
       )}
     </Drawer>
