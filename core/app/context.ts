@@ -156,6 +156,7 @@ export class AppContext {
       saveTokens: (tokens) => this.keychain.setTokens(tokens),
       onUnauthorized: () => this.signInExpired(),
       onChange: (path) => this.trees.noteRequest(path),
+      onBack: () => this.ws.hurry(),
     });
     this.api.apiBase = this.settings.apiBase;
     this.store.resetRunningOps();

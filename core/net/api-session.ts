@@ -59,6 +59,8 @@ export interface SessionDeps {
   onUnauthorized?(): void;
   /** A request that may have changed something has ended, however it ended. */
   onChange?(path: string): void;
+  /** The service has answered again, after it could not be reached. */
+  onBack?(): void;
 }
 
 type RefreshOutcome = 'ok' | 'invalid' | 'unreachable';
@@ -86,6 +88,8 @@ export class ApiSession {
   private refreshing: Promise<RefreshOutcome> | null = null;
   /** By how much the service's clock is ahead of this computer's. */
   private clockOffset = 0;
+  /** The last request was not answered. */
+  private isAway = false;
   /** Speaks for an account that is on its way out. */
   private leaving: ApiSession | null = null;
   /** What was to be made when no answer came, each with the key that it was asked for under. */
@@ -118,9 +122,13 @@ export class ApiSession {
       if (options.raw) return bytesOf(reply, options.page) as T;
       const data = (await dataOf(reply, { method, path: url.pathname })) as T;
       this.compareClocks(reply);
+      if (this.isAway) this.deps.onBack?.();
+      this.isAway = false;
       return data;
     } catch (error) {
-      throw error instanceof ApiError ? error : noAnswer(error, path, apiBase);
+      if (error instanceof ApiError) throw error;
+      this.isAway = true;
+      throw noAnswer(error, path, apiBase);
     } finally {
       if (method !== 'GET') this.deps.onChange?.(path);
       // One that was there after all and is thrown away is made anew.

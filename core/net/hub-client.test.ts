@@ -47,6 +47,7 @@ beforeEach(async () => {
     saveTokens: (next) => {
       tokens = next;
     },
+    onBack: () => client.hurry(),
   });
   api.apiBase = `${bench.service.url}/`;
   ctx = {
@@ -165,6 +166,18 @@ test('a lost connection comes back and stands as before', async () => {
     ['ws:state', { state: 'connecting' }],
     ['ws:state', { state: 'online' }],
   ]);
+});
+
+test('the next attempt is made as soon as the service answers anything', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const heal = bench.service.fail({ kind: 'offline' });
+  await client.connect();
+  const read = () => api.get('api/v1/workspaces');
+  await expect(read()).rejects.toMatchObject({ code: 'NETWORK' });
+  heal();
+  await read();
+  await vi.waitFor(() => expect(client.online).toBe(true));
 });
 
 test('what was read while nothing got through is read when the connection is back', async () => {

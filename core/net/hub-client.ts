@@ -145,6 +145,11 @@ export class WsClient {
     ctx.broadcast('ws:state', { state: this.state });
   }
 
+  /** The service can be reached again: whoever waits for the next attempt need not. */
+  hurry(): void {
+    if (this.timer) void this.connect();
+  }
+
   stop(): void {
     this.round++;
     this.cancelReconnect();
