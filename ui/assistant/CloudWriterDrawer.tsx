@@ -9,6 +9,7 @@ import type {
 import type { GatewayModel } from '../../common/records/gateway';
 import { toast, useApp } from '../state/app-store';
 import type { CloudWriterDraft } from '../state/app-store-agent';
+import { useReadAgain } from '../state/back-online';
 import type { ChatModel } from '../state/chat-models';
 import { cloudWriterErrorText, isCloudWriterRunEnded, rememberCloudRun } from '../state/cloud-runs';
 import { invoke } from '../state/request';
@@ -231,6 +232,7 @@ function useGatewayModels() {
     };
   }, [turn]);
   const reload = useCallback(() => setTurn((last) => last + 1), []);
+  useReadAgain(error !== '', reload);
   return { models, modelId, loading, error, reload, pick: setModelId };
 }
 

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { WorkspaceListItem } from '../../common/records/workspace';
+import { useReadAgain } from '../state/back-online';
 import { bookFolderOf } from '../state/host-state';
 import { invoke } from '../state/request';
 import type { Blueprint } from './blueprint';
@@ -45,5 +46,6 @@ export function useLaunchCheck(workspace: WorkspaceListItem | undefined) {
     };
   }, [id, storageMode, localPath, tries]);
   const retry = useCallback(() => setTries((count) => count + 1), []);
+  useReadAgain(state.kind === 'failed', retry);
   return { state, retry };
 }

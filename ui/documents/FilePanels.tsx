@@ -4,6 +4,7 @@ import { nameOf } from '../../common/paths';
 import { extOfPath } from '../../common/text';
 import { fmtBytes } from '../state/amounts';
 import { useApp } from '../state/app-store';
+import { useReadAgain } from '../state/back-online';
 import { bookFolderOf } from '../state/host-state';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
@@ -55,12 +56,14 @@ export function ImagePreviewPanel() {
   }, [nodeId, name, attempt]);
 
   const failed = picture !== null && 'error' in picture;
+  const readAgain = () => setAttempt(attempt + 1);
+  useReadAgain(failed, readAgain);
   return (
     <>
       <div className={styles.bar}>
         <span className={styles.name}>{name}</span>
         {failed && (
-          <Button size="sm" icon={<IconRefresh size={14} />} onClick={() => setAttempt(attempt + 1)}>
+          <Button size="sm" icon={<IconRefresh size={14} />} onClick={readAgain}>
             重试
           </Button>
         )}

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { RevisionEntry } from '../../common/records/node';
 import { fmtBytes } from '../state/amounts';
 import { useApp } from '../state/app-store';
+import { useReadAgain } from '../state/back-online';
 import { invoke } from '../state/request';
 import { dayAndTime } from '../state/time';
 import { Badge } from '../widgets/Badge';
@@ -20,6 +21,9 @@ interface RevisionHistoryModalProps {
 export function RevisionHistoryModal({ nodeId, currentRevNo, onClose }: RevisionHistoryModalProps) {
   const [revisions, setRevisions] = useState<readonly RevisionEntry[] | null>(null);
   const [failed, setFailed] = useState(false);
+  const [attempt, setAttempt] = useState(0);
+  useReadAgain(failed, () => setAttempt(attempt + 1));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt reads the same list again.
   useEffect(() => {
     let shown = true;
     setRevisions(null);
@@ -35,7 +39,7 @@ export function RevisionHistoryModal({ nodeId, currentRevNo, onClose }: Revision
     return () => {
       shown = false;
     };
-  }, [nodeId]);
+  }, [nodeId, attempt]);
 
   return (
     <Dialog title="修改记录" width={560} onClose={onClose} footer={<Button onClick={onClose}>关闭</Button>}>

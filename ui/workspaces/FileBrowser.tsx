@@ -3,6 +3,7 @@ import { parentOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
 import { filesIn } from '../../common/tree';
 import { useApp } from '../state/app-store';
+import { useReadAgain } from '../state/back-online';
 import { Button } from '../widgets/Button';
 import { EmptyState } from '../widgets/EmptyState';
 import { IconFolder } from '../widgets/icons';
@@ -248,6 +249,7 @@ function GatheredFiles({ entries, isNarrowed, actions }: GatheredFilesProps) {
   const tree = useApp((state) => state.tree);
   const treeLoading = useApp((state) => state.treeLoading);
   const label = CAT_LABEL[category] ?? '';
+  useReadAgain(!tree && !treeLoading, () => app().loadTree());
   if (treeLoading && !tree) return <EmptyState kind="loading" title="正在获取全空间文件索引…" />;
   if (!tree) {
     return (
