@@ -282,6 +282,9 @@ export class AppContext {
   async startAgent(): Promise<void> {
     if (!this.keychain.tokens()) return;
     const { session } = this;
+    // With models from the last time, nobody who writes here waits for a service that is silent.
+    const { ready } = await this.providers.capability();
+    if (ready && session === this.session) this.localAgent.start();
     try {
       await this.providers.syncCloud();
     } catch (error) {
