@@ -5,6 +5,7 @@ import { toLf } from '../../common/text';
 import { isSameFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import { timeOfDay } from '../state/time';
+import { onDiskWilling } from '../state/unsaved';
 import type { Ask } from '../widgets/confirm';
 import {
   type ChapterText,
@@ -392,7 +393,10 @@ export function createDraftSession(
     planAutosave();
     // Text that was left unsaved is unsaved from the start.
     report();
+    // Where there is room again, a save that had none is made up for.
+    const endHearing = onDiskWilling((stored) => set(stored ? { stored, autoFailed: null } : { stored }));
     return () => {
+      endHearing();
       isOpen = false;
       editors.delete(unsaved);
       const left = unsaved();

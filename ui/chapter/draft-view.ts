@@ -28,7 +28,10 @@ export function editorStatus(
   if (saving) return { text: '保存中…', tone: 'plain' };
   if (isFileGone(state)) return { text: `正文的文件不在了，按 ${SAVE_KEY} 重新保存`, tone: 'err' };
   if (conflict) return { text: '有冲突，已暂停自动保存', tone: 'dirty' };
-  if (autoFailed !== null) return { text: `自动保存失败：${autoFailed} · 修改暂存在本机`, tone: 'err' };
+  if (autoFailed !== null) {
+    const where = stored ? '修改暂存在本机' : '本机暂存也不可用，先别关闭窗口';
+    return { text: `自动保存失败：${autoFailed} · ${where}`, tone: 'err' };
+  }
   if (isEmptyNew(state)) return { text: '还没有正文，开始写后保存', tone: 'plain' };
   if (!isDirty(buffer)) return { text: savedAt ? `已保存 ${savedAt}` : '正文已保存', tone: 'plain' };
   if (!stored) return { text: '未保存 · 本机暂存不可用，请先保存正文', tone: 'dirty' };

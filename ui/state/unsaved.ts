@@ -22,6 +22,8 @@ const LAST_STORED = 'nimbra.lastStored';
 const STORED_MS = 10 * 60_000;
 /** The first change goes to the disk at once; more of them come in bursts, and each write waits for the disk. */
 const WRITE_MS = 200;
+/** A full disk may have room again. */
+const AGAIN_MS = 5_000;
 
 /** Where something is typed. It belongs to the account that was signed in when the field was opened. */
 export type Place = string & { readonly isPlace: true };
@@ -35,6 +37,7 @@ interface Change {
 const held = new Map<string, unknown>();
 const unwritten = new Set<string>();
 let timer: ReturnType<typeof setTimeout> | undefined;
+let again: ReturnType<typeof setTimeout> | undefined;
 /** By a clock that nobody sets. */
 let lastWrite = Number.NEGATIVE_INFINITY;
 let database: Promise<IDBDatabase> | null = null;
@@ -42,6 +45,7 @@ let windows: BroadcastChannel | null = null;
 let isRead = false;
 /** The last write did not reach the disk. */
 let isRefused = false;
+const diskListeners = new Set<(isWilling: boolean) => void>();
 
 // ── the disk ────────────────────────────────────────────────────────────────────────────────────
 
@@ -85,9 +89,16 @@ async function readAll(): Promise<void> {
   isRead = true;
 }
 
+function noteOutcome(refused: boolean): void {
+  if (refused === isRefused) return;
+  isRefused = refused;
+  for (const tell of diskListeners) tell(!refused);
+}
+
 /** Puts what changed on the disk at once; answers whether it is there. */
 export async function writeUnsaved(): Promise<boolean> {
   clearTimeout(timer);
+  clearTimeout(again);
   timer = undefined;
   if (!windows) return false;
   lastWrite = performance.now();
@@ -110,11 +121,12 @@ export async function writeUnsaved(): Promise<boolean> {
     // A window that closes now would take back what it had not committed.
     transaction.commit();
     await written;
-    isRefused = false;
+    noteOutcome(false);
   } catch (error) {
     console.warn('[nimbra] 未保存的文字没能留存', error);
     for (const key of keys) unwritten.add(key);
-    isRefused = true;
+    noteOutcome(true);
+    again = setTimeout(() => void writeUnsaved(), AGAIN_MS);
   }
   return !isRefused;
 }
@@ -250,3 +262,11 @@ export function unsavedBooks(): string[] {
 
 /** Whether the disk takes what is typed. */
 export const isDiskWilling = (): boolean => !isRefused;
+
+/** Tells whenever that changes; answers the operation that ends it. */
+export function onDiskWilling(listener: (isWilling: boolean) => void): () => void {
+  diskListeners.add(listener);
+  return () => {
+    diskListeners.delete(listener);
+  };
+}
