@@ -282,10 +282,10 @@ export class AppContext {
   async startAgent(): Promise<void> {
     if (!this.keychain.tokens()) return;
     const { session } = this;
-    // With models from the last time, nobody who writes here waits for a service that is silent.
-    const { ready } = await this.providers.capability();
-    if (ready && session === this.session) this.localAgent.start();
     try {
+      // With models from the last time, nobody who writes here waits for a service that is silent.
+      const { ready } = await this.providers.capability();
+      if (ready && session === this.session) this.localAgent.start();
       await this.providers.syncCloud();
     } catch (error) {
       console.warn(`[agent] 同步栖墨云端模型失败：${messageOf(error)}`);
