@@ -89,7 +89,7 @@ export const followChapters = (deps: ReviewDeps, ws: HostedWorkspace): Promise<v
       store.together(() => {
         if (moves) dropNotedMove({ workspaceId, store });
         store.setSetting(WAITING + workspaceId, stillWaiting);
-        noteShifts(store, workspaceId, shifts);
+        noteShifts(store, workspaceId, shifts, stillWaiting.length === 0);
       });
       if (shifts.length > 0) deps.onChaptersMoved?.();
       await carry(store, ws, shifts);
@@ -98,14 +98,17 @@ export const followChapters = (deps: ReviewDeps, ws: HostedWorkspace): Promise<v
 
 const SHIFTED = 'chapter-moves';
 
-function noteShifts(store: LocalStore, workspaceId: string, shifts: readonly Shift[]): void {
+function noteShifts(store: LocalStore, workspaceId: string, shifts: readonly Shift[], atRest: boolean): void {
   if (shifts.length === 0) return;
   const noted = store.getSetting<readonly ChapterMoves[]>(SHIFTED, []);
   const id = Math.max(Date.now(), (noted.at(-1)?.id ?? 0) + 1);
   // A window can't see which of these places are taken.
   const isLeft = (to: Place) => String(to).startsWith(LEFT_BEHIND);
   const places = shifts.map(({ from, to }) => [`${from}`, isLeft(to) ? `${to} ${id}` : `${to}`] as const);
-  store.setSetting(SHIFTED, [...noted, { id, workspaceId, places }]);
+  const paths = Object.fromEntries(
+    shifts.flatMap(({ to, chapter }) => (to === chapter?.ch ? [[to, chapter.path]] : [])),
+  );
+  store.setSetting(SHIFTED, [...noted, { id, workspaceId, places, paths, atRest }]);
 }
 
 /** What the windows have not followed yet; they tell the last that they have. */

@@ -19,6 +19,8 @@ test('what the author wants of each chapter goes where the chapter goes, once', 
     {
       id: 7,
       workspaceId: 'w',
+      paths: { 1: '正文/第001章_乙.md', 2: '正文/第002章_丙.md' },
+      atRest: true,
       places: [
         ['1', '旧章资料/第001章 7'],
         ['2', '1'],
@@ -26,7 +28,16 @@ test('what the author wants of each chapter goes where the chapter goes, once', 
       ],
     },
   ];
-  const invoke = (async () => moves) as unknown as Invoke;
+  const hooks = [
+    { id: 'a', status: 'planted', plantedChapter: 3, notes: '第 3 章结算时提取\n第 4 章推进：灯灭了' },
+    { id: 'b', status: 'planned', plantedChapter: 3 },
+  ];
+  const updates: unknown[] = [];
+  const invoke = (async (channel: string, arg: unknown) => {
+    if (channel === 'hooks:list') return { items: hooks };
+    if (channel === 'hooks:update') return updates.push(arg);
+    return moves;
+  }) as unknown as Invoke;
   for (const [chapter, intent] of [
     [1, '甲'],
     [2, '乙'],
@@ -39,6 +50,8 @@ test('what the author wants of each chapter goes where the chapter goes, once', 
   const intents = () => [1, 2, 3, 4].map((chapter) => readChapterField('w', chapter, 'intent'));
   await Promise.all([followChapterMoves(invoke), followChapterMoves(invoke)]);
   await followChapterMoves(invoke);
+  const notes = '第 2 章结算时提取\n第 4 章推进：灯灭了';
+  expect(updates).toEqual([{ id: 'a', plantedChapter: 2, plantedPath: '正文/第002章_丙.md', notes }]);
   expect(intents()).toEqual(['乙', '丙', '', '丁']);
   expect([...stored.values()]).toContain('甲');
   expect(readChapterField('w', 2, 'awaitingAudit')).toBe('在写');

@@ -2,6 +2,7 @@ import type { ChapterMoves } from '../../common/records/sync';
 import { chapterPlanKey } from '../book/scene-plan';
 import { BACKGROUND, type Invoke } from '../state/request';
 import { readStored, tellStored, writeStored } from '../state/storage';
+import { followInHooks, noteForHooks } from './follow-hooks';
 import { type ChapterField, chapterFieldKey } from './stage-inputs';
 
 const LAST_FOLLOWED = 'nimbra.chapterMoves';
@@ -44,6 +45,8 @@ export async function followChapterMoves(invoke: Invoke): Promise<void> {
   for (const each of moves) {
     if (each.id <= last()) continue;
     follow(each);
+    noteForHooks(each);
     writeStored(LAST_FOLLOWED, String(each.id));
   }
+  await followInHooks(invoke);
 }

@@ -62,6 +62,7 @@ const HANDLERS: Handlers = {
     takeUpSignIn();
     if (isBack && app().authenticated) void refreshWorkspacesQuietly();
     if (isBack) void app().refreshCurrentView(BACKGROUND);
+    if (isBack && IS_MAIN_WINDOW) void followChapterMoves(invoke);
     if (isBack) retryBookStats(app().workspaces.map(({ id }) => id));
     // A start without the service knows the account, but not its name.
     if (state === 'online' && app().authenticated && !app().profile) void app().refreshProfile();
