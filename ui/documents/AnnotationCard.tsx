@@ -20,7 +20,8 @@ import { annotationSteps, isAgentActive, linesText, modelNameOf } from './annota
 import { DELETE_QUESTION, deleteAnnotation } from './delete-annotation';
 import { Quote } from './Quote';
 import { Stepper } from './Stepper';
-import type { LineRange } from './text-editor';
+import { haveMoved, textNow } from './seen-lines';
+import type { LineRange, SeenLines } from './text-editor';
 import { useCardActions, useThread } from './use-annotation-card';
 
 interface AnnotationCardProps {
@@ -180,7 +181,7 @@ interface CardActionsProps {
 function CardActions({ a, busy, run, selection, onDeleted, onDispatch }: CardActionsProps) {
   const { ask, bar, pending } = useInlineConfirm();
   const selLines = useApp((app) => app.selLines);
-  const lines = selection === undefined ? selLines : selection;
+  const lines: (LineRange & Partial<SeenLines>) | null = selection === undefined ? selLines : selection;
   const { id, status, updatedAt: ifUnmodifiedSince } = a;
   const idle = !isAgentActive(a);
   const open = status === 'pending' || status === 'waiting_user';
@@ -194,10 +195,12 @@ function CardActions({ a, busy, run, selection, onDeleted, onDispatch }: CardAct
       return;
     }
     const { start: startLine, end: endLine } = lines;
-    void run(
-      () => invoke('annotation:relocate', { id, startLine, endLine, ifUnmodifiedSince }),
-      '已成功重定位锚点',
-    );
+    void run(async () => {
+      if (haveMoved(lines.text ?? null, await textNow(invoke, a.fileId, lines))) {
+        throw new Error('正文刚刚发生变化，请重新选中要批注的行');
+      }
+      await invoke('annotation:relocate', { id, startLine, endLine, ifUnmodifiedSince });
+    }, '已成功重定位锚点');
   };
   const remove = async () => {
     if (!(await ask(DELETE_QUESTION))) return;

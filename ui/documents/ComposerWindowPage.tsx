@@ -16,21 +16,13 @@ import { Switch } from '../widgets/Switch';
 import { createAnnotationKeys, newIdemKey } from './annotation-key';
 import { CommentField, PriorityChips } from './CommentField';
 import styles from './ComposerWindowPage.module.css';
-import {
-  annotatedText,
-  type ComposeTarget,
-  composeTarget,
-  createdText,
-  createFailedText,
-  draftOf,
-} from './compose';
+import { type ComposeTarget, composeTarget, createdText, createFailedText, draftOf } from './compose';
 import { hashParams } from './hash-params';
 import { ReferencePickerModal } from './ReferencePickerModal';
 import { withQuote } from './reference-quote';
+import { haveMoved, LINES_MOVED, seenText, textNow } from './seen-lines';
 
 const CLOSE_AFTER_MS = 1400;
-
-const LINES_MOVED = '正文已经发生变化。请回到文档窗口重新选中要批注的行，当前意见会保留。';
 
 const closeWindow = () => window.close();
 
@@ -61,7 +53,8 @@ function useComposer(target: ComposeTarget) {
   const [done, setDone] = useState('');
   const [error, setError] = useState('');
   const [keys] = useState(() => createAnnotationKeys(() => newIdemKey('ann', 8)));
-  const [meant] = useState(() => annotatedText(invoke, target));
+  const { fileId, lines } = target;
+  const [meant] = useState(() => seenText(fileId, lines) ?? textNow(invoke, fileId, lines));
   const running = useRef(false);
 
   const desktop = useDesktopAgent(target.workspaceId || null);
@@ -81,8 +74,8 @@ function useComposer(target: ComposeTarget) {
     setError('');
     const form = { body, priority, assign, model, skillIds };
     try {
-      const [before, now] = await Promise.all([meant, annotatedText(invoke, target)]);
-      if (before !== null && now !== null && before !== now) throw new Error(LINES_MOVED);
+      const [before, now] = await Promise.all([meant, textNow(invoke, fileId, lines)]);
+      if (haveMoved(before, now)) throw new Error(LINES_MOVED);
       const draft = draftOf(target, form);
       const created = await invoke('annotation:create', { idem: keys.keyFor(draft), body: draft });
       comment.forget();

@@ -17,7 +17,8 @@ interface TextEditorProps {
 function reportSelection({ state }: EditorView) {
   const lines = selectedLines(state);
   const { selLines } = useApp.getState();
-  if (lines?.start !== selLines?.start || lines?.end !== selLines?.end) useApp.setState({ selLines: lines });
+  const isSame = (['start', 'end', 'text'] as const).every((part) => lines?.[part] === selLines?.[part]);
+  if (!isSame) useApp.setState({ selLines: lines });
 }
 
 /** The editor on screen. It holds the text; the session only hears of it. */

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import type { AnnotationCreateResult } from '../../common/records/annotation';
-import { annotatedText, composeTarget, createdText, draftOf } from './compose';
+import { composeTarget, createdText, draftOf } from './compose';
 import { hashParams } from './hash-params';
 import { type PickedLines, pickLine, referenceQuote, withQuote } from './reference-quote';
+import { textNow } from './seen-lines';
 
 test('the address says what is annotated', () => {
   const at = (more: string) =>
@@ -20,8 +21,7 @@ test('of a file on another computer only the annotated lines are fetched', async
     sent.push(...page.map(({ text }) => text));
     return { lines: page };
   };
-  const target = composeTarget({ nodeId: 'n', start: '2', end: '3' });
-  expect(await annotatedText(invoke as never, target)).toBe('二\n三');
+  expect(await textNow(invoke as never, 'n', { start: 2, end: 3 })).toBe('二\n三');
   expect(sent).toEqual(['二', '三']);
 });
 

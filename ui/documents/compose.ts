@@ -2,7 +2,6 @@ import { codeOf, messageOf } from '../../common/errors';
 import { nameOf } from '../../common/paths';
 import type { AnnotationCreateResult, AnnotationDraft } from '../../common/records/annotation';
 import type { Priority } from '../../common/records/shared';
-import { BACKGROUND, type Invoke } from '../state/request';
 import { agentSkipText, modelNameOf } from './annotation-model';
 import type { LineRange } from './text-editor';
 
@@ -26,15 +25,6 @@ export function composeTarget(parameters: Readonly<Record<string, string>>): Com
     name: nameOf(path) || path || '未命名文件',
     lines: whole === '1' ? null : { start: line(start), end: line(end) },
   };
-}
-
-/** The text that a comment is about, as the file holds it now; null when it cannot be told. */
-export async function annotatedText(invoke: Invoke, target: ComposeTarget): Promise<string | null> {
-  const { fileId: nodeId, lines } = target;
-  if (!lines) return null;
-  const wanted = { nodeId, fromLine: lines.start, toLine: lines.end };
-  const page = await invoke('node:text', wanted, BACKGROUND).catch(() => null);
-  return page?.lines.map(({ text }) => text).join('\n') ?? null;
 }
 
 interface ComposeForm {

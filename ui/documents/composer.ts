@@ -1,13 +1,14 @@
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { fileViewOf } from './full-text';
-import type { LineRange } from './text-editor';
+import { keepSeen } from './seen-lines';
+import type { SeenLines } from './text-editor';
 
 /** A file that has no lines to select is annotated as a whole. */
 export const isWholeFile = (path: string): boolean => fileViewOf(path) !== 'text';
 
 /** Opens the window in which an annotation of the open file is written. */
-export function openComposerFor(lines: LineRange | null, whole = false): void {
+export function openComposerFor(lines: SeenLines | null, whole = false): void {
   const { openNodeId, openNodePath, currentWorkspaceId, editorDirty, showToast, handleError } =
     useApp.getState();
   // Lines are counted in the file: unsaved ones would shift the annotation to another place.
@@ -15,6 +16,7 @@ export function openComposerFor(lines: LineRange | null, whole = false): void {
     showToast('hint', '请先保存正文，再添加批注');
     return;
   }
+  if (lines) keepSeen(openNodeId ?? '', lines);
   invoke('window:open-composer', {
     nodeId: openNodeId ?? '',
     workspaceId: currentWorkspaceId ?? '',

@@ -87,7 +87,7 @@ test('marks stand on the first lines of their annotations and move with the text
 test('recognised text goes behind the selection, which stays', () => {
   const view = open('甲乙丙');
   view.dispatch({ selection: { anchor: 2, head: 1 } });
-  expect(selectedLines(view.state)).toEqual({ start: 1, end: 1 });
+  expect(selectedLines(view.state)).toEqual({ start: 1, end: 1, text: '甲乙丙' });
   insertAfterSelection(view, '一\r\n二');
   expect([textOf(view), view.state.selection.main.head]).toEqual(['甲乙一\n二丙', 5]);
 });

@@ -34,10 +34,22 @@ export interface LineRange {
   readonly end: number;
 }
 
+/** Lines with what they read: the file may hold others there by now. */
+export interface SeenLines extends LineRange {
+  readonly text: string;
+}
+
+const seen = ({ doc }: EditorState, start: number, end: number): SeenLines => ({
+  start,
+  end,
+  text: doc.sliceString(doc.line(start).from, doc.line(end).to),
+});
+
 /** The lines of the main selection; none while it is only a cursor. */
-export function selectedLines({ doc, selection }: EditorState): LineRange | null {
-  const { main } = selection;
-  return main.empty ? null : { start: doc.lineAt(main.from).number, end: doc.lineAt(main.to).number };
+export function selectedLines(state: EditorState): SeenLines | null {
+  const { main } = state.selection;
+  const { doc } = state;
+  return main.empty ? null : seen(state, doc.lineAt(main.from).number, doc.lineAt(main.to).number);
 }
 
 function selectLines(view: EditorView, one: number, other: number) {
@@ -73,11 +85,11 @@ const gutterLineSelect = (): Extension =>
   });
 
 /** The lines that can be seen now. */
-export function visibleLines(view: EditorView): LineRange {
+export function visibleLines(view: EditorView): SeenLines {
   const { top, bottom } = view.scrollDOM.getBoundingClientRect();
   const { doc } = view.state;
   const lineAt = (y: number) => doc.lineAt(view.lineBlockAtHeight(y - view.documentTop).from).number;
-  return { start: lineAt(top + 1), end: lineAt(bottom - 1) };
+  return seen(view.state, lineAt(top + 1), lineAt(bottom - 1));
 }
 
 const PHRASES = {

@@ -53,7 +53,7 @@ export interface FileSlice {
   annotationsTotal: number;
   /** The file whose annotations have been read: until then, nobody knows that it has none. */
   annotationsOf: string | null;
-  selLines: { readonly start: number; readonly end: number } | null;
+  selLines: { readonly start: number; readonly end: number; readonly text: string } | null;
   /** Annotation id → when its mark runs out by `performance.now()`, for annotations that someone else is editing. */
   editingAnnotations: Readonly<Record<string, number>>;
   /** What each sync engine pushed last. */
