@@ -36,35 +36,42 @@ export function scrollerOf(field: HTMLElement): HTMLElement | null {
 const lineInView = (field: HTMLTextAreaElement, view: HTMLElement, width = field.clientWidth) =>
   field.getBoundingClientRect().top + lineTop(field, width) - view.getBoundingClientRect().top;
 
-/** Scrolls the line with the cursor back to where it was seen, unless somebody reads elsewhere in the text. */
-function keepLineAt(field: HTMLTextAreaElement, view: HTMLElement, wasAt: number): void {
-  if (wasAt >= 0 && wasAt <= view.clientHeight) view.scrollTop += lineInView(field, view) - wasAt;
-}
-
-/** The line with the cursor stays where it is on screen while others write above it. */
+/** The line with the cursor stays where it is on screen while others write above it, unless somebody reads elsewhere. */
 export function changeAround(field: HTMLTextAreaElement, change: () => void): void {
   const view = scrollerOf(field);
   const wasAt = view && lineInView(field, view);
   change();
-  if (view && wasAt !== null) keepLineAt(field, view, wasAt);
+  if (view && wasAt !== null && wasAt >= 0 && wasAt <= view.clientHeight) {
+    view.scrollTop += lineInView(field, view) - wasAt;
+  }
 }
 
-/** So it does when the text gets another width: a panel opens beside it. */
+/** Where a line can stand in a view that has become lower, above what covers its foot. */
+function placeIn(view: HTMLElement, wasAt: number): number {
+  const foot = Number.parseFloat(getComputedStyle(view).scrollPaddingBottom) || 0;
+  return Math.min(wasAt, view.clientHeight - foot);
+}
+
+/** So it does when a panel opens beside the text, and stays in view when the window is made smaller. */
 export function useSteadyLine(field: RefObject<HTMLTextAreaElement | null>, isShown: boolean): void {
   useEffect(() => {
     const text = field.current;
     const view = text && scrollerOf(text);
     if (!isShown || !text || !view) return;
-    let width = text.clientWidth;
+    let [width, height] = [text.clientWidth, view.clientHeight];
     const observer = new ResizeObserver(() => {
-      const before = width;
-      width = text.clientWidth;
-      // A hidden page has no width: what it comes back with is compared with what it had.
-      if (width === 0) width = before;
-      if (width === before) return;
-      keepLineAt(text, view, lineInView(text, view, before));
+      // A hidden page has no size: what it comes back with is compared with what it had.
+      if (text.clientWidth === 0) return;
+      const before = { width, height };
+      [width, height] = [text.clientWidth, view.clientHeight];
+      const isLower = height < before.height;
+      if (width === before.width && !isLower) return;
+      const wasAt = lineInView(text, view, before.width);
+      if (wasAt < 0 || wasAt > before.height) return;
+      view.scrollTop += lineInView(text, view) - (isLower ? placeIn(view, wasAt) : wasAt);
     });
     observer.observe(text);
+    observer.observe(view);
     return () => observer.disconnect();
   }, [field, isShown]);
 }
