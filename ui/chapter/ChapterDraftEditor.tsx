@@ -187,6 +187,7 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
             <Button
               size="sm"
               variant="ghost"
+              className={styles.annotations}
               title="查看本章批注和助手处理进度"
               disabled={isClosed}
               onClick={props.onViewAnnotations}
