@@ -88,6 +88,7 @@ export class ReportQueue {
     const { store, workspaceId } = folder;
     const due = store.nextOps(workspaceId, 1);
     if (due.length === 0) {
+      await this.indexer.placeAnnotations();
       this.settle(true);
       return this.checkIfDue();
     }

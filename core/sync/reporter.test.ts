@@ -130,7 +130,10 @@ test('annotations follow their lines when the file changes', async () => {
     return { startLine, endLine, anchorStatus };
   };
   write('a.md', '序\n序\n甲\n乙\n丙\n丁\n戊\n');
+  bench.service.fail({ kind: 'offline', path: /relocations/, times: 1 });
   await desk.engine.indexer.upsert('a.md');
+  expect(await place()).toMatchObject({ startLine: 4 });
+  await desk.engine.tick();
   expect(await place()).toEqual({ startLine: 6, endLine: 6, anchorStatus: 'shifted' });
   expect(moved).toEqual([1]);
 

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { codeOf } from '../../common/errors';
 import type { IndexItem, IndexResult, RelocateRequest, RelocationResult } from '../../common/records/sync';
 import { countLines, extOfPath, isTextExt, linesOf } from '../../common/text';
-import { isThere } from '../disk/presence';
+import { isMissing, isThere } from '../disk/presence';
 import { decodeLongText } from '../disk/text-file';
 import type { ApiClient } from '../net/api-client';
 import { ApiError } from '../net/api-session';
@@ -56,6 +56,9 @@ interface UpsertResult {
  * accepted. Only metadata leaves this computer.
  */
 export class IndexReporter {
+  /** By path: what the service asked of a file's annotations and could not be told yet. */
+  private readonly unplaced = new Map<string, Parameters<IndexReporter['relocate']>>();
+
   constructor(
     private readonly api: CatalogueApi,
     private readonly folder: HostedFolder,
@@ -139,10 +142,22 @@ export class IndexReporter {
       if (!answer || answer instanceof Error) continue;
       const { nodeId, revisionId, relocate } = answer;
       if (!relocate?.length || !nodeId || !revisionId) continue;
-      // The file is reported either way; the service asks again with the file's next report.
-      await this.relocate(item.path, nodeId, revisionId, relocate).catch(() => {});
+      this.unplaced.set(item.path, [item.path, nodeId, revisionId, relocate]);
     }
+    await this.placeAnnotations();
     return results;
+  }
+
+  /** The file is reported either way; the service asks no second time before the file changes again. */
+  async placeAnnotations(): Promise<void> {
+    const wanted = [...this.unplaced];
+    this.unplaced.clear();
+    for (const [path, asked] of wanted) {
+      await this.relocate(...asked).catch((error) => {
+        if (!isMissing(error) && !isRefusal(error) && !this.unplaced.has(path))
+          this.unplaced.set(path, asked);
+      });
+    }
   }
 
   /** Where the service refuses a call as a whole, its halves show which item that is about. */
