@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { chapterAuditPath, chapterPathIn, chapterSummaryPath, pad3 } from '../../common/chapter-review';
@@ -113,6 +113,8 @@ const BY_TITLE: typeof BY_NUMBER = [
 
 const textOf = (name: string) => `${name}的正文${'。'.repeat(NAMES.indexOf(name))}`;
 
+const chapterTaskPath = (chapter: number) => `写作任务/第${pad3(chapter)}章-任务.json`;
+
 const headed = (name: string, chapter: number) => `# 第${chapter}章 ${name}\n\n${textOf(name)}`;
 
 function settle(name: string, chapter: number, path: string): void {
@@ -161,7 +163,7 @@ describe.each(WAYS)('chapters that get other numbers %s', (_, hands, during) => 
         },
         { timeout: 20_000, interval: 50 },
       );
-    writeFileSync(at(chapterAuditPath(6).replace('审稿', '任务')), '{}');
+    writeFileSync(at(chapterTaskPath(6)), '{}');
     await renew().start();
     await followed();
     for (const steps of deeds) {
@@ -183,9 +185,32 @@ describe.each(WAYS)('chapters that get other numbers %s', (_, hands, during) => 
     }
     // The chapter after the last one is planned still.
     const next = Math.max(...numbers.values()) + 1;
-    expect(readdirSync(at('写作任务'))).toContain(`第${pad3(next)}章-任务.json`);
+    expect(existsSync(at(chapterTaskPath(next)))).toBe(true);
     // What was made of the deleted one is still there.
     expect(readFileSync(at('章节结算/旧章资料/第001章/摘要.md'), 'utf8')).toContain('乙的事');
     expect(failures).toEqual([]);
   });
+});
+
+test('a side file that could not follow at once follows later, and keeps no other one from its way', async () => {
+  for (const dir of ['正文', '章节结算', '写作任务']) mkdirSync(at(dir));
+  const pathOf = (chapter: number) => `正文/第${pad3(chapter)}章.md`;
+  for (const [index, name] of ['甲', '乙'].entries()) {
+    writeFileSync(at(pathOf(index + 1)), textOf(name));
+    settle(name, index + 1, pathOf(index + 1));
+  }
+  await renew().start();
+  await vi.waitFor(() => expect(desk.store.indexedFiles(desk.engine.workspaceId)).toHaveLength(6), 20_000);
+  // Nothing can be put there.
+  writeFileSync(at('章节结算/旧章资料'), '');
+  await localDelete(ops(), [pathOf(1)]);
+  await localMove(ops(), pathOf(2), pathOf(1));
+  const audit = () => JSON.parse(readFileSync(at(chapterAuditPath(1)), 'utf8'));
+  const summary = () => readFileSync(at(chapterSummaryPath(1)), 'utf8');
+  expect([audit().about, summary()]).toEqual(['乙', expect.stringContaining('甲的事')]);
+  expect(failures).toHaveLength(1);
+  rmSync(at('章节结算/旧章资料'));
+  await ops().follow!();
+  expect(summary()).toContain('乙的事');
+  expect(readFileSync(at('章节结算/旧章资料/第001章/摘要.md'), 'utf8')).toContain('甲的事');
 });

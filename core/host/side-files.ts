@@ -79,20 +79,25 @@ export const followChapters = (deps: ReviewDeps, ws: HostedWorkspace): Promise<v
   turns.take(ws.workspaceId, async () => {
     const { workspaceId } = ws;
     const { store } = deps;
+    const begun = () => store.getSetting<readonly Step[]>(BEGUN + workspaceId, []);
+    // What another program holds may be free by now; if not, it holds up nothing else.
+    if (begun().length > 0) await carry(store, ws).catch(() => {});
     let moves: readonly Move[] | undefined;
     do {
       moves = notedMoves({ workspaceId, store })[0];
       const waiting = store.getSetting<readonly string[]>(WAITING + workspaceId, []);
       if (!moves && waiting.length === 0) return;
       const { shifts, stillWaiting } = await planShifts(deps, ws, moves ?? [], waiting);
+      const steps = await stepsOf(ws.root, shifts);
       // Done once: under their new numbers they would seem to belong to others.
       store.together(() => {
+        store.setSetting(BEGUN + workspaceId, [...begun(), ...steps]);
         if (moves) dropNotedMove({ workspaceId, store });
         store.setSetting(WAITING + workspaceId, stillWaiting);
         noteShifts(store, workspaceId, shifts, stillWaiting.length === 0);
       });
       if (shifts.length > 0) deps.onChaptersMoved?.();
-      await carry(store, ws, shifts);
+      await carry(store, ws);
     } while (moves);
   });
 
@@ -211,9 +216,14 @@ async function planShifts(
   return { shifts: [...leftBehind, ...planned, ...carried], stillWaiting };
 }
 
-/** Moves the side files of each chapter. */
-async function carry(store: LocalStore, ws: HostedWorkspace, shifts: readonly Shift[]): Promise<void> {
-  const sideFiles = await listSideFiles(ws.root);
+interface Step extends Move {
+  /** What the file says it is about. */
+  readonly chapter?: Pick<ChapterCand, 'ch' | 'path'>;
+}
+
+/** The side files of each chapter on their way, each to a place that is free by then. */
+async function stepsOf(root: string, shifts: readonly Shift[]): Promise<readonly Step[]> {
+  const sideFiles = await listSideFiles(root);
   // Only files of one kind take each other's places.
   const kinds = new Map<string, Move[]>();
   const chapters = new Map<string, ChapterCand>();
@@ -227,46 +237,64 @@ async function carry(store: LocalStore, ws: HostedWorkspace, shifts: readonly Sh
     }
   }
   const between = (path: string) => path.replace(/(\.\w+)$/, '-换位$1');
-  const failures: string[] = [];
-  for (const moves of kinds.values()) {
-    for (const step of inOrder(moves, () => false, between)) {
-      try {
-        await moveSideFile(store, ws, step);
-        const chapter = chapters.get(step.to);
-        if (chapter) await nameChapter(store, ws, step.to, chapter);
-      } catch (error) {
-        failures.push(`${step.from}：${messageOf(error)}`);
-      }
-    }
-  }
-  if (failures.length > 0) throw new Error(`章节改号后，这些资料没有跟过去：${failures.join('；')}`);
+  return [...kinds.values()]
+    .flatMap((moves) => inOrder(moves, () => false, between))
+    .map((step) => {
+      const { ch, path } = chapters.get(step.to) ?? {};
+      return ch && path ? { ...step, chapter: { ch, path } } : step;
+    });
 }
 
-async function moveSideFile(store: LocalStore, { workspaceId, root }: HostedWorkspace, { from, to }: Move) {
+/** Steps that were begun: they outlive the application, and what another program holds. */
+const BEGUN = 'side-file-moves:';
+
+async function carry(store: LocalStore, ws: HostedWorkspace): Promise<void> {
+  const key = BEGUN + ws.workspaceId;
+  const stuck: Step[] = [];
+  const blocked = new Set<string>();
+  const reasons: string[] = [];
+  for (const step of store.getSetting<readonly Step[]>(key, [])) {
+    try {
+      if (blocked.has(step.to)) throw new Error('原来的文件还没有移走');
+      await moveSideFile(store, ws, step);
+    } catch (error) {
+      stuck.push(step);
+      blocked.add(step.from);
+      reasons.push(`${step.from}：${messageOf(error)}`);
+    }
+  }
+  store.setSetting(key, stuck);
+  if (stuck.length > 0) throw new Error(`章节改号后，这些资料还没有跟过去：${reasons.join('；')}`);
+}
+
+async function moveSideFile(store: LocalStore, ws: HostedWorkspace, { from, to, chapter }: Step) {
+  const { workspaceId, root } = ws;
   const [source, goal] = [from, to].map((rel) => ({ rel, abs: join(root, rel) })) as [DiskPath, DiskPath];
-  if (await isThere(goal.abs)) throw new Error('目标已存在');
+  // It was done before the application ended.
+  if (!(await isThere(source.abs)) || (await isThere(goal.abs))) return;
+  const isRenamed = chapter !== undefined && (await nameChapter(root, source.abs, to, chapter));
   await makeFolders(dirname(goal.abs), root);
   await moveInFolder({ workspaceId, store }, source, goal);
-  store.enqueue({ workspace_id: workspaceId, op: 'move', path: from, new_path: to, enqueued_at: Date.now() });
+  const at = { workspace_id: workspaceId, enqueued_at: Date.now() };
+  store.enqueue({ ...at, op: 'move', path: from, new_path: to });
+  if (isRenamed) store.enqueue({ ...at, op: 'upload', path: to });
   // Only an empty folder goes.
   if (!SIDE_DIRS.includes(parentOf(from))) await rmdir(dirname(source.abs)).catch(() => {});
 }
 
-/** Lets a side file say which chapter it is about now. */
+/** Lets a side file say which chapter it is about now; answers whether that is another one. */
 async function nameChapter(
-  store: LocalStore,
-  ws: HostedWorkspace,
-  path: string,
-  { ch, path: of }: ChapterCand,
-) {
-  const { workspaceId, root } = ws;
-  const abs = join(root, path);
+  root: string,
+  abs: string,
+  name: string,
+  { ch, path }: NonNullable<Step['chapter']>,
+): Promise<boolean> {
   const bytes = await readFile(abs);
   const { text, encoding, hasBom } = decodeText(bytes);
-  const renamed = nameChapterIn(path, text, ch, of);
-  if (renamed === text) return;
+  const renamed = nameChapterIn(name, text, ch, path);
+  if (renamed === text) return false;
   await replaceSideFile(root, abs, bytes, encodeText(renamed, encoding, hasBom));
-  store.enqueue({ workspace_id: workspaceId, op: 'upload', path, enqueued_at: Date.now() });
+  return true;
 }
 
 /** Finds the side files of a place, without the beginnings of their names. */
