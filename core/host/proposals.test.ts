@@ -2,6 +2,7 @@ import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { SignedDecision } from '../../common/records/proposal';
 import { Bench } from '../../stand-ins/service/testing';
+import { localMove } from '../sync/local-ops';
 import { sha256 } from '../sync/testing';
 import { canonicalDecision, DeviceKeyring, diffDigest, fingerprintOf } from './device-keys';
 import { HostDesk, memoryKeychain } from './testing';
@@ -211,6 +212,16 @@ test('a file that was edited since the proposal stays, and the proposal can stil
     state: 'conflict',
     stale: true,
   });
+});
+
+test('a proposal follows its file to another name', async () => {
+  const id = await propose();
+  trustPhone();
+  const target = desk.host.localOps(desk.ws);
+  await localMove(target, PATH, '正文/第2章.md');
+  await localMove(target, '正文', '卷一');
+  expect(await approve(id)).toEqual({ state: 'applied', errorCode: null });
+  expect(desk.read('卷一/第2章.md')).toBe(NEW);
 });
 
 const MARKED = '写作任务/第001章-审稿.json';

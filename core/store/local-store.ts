@@ -119,7 +119,9 @@ const CHAT = upsertOf<AgentChat>(
  * A path and everything below it, compared exactly: LIKE would take "_" and "%" for wildcards and ignore letter case.
  * "0" is the character after "/". One range first, which the engine finds without going through the whole book.
  */
-const UNDER = "workspace_id = ? AND path >= ? AND path < ? || '0' AND (path = ? OR path >= ? || '/')";
+const isUnder = (at: string) =>
+  `workspace_id = ? AND ${at} >= ? AND ${at} < ? || '0' AND (${at} = ? OR ${at} >= ? || '/')`;
+const UNDER = isUnder('path');
 const under = (workspaceId: string, path: string) => [workspaceId, path, path, path, path];
 
 /** Thousands of operations begin and end together. */
@@ -314,11 +316,16 @@ export class LocalStore {
     this.write(`DELETE FROM local_index WHERE ${UNDER}`, under(workspaceId, path));
   }
 
+  /** What was proposed for the files goes with them. */
   renameIndexPrefix(workspaceId: string, fromPrefix: string, toPrefix: string): void {
     const rows = this.indexUnder(workspaceId, fromPrefix);
     // All old rows go first: a folder moved into itself may take the name of a row that still has to move.
     this.deleteIndexPrefix(workspaceId, fromPrefix);
     for (const row of rows) this.upsertIndex({ ...row, path: toPrefix + row.path.slice(fromPrefix.length) });
+    this.write(
+      `UPDATE host_proposals SET rel_path = ? || substr(rel_path, length(?) + 1) WHERE ${isUnder('rel_path')}`,
+      [toPrefix, fromPrefix, ...under(workspaceId, fromPrefix)],
+    );
   }
 
   indexByNodeId(nodeId: string): LocalIndexRow | undefined {
