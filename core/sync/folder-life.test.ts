@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, cpSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { Bench } from '../../stand-ins/service/testing';
@@ -37,6 +37,22 @@ type Heirs = Readonly<Record<string, string | null>>;
 
 const DEEDS: readonly [string, () => void, Heirs][] = [
   ['renames a chapter', () => move(chapter(2), '卷一/第2章 雪夜.md'), { '卷一/第2章 雪夜.md': chapter(2) }],
+  [
+    'renames a chapter and writes on in it',
+    () => {
+      move(chapter(2), '卷一/第2章 雪夜.md');
+      appendFileSync(at('卷一/第2章 雪夜.md'), '又下雪了。');
+    },
+    { '卷一/第2章 雪夜.md': chapter(2) },
+  ],
+  [
+    'saves with a program that keeps the last version under a name of its own',
+    () => {
+      move(chapter(3), `${chapter(3)}~`);
+      write(chapter(3), '重写的第三章');
+    },
+    { [chapter(3)]: chapter(3), [`${chapter(3)}~`]: null },
+  ],
   [
     'renames the folder of 60 chapters, and changes one of them',
     () => {

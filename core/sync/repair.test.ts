@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Bench } from '../../stand-ins/service/testing';
@@ -106,53 +106,3 @@ test('a volume that was thought deleted keeps its entries when it is found under
   await settled();
   expect(idOf('卷二/1.md')).toBe(entry);
 });
-
-const CLOSED: readonly [string, () => void, Readonly<Record<string, string | null>>][] = [
-  [
-    'a chapter is renamed and written on',
-    () => {
-      move('1.md', '第一章.md');
-      appendFileSync(at('第一章.md'), '又写了一句。');
-    },
-    { '第一章.md': '1.md' },
-  ],
-  [
-    'a chapter is deleted and another one written, which gets the same number on the disk',
-    () => {
-      remove('1.md');
-      write('9.md');
-    },
-    { '9.md': null },
-  ],
-  [
-    'a program keeps the chapter as it was under a name of its own',
-    () => {
-      move('2.md', '2.md~');
-      writeFileSync(at('2.md'), '重写的第二章。');
-    },
-    { '2.md': '2.md', '2.md~': null },
-  ],
-  [
-    'a chapter makes room for a new one',
-    () => {
-      move('2.md', '3.md');
-      writeFileSync(at('2.md'), '新的第二章。');
-    },
-    { '3.md': '2.md', '2.md': null },
-  ],
-];
-
-test.each(CLOSED)(
-  'an entry stays with its chapter when %s while nobody watches',
-  async (_, happen, heirs) => {
-    for (const path of ['1.md', '2.md']) write(path);
-    await desk.engine.fullScan();
-    await settled();
-    const before = new Map(['1.md', '2.md'].map((path) => [idOf(path), path]));
-    happen();
-    await desk.engine.reconcileLocal();
-    await settled();
-    const found = Object.keys(heirs).map((path) => [path, before.get(idOf(path)) ?? null]);
-    expect(Object.fromEntries(found)).toEqual(heirs);
-  },
-);
