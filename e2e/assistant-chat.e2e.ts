@@ -36,7 +36,11 @@ const file = (path: string) => join(book.folder, path);
 async function say(page: Page, text: string) {
   await field(page).fill(text);
   await field(page).press('Enter');
+  await isTaken(page);
 }
+
+/** The field empties once its message is on its way; before that, Enter does nothing for the next one. */
+const isTaken = (page: Page) => expect.poll(() => field(page).inputValue()).toBe('');
 
 /** A model that writes 1200 paragraphs, in several thousand pieces. */
 async function longWriter() {
@@ -187,6 +191,7 @@ test('what is written while a turn runs is handed in, lined up, and survives sto
   await page.getByText('待送达…').waitFor();
   // Whoever has pressed a button there writes on.
   await page.keyboard.type('再写一段梗概\n');
+  await isTaken(page);
   await say(page, '列出人物');
   const queue = page.getByRole('region', { name: '待发送消息' });
   await queue.getByText('待发送消息（2）').waitFor();
