@@ -80,17 +80,20 @@ function withoutCopies(matches: readonly Match[], isMissing: (path: string) => b
  */
 async function findWrittenOn(
   folder: HostedFolder,
-  { path: from, inode, mtime_ms }: LocalIndexRow,
+  { path: from, inode, mtime_ms, synced_at }: LocalIndexRow,
   come: readonly Arrival[],
 ): Promise<Move[]> {
   const found: Move[] = [];
+  // Some programs date their files ahead.
+  const known = Math.min(mtime_ms, synced_at ?? 0);
   const pace = pacer();
   for (const { path: to, isDir } of come) {
     await pace();
     if (isDir || folder.row(to)) continue;
     const stats = await stat(folder.abs(to), { bigint: true }).catch(() => null);
-    if (!stats || String(stats.ino) !== inode) continue;
-    if (stats.birthtimeMs > 0 && stats.birthtimeMs <= mtime_ms) found.push({ from, to });
+    // Some drives number nothing.
+    if (!stats?.ino || String(stats.ino) !== inode) continue;
+    if (stats.birthtimeMs > 0 && stats.birthtimeMs <= known) found.push({ from, to });
   }
   return found.length === 1 ? found : [];
 }
