@@ -23,6 +23,7 @@ import {
 } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
 import { annField } from './annotation-marks';
+import { cursorInView } from './cursor-in-view';
 import { exactSearch } from './exact-search';
 import { lineBreakKeys } from './line-breaks';
 import { markdownLanguage } from './markdown-language';
@@ -225,6 +226,7 @@ export const editorState = (doc: Text, path: string, ...more: Extension[]): Edit
       EditorState.allowMultipleSelections.of(true),
       EditorView.lineWrapping,
       EditorView.scrollMargins.of(() => MARGINS),
+      cursorInView,
       EditorState.phrases.of(PHRASES),
       EditorView.contentAttributes.of({ 'aria-label': '正文', tabindex: '0' }),
       look,
