@@ -224,7 +224,7 @@ export class ChatTurn {
         changedFiles,
         modelLabel: this.model.label,
         tools: this.work.tools,
-        work: { ...this.work.work(), ...(rewind ? { rewind: { id: rewind.id, state: 'applied' } } : {}) },
+        work: this.work.work(),
       });
       void pruneRewind(rewindBase, chatId);
     }

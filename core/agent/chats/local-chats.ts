@@ -19,7 +19,7 @@ import {
   finalizeRewind,
   includeRewindSystemChanges,
   latestRewind,
-  newRewindId,
+  nextRewindDir,
   previewRewind,
   readRewind,
   removeChatRewind,
@@ -201,7 +201,6 @@ export class LocalChats {
     const rights = options.forPhone ? remoteRights(deps, root, false) : { sandbox: { root } };
     const turn = new ChatTurn(this.services, slot, chat, resolved, root, turnTitleOf(text));
     this.turns.set(chatId, turn);
-    const rewindBase = deps.rewindBase();
     turn.follow(
       runtime.run({
         cwd: root,
@@ -214,7 +213,7 @@ export class LocalChats {
         timeoutMs: CHAT_TIMEOUT_MS,
         attachments: attachments.map(({ path }) => path),
         steering: true,
-        rewindDir: rewindDirOf(rewindBase, chatId, newRewindId(rewindBase, chatId)),
+        rewindDir: nextRewindDir(deps.rewindBase(), chatId),
         onEvent: (event) => turn.observe(event),
       }),
     );

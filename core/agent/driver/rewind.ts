@@ -50,6 +50,10 @@ export function newRewindId(base: string, chatId: string): string {
   return `${Math.max(Date.now(), after).toString(36)}-${chance.padStart(6, '0')}`;
 }
 
+/** The undo folder for a chat's next turn. */
+export const nextRewindDir = (base: string, chatId: string): string | null =>
+  rewindDirOf(base, chatId, newRewindId(base, chatId));
+
 function foldersIn(dir: string): string[] {
   try {
     return readdirSync(dir).filter((name) => OWN_ID.test(name));

@@ -3,16 +3,28 @@ import { classifyFailure } from '../../../common/agent/failure';
 import type { RunWork } from '../../../common/agent/run-work';
 import { messageOf } from '../../../common/errors';
 import type { ChatPushes } from '../chats/chat-pushes';
+import {
+  includeRewindSystemChanges,
+  nextRewindDir,
+  removeChatRewind,
+  rewindDirOf,
+  type SystemChange,
+} from '../driver/rewind';
 import type { AgentRunResult } from '../driver/runtime';
 import type { ResolvedModel } from '../models/providers';
 import type { LocalAgentDeps } from '../turn/agent-deps';
 import { outcomeOf, recordTurn } from '../turn/turn-record';
 import { clipTaskPrompt } from './task-prompts';
 
-/** The chat in which a desktop task's turn can be read later. It never stands in the way of the task. */
+type ChatDeps = Pick<LocalAgentDeps, 'store' | 'log' | 'rewindBase'>;
+
+/**
+ * The chat in which a desktop task's turn can be read later, and what it wrote can be taken back. It never stands in the
+ * way of the task.
+ */
 export class TaskChat {
   private constructor(
-    private readonly deps: Pick<LocalAgentDeps, 'store' | 'log'>,
+    private readonly deps: ChatDeps,
     private readonly pushes: ChatPushes,
     readonly id: string,
     private readonly workspaceId: string,
@@ -22,7 +34,7 @@ export class TaskChat {
 
   /** null when the chat can't be stored. */
   static start(
-    deps: Pick<LocalAgentDeps, 'store' | 'log'>,
+    deps: ChatDeps,
     pushes: ChatPushes,
     { workspaceId, title, model, prompt }: TaskChatStart,
   ): TaskChat | null {
@@ -48,6 +60,19 @@ export class TaskChat {
     }
   }
 
+  rewindDir(): string | null {
+    return nextRewindDir(this.deps.rewindBase(), this.id);
+  }
+
+  /** What the application has marked because of the turn goes with its undo. */
+  async keepMarks({ rewind }: AgentRunResult, marks: readonly SystemChange[]): Promise<void> {
+    const dir = rewind && rewindDirOf(this.deps.rewindBase(), this.id, rewind.id);
+    if (!dir) return;
+    await includeRewindSystemChanges(dir, marks).catch((error) =>
+      this.deps.log(`记录批注任务的撤销数据失败：${messageOf(error)}`),
+    );
+  }
+
   finish(work: RunWork, result: AgentRunResult, changedFiles: readonly string[], limit: string | null): void {
     const { deps, id, workspaceId, title } = this;
     const { store } = deps;
@@ -65,7 +90,7 @@ export class TaskChat {
           work: work.work(),
         });
         store.putAgentChat({ ...chat, updated_at: Date.now() });
-      }
+      } else void removeChatRewind(deps.rewindBase(), id);
     } catch (error) {
       deps.log(`记录批注任务的结果到对话历史失败：${messageOf(error)}`);
     }

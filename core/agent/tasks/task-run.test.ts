@@ -118,6 +118,9 @@ test('an annotation handed to the assistant is answered by this computer', async
     { role: 'assistant', changedFiles: [CHAPTER], tools: [{ name: 'Write', target: CHAPTER, ok: true }] },
   ]);
   expect(room.dones(chat!.id)).toMatchObject([{ ok: true, changedFiles: [CHAPTER] }]);
+  const { rewind } = room.told(chat!.id)[1];
+  expect(await room.agent.rewindApply(chat!.id, rewind.id, 'undo')).toMatchObject({ ok: true, restored: 1 });
+  expect(room.read(CHAPTER)).toBe('一');
   expect(agentLiveSnapshot(taskId)).toMatchObject({ done: true, ok: true });
   const [start, chatPush] = room.on('agent:local-task');
   expect([start, chatPush]).toMatchObject([

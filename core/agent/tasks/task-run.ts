@@ -264,6 +264,7 @@ class TaskRun {
         dataDir: deps.dataDir(task.workspaceId),
         mode: 'yolo',
         timeoutMs: TASK_TIMEOUT_MS,
+        rewindDir: this.chat?.rewindDir(),
         onEvent: (event) => this.observe(event),
       });
       slot.attach(handle);
@@ -302,7 +303,8 @@ class TaskRun {
     const touched = changedInBook(this.root, result);
     this.changedFiles = withoutFormerPlaces(touched, work.changes);
     try {
-      await deps.afterRun(workspaceId, rewrittenInBook(this.root, result));
+      const marks = await deps.afterRun(workspaceId, rewrittenInBook(this.root, result));
+      await this.chat?.keepMarks(result, marks);
     } catch (thrown) {
       const error = messageOf(thrown);
       const failure = classifyFailure({ message: error });

@@ -48,7 +48,7 @@ interface TurnRecord {
   readonly modelLabel: string;
   readonly tools: ChatMessageMeta['tools'];
   readonly changedFiles: readonly string[];
-  readonly work: StoredWork & Pick<ChatMessageMeta, 'rewind'>;
+  readonly work: StoredWork;
 }
 
 /** Stores what a turn had said and done when it was cut off. */
@@ -64,8 +64,12 @@ export function recordPartial(
 
 /** Stores a turn's end as messages of its chat. */
 export function recordTurn(store: LocalStore, chatId: string, turn: TurnRecord): void {
-  const { result, outcome, tools, changedFiles, work } = turn;
-  const { response, answerAt, inputTokens, outputTokens, retries } = result;
+  const { result, outcome, tools, changedFiles } = turn;
+  const { response, answerAt, inputTokens, outputTokens, retries, rewind } = result;
+  const work: ChatMessageMeta = {
+    ...turn.work,
+    ...(rewind && { rewind: { id: rewind.id, state: 'applied' } }),
+  };
   if (outcome.ok) {
     store.addAgentChatMessage(chatId, 'assistant', response || '（没有文字回复）', {
       tools,
