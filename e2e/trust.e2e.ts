@@ -66,6 +66,15 @@ test('a phone is trusted in its dialog, and from then on its approvals count', a
   expect(await approve(keys)).toMatchObject({ state: 'applied' });
   expect(book.bytes(PATH).toString()).toBe('雨停了。\n');
 
+  // Had that answer been lost, the service would still ask for a decision.
+  const { hub, db } = world.service.ctx;
+  const proposals = db.table<{ id: string; state: string }>('proposals');
+  const [approved] = proposals.all();
+  proposals.put({ ...approved!, state: 'pending' });
+  hub.dropAll();
+  await expect.poll(() => proposals.get(approved!.id)).toMatchObject({ state: 'applied' });
+  expect(book.bytes(PATH).toString()).toBe('雨停了。\n');
+
   const approveNext = await proposeChange();
   await approveNext(newKeys());
   const warning = page.getByRole('alertdialog', { name: '审批设备的密钥变了' });

@@ -38,6 +38,7 @@ import { applyPhoneAssistantSettings } from './assistant-settings';
 import { BookTrees } from './book-trees';
 import { installContextMenu, uninstallContextMenu } from './context-menu';
 import { hostedHere } from './hosted-files';
+import { settleApplied } from './proposal-decisions';
 import { ReferenceShelf } from './reference-shelf';
 import { moveToTrash } from './trash';
 
@@ -200,6 +201,8 @@ export class AppContext {
       trash: (abs) => moveToTrash(abs, join(this.userDataDir, 'deleted')),
       onUntrustedApproval: (request) => this.onUntrustedApproval(request),
       onReplaced: (workspaceId) => void this.onHostReplaced(workspaceId),
+      // Tried again whenever the connection is back.
+      onServing: () => void settleApplied(this).catch(() => {}),
       onActivity: (activity) => this.broadcast('host:activity', activity),
       log: (message) => console.warn(`[host] ${message}`),
     });

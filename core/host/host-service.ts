@@ -61,6 +61,7 @@ export class HostService {
     try {
       const pending = await hub.invoke<{ requestId: string }[] | null>('GetPendingRequests', PENDING_MAX);
       for (const { requestId } of pending ?? []) void this.handle(requestId);
+      deps.onServing?.();
     } catch (error) {
       deps.log?.(`GetPendingRequests 失败：${messageOf(error)}`);
     }

@@ -21,6 +21,8 @@ export interface HostDeps extends ReviewDeps {
   readonly trash: Trash;
   onUntrustedApproval?(request: TrustRequest): void;
   onReplaced?(workspaceId: string): void;
+  /** This computer serves its folders, and has taken up what waited for it. */
+  onServing?(): void;
   onActivity?(activity: HostActivity): void;
   log?(message: string): void;
 }

@@ -193,11 +193,15 @@ export class Proposals {
       if (state !== row.state) this.change(row, state);
       return { state, errorCode: code };
     }
+    this.noteApplied(row);
+    return { state: 'applied', errorCode: null };
+  }
+
+  private noteApplied(row: ProposalRow): void {
     this.change(row, 'applied');
     const note = row.annotationId ? this.ctx.annotations.table.get(row.annotationId) : undefined;
     if (note?.status === 'waiting_user')
       this.ctx.annotations.change(note, { status: 'resolved' }, 'proposal.applied');
-    return { state: 'applied', errorCode: null };
   }
 
   private async reject(row: ProposalRow): Promise<ProposalDecided> {
@@ -207,7 +211,7 @@ export class Proposals {
       args: { proposalId: row.id },
     });
     if (result.state === 'applied') {
-      this.change(row, 'applied');
+      this.noteApplied(row);
       return { state: 'applied', errorCode: 'PROPOSAL_ALREADY_DECIDED' };
     }
     this.change(row, 'rejected');

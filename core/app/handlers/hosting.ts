@@ -1,10 +1,10 @@
 import { hostname } from 'node:os';
 import type { HostRequests, ProposalRequests } from '../../../common/channels/host';
 import { CodedError, codeOf } from '../../../common/errors';
-import type { Proposal, ProposalDecided, ProposalDecision } from '../../../common/records/proposal';
-import { canonicalDecision, diffDigest, fingerprintOf } from '../../host/device-keys';
+import { diffDigest, fingerprintOf } from '../../host/device-keys';
 import { type Handlers, optional, str } from '../channels';
 import type { AppContext } from '../context';
+import { submitDecision } from '../proposal-decisions';
 
 export function hostingHandlers(ctx: AppContext): Handlers<keyof HostRequests | keyof ProposalRequests> {
   /** Digests of the diffs that this computer has shown, by proposal: nobody approves what they have not seen. */
@@ -18,27 +18,6 @@ export function hostingHandlers(ctx: AppContext): Handlers<keyof HostRequests | 
       const { workspaceId } = await ctx.api.proposal(id);
       return ctx.host.localProposalDiff(workspaceId, id);
     }
-  };
-
-  const submit = (
-    { proposalId, baseVersion, targetSha256 }: Proposal,
-    decision: ProposalDecision,
-    diffSha256: string,
-    clockOffset = 0,
-  ): Promise<ProposalDecided> => {
-    const decidedAt = new Date(Date.now() + clockOffset).toISOString();
-    const signature = ctx.deviceKeys.sign(
-      canonicalDecision(
-        proposalId,
-        baseVersion,
-        targetSha256 ?? '',
-        diffSha256,
-        decision,
-        decidedAt,
-        ctx.deviceId,
-      ),
-    );
-    return ctx.api.decideProposal(proposalId, { decision, decidedAt, signature, diffSha256 });
   };
 
   return {
@@ -106,11 +85,11 @@ export function hostingHandlers(ctx: AppContext): Handlers<keyof HostRequests | 
         throw new CodedError('DIFF_NOT_VIEWED', '请先查看差异再批准');
       }
       await ctx.ensureDeviceKeyRegistered();
-      const decided = await submit(proposal, decision, diffSha256).catch((error) => {
+      const decided = await submitDecision(ctx, proposal, decision, diffSha256).catch((error) => {
         const { serverTime } = (error?.detail ?? {}) as { serverTime?: string };
         const offset = Date.parse(serverTime ?? '') - Date.now();
         if (codeOf(error) !== 'APPROVAL_CLOCK_SKEW' || Number.isNaN(offset)) throw error;
-        return submit(proposal, decision, diffSha256, offset);
+        return submitDecision(ctx, proposal, decision, diffSha256, offset);
       });
       viewedDiffs.delete(proposal.proposalId);
       return decided;
