@@ -1,9 +1,14 @@
+import type { Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AgentEvent } from '../../../common/agent/events';
+import { mapPool } from '../../../common/map-pool';
 
 /** They hold no texts of the book, and may be very large. */
 const SKIPPED: ReadonlySet<string> = new Set(['.git', '.nimbra', 'node_modules']);
+
+/** The disk answers no faster for more, and thousands of answers that come together would hold the core. */
+const ASKED_AT_ONCE = 16;
 
 /** What tells a text from every other one, by the path of its file. */
 type Files = ReadonlyMap<string, string>;
@@ -22,17 +27,16 @@ export function onlyMoved(before: Files, now: Files): ReadonlySet<string> {
 /** What tells a file that was written from one that was not, by its path. */
 export async function filesIn(folder: string, files = new Map<string, string>()): Promise<Files> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  await Promise.all(
-    entries.map(async (entry) => {
-      const path = join(folder, entry.name);
-      if (entry.isDirectory()) {
-        if (!SKIPPED.has(entry.name)) await filesIn(path, files);
-      } else if (entry.isFile()) {
-        const found = await stat(path).catch(() => null);
-        if (found) files.set(path, `${found.mtimeMs} ${found.size} ${found.ino}`);
-      }
-    }),
-  );
+  const note = async (entry: Dirent): Promise<void> => {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) {
+      if (!SKIPPED.has(entry.name)) await filesIn(path, files);
+    } else if (entry.isFile()) {
+      const found = await stat(path).catch(() => null);
+      if (found) files.set(path, `${found.mtimeMs} ${found.size} ${found.ino}`);
+    }
+  };
+  await mapPool(entries, note, ASKED_AT_ONCE);
   return files;
 }
 
