@@ -20,6 +20,13 @@ const row = (name: string) => files().getByRole('row', { name, exact: true });
 const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? '');
 const toast = (text: string | RegExp) => page.getByText(text).first().waitFor();
 
+/** Types a name into the field that has just appeared. */
+async function typeName(name: string) {
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT');
+  await page.keyboard.type(name);
+  await page.keyboard.press('Enter');
+}
+
 /** Sizes the main window as by its frame. */
 const resize = async (width: number, height: number) => {
   const [main] = await world.app.control.windows();
@@ -78,8 +85,7 @@ test('a writer makes a space of a folder, works in it by keyboard, and finds wha
   await row('第十章.md').focus();
   await page.keyboard.press('F2');
   await page.getByRole('dialog', { name: '重命名文件' }).waitFor();
-  await page.keyboard.type('第010章');
-  await page.keyboard.press('Enter');
+  await typeName('第010章');
   await row('第010章.md').waitFor({ timeout: 90_000 });
   expect(existsSync(join(folder, '正文/第010章.md'))).toBe(true);
 
@@ -92,6 +98,7 @@ test('a writer makes a space of a folder, works in it by keyboard, and finds wha
   await page.keyboard.press('Escape');
   await question.waitFor({ state: 'detached' });
   expect(existsSync(join(folder, '正文/第002章.md'))).toBe(true);
+  await expect.poll(focused).toBe('第002章.md');
   await page.keyboard.press('Delete');
   await question.getByRole('button', { name: '删除', exact: true }).click();
   await toast('已删除 正文/第002章.md');
@@ -174,8 +181,7 @@ test('a space in the cloud: its terms, its files, its copy on disk, and no promi
   await toast('云空间创建成功，可直接在云端编辑文本文件');
 
   await files().getByRole('button', { name: '立即新建第一个文档' }).click();
-  await page.keyboard.type('楔子');
-  await page.keyboard.press('Enter');
+  await typeName('楔子');
   await row('楔子.md').waitFor({ timeout: 90_000 });
   await row('楔子.md').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '复制本机绝对路径' }).waitFor();
@@ -304,8 +310,7 @@ test('the columns follow the keyboard, and a renamed folder takes the writer alo
   await expect.poll(current).toBe('正文');
   await page.keyboard.press('F2');
   await page.getByRole('dialog', { name: '重命名文件夹' }).waitFor();
-  await page.keyboard.type('书稿');
-  await page.keyboard.press('Enter');
+  await typeName('书稿');
   await expect
     .poll(() => page.getByRole('navigation', { name: '当前位置' }).innerText())
     .toMatch(/夜雨\s+书稿\s+第2卷/);
