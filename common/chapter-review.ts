@@ -24,6 +24,10 @@ export const SIDE_FILES = {
   settlementReview: { folder: '章节结算', ending: '-结算待复核.md' },
 } as const satisfies Readonly<Record<string, SideFile>>;
 
+export const SIDE_FOLDERS: readonly string[] = [
+  ...new Set(Object.values(SIDE_FILES).map(({ folder }) => folder)),
+];
+
 const pathOf =
   ({ folder, ending }: SideFile) =>
   (chapter: number): string =>

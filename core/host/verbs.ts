@@ -183,6 +183,26 @@ function textOfPayload(payload: Buffer): string {
   }
 }
 
+const FOLLOW_AGAIN_MS = 60_000;
+/** The books in which some file could not follow its chapter yet. */
+const behind = new Set<string>();
+
+async function follow(deps: HostDeps, ws: HostedWorkspace): Promise<void> {
+  const { workspaceId } = ws;
+  try {
+    await followChapters(deps, ws);
+  } catch (error) {
+    deps.log?.(messageOf(error));
+    if (behind.has(workspaceId)) return;
+    behind.add(workspaceId);
+    setTimeout(() => {
+      behind.delete(workspaceId);
+      const now = deps.workspace(workspaceId);
+      if (now) void follow(deps, now);
+    }, FOLLOW_AGAIN_MS).unref();
+  }
+}
+
 /** What the folder operations work on, for other devices and for this computer's own windows. */
 export function localOpsOf(deps: HostDeps, ws: HostedWorkspace): LocalOpsTarget {
   return {
@@ -191,7 +211,7 @@ export function localOpsOf(deps: HostDeps, ws: HostedWorkspace): LocalOpsTarget 
     indexer: ws.indexer,
     trash: deps.trash,
     resolve: (path) => resolveSafe(ws, path),
-    follow: () => followChapters(deps, ws).catch((error) => deps.log?.(messageOf(error))),
+    follow: () => follow(deps, ws),
   };
 }
 

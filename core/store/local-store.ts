@@ -385,6 +385,12 @@ export class LocalStore {
     if (op.op === 'delete') this.deletions.set(op.id, op);
   }
 
+  /** Whether something at the path still has to be reported. */
+  hasOp(workspaceId: string, path: string): boolean {
+    const ids = this.opIds.get(opKey({ workspace_id: workspaceId, path })) ?? [];
+    return ids.some((id) => this.opById(id));
+  }
+
   /** Takes back the deletions below a path that have not been sent; returns their paths. */
   takeDeletions(workspaceId: string, path: string): string[] {
     const waiting = [...this.deletions.values()].filter(

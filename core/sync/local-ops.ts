@@ -48,6 +48,12 @@ export interface DiskPath {
   readonly abs: string;
 }
 
+/** Moves to a path where nothing lies: a text may have come there while another program held the file. */
+export async function renameToFree(from: DiskPath, to: DiskPath): Promise<void> {
+  if (await isThere(to.abs)) throw new HostError('PATH_CONFLICT', `目标已存在：${to.rel}`);
+  await rename(from.abs, to.abs);
+}
+
 /**
  * The baseline moves before the disk does, so that the watcher finds nothing new in the change that it is about to
  * see.
@@ -56,7 +62,7 @@ export async function moveInFolder(
   { workspaceId, store }: Pick<LocalOpsTarget, 'workspaceId' | 'store'>,
   from: DiskPath,
   to: DiskPath,
-  move = () => whenFree(() => rename(from.abs, to.abs)),
+  move = () => whenFree(() => renameToFree(from, to)),
 ): Promise<void> {
   store.renameIndexPrefix(workspaceId, from.rel, to.rel);
   try {
@@ -88,7 +94,9 @@ export async function localMove(
 
   await makeFolders(dirname(goal.abs));
   await moveInFolder(target, source, goal, caseOnly ? () => caseOnlyRename(source.abs, goal.abs) : undefined);
-  noteMoves(target, movedFiles(target, { from, to }));
+  const moved = movedFiles(target, { from, to });
+  // The service may not have heard of it yet.
+  noteMoves(target, moved.length > 0 ? moved : [{ from, to }]);
   await reportOrQueue(target, () => indexer.move(from, to), [{ op: 'move', path: from, new_path: to }]);
   await target.follow?.();
   return { from, to };

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { SIDE_FOLDERS } from '../../common/chapter-review';
 import { chapterHeadName, chapterOfPath, isNotesFolder } from '../../common/chapters';
 import { isWithin, nameOf, parentOf } from '../../common/paths';
 import { extOfPath } from '../../common/text';
@@ -205,8 +206,24 @@ export const notedMoves = ({ workspaceId, store }: Baseline): readonly (readonly
 export const noteMoves = (baseline: Baseline, moves: readonly Move[]): void =>
   baseline.store.setSetting(NOTED + baseline.workspaceId, [...notedMoves(baseline), moves]);
 
-export const dropNotedMove = (baseline: Baseline): void =>
-  baseline.store.setSetting(NOTED + baseline.workspaceId, notedMoves(baseline).slice(1));
+/** Drops the earliest ones. */
+export const dropNotedMoves = (baseline: Baseline, count: number): void =>
+  baseline.store.setSetting(NOTED + baseline.workspaceId, notedMoves(baseline).slice(count));
+
+/** What moves come to that were made one after another. */
+export function joined(noted: readonly (readonly Move[])[]): readonly Move[] {
+  return noted.reduce((earlier, moves) => {
+    const onwards = new Map(moves.map(({ from, to }) => [from, to]));
+    const taken = new Set(onwards.values());
+    const carried = earlier.flatMap(({ from, to }): Move[] => {
+      const next = onwards.get(to);
+      onwards.delete(to);
+      // What another file has taken the place of is gone.
+      return next === undefined && taken.has(to) ? [] : [{ from, to: next ?? to }];
+    });
+    return [...carried, ...[...onwards].map(([from, to]) => ({ from, to }))];
+  }, []);
+}
 
 /**
  * Lets the baseline follow what was renamed or moved on disk, and queues the same for the service: the entry there keeps
@@ -302,6 +319,29 @@ async function follow(
   for (const move of steps) record(move);
   const told = new Set(moves.map(({ to }) => to));
   const along = folders.flatMap((move) => movedFiles(folder, move)).filter(({ to }) => !told.has(to));
-  if (moves.length + along.length > 0) noteMoves(folder, [...moves, ...along]);
+  const noted = [...moves, ...along];
+  if (noted.length > 0) noteMoves(folder, [...noted, ...(await sideFilesWritten(folder, come, noted))]);
   return folders.length + steps.length;
+}
+
+/**
+ * The side files of chapters that were written together with the moves, each as one that stays where it is: whoever swaps
+ * a folder's content puts them where they belong.
+ */
+async function sideFilesWritten(
+  folder: HostedFolder,
+  come: readonly Arrival[],
+  moves: readonly Move[],
+): Promise<Move[]> {
+  const moved = new Set(moves.map(({ to }) => to));
+  const written: Move[] = [];
+  for (const { path, isDir } of come) {
+    if (isDir || moved.has(path) || !SIDE_FOLDERS.includes(parentOf(path))) continue;
+    // What was written earlier waits for the service, or is in the baseline.
+    if (folder.store.hasOp(folder.workspaceId, path)) continue;
+    const [row, stats] = [folder.row(path), await stat(folder.abs(path)).catch(() => null)];
+    const isKnown = row && row.size === stats?.size && row.mtime_ms === Math.floor(stats.mtimeMs);
+    if (!isKnown) written.push({ from: path, to: path });
+  }
+  return written;
 }
