@@ -39,6 +39,7 @@ test('a book is planned from the phone, and its ladder waits for the author', as
 }, 600_000);
 
 test('a book that is being written gets its growth ladder from what it has', async () => {
+  await book.node('正文/第001章_开篇.md');
   rmSync(join(book.folder, '立项规划/成长阶梯.md'));
   const id = await phone.send({ kind: 'backfill' });
   expect((await phone.answered(id)).body).toMatch(/^【存量书接入 · 等你确认】/);
