@@ -211,7 +211,7 @@ test('while the service is silent, the folder is looked through once until somet
 
   for (const [size, change] of [
     [2, () => trees.noteFolder('W')],
-    [3, () => trees.drop('W')],
+    [3, () => trees.noteWritten('W')],
   ] as const) {
     // A question that came before the change shares nothing with those that came after it.
     const early = sizes();

@@ -51,6 +51,8 @@ interface Book {
   /** Runs after a change in the folder, until the service must have heard of it. */
   doubt: NodeJS.Timeout | null;
   drops: number;
+  /** Counts what was written into the folder. */
+  writes: number;
   /** Counts the requests; and the one that gave the last version. */
   asked: number;
   answered: number;
@@ -147,6 +149,15 @@ export class BookTrees {
     }
   }
 
+  /** Something was written into a book's folder: what was seen there is outdated, the service's answer only when it hears of it. */
+  noteWritten(workspaceId: string): void {
+    const book = this.books.get(workspaceId);
+    if (!book) return;
+    book.writes += 1;
+    book.looking.outdate();
+    if (book.isAway) book.hold = null;
+  }
+
   /** Another account has other books. */
   clear(): void {
     this.books.clear();
@@ -165,8 +176,8 @@ export class BookTrees {
   noteFolder(workspaceId: string): void {
     const book = this.books.get(workspaceId);
     if (!book) return;
+    this.noteWritten(workspaceId);
     if (book.isAway) {
-      this.drop(workspaceId);
       this.tell(workspaceId);
       return;
     }
@@ -205,7 +216,7 @@ export class BookTrees {
     // Others have asked meanwhile.
     if (book.last && this.holds(workspaceId, book.hold)) return book.last;
     return book.looking.ask(async () => {
-      const { answered, drops } = book;
+      const { answered, drops, writes } = book;
       // A folder that can't be read tells nothing.
       const entries = await this.ctx.listFolder(workspaceId).catch(() => null);
       if (!entries) return null;
@@ -217,7 +228,8 @@ export class BookTrees {
       const version = this.keep(book, this.shown(workspaceId, treeOfFolder(entries, book.heard)));
       // A page asks many times over, and a folder of thousands of files takes its time.
       const following = this.ctx.ws.following(workspaceId);
-      book.hold = drops === book.drops ? { following, look, until: performance.now() + AGAIN_MS } : null;
+      const isSame = drops === book.drops && writes === book.writes;
+      book.hold = isSame ? { following, look, until: performance.now() + AGAIN_MS } : null;
       if (last && last !== version && !isAway) this.tell(workspaceId);
       return version;
     });
@@ -319,6 +331,7 @@ export class BookTrees {
       looking: oneAtATime<Version | null>(),
       doubt: null,
       drops: 0,
+      writes: 0,
       asked: 0,
       answered: 0,
     };

@@ -806,7 +806,7 @@ export class AppContext {
   noteSaved(workspaceId: string, path: string): void {
     const saved = this.savedHere.get(workspaceId) ?? new Set();
     this.savedHere.set(workspaceId, saved.add(path));
-    this.trees.drop(workspaceId);
+    this.trees.noteWritten(workspaceId);
   }
 
   private setRemote(workspaceId: string, info: HostInfo | null): void {

@@ -154,7 +154,7 @@ export function fileHandlers(
     const local = await localOfNode(ctx, nodeId);
     if (!local) return ctx.api.moveNode(nodeId, newPath);
     const { to } = await localMove(ctx.host.localOps(local.hosted), local.row.path, newPath);
-    ctx.trees.drop(local.row.workspace_id);
+    ctx.trees.noteWritten(local.row.workspace_id);
     return { message: `已移动到 ${to}`, via: 'local' };
   };
 
@@ -162,7 +162,7 @@ export function fileHandlers(
     const hosted = await hostedHere(ctx, workspaceId);
     if (hosted) {
       const { paths, keptIn } = await localDelete(ctx.host.localOps(hosted), [path]);
-      ctx.trees.drop(workspaceId);
+      ctx.trees.noteWritten(workspaceId);
       lastRead.delete(keyOf(workspaceId, path));
       forms.delete(keyOf(workspaceId, path));
       return { deleted: paths.length, ...(keptIn && { keptIn }) };
@@ -193,7 +193,7 @@ export function fileHandlers(
     let keptIn: string | null = null;
     for (const [workspaceId, { hosted, paths }] of here) {
       const done = await localDelete(ctx.host.localOps(hosted), paths);
-      ctx.trees.drop(workspaceId);
+      ctx.trees.noteWritten(workspaceId);
       deleted += done.paths.length;
       keptIn = done.keptIn ?? keptIn;
     }
@@ -251,7 +251,7 @@ export function fileHandlers(
       const hosted = await hostedHere(ctx, workspaceId);
       if (!hosted) return ctx.api.createDir(workspaceId, path);
       const made = await localMkdir(ctx.host.localOps(hosted), path);
-      ctx.trees.drop(workspaceId);
+      ctx.trees.noteWritten(workspaceId);
       return { path: made, via: 'local' };
     },
     'node:text': async (arg) => {
