@@ -8,6 +8,7 @@ import { useDesktopAgent } from '../assistant/use-desktop-agent';
 import { useKeptText } from '../book/kept-text';
 import { invoke } from '../state/request';
 import { toggled } from '../state/toggled';
+import { placeOf } from '../state/unsaved';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { Chip } from '../widgets/Chip';
@@ -52,7 +53,9 @@ function useComposer(target: ComposeTarget) {
   const [submitting, setSubmitting] = useState(false);
   const [done, setDone] = useState('');
   const [error, setError] = useState('');
-  const [keys] = useState(() => createAnnotationKeys(() => newIdemKey('ann', 8)));
+  const [keys] = useState(() =>
+    createAnnotationKeys(() => newIdemKey('ann', 8), placeOf(null, `comment-key/${target.fileId}`)),
+  );
   const { fileId, lines } = target;
   const [meant] = useState(() => seenText(fileId, lines) ?? textNow(invoke, fileId, lines));
   const running = useRef(false);
@@ -78,6 +81,7 @@ function useComposer(target: ComposeTarget) {
       if (haveMoved(before, now)) throw new Error(LINES_MOVED);
       const draft = draftOf(target, form);
       const created = await invoke('annotation:create', { idem: keys.keyFor(draft), body: draft });
+      keys.done();
       comment.forget();
       if (assign) setSkillIds([]);
       setDone(createdText(created, form));
