@@ -15,5 +15,5 @@ test('an annotation whose answer never came is sent under its key again, also by
   second.done();
   expect(second.keyFor('改短')).toBe('4');
   vi.advanceTimersByTime(3_600_000);
-  expect([second.keyFor('改短'), open().keyFor('改短')]).toEqual(['4', '5']);
+  expect([open().keyFor('改短'), second.keyFor('改短')]).toEqual(['5', '4']);
 });
