@@ -17,8 +17,10 @@ export interface FolderEntry extends Pick<ScanEntry, 'isDir' | 'size' | 'mtimeMs
   readonly row: LocalIndexRow | undefined;
 }
 
-/** Whoever picks a whole disk must hear of it soon: some of its system's folders never end. */
+/** Whoever picks a whole disk must hear of it soon. */
 const BINDABLE_ENTRIES = 200_000;
+/** What was bound before there was that limit goes on as far as it can. */
+const SCANNED_ENTRIES = 1_000_000;
 
 /** A bound folder as the catalogue sees it: which of its entries belong there, and what the baseline knows of them. */
 export class HostedFolder {
@@ -167,7 +169,7 @@ export class HostedFolder {
    * The folder's entries. Digests of unchanged files come from the baseline; where entries are only compared with that,
    * nobody needs those of a file that it does not have in this size.
    */
-  scan(digests: 'all' | 'compared' | 'none', most?: number): Promise<FolderScan> {
+  scan(digests: 'all' | 'compared' | 'none', most = SCANNED_ENTRIES): Promise<FolderScan> {
     return walkFolder(this.root, {
       most,
       exclude: this.rules,

@@ -25,8 +25,8 @@ interface WalkOptions {
   readonly exclude: ExcludeMatcher;
   /** The digest that is known for a file of this size and time, "unknown" to have it read, null when nobody asks. */
   readonly digestOf: (relPath: string, size: number, mtimeMs: number) => string | null;
-  /** A folder with more entries is refused. */
-  readonly most?: number;
+  /** A folder with more entries is refused: those of a system never end, and the memory does. */
+  readonly most: number;
 }
 
 export interface FolderScan {
@@ -54,7 +54,7 @@ const OLDEST_IN_USE = performance.timeOrigin - 5_000;
 
 /** Everything in the folder that the exclude rules leave, depth first in name order, each folder before its contents. */
 export async function walkFolder(root: string, options: WalkOptions): Promise<FolderScan> {
-  const { exclude, digestOf, most = Number.POSITIVE_INFINITY } = options;
+  const { exclude, digestOf, most } = options;
   const reader = new DiskReader();
   const entries: ScanEntry[] = [];
   const unknown: { relPath: string; sha256: string | null }[] = [];
@@ -103,7 +103,7 @@ export async function walkFolder(root: string, options: WalkOptions): Promise<Fo
     for (const { entry, folder } of kept) {
       entries.push(entry);
       if (entries.length > most) {
-        const text = `这个文件夹里的文件和子文件夹超过 ${most / 10_000} 万个，不像一本书的文件夹，没有绑定。请选书稿所在的文件夹`;
+        const text = `这个文件夹里的文件和子文件夹超过 ${most / 10_000} 万个，不像一本书的文件夹。请绑定书稿所在的文件夹`;
         throw new CodedError('FOLDER_TOO_LARGE', text);
       }
       if (!folder) continue;
