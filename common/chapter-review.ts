@@ -28,6 +28,9 @@ export const SIDE_FOLDERS: readonly string[] = [
   ...new Set(Object.values(SIDE_FILES).map(({ folder }) => folder)),
 ];
 
+/** The folders for what lay under the number of a chapter that is gone, when another one got it. */
+export const LEFT_BEHIND = '旧章资料';
+
 const pathOf =
   ({ folder, ending }: SideFile) =>
   (chapter: number): string =>

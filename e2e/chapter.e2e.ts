@@ -328,8 +328,8 @@ test('a settled chapter that its author edits has to be settled again before the
       onSaved: (...report) => reports.push(report),
     },
     book.id,
-    1,
     {
+      chapter: 1,
       title: '渡口',
       path,
       draft: textOf(path),

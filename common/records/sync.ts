@@ -121,8 +121,8 @@ export interface ChapterMoves {
   readonly workspaceId: string;
   /** From one number to another; a text stands for a chapter that shares its number for now, or has gone. */
   readonly places: readonly (readonly [from: string, to: string])[];
-  /** The files that have the new numbers. */
-  readonly paths: Readonly<Record<number, string>>;
+  /** The chapters' files, by their new places. */
+  readonly paths: Readonly<Record<string, string>>;
   /** No chapter shares its number any more. */
   readonly atRest: boolean;
 }

@@ -1,6 +1,6 @@
 import { readdir, readFile, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { nameChapterIn, pad3, SIDE_FOLDERS } from '../../common/chapter-review';
+import { LEFT_BEHIND, nameChapterIn, pad3, SIDE_FOLDERS } from '../../common/chapter-review';
 import type { ChapterCand } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
 import { parentOf, toNfc } from '../../common/paths';
@@ -16,8 +16,6 @@ import type { HostedWorkspace } from './hosted-workspace';
 
 /** A phone looks for these under the number with which it began its job. */
 const OF_PHONE = /^手机确认-/;
-/** What belongs to no chapter any more. */
-export const LEFT_BEHIND = '旧章资料';
 
 /** Where a chapter's side files lie: under its number, or aside in a folder of their own. */
 export type Place = number | string;

@@ -1,7 +1,13 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { safeFolderName } from '../../common/book-files';
-import { chapterPathIn, chapterSummaryPath, pad3, SIDE_FILES } from '../../common/chapter-review';
+import {
+  chapterPathIn,
+  chapterSummaryPath,
+  LEFT_BEHIND,
+  pad3,
+  SIDE_FILES,
+} from '../../common/chapter-review';
 import { type ChapterCand, chapterOfPath, manuscriptOf, scanChapterCands } from '../../common/chapters';
 import { nameOf, parentOf } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
@@ -17,7 +23,6 @@ import {
   between,
   deliver,
   freePlace,
-  LEFT_BEHIND,
   listSideFiles,
   type Parcel,
   type Place,
@@ -114,7 +119,7 @@ function noteShifts(store: LocalStore, workspaceId: string, shifts: readonly Shi
   const isLeft = (to: Place) => String(to).startsWith(LEFT_BEHIND);
   const places = shifts.map(({ from, to }) => [`${from}`, isLeft(to) ? `${to} ${id}` : `${to}`] as const);
   const paths = Object.fromEntries(
-    shifts.flatMap(({ to, chapter }) => (to === chapter?.ch ? [[to, chapter.path]] : [])),
+    shifts.flatMap(({ to, chapter }) => (chapter ? [[to, chapter.path]] : [])),
   );
   store.setSetting(SHIFTED, [...noted, { id, workspaceId, places, paths, atRest }]);
 }

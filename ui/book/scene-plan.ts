@@ -88,14 +88,17 @@ export function normalizeChapterPlan(value: unknown): ChapterPlan {
 
 export type PlanStorage = Pick<Storage, 'getItem' | 'setItem'>;
 
+/** By what a chapter's things are kept: its number, or a name of its own while another chapter has that, too. */
+export type ChapterPlace = number | string;
+
 export const CHAPTER_PLAN_KEYS = 'nimbra.chapterPlanning.v1.';
-export const chapterPlanKey = (workspaceId: string, chapter: number | string): string =>
+export const chapterPlanKey = (workspaceId: string, chapter: ChapterPlace): string =>
   `${CHAPTER_PLAN_KEYS}${encodeURIComponent(workspaceId)}.${chapter}`;
 
 /** The stored plan; an empty one when none can be read. */
 export function loadChapterPlan(
   workspaceId: string,
-  chapter: number,
+  chapter: ChapterPlace,
   storage: PlanStorage = pageStorage,
 ): ChapterPlan {
   try {
@@ -109,11 +112,12 @@ export function loadChapterPlan(
 /** Stores a plan; false when it was not. */
 export function saveChapterPlan(
   workspaceId: string,
-  chapter: number,
+  chapter: ChapterPlace,
   plan: ChapterPlan,
   storage: PlanStorage = pageStorage,
 ): boolean {
-  if (workspaceId === '' || !Number.isInteger(chapter) || chapter < 1) return false;
+  const isPlace = typeof chapter === 'string' || (Number.isInteger(chapter) && chapter > 0);
+  if (workspaceId === '' || !isPlace) return false;
   try {
     const key = chapterPlanKey(workspaceId, chapter);
     storage.setItem(key, JSON.stringify(plan));

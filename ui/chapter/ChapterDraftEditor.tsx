@@ -31,7 +31,6 @@ export interface ChapterDraftEditorHandle {
 interface ChapterDraftEditorProps extends DraftSource, DraftReports {
   ref?: Ref<ChapterDraftEditorHandle>;
   workspaceId: string;
-  chapter: number;
   settled: boolean;
   editedSettled: boolean;
   auditReviewNeeded: boolean;
@@ -58,10 +57,10 @@ function typeOver(field: HTMLTextAreaElement | null, start: number, end: number,
   return text === '' ? document.execCommand('delete') : document.execCommand('insertText', false, text);
 }
 
-/** Edits one chapter's text. Give it a key of workspace and chapter. */
+/** Edits one chapter's text. Give it a key for each chapter that is opened. */
 export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
   const { workspaceId, chapter, awaiting, draft, ready, error, opening } = props;
-  const { session, state, dirty, confirmBar } = useDraft({ workspaceId, chapter }, props, props);
+  const { session, state, dirty, confirmBar } = useDraft(workspaceId, props, props);
   const section = useRef<HTMLElement>(null);
   const body = useRef<HTMLTextAreaElement>(null);
   useKeptCursor(session, body);
@@ -92,7 +91,7 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
     if (isNew) body.current?.focus({ preventScroll: true });
   }, [isNew]);
   useSteadyLine(body, state.buffer !== null);
-  useKeptPlace(body, `${workspaceId}/${chapter}`, state.buffer !== null);
+  useKeptPlace(body, workspaceId, chapter, state.buffer !== null);
 
   useEffect(() => {
     const hearKey = (event: KeyboardEvent) => {

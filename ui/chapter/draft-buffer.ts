@@ -1,7 +1,10 @@
 /** What was typed into a chapter and not saved. It outlives its editor, its window and a restart. */
 
+import { LEFT_BEHIND } from '../../common/chapter-review';
 import { chapterOfPath } from '../../common/chapters';
+import type { ChapterMoves } from '../../common/records/sync';
 import { fieldsOf } from '../../common/values';
+import type { ChapterPlace } from '../book/scene-plan';
 import { unsavedFiles } from '../documents/drafts';
 import { isDiskWilling, keepUnsaved, type Place, placeOf, readUnsaved, unsavedNames } from '../state/unsaved';
 
@@ -16,7 +19,7 @@ export interface DraftBuffer {
 
 const PREFIX = 'chapter/';
 
-export const placeOfChapter = (workspaceId: string, chapter: number): Place =>
+export const placeOfChapter = (workspaceId: string, chapter: ChapterPlace): Place =>
   placeOf(workspaceId, `${PREFIX}${chapter}`);
 
 export const isDirty = ({ base, text }: DraftBuffer): boolean => text !== (base ?? '');
@@ -24,13 +27,37 @@ export const isDirty = ({ base, text }: DraftBuffer): boolean => text !== (base 
 /** What an open editor holds unsaved. */
 type Unsaved = () => DraftBuffer | null;
 
-const editors = new Map<Place, Set<Unsaved>>();
+/** Where a chapter is written. It goes with the chapter when that gets another number. */
+interface Desk {
+  place: Place;
+  /** Two tabs can show the same chapter, and only one text is kept for it. */
+  readonly editors: Set<Unsaved>;
+}
 
-/** The open editors of a chapter: two tabs can show the same one, and only one text is kept for it. */
-export function editorsOf(place: Place): Set<Unsaved> {
-  const known = editors.get(place) ?? new Set();
-  editors.set(place, known);
-  return known;
+const desks = new Map<Place, Desk>();
+
+export function deskOf(place: Place): Desk {
+  const desk = desks.get(place) ?? { place, editors: new Set() };
+  desks.set(place, desk);
+  return desk;
+}
+
+/** Lets what was typed and not saved follow its chapter. */
+export function moveBuffers({ workspaceId, places, paths }: ChapterMoves): void {
+  const moved = places.map(([from, to]) => {
+    const place = placeOfChapter(workspaceId, from);
+    return { to, place, buffer: loadBuffer(place), desk: desks.get(place) };
+  });
+  // They take each other's places.
+  for (const { place } of moved) {
+    storeBuffer(place, null);
+    desks.delete(place);
+  }
+  for (const { to, buffer, desk } of moved) {
+    const place = placeOfChapter(workspaceId, to);
+    if (buffer) storeBuffer(place, { ...buffer, path: paths[to] ?? buffer.path });
+    if (desk) desks.set(place, Object.assign(desk, { place }));
+  }
 }
 
 export function loadBuffer(place: Place): DraftBuffer | null {
@@ -44,6 +71,14 @@ export function storeBuffer(place: Place, buffer: DraftBuffer | null): boolean {
   keepUnsaved(place, buffer ?? undefined);
   return isDiskWilling();
 }
+
+/** What was typed into chapters that are gone, and whose numbers others have: no editor opens it any more. */
+export const buffersLeft = (workspaceId: string) =>
+  unsavedNames(workspaceId, `${PREFIX}${LEFT_BEHIND}/`).flatMap((name) => {
+    const place = placeOf(workspaceId, name);
+    const buffer = loadBuffer(place);
+    return buffer ? [{ place, folder: name.slice(PREFIX.length).replace(/ \d+$/, ''), buffer }] : [];
+  });
 
 /** The chapters of a book with text that was not saved. */
 export function pendingDraftChapters(workspaceId: string): number[] {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../../common/chapter-review';
 import { CodedError } from '../../common/errors';
 import type { Invoke } from '../state/request';
-import { pendingDraftChapters } from './draft-buffer';
+import { moveBuffers, pendingDraftChapters } from './draft-buffer';
 import {
   AUTOSAVE_MS,
   createDraftSession,
@@ -51,6 +51,7 @@ const invoke = (async (channel: string, arg: Record<string, string>) => {
 
 function open(chapter: number, more: Partial<DraftSource> = {}) {
   source = {
+    chapter,
     title: '渡口',
     path: PATH,
     draft: files.get(PATH) ?? null,
@@ -76,7 +77,6 @@ function open(chapter: number, more: Partial<DraftSource> = {}) {
       clock: () => '08:00',
     },
     `book-${book}`,
-    chapter,
     source,
   );
   stop = session.start();
@@ -266,6 +266,40 @@ test('a file that gets another name while its text is edited takes the text alon
   await rest();
   expect([...files.keys()]).toEqual([renamed]);
   expect(files.get(renamed)).toContain('我的');
+});
+
+test('a chapter that gets another number while it is written takes its text along, also in the midst of a save', async () => {
+  const NEXT = '正文/第002章_渡口.md';
+  const move = () => {
+    files.set(NEXT, files.get(PATH)!);
+    files.set(PATH, '插进来的一章');
+    moveBuffers({
+      id: 1,
+      workspaceId: `book-${book}`,
+      places: [
+        ['1', '2'],
+        ['2', '3'],
+      ],
+      paths: { 2: NEXT },
+      atRest: true,
+    });
+    reread({ chapter: 2, path: NEXT });
+  };
+  session.editBody('一');
+  beforeWrite = () => {
+    beforeWrite = () => {};
+    session.editBody('一二');
+    move();
+  };
+  await session.save();
+  expect([files.get(PATH), state().conflict]).toEqual(['插进来的一章', null]);
+  await rest();
+  expect([files.get(PATH), files.get(NEXT)]).toEqual(['插进来的一章', '# 第1章 渡口\n\n一二\n']);
+  session.editBody('一二三');
+  expect(pendingDraftChapters(`book-${book}`)).toEqual([2]);
+  stop();
+  open(1);
+  expect(partsOf(state()).body).toBe('插进来的一章');
 });
 
 test('a chapter whose file was deleted comes back when its author saves, and not by itself', async () => {

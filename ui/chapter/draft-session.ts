@@ -15,14 +15,7 @@ import {
   splitChapterText,
   withoutOwnNumber,
 } from './chapter-text';
-import {
-  type DraftBuffer,
-  editorsOf,
-  isDirty,
-  loadBuffer,
-  placeOfChapter,
-  storeBuffer,
-} from './draft-buffer';
+import { type DraftBuffer, deskOf, isDirty, loadBuffer, placeOfChapter, storeBuffer } from './draft-buffer';
 import type { AwaitedStage } from './flow-state';
 import { saveDraft } from './save-draft';
 
@@ -30,6 +23,8 @@ export const AUTOSAVE_MS = 3000;
 
 /** What the chapter flow knows of the chapter. */
 export interface DraftSource {
+  /** Its number, which may change while it is written. */
+  readonly chapter: number;
   readonly title: string;
   readonly path: string;
   /** The file's text as last read; null: there is no file. */
@@ -136,14 +131,9 @@ const GIVE_UP = {
 
 export type DraftSession = ReturnType<typeof createDraftSession>;
 
-export function createDraftSession(
-  deps: DraftSessionDeps,
-  workspaceId: string,
-  chapter: number,
-  firstSource: DraftSource,
-) {
-  const place = placeOfChapter(workspaceId, chapter);
-  const kept = loadBuffer(place);
+export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, firstSource: DraftSource) {
+  const desk = deskOf(placeOfChapter(workspaceId, firstSource.chapter));
+  const kept = loadBuffer(desk.place);
   const store = createStore<DraftState>(() => ({
     buffer: kept,
     headLength: headLengthOf(kept?.text ?? ''),
@@ -200,20 +190,22 @@ export function createDraftSession(
   }
 
   const report = () => {
-    deps.onStatus(chapter, isUnsaved(state()), state().saving);
+    deps.onStatus(source.chapter, isUnsaved(state()), state().saving);
   };
 
-  const editors = editorsOf(place);
   const unsaved = () => (isUnsaved(state()) ? state().buffer : null);
 
   /** Without words of its own to keep, this editor leaves the place to those of another tab. */
   const letGo = () => {
-    const others = [...editors].filter((editor) => editor !== unsaved);
-    return storeBuffer(place, others.map((editor) => editor()).find((buffer) => buffer !== null) ?? null);
+    const others = [...desk.editors].filter((editor) => editor !== unsaved);
+    return storeBuffer(
+      desk.place,
+      others.map((editor) => editor()).find((buffer) => buffer !== null) ?? null,
+    );
   };
 
   const keep = (buffer: DraftBuffer, headLength = state().headLength) =>
-    isUnsaved({ buffer, headLength }) ? storeBuffer(place, buffer) : letGo();
+    isUnsaved({ buffer, headLength }) ? storeBuffer(desk.place, buffer) : letGo();
 
   const load = (path: string, draft: string | null) => {
     const text = draft ?? '';
@@ -251,6 +243,7 @@ export function createDraftSession(
     source = next;
     const isRead = next.ready !== before.ready || next.path !== before.path || next.draft !== before.draft;
     if (next.ready && (isRead || !state().buffer)) follow();
+    if (next.chapter !== before.chapter) report();
     planAutosave();
   }
 
@@ -281,7 +274,7 @@ export function createDraftSession(
     const { head } = partsOf(state());
     const isFirstWord = isEmptyNew(state()) && body.trim() !== '';
     if (!isFirstWord || source.title.trim() === '') return head;
-    return `${chapterHeading(chapter, source.title.trim())}\n\n`;
+    return `${chapterHeading(source.chapter, source.title.trim())}\n\n`;
   }
 
   function editBody(body: string): void {
@@ -292,6 +285,7 @@ export function createDraftSession(
   function editTitle(typed: string): void {
     const { buffer } = state();
     if (!buffer) return;
+    const { chapter } = source;
     const title = withoutOwnNumber(typed, chapter);
     if (!isEmptyNew(state())) {
       const text = setChapterTitle(buffer.text, chapter, title);
@@ -319,13 +313,16 @@ export function createDraftSession(
     askedAgain = state().saving && by === 'hand';
     if (!buffer || isSaveBlocked(state(), source)) return;
     const snapshot = isFileGone(state()) ? { ...buffer, base: null } : buffer;
+    const { chapter } = source;
     set({ saving: true });
     report();
+    /** The chapter got another number meanwhile, and its file another name. */
+    const hasMoved = () => source.chapter !== chapter;
     const outcome = await saveDraft(deps.invoke, workspaceId, chapter, snapshot, toUtf8);
     if (outcome.kind === 'saved') {
       // What was typed meanwhile, here or in an editor opened since, is a change of the text that is saved now.
-      const { text } = (isOpen ? state().buffer : loadBuffer(place)) ?? snapshot;
-      const buffer = { path: snapshot.path, base: snapshot.text, text };
+      const { text } = (isOpen ? state().buffer : loadBuffer(desk.place)) ?? snapshot;
+      const buffer = { path: hasMoved() ? source.path : snapshot.path, base: snapshot.text, text };
       const stored = keep(buffer);
       if (!isOpen) return deps.bookChanged(chapter);
       set({
@@ -338,7 +335,8 @@ export function createDraftSession(
         saving: false,
       });
       const { auditNeedsReview, summaryNeedsReview, structural, marked, hadPending } = outcome;
-      deps.onSaved(snapshot.path, snapshot.text, auditNeedsReview, summaryNeedsReview, structural);
+      if (hasMoved()) deps.onReload();
+      else deps.onSaved(snapshot.path, snapshot.text, auditNeedsReview, summaryNeedsReview, structural);
       const more = hadPending ? '；之前的待确认结算需要重新生成' : '';
       if (by === 'hand' || marked || hadPending) deps.showToast('ok', `第 ${chapter} 章正文已保存${more}`);
     } else {
@@ -347,7 +345,11 @@ export function createDraftSession(
         deps.bookChanged(chapter);
         deps.onReload();
       }
-      set({ saving: false, ...failureOf(outcome, by) });
+      if (hasMoved()) {
+        // The file was looked for where it had been.
+        set({ saving: false });
+        follow();
+      } else set({ saving: false, ...failureOf(outcome, by) });
     }
     report();
     if (askedAgain) await save();
@@ -388,7 +390,7 @@ export function createDraftSession(
 
   function start(): () => void {
     isOpen = true;
-    editors.add(unsaved);
+    desk.editors.add(unsaved);
     if (source.ready) follow();
     planAutosave();
     // Text that was left unsaved is unsaved from the start.
@@ -398,9 +400,9 @@ export function createDraftSession(
     return () => {
       endHearing();
       isOpen = false;
-      editors.delete(unsaved);
+      desk.editors.delete(unsaved);
       const left = unsaved();
-      if (left) storeBuffer(place, left);
+      if (left) storeBuffer(desk.place, left);
       planAutosave();
       if (left && savesOnLeaving()) void save('auto');
     };

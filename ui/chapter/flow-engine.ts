@@ -3,8 +3,9 @@
 import { createStore } from 'zustand/vanilla';
 import { chapterOfPath } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
+import type { ChapterMoves } from '../../common/records/sync';
 import { followResult } from '../book/result-wait';
-import { CHAPTER_PLAN_KEYS, loadChapterPlan } from '../book/scene-plan';
+import { CHAPTER_PLAN_KEYS, type ChapterPlace, loadChapterPlan } from '../book/scene-plan';
 import { loadProseSkill } from '../library/prose-skill';
 import { latest } from '../state/latest';
 import { followStored, readStored } from '../state/storage';
@@ -23,6 +24,7 @@ import {
   identityOf,
   initialFlow,
 } from './flow-state';
+import { onChapterMoves } from './follow-moves';
 import { createHandOffs } from './hand-offs';
 import { assemblePack, type ChapterPack, type ChapterStage } from './pack';
 import { createResultCheck } from './result-check';
@@ -39,6 +41,9 @@ import {
 } from './stage-inputs';
 
 export type ChapterFlowEngine = ReturnType<typeof createChapterFlow>;
+
+const without = (paths: FlowState['writtenPaths'], chapters: readonly number[]) =>
+  new Map([...paths].filter(([chapter]) => !chapters.includes(chapter)));
 
 export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) {
   const { invoke, showToast } = deps;
@@ -149,28 +154,54 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     const { workspaceId } = input;
     if (!workspaceId || chapter <= 0) {
       results.resume(null);
-      set({ ...blankChapter(), chapter: 0, probeBusy: false });
+      set({ ...blankChapter(), chapter: 0, place: 0, probeBusy: false });
       return;
     }
-    const place = { workspaceId, chapter };
-    const field = (name: ChapterField) => readChapterField(workspaceId, chapter, name);
-    const file = chapterFile(input, chapter);
+    const { opened, place, chapter: left, writtenPaths } = state();
+    // Its number is another chapter's, too.
+    if (typeof place === 'string') set({ writtenPaths: without(writtenPaths, [left]) });
+    set({ ...blankChapter(), opened: opened + 1, probeBusy: false, ...numbered(workspaceId, chapter) });
+    void results.settleWait('done');
+  }
+
+  /** What belongs to a chapter by its number. */
+  function numbered(workspaceId: string, chapter: number, place: ChapterPlace = chapter): Partial<FlowState> {
+    const field = (name: ChapterField) => readChapterField(workspaceId, place, name);
+    const path = state().writtenPaths.get(chapter) ?? chapterFile(input, chapter)?.path;
     storedFields = Object.fromEntries(OWN_FIELDS.map((name) => [name, field(name)]));
     outlineRead = lookUpOutline(workspaceId, chapter);
-    set({
-      ...blankChapter(),
+    return {
       chapter,
-      probeBusy: false,
-      title: field('title') || (file ? titleOfPath(file.path) : ''),
+      place,
+      title: field('title') || (path ? titleOfPath(path) : ''),
       intent: field('intent'),
       must: field('must'),
       mustNot: field('mustNot'),
-      excluded: new Set(readExcluded(workspaceId, chapter)),
-      plan: loadChapterPlan(workspaceId, chapter),
-      ...results.resume(place),
-      pendingOriginal: results.originalOf(place),
-    });
-    void results.settleWait('done');
+      excluded: new Set(readExcluded(workspaceId, place)),
+      plan: loadChapterPlan(workspaceId, place),
+      ...results.resume({ workspaceId, chapter }),
+      pendingOriginal: results.originalOf({ workspaceId, chapter }),
+    };
+  }
+
+  /** Stays with the chapter that is open when it gets another number. The book model hears of that later. */
+  function followMoves({ workspaceId, places, paths }: ChapterMoves): void {
+    if (workspaceId !== input.workspaceId) return;
+    const { place, writtenPaths } = state();
+    const [, to] = places.find(([from]) => from === `${place}`) ?? [];
+    const path = to === undefined ? undefined : paths[to];
+    const chapter = path === undefined ? Number(to) : (chapterOfPath(path) ?? 0);
+    const others = without(
+      writtenPaths,
+      places.map(([from]) => Number(from)),
+    );
+    const named = Object.entries(paths).map(([at, file]) => [Number(at), file] as const);
+    const next = new Map([...others, ...named.filter(([number]) => number > 0)]);
+    if (path !== undefined) next.set(chapter, path);
+    set({ writtenPaths: next });
+    if (chapter > 0) set({ pack: null, ...numbered(workspaceId, chapter, Number(to) || to) });
+    // Its file has gone, and another chapter has the number.
+    else if (to !== undefined) open(state().chapter);
   }
 
   async function lookUpOutline(workspaceId: string, chapter: number): Promise<void> {
@@ -215,15 +246,22 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     if (next.profile !== before.profile && JSON.stringify(next.profile) !== JSON.stringify(before.profile)) {
       set({ pack: null });
     }
-    if (next.model.chapters !== before.model.chapters) forgetListedPaths();
+    if (next.model.chapters !== before.model.chapters) forgetListedPaths(before);
     land();
     reads.follow();
   }
 
-  function forgetListedPaths(): void {
+  /** Also what the book model knows better by now. */
+  function forgetListedPaths(before: ChapterFlowInput): void {
     const { writtenPaths } = state();
-    const left = [...writtenPaths].filter(([chapter, path]) => chapterFile(input, chapter)?.path !== path);
-    if (left.length < writtenPaths.size) set({ writtenPaths: new Map(left) });
+    const listed = new Set(input.model.chapters.map(({ path }) => path));
+    const isKnown = ([chapter, path]: readonly [number, string]) => {
+      const known = chapterFile(input, chapter)?.path;
+      const isNews = known !== undefined && known !== chapterFile(before, chapter)?.path;
+      return known === path || (isNews && !listed.has(path));
+    };
+    const known = [...writtenPaths].filter(isKnown).map(([chapter]) => chapter);
+    if (known.length > 0) set({ writtenPaths: without(writtenPaths, known) });
   }
 
   /** Takes up what the editor saved: nobody has to read it again. */
@@ -263,24 +301,24 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     set({ [field]: text, pack: null });
     const place = placeOf(core);
     if (!place) return;
-    const { workspaceId, chapter } = place;
-    writeChapterField(workspaceId, chapter, field, text);
-    storedFields[field] = readChapterField(workspaceId, chapter, field);
+    const { workspaceId } = place;
+    writeChapterField(workspaceId, state().place, field, text);
+    storedFields[field] = readChapterField(workspaceId, state().place, field);
   };
 
   function setExcluded(excluded: ReadonlySet<string>): void {
     set({ excluded });
     const place = placeOf(core);
     if (place)
-      writeChapterField(place.workspaceId, place.chapter, 'excluded', [...excluded].join('\n') || null);
+      writeChapterField(place.workspaceId, state().place, 'excluded', [...excluded].join('\n') || null);
   }
 
   /** Takes up what the phone has written for the chapter: the next key here must not wipe it. */
   function followStoredFields(): void {
     const place = placeOf(core);
     if (!place) return;
-    const { workspaceId, chapter } = place;
-    const stored = OWN_FIELDS.map((name) => [name, readChapterField(workspaceId, chapter, name)] as const);
+    const read = (name: ChapterField) => readChapterField(place.workspaceId, state().place, name);
+    const stored = OWN_FIELDS.map((name) => [name, read(name)] as const);
     const changed = stored.filter(([name, text]) => text !== storedFields[name]);
     if (changed.length > 0) {
       const texts = Object.fromEntries(changed);
@@ -300,6 +338,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     isAlive = true;
     const isOfChapter = (path: string) => path === draftPath() || chapterOfPath(path) === state().chapter;
     const silence = [
+      onChapterMoves(followMoves),
       followStored([CHAPTER_FIELD_KEYS, CHAPTER_PLAN_KEYS], followStoredFields),
       deps.on('writing:chapter-changed', (change) => {
         if (change.workspaceId !== input.workspaceId) return;

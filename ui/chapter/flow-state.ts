@@ -7,7 +7,7 @@ import type { BookProfile } from '../book/book-profile';
 import { chapterDraftPath, resolveWriteDir } from '../book/layout';
 import { findChapter, isBegun } from '../book/manuscript';
 import type { AskedFor } from '../book/result-wait';
-import { type ChapterPlan, emptyChapterPlan } from '../book/scene-plan';
+import { type ChapterPlace, type ChapterPlan, emptyChapterPlan } from '../book/scene-plan';
 import type { ChapterState } from '../book/storyline';
 import type { BoundSkills } from '../library/skill-binding';
 import type { ChapterAuditResult } from './audit-prompts';
@@ -90,6 +90,9 @@ interface OpenChapter {
 export interface FlowState extends OpenChapter {
   /** 0 until the first chapter is chosen. */
   readonly chapter: number;
+  readonly place: ChapterPlace;
+  /** Counts the chapters that were opened: one that gets another number stays open. */
+  readonly opened: number;
   readonly probeBusy: boolean;
   /** Chapter files made here that the book model does not list yet. */
   readonly writtenPaths: ReadonlyMap<number, string>;
@@ -136,6 +139,8 @@ export const blankChapter = (): OpenChapter => ({
 export const initialFlow = (): FlowState => ({
   ...blankChapter(),
   chapter: 0,
+  place: 0,
+  opened: 0,
   probeBusy: false,
   writtenPaths: new Map(),
   invalidAudits: new Set(),

@@ -1,8 +1,16 @@
+import { SIDE_FILES } from '../../common/chapter-review';
+import { nameOf } from '../../common/paths';
 import type { ChapterMoves } from '../../common/records/sync';
+import { keepCopy } from '../book/keep-copy';
 import { chapterPlanKey } from '../book/scene-plan';
+import { toast } from '../state/app-store';
 import { BACKGROUND, type Invoke } from '../state/request';
 import { readStored, tellStored, writeStored } from '../state/storage';
+import { unsavedBooks } from '../state/unsaved';
+import { readLastChapter, writeLastChapter } from './chapter-memory';
+import { buffersLeft, moveBuffers, storeBuffer } from './draft-buffer';
 import { followInHooks, noteForHooks } from './follow-hooks';
+import { moveKeptPlaces } from './kept-place';
 import { type ChapterField, chapterFieldKey } from './stage-inputs';
 
 const LAST_FOLLOWED = 'nimbra.chapterMoves';
@@ -24,7 +32,20 @@ const keysOf = (workspaceId: string, place: string): string[] => [
   ...FIELDS.map((field) => chapterFieldKey(workspaceId, place, field)),
 ];
 
-function follow({ workspaceId, places }: ChapterMoves): void {
+type Follower = (moves: ChapterMoves) => void;
+
+const followers = new Set<Follower>();
+
+/** Tells who shows a chapter that it got another number, when everything kept for it is there; answers the operation that ends it. */
+export function onChapterMoves(follower: Follower): () => void {
+  followers.add(follower);
+  return () => {
+    followers.delete(follower);
+  };
+}
+
+function follow(moves: ChapterMoves): void {
+  const { workspaceId, places } = moves;
   const moved = places.flatMap(([from, to]) => {
     const goals = keysOf(workspaceId, to);
     return keysOf(workspaceId, from).flatMap((key, index) => {
@@ -35,7 +56,23 @@ function follow({ workspaceId, places }: ChapterMoves): void {
   // They take each other's places.
   for (const { key } of moved) writeStored(key, null);
   for (const { key, goal, text } of moved) writeStored(readStored(goal) === null ? goal : key, text);
+  moveBuffers(moves);
+  moveKeptPlaces(moves);
+  const last = readLastChapter({ getItem: readStored }, workspaceId);
+  const next = Number(places.find(([from]) => from === `${last}`)?.[1]);
+  if (next > 0) writeLastChapter({ setItem: writeStored }, workspaceId, next);
+  for (const tell of [...followers]) tell(moves);
   for (const key of new Set(moved.flatMap(({ key, goal }) => [key, goal]))) tellStored(key);
+}
+
+/** Puts what was typed into chapters that are gone where their author finds it. */
+async function keepTextsLeft(invoke: Invoke, workspaceId: string): Promise<void> {
+  for (const { place, folder, buffer } of buffersLeft(workspaceId)) {
+    const path = `${SIDE_FILES.task.folder}/${folder}/没保存的正文.md`;
+    await keepCopy(invoke, workspaceId, path, buffer.text);
+    storeBuffer(place, null);
+    toast('hint', `「${nameOf(buffer.path)}」已经不在了，你没保存的文字另存在「${path}」`);
+  }
 }
 
 /** Lets what the windows keep by a chapter's number follow the chapters that got another one, each time once. */
@@ -48,5 +85,6 @@ export async function followChapterMoves(invoke: Invoke): Promise<void> {
     noteForHooks(each);
     writeStored(LAST_FOLLOWED, String(each.id));
   }
+  for (const workspaceId of unsavedBooks()) await keepTextsLeft(invoke, workspaceId).catch(() => {});
   await followInHooks(invoke);
 }

@@ -1,5 +1,7 @@
-import { type RefObject, useEffect, useLayoutEffect } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import type { ChapterMoves } from '../../common/records/sync';
 import { fieldsOf } from '../../common/values';
+import type { ChapterPlace } from '../book/scene-plan';
 import { readStored, writeStored } from '../state/storage';
 import { scrollerOf } from './steady-line';
 
@@ -25,12 +27,25 @@ function readLast(): readonly (readonly [string, Place])[] {
 /** Where each chapter was left, for as long as the window is open. */
 const places = new Map<string, Place>(readLast());
 
+const keyOf = (workspaceId: string, chapter: ChapterPlace) => `${workspaceId}/${chapter}`;
+
+/** Lets the places follow chapters that got other numbers. */
+export function moveKeptPlaces({ workspaceId, places: moves }: ChapterMoves): void {
+  const moved = moves.map(([from, to]) => [to, places.get(keyOf(workspaceId, from))] as const);
+  for (const [from] of moves) places.delete(keyOf(workspaceId, from));
+  for (const [to, place] of moved) if (place) places.set(keyOf(workspaceId, to), place);
+}
+
 /** Whoever looks something up in another chapter comes back to the line that was left. */
 export function useKeptPlace(
   field: RefObject<HTMLTextAreaElement | null>,
-  chapterKey: string,
+  workspaceId: string,
+  chapter: number,
   isShown: boolean,
 ): void {
+  /** An open chapter may get another number. */
+  const key = useRef('');
+  key.current = keyOf(workspaceId, chapter);
   useLayoutEffect(() => {
     const keep = () => {
       const text = field.current;
@@ -39,6 +54,7 @@ export function useKeptPlace(
       if (!view || view.clientHeight === 0) return;
       const { selectionStart: start, selectionEnd: end } = text;
       const place = { start, end, scrollTop: view.scrollTop };
+      const chapterKey = key.current;
       places.set(chapterKey, place);
       // Whoever has forgotten overnight what was selected would write over it.
       writeStored(LAST_KEY, JSON.stringify({ chapterKey, ...place, start: end }));
@@ -48,13 +64,13 @@ export function useKeptPlace(
       window.removeEventListener('pagehide', keep);
       keep();
     };
-  }, [field, chapterKey]);
+  }, [field]);
   useEffect(() => {
-    const place = places.get(chapterKey);
+    const place = places.get(key.current);
     const text = field.current;
     const view = text && scrollerOf(text);
     if (!isShown || !place || !view) return;
     text.setSelectionRange(place.start, place.end);
     view.scrollTop = place.scrollTop;
-  }, [field, chapterKey, isShown]);
+  }, [field, isShown]);
 }

@@ -24,7 +24,7 @@ export function createScenePlanSteps(flow: FlowCore) {
   function refreshPlan(): void {
     const place = placeOf(flow);
     if (!place) return;
-    const plan = loadChapterPlan(place.workspaceId, place.chapter);
+    const plan = loadChapterPlan(place.workspaceId, flow.state().place);
     if (!isSame(plan, flow.state().plan)) flow.set({ plan, pack: null });
   }
 
@@ -32,11 +32,12 @@ export function createScenePlanSteps(flow: FlowCore) {
   function updatePlan(patch: Partial<ChapterPlan>): void {
     const place = placeOf(flow);
     if (!place) return;
-    const { workspaceId, chapter } = place;
+    const { workspaceId } = place;
+    const { place: at } = flow.state();
     const isRewritten = 'scenes' in patch || 'expectations' in patch || 'knowledge' in patch;
-    const stored = loadChapterPlan(workspaceId, chapter);
+    const stored = loadChapterPlan(workspaceId, at);
     const plan = { ...stored, ...patch, ...(isRewritten ? { adopted: false } : {}) };
-    if (!saveChapterPlan(workspaceId, chapter, plan)) {
+    if (!saveChapterPlan(workspaceId, at, plan)) {
       showToast('err', '本章规划保存失败，请检查本机存储后重试');
     }
     flow.set({ plan, pack: null });

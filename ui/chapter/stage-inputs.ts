@@ -4,7 +4,7 @@ import { chapterHeadName } from '../../common/chapters';
 import { nameOf } from '../../common/paths';
 import type { WritingForm } from '../../common/records/writing-job';
 import type { BookProfile } from '../book/book-profile';
-import type { ChapterPlan } from '../book/scene-plan';
+import type { ChapterPlace, ChapterPlan } from '../book/scene-plan';
 import type { BoundSkill } from '../library/skill-binding';
 import { readStored, tellStored, writeStored } from '../state/storage';
 import {
@@ -39,15 +39,15 @@ export type ChapterField =
   | 'phoneIntent';
 
 export const CHAPTER_FIELD_KEYS = 'nimbra.cw.';
-export const chapterFieldKey = (workspaceId: string, chapter: number | string, field: ChapterField): string =>
+export const chapterFieldKey = (workspaceId: string, chapter: ChapterPlace, field: ChapterField): string =>
   `${CHAPTER_FIELD_KEYS}${field}.${workspaceId}.${chapter}`;
 
-export const readChapterField = (workspaceId: string, chapter: number, field: ChapterField): string =>
+export const readChapterField = (workspaceId: string, chapter: ChapterPlace, field: ChapterField): string =>
   readStored(chapterFieldKey(workspaceId, chapter, field)) ?? '';
 
 export const writeChapterField = (
   workspaceId: string,
-  chapter: number,
+  chapter: ChapterPlace,
   field: ChapterField,
   /** Null forgets the field. */
   text: string | null,
@@ -57,7 +57,7 @@ export const writeChapterField = (
   tellStored(key);
 };
 
-export const readExcluded = (workspaceId: string, chapter: number): string[] =>
+export const readExcluded = (workspaceId: string, chapter: ChapterPlace): string[] =>
   readChapterField(workspaceId, chapter, 'excluded').split('\n').filter(Boolean);
 
 /** The chapter title that a file's name carries. */

@@ -15,13 +15,8 @@ import {
 } from './draft-session';
 import { changeAround } from './steady-line';
 
-interface DraftOf {
-  readonly workspaceId: string;
-  readonly chapter: number;
-}
-
 /** The text of the chapter that an editor shows; the editor is made anew for another chapter. */
-export function useDraft({ workspaceId, chapter }: DraftOf, source: DraftSource, reports: DraftReports) {
+export function useDraft(workspaceId: string, source: DraftSource, reports: DraftReports) {
   const confirm = useInlineConfirm();
   const latest = useRef(reports);
   const [session] = useState(() =>
@@ -37,7 +32,6 @@ export function useDraft({ workspaceId, chapter }: DraftOf, source: DraftSource,
         onTitle: (title) => latest.current.onTitle(title),
       },
       workspaceId,
-      chapter,
       source,
     ),
   );

@@ -77,6 +77,7 @@ const KINDS: Readonly<Record<string, Kind>> = {
     shown: '# 第1章 渡口\n\n林风上了船。',
     async open(path) {
       const source = {
+        chapter: 1,
         title: '渡口',
         path,
         draft: files[path]!,
@@ -100,7 +101,6 @@ const KINDS: Readonly<Record<string, Kind>> = {
           clock: () => '',
         },
         WS,
-        1,
         source,
       );
       session.start();

@@ -75,7 +75,7 @@ function NoBook() {
 function BookWorkbench() {
   const bench = useWorkbench();
   const { workspaceId, flow, model, sideOpen, selectChapter } = bench;
-  const { chapter } = flow;
+  const { chapter, opened } = flow;
   const [drawer, setDrawer] = useState<WorkbenchDrawer | null>(null);
   const [step, setStep] = useState(0);
   const column = useRef<HTMLDivElement>(null);
@@ -88,7 +88,7 @@ function BookWorkbench() {
   useLayoutEffect(() => {
     setStep(0);
     column.current?.scrollTo({ top: 0 });
-  }, [chapter]);
+  }, [opened]);
   // Without a chapter there is no text to be alone with.
   const isCalm = bench.textOnly && chapter > 0;
   const close = () => setDrawer(null);
@@ -205,7 +205,7 @@ function Draft({ bench, goTo }: { bench: Workbench; goTo: (step: number) => void
   return (
     <>
       <ChapterDraftEditor
-        key={`${workspaceId}:${chapter}`}
+        key={flow.opened}
         ref={bench.editor}
         workspaceId={workspaceId}
         chapter={chapter}
