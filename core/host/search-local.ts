@@ -3,15 +3,33 @@ import { join } from 'node:path';
 import { isNimbraTempName, toNfc } from '../../common/paths';
 import { extOfPath, isTextExt, linesOf } from '../../common/text';
 import { decodeText, EDITOR_MAX_BYTES } from '../disk/text-file';
+import { pacer } from '../sync/pace';
 
 const HIT_CHARS = 300;
 const CHARS_BEFORE = 40;
+/** A book has thousands of files: one by one, each would wait for the disk. */
+const READ_AT_ONCE = 8;
 
 export interface SearchHit {
   readonly path: string;
   /** From 1. */
   readonly line: number;
   readonly text: string;
+}
+
+interface Entry {
+  readonly abs: string;
+  readonly rel: string;
+  readonly bytes: Buffer | 'folder' | null;
+}
+
+/** Empty for bytes that are no text. */
+function textOf(bytes: Buffer): string {
+  try {
+    return decodeText(bytes).text;
+  } catch {
+    return '';
+  }
 }
 
 /** A paragraph is one line: what is shown of it begins shortly before the word. */
@@ -30,27 +48,34 @@ export async function searchLocal(
 ): Promise<SearchHit[]> {
   const needle = query.trim().toLowerCase();
   const hits: SearchHit[] = [];
+  const pace = pacer();
 
   async function searchFolder(dir: string, relDir: string): Promise<void> {
-    const names = await readdir(dir).catch((): string[] => []);
-    for (const name of names.sort()) {
-      if (hits.length >= max) return;
-      if (isNimbraTempName(name)) continue;
-      const abs = join(dir, name);
-      const rel = relDir + toNfc(name);
-      const stats = await lstat(abs).catch(() => null);
-      if (!stats || isExcluded(rel, stats.isDirectory())) continue;
-      if (stats.isDirectory()) await searchFolder(abs, `${rel}/`);
-      else if (stats.isFile() && stats.size <= EDITOR_MAX_BYTES && isTextExt(extOfPath(name))) {
-        await searchFile(abs, rel);
+    const names = (await readdir(dir).catch((): string[] => [])).sort();
+    for (let from = 0; from < names.length && hits.length < max; from += READ_AT_ONCE) {
+      const group = names.slice(from, from + READ_AT_ONCE);
+      for (const { abs, rel, bytes } of await Promise.all(group.map((name) => look(dir, relDir, name)))) {
+        if (hits.length >= max) return;
+        await pace();
+        if (bytes === 'folder') await searchFolder(abs, `${rel}/`);
+        else if (bytes) searchText(textOf(bytes), rel);
       }
     }
   }
 
-  async function searchFile(abs: string, path: string): Promise<void> {
-    const text = await readFile(abs)
-      .then((bytes) => decodeText(bytes).text)
-      .catch(() => '');
+  /** With the bytes of a file that is to be searched. */
+  async function look(dir: string, relDir: string, name: string): Promise<Entry> {
+    const abs = join(dir, name);
+    const rel = relDir + toNfc(name);
+    const closed: Entry = { abs, rel, bytes: null };
+    const stats = isNimbraTempName(name) ? null : await lstat(abs).catch(() => null);
+    if (!stats || isExcluded(rel, stats.isDirectory())) return closed;
+    if (stats.isDirectory()) return { abs, rel, bytes: 'folder' };
+    if (!stats.isFile() || stats.size > EDITOR_MAX_BYTES || !isTextExt(extOfPath(name))) return closed;
+    return { abs, rel, bytes: await readFile(abs).catch(() => null) };
+  }
+
+  function searchText(text: string, path: string): void {
     if (!text.toLowerCase().includes(needle)) return;
     for (const [at, line] of linesOf(text).entries()) {
       const found = line.toLowerCase().indexOf(needle);

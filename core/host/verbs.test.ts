@@ -209,5 +209,8 @@ test('searches in the order of names and cuts what is too much', async () => {
     { path: '搜/长.md', line: 1, text: `…${'雾'.repeat(40)}灯${'雾'.repeat(259)}…` },
   ]);
   expect((await search('晴')).result).toEqual({ count: 1, truncated: false });
+  const many = Array.from({ length: 20 }, (_, at) => `搜/册/${10 + at}.md`);
+  for (const path of many) desk.write(path, '霞');
+  expect((await search('霞')).hits.map((hit: { path: string }) => hit.path)).toEqual(many);
   expect(await search(' ')).toEqual({ hits: [], result: { count: 0, truncated: false } });
 });

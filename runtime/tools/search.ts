@@ -11,6 +11,8 @@ import { inFolder, tool, withSlashes } from './tool';
 const GLOB_RESULTS = 500;
 const GREP_MATCHES = 200;
 const GREP_MAX_BYTES = 8 * 1024 * 1024;
+/** A book has thousands of files: one by one, each would wait for the disk. */
+const READ_AT_ONCE = 8;
 /** Shown on each side of a match: prose has lines of thousands of characters. */
 const MATCH_CONTEXT = 100;
 
@@ -69,26 +71,30 @@ export const Grep = tool({
     const files = isFolder
       ? await filesIn(start, names.includes('/') ? names : `**/${names}`)
       : [relative(folder, start)];
+    const within = isFolder ? await realPath(folder) : null;
     const matches: string[] = [];
-    for (const file of files) {
-      for (const [at, line] of (await linesOf(join(folder, file), isFolder ? folder : null)).entries()) {
-        const found = wanted.exec(line);
-        if (!found) continue;
-        if (matches.length === GREP_MATCHES) return [...matches, '（结果太多，只列出这些）'].join('\n');
-        matches.push(
-          `${withSlashes(relative(context.cwd, join(folder, file)))}:${at + 1}: ${around(line, found)}`,
-        );
+    for (let from = 0; from < files.length; from += READ_AT_ONCE) {
+      const group = files.slice(from, from + READ_AT_ONCE).map((file) => join(folder, file));
+      const texts = await Promise.all(group.map((file) => linesOf(file, within)));
+      for (const [index, lines] of texts.entries()) {
+        for (const [at, line] of lines.entries()) {
+          const found = wanted.exec(line);
+          if (!found) continue;
+          if (matches.length === GREP_MATCHES) return [...matches, '（结果太多，只列出这些）'].join('\n');
+          const name = withSlashes(relative(context.cwd, group[index]!));
+          matches.push(`${name}:${at + 1}: ${around(line, found)}`);
+        }
       }
     }
     return matches.join('\n') || '没有找到';
   },
 });
 
-/** A file's lines; none for what is no text, is too large, or lies elsewhere behind a link. */
-async function linesOf(file: string, folder: string | null): Promise<string[]> {
+/** A file's lines; none for what is no text, is too large, or lies outside the real folder behind a link. */
+async function linesOf(file: string, within: string | null): Promise<string[]> {
   try {
     const real = await realPath(file);
-    if (folder !== null && !isInsideFolder(await realPath(folder), real, sep)) return [];
+    if (within !== null && !isInsideFolder(within, real, sep)) return [];
     if ((await stat(real)).size > GREP_MAX_BYTES) return [];
     return toLf(decodeText(await readFile(real)).text).split('\n');
   } catch {
