@@ -1,4 +1,5 @@
 import { CN_NUM, cnToInt, natural } from './numerals';
+import { isOwnCopy } from './own-copy';
 import { isWithin, nameOf, parentOf } from './paths';
 import type { TreeNode } from './records/node';
 
@@ -95,8 +96,12 @@ export function chapterOfFile(file: TreeNode): number | null {
   return chapter;
 }
 
-/** Whether a file's name says that it holds notes; "perhaps" when one of their words is part of a longer title. */
+/**
+ * Whether a file's name says that it holds notes; "perhaps" when one of their words is part of a longer title. The copy
+ * of an author's text is no second chapter, but the chapter itself where that is gone.
+ */
 function namesNotes(name: string): boolean | 'perhaps' {
+  if (isOwnCopy(name)) return 'perhaps';
   if (OWN_CHAPTER_NAME.test(name)) return false;
   const title = chapterHeadName(name);
   return NOTES_ALONE.test(title) || (NOTES.test(title) && 'perhaps');

@@ -2,7 +2,7 @@ import { Text } from '@codemirror/state';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '../../common/errors';
 import type { Invoke } from '../state/request';
-import { copyPath, createDocumentSession } from './document-session';
+import { createDocumentSession } from './document-session';
 import type { DocumentSession } from './document-state';
 import type { Draft } from './drafts';
 
@@ -314,11 +314,6 @@ test('a text that the encoding of its file cannot hold waits for the word to cha
   await session.save(true);
   expect(now(session)).toMatchObject({ askUtf8: null, dirty: false });
   expect(said).toEqual(['已另存为 UTF-8 并保存']);
-});
-
-test('a copy lies beside its file under a name that says what it is', () => {
-  const at = new Date(2026, 2, 5, 9, 7, 3).getTime();
-  expect(copyPath('正文/第1.5章.md', at)).toBe('正文/第1.5章（我的修改 0305-090703）.md');
 });
 
 test('a line of the file is found where unsaved words have moved it', async () => {

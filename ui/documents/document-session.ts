@@ -1,10 +1,10 @@
 import { Text } from '@codemirror/state';
 import { createStore } from 'zustand/vanilla';
 import { codeOf } from '../../common/errors';
-import { nameOf, parentOf } from '../../common/paths';
+import { ownCopyPath } from '../../common/own-copy';
+import { parentOf } from '../../common/paths';
 import type { NodeEntry } from '../../common/records/node';
 import { isSameText } from '../../common/same-text';
-import { pad2 } from '../../common/text';
 import { isWriteConflict } from '../../common/write-base';
 import { isMissingFile } from '../book/writing-file';
 import { BACKGROUND } from '../state/request';
@@ -30,17 +30,6 @@ const LOOK_MS = 1200;
 const NO_VERSION = '0'.repeat(64);
 
 const textOf = (text: string) => Text.of(text.split('\n'));
-
-/** Where the editor's text goes when the file itself holds somebody else's. */
-export function copyPath(path: string, now: number): string {
-  const name = nameOf(path);
-  const dot = name.lastIndexOf('.');
-  const stem = dot > 0 ? name.slice(0, dot) : name;
-  const at = new Date(now);
-  const date = [at.getMonth() + 1, at.getDate()].map(pad2).join('');
-  const time = [at.getHours(), at.getMinutes(), at.getSeconds()].map(pad2).join('');
-  return `${path.slice(0, path.length - name.length)}${stem}（我的修改 ${date}-${time}）${name.slice(stem.length)}`;
-}
 
 /** Loads, keeps and saves the text of one file while it is open. */
 export function createDocumentSession(
@@ -245,13 +234,13 @@ export function createDocumentSession(
     const { saving, conflict } = state.getState();
     if (saving || ended) return;
     const saved = doc;
-    const target = conflict === 'gone' ? path : copyPath(path, now());
+    const target = conflict === 'gone' ? path : ownCopyPath(path, now());
     set({ saving: true });
     try {
       const text = saved.toString();
       const written = await invoke('file:write', { workspaceId, path: target, text, createOnly: true });
       if (conflict !== 'gone') {
-        tell('ok', `你的文字已另存为「${nameOf(target)}」，可以放心载入最新版本了`);
+        tell('ok', `你的文字已另存为「${target}」，可以放心载入最新版本了`);
         return;
       }
       writes += 1;

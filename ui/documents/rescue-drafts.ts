@@ -1,7 +1,7 @@
 import { codeOf } from '../../common/errors';
+import { ownCopyPath } from '../../common/own-copy';
 import { nameOf } from '../../common/paths';
 import { BACKGROUND, type Invoke } from '../state/request';
-import { copyPath } from './document-session';
 import { unsavedFiles, windowDrafts } from './drafts';
 
 /** Unsaved text whose file is gone can be opened nowhere: it becomes a file of its own. Answers the names. */
@@ -14,7 +14,7 @@ export async function rescueDrafts(invoke: Invoke, workspaceId: string): Promise
       (error) => codeOf(error) === 'NOT_FOUND',
     );
     if (!isGone) continue;
-    const target = copyPath(path, at);
+    const target = ownCopyPath(path, at);
     const written = await invoke('file:write', { workspaceId, path: target, text, createOnly: true }).then(
       () => true,
       // An earlier start has written it, and ended before the text was let go of.
