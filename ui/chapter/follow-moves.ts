@@ -35,9 +35,15 @@ const keysOf = (workspaceId: string, place: string): string[] => [
 type Follower = (moves: ChapterMoves) => void;
 
 const followers = new Set<Follower>();
+/** What this window has followed since it was opened. */
+const followed: ChapterMoves[] = [];
 
-/** Tells who shows a chapter that it got another number, when everything kept for it is there; answers the operation that ends it. */
-export function onChapterMoves(follower: Follower): () => void {
+/**
+ * Tells who knows chapters that they got other numbers, when everything kept for them is there; `since` tells what there was
+ * before, too. Answers the operation that ends it.
+ */
+export function onChapterMoves(follower: Follower, since = false): () => void {
+  if (since) for (const moves of followed) follower(moves);
   followers.add(follower);
   return () => {
     followers.delete(follower);
@@ -61,6 +67,7 @@ function follow(moves: ChapterMoves): void {
   const last = readLastChapter({ getItem: readStored }, workspaceId);
   const next = Number(places.find(([from]) => from === `${last}`)?.[1]);
   if (next > 0) writeLastChapter({ setItem: writeStored }, workspaceId, next);
+  followed.push(moves);
   for (const tell of [...followers]) tell(moves);
   for (const key of new Set(moved.flatMap(({ key, goal }) => [key, goal]))) tellStored(key);
 }

@@ -1,8 +1,10 @@
 /** Works off the one-click runs: what each job is given, and where the author is asked. */
 
 import { messageOf } from '../../common/errors';
+import type { ChapterMoves } from '../../common/records/sync';
 import { findProtagonist, parseGrowthLadder } from '../book/growth-ladder';
 import { LADDER_PATH } from '../book/layout';
+import { onChapterMoves } from '../chapter/follow-moves';
 import {
   isRouteAvailable,
   type RouteStage,
@@ -18,12 +20,14 @@ import type { OneClickDeps, RunContext, RunOrigin } from './run-context';
 import { createRunDriver, type JobContext, PAUSED_BY_USER, type RunNotice } from './run-driver';
 import { redoLadder } from './run-jobs';
 import { modeOf, type OneClickJob, type OneClickRun, RUN_NAME, runChatTitle } from './run-model';
+import { renumberRun } from './run-moves';
 import { batchOutcome, openingOutcome } from './run-outcome';
 import { oneClickRuns } from './run-storage';
 import { usableModels } from './stage-model';
 import type { BackfillStart, BatchStart, OneClickStart, RunStarter } from './starters';
 import { pauseRestored } from './stored-runs';
 
+const RENUMBERED = '有章节改了号，这一批已经跟着改好。点「继续」会按新的章号接着做。';
 const NO_PROTAGONIST = '阶梯里没有找到主角：二期的成长约束不会启用';
 
 const isGrowth = ({ kind }: OneClickJob) => kind === 'growth-batch' || kind === 'growth-apply';
@@ -143,6 +147,16 @@ export function createOneClickEngine(deps: OneClickDeps) {
   });
   const { now, runOf, commit, update, goOn } = driver;
 
+  /** The assistant was told the old numbers: what it is at is called off. */
+  function followMoves(moves: ChapterMoves): void {
+    const { workspaceId: ws } = moves;
+    const run = runOf(ws);
+    if (!run || !renumberRun(run, moves, now())) return;
+    void driver.pause(ws, RENUMBERED);
+    update(ws, (current) => renumberRun(current, moves, now()) ?? current);
+  }
+  let endFollowing = () => {};
+
   // ── beginning ─────────────────────────────────────────────────────────────────────────────────
 
   const starter: RunStarter = {
@@ -220,7 +234,13 @@ export function createOneClickEngine(deps: OneClickDeps) {
 
     /** Files that are written stay, and so does the service's plan. */
     discard: driver.discard,
-    hydrate: driver.hydrate,
-    dispose: driver.dispose,
+    hydrate(): void {
+      driver.hydrate();
+      endFollowing = onChapterMoves(followMoves, true);
+    },
+    dispose(): void {
+      endFollowing();
+      driver.dispose();
+    },
   };
 }

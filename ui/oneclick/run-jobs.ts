@@ -97,8 +97,10 @@ export function buildBackfillJobs({ hasSynopsis, needAnchor, hasTargets }: Backf
   ];
 }
 
+export const chapterJobId = (chapter: number | string, step: string): string => `ch${chapter}:${step}`;
+
 const chapterJob = (ch: number, step: string, kind: JobKind, name: string, resultPath?: string) =>
-  job(`ch${ch}:${step}`, kind, `第 ${ch} 章 · ${name}`, { ch, ...(resultPath ? { resultPath } : {}) });
+  job(chapterJobId(ch, step), kind, `第 ${ch} 章 · ${name}`, { ch, ...(resultPath ? { resultPath } : {}) });
 
 export const settleJobs = (ch: number): OneClickJob[] => [
   chapterJob(ch, 'settle', 'ch-settle', '结算', settlePendingPath(ch)),
@@ -153,8 +155,8 @@ const placeOf = ({ jobs }: OneClickRun, id: string) => jobs.findIndex((each) => 
 
 /** A chapter is audited again at most once. */
 export function insertReaudit(run: OneClickRun, ch: number, now: number): OneClickRun {
-  const revise = placeOf(run, `ch${ch}:revise`);
-  if (revise < 0 || placeOf(run, `ch${ch}:reaudit`) >= 0) return run;
+  const revise = placeOf(run, chapterJobId(ch, 'revise'));
+  if (revise < 0 || placeOf(run, chapterJobId(ch, 'reaudit')) >= 0) return run;
   return insertAfter(run, revise, chapterJob(ch, 'reaudit', 'ch-reaudit', '复审', chapterAuditPath(ch)), now);
 }
 

@@ -51,6 +51,8 @@ export interface OneClickJob extends RunJob {
   readonly chapters?: readonly number[];
   /** The chapter of a chapter job. */
   readonly ch?: number;
+  /** Where the chapter's things are kept while another one has its number, too. */
+  readonly place?: string;
   readonly applied?: AppliedItems;
   /** Fingerprint of the chapter text that this job has put aside; only that copy may be put back. */
   readonly backupHash?: string;
@@ -111,6 +113,8 @@ export interface OneClickRun extends JobRun {
   readonly batch?: BatchScope;
   /** Serves every round while it is usable. */
   readonly model?: ModelRef;
+  /** The last moves of chapters that its jobs have followed. */
+  readonly movesId?: number;
 }
 
 export const modeOf = ({ mode = 'oneclick' }: Pick<OneClickRun, 'mode'>): RunMode => mode;

@@ -60,6 +60,7 @@ function sanitizeJob(value: unknown): OneClickJob[] {
         resultPath: optional(isText, value.resultPath),
         chapters: Array.isArray(chapters) ? chapters.filter(isInteger) : undefined,
         ch: isInteger(ch) && ch > 0 ? ch : undefined,
+        place: optional(isText, value.place),
         applied: sanitizeApplied(value.applied),
         skills: Array.isArray(skills) ? skills.filter(isFilled).slice(0, SKILLS_MAX) : undefined,
         startedAt: optional(isNumber, value.startedAt),
@@ -143,6 +144,7 @@ export function sanitizeRun(value: unknown): OneClickRun | null {
       batch: sanitizeBatch(value.batch),
       source: oneOf(['phone'] as const, value.source),
       model: sanitizeModel(value.model),
+      movesId: optional(isNumber, value.movesId),
     }),
   };
 }

@@ -29,6 +29,7 @@ import { BACKGROUND } from '../state/request';
 import { patchJob } from './job-run';
 import type { RunContext } from './run-context';
 import type { JobOutcome } from './run-driver';
+import { chapterJobId } from './run-jobs';
 import type { AppliedItems, OneClickJob } from './run-model';
 
 export async function runSettle(
@@ -106,8 +107,9 @@ export async function runApply(
     finish(workspaceId, job, note);
     return 'next';
   };
+  const settleId = chapterJobId(chapter, 'settle');
   const settleAgain = (message: string): JobOutcome => {
-    const settling = get(workspaceId)?.jobs.find(({ id }) => id === `ch${chapter}:settle`);
+    const settling = get(workspaceId)?.jobs.find(({ id }) => id === settleId);
     if (settling?.status === 'skipped') {
       const skipped = { status: 'skipped', finishedAt: now(), note: '结算跳过了，没有可写回的' } as const;
       update(workspaceId, (run) => patchJob(run, job.id, skipped, now()));
@@ -115,7 +117,7 @@ export async function runApply(
     }
     // What was written of the old result says nothing of the one to come.
     update(workspaceId, (run) => patchJob(run, job.id, { applied: undefined }, now()));
-    return pauseWith(workspaceId, 'error', message, `ch${chapter}:settle`);
+    return pauseWith(workspaceId, 'error', message, settleId);
   };
 
   const raw = await read(workspaceId, path);
