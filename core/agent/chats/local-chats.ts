@@ -16,6 +16,7 @@ import { head } from '../../../common/text';
 import {
   applyRewind,
   changesIn,
+  type FindText,
   finalizeRewind,
   includeRewindSystemChanges,
   latestRewind,
@@ -24,6 +25,7 @@ import {
   readRewind,
   removeChatRewind,
   rewindDirOf,
+  rewindTime,
   type SystemChange,
   sameChapters,
   takeBackMarks,
@@ -290,7 +292,7 @@ export class LocalChats {
 
   async rewindPreview(chatId: string, rewindId: string): Promise<RewindPreview | null> {
     const { dir, chat } = this.rewindDir(chatId, rewindId);
-    return previewRewind(dir, await this.rootOf(chat.workspace_id));
+    return previewRewind(dir, await this.rootOf(chat.workspace_id), this.finderFor(chat, rewindId));
   }
 
   async rewindApply(chatId: string, rewindId: string, direction: RewindDirection): Promise<RewindResult> {
@@ -302,10 +304,10 @@ export class LocalChats {
     // Held to the end, so that no run writes into files that are being put back.
     const slot = slots.take(chat.workspace_id, 'chat', chatId);
     try {
-      const record = await readRewind(dir);
       const root = await this.rootOf(chat.workspace_id);
-      const result = await applyRewind(dir, root, direction);
+      const result = await applyRewind(dir, root, this.finderFor(chat, rewindId), direction);
       if (!result.ok) return result;
+      const record = await readRewind(dir);
       this.markRewound(chatId, rewindId, result.state);
       if (chat.workspace_id !== COMMON_WS_ID && record) {
         const same = await sameChapters(dir, direction);
@@ -320,6 +322,15 @@ export class LocalChats {
       // What the writer sent meanwhile was queued.
       queue.afterTurn(chatId, slot.isCancelled ? 'stopped' : 'ok');
     }
+  }
+
+  /** What the book has held since before the turn is another file, which reads the same. */
+  private finderFor({ workspace_id: workspaceId }: AgentChat, rewindId: string): FindText {
+    return (sha256) => {
+      const [found, another] = this.store.findPathsBySha(workspaceId, sha256);
+      const isMeant = found && !another && (found.synced_at ?? 0) >= rewindTime(rewindId);
+      return isMeant ? found.path : null;
+    };
   }
 
   private async unmark(dir: string, root: string, workspaceId: string, marks: readonly SystemChange[]) {

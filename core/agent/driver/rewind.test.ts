@@ -55,6 +55,7 @@ const put = (rel: string, bytes: string | Uint8Array) => {
   writeFileSync(at(rel), bytes);
 };
 const hashOf = (rel: string) => (existsSync(at(rel)) ? sha256Of(readFileSync(at(rel))) : null);
+const nowhere = () => null;
 const drop = (rel: string) => rmSync(at(rel), { recursive: true });
 
 /** Every folder of the book, and every file, byte for byte. */
@@ -115,21 +116,21 @@ it('takes back and makes again whatever a turn did, to the last byte', async () 
   expect(record).toEqual({ id: dir.split(/[\\/]/).at(-1), files: 7 });
   const after = book();
 
-  expect(await applyRewind(dir, root, 'undo')).toEqual({
+  expect(await applyRewind(dir, root, nowhere, 'undo')).toEqual({
     ok: true,
     state: 'reverted',
     restored: 4,
     deleted: 3,
   });
   expect(book()).toEqual(before);
-  expect(await applyRewind(dir, root, 'redo')).toEqual({
+  expect(await applyRewind(dir, root, nowhere, 'redo')).toEqual({
     ok: true,
     state: 'applied',
     restored: 4,
     deleted: 3,
   });
   expect(book()).toEqual(after);
-  expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: true });
+  expect(await applyRewind(dir, root, nowhere, 'undo')).toMatchObject({ ok: true });
   expect(book()).toEqual(before);
 });
 
@@ -139,10 +140,10 @@ it('works in the folder that is bound now, not in the old copy of the book', asy
   const old = book();
   const moved = join(area, '新盘');
   cpSync(root, moved, { recursive: true });
-  expect(await applyRewind(dir, moved, 'undo')).toMatchObject({ ok: true, restored: 1 });
+  expect(await applyRewind(dir, moved, nowhere, 'undo')).toMatchObject({ ok: true, restored: 1 });
   expect(book()).toEqual(old);
   expect(readFileSync(join(moved, '正文/第1章.md'), 'utf8')).toBe('旧');
-  expect(await applyRewind(dir, moved, 'redo')).toMatchObject({ ok: true });
+  expect(await applyRewind(dir, moved, nowhere, 'redo')).toMatchObject({ ok: true });
 });
 
 it('keeps nothing of a turn that changed nothing in the end', async () => {
@@ -156,8 +157,8 @@ it('keeps nothing of a turn that changed nothing in the end', async () => {
     }),
   ).toBeNull();
   expect(existsSync(dir)).toBe(false);
-  expect(await previewRewind(dir, root)).toBeNull();
-  expect(await applyRewind(dir, root, 'undo')).toEqual({ ok: false, reason: 'unavailable' });
+  expect(await previewRewind(dir, root, nowhere)).toBeNull();
+  expect(await applyRewind(dir, root, nowhere, 'undo')).toEqual({ ok: false, reason: 'unavailable' });
 });
 
 it.each([
@@ -168,11 +169,25 @@ it.each([
   await turn(['a.md'], () => put('a.md', '新'), meanwhile);
   const before = book();
   expect(Object.keys(before)).toEqual([left]);
-  expect(await applyRewind(dir, root, 'undo')).toMatchObject({
+  expect(await applyRewind(dir, root, nowhere, 'undo')).toMatchObject({
     reason: 'unsafe',
     plan: { unsafe: [{ rel: 'a.md', reason: 'externalModified' }] },
   });
   expect(book()).toEqual(before);
+});
+
+it('finds a file that its author has given another name since', async () => {
+  put('第3章.md', '旧');
+  await turn(['第3章.md', '新.md'], () => {
+    put('第3章.md', '新');
+    put('新.md', '也新');
+  });
+  renameSync(at('第3章.md'), at('第3章 雪夜.md'));
+  const find = (sha256: string) => readdirSync(root).find((name) => hashOf(name) === sha256) ?? null;
+  expect(await applyRewind(dir, root, find, 'undo')).toMatchObject({ ok: true, restored: 1, deleted: 1 });
+  expect(Object.entries(book())).toEqual([['第3章 雪夜.md', Buffer.from('旧').toString('latin1')]]);
+  expect(await applyRewind(dir, root, nowhere, 'redo')).toMatchObject({ ok: true, restored: 2 });
+  expect(readFileSync(at('第3章 雪夜.md'), 'utf8')).toBe('新');
 });
 
 it('counts no lines of a file that its author has written on since', async () => {
@@ -193,7 +208,7 @@ it('gives way where the author wrote between two writes of the turn', async () =
   await turn(['a.md'], () => put('a.md', '新'));
   put('a.md', '新，作者加了一句');
   await turn(['a.md'], () => put('a.md', '新，作者加了一句。又改'));
-  expect(await applyRewind(dir, root, 'undo')).toMatchObject({ reason: 'unsafe' });
+  expect(await applyRewind(dir, root, nowhere, 'undo')).toMatchObject({ reason: 'unsafe' });
 });
 
 describe('where the application ended in the middle of a turn', () => {
@@ -218,7 +233,7 @@ describe('where the application ended in the middle of a turn', () => {
     const before = hashOf(rel);
     await write(rel, texts, true);
     expect(await finalizeRewind(dir, root)).toMatchObject({ files: 1 });
-    expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: true });
+    expect(await applyRewind(dir, root, nowhere, 'undo')).toMatchObject({ ok: true });
     expect(hashOf(rel)).toBe(before);
   });
 
@@ -241,12 +256,12 @@ it('ends an undo that was cut off between two files', async () => {
   writeFileSync(record, begun);
   put('a.md', '旧一');
   drop('c.md');
-  expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: true, state: 'reverted' });
+  expect(await applyRewind(dir, root, nowhere, 'undo')).toMatchObject({ ok: true, state: 'reverted' });
   expect(['a.md', 'b.md'].map((rel) => readFileSync(at(rel), 'utf8'))).toEqual(['旧一', '旧二']);
 
   // It has ended: what the author writes from now on is nobody's to replace.
   put('a.md', '新a.md');
-  expect(await applyRewind(dir, root, 'redo')).toMatchObject({ reason: 'unsafe' });
+  expect(await applyRewind(dir, root, nowhere, 'redo')).toMatchObject({ reason: 'unsafe' });
 });
 
 describe('refuses as a whole', () => {
@@ -276,7 +291,7 @@ describe('refuses as a whole', () => {
     meanwhile();
     const before = book();
     const plan = { safe: [{ rel: 'b.md', action: 'delete' }], unsafe: [{ rel: '卷/a.md', reason }] };
-    expect(await previewRewind(dir, root)).toEqual({
+    expect(await previewRewind(dir, root, nowhere)).toEqual({
       state: 'applied',
       direction: 'undo',
       plan,
@@ -285,7 +300,7 @@ describe('refuses as a whole', () => {
         { rel: '卷/a.md', existed: true, unsafe: reason },
       ]),
     });
-    expect(await applyRewind(dir, root, 'undo')).toEqual({ ok: false, reason: 'unsafe', plan });
+    expect(await applyRewind(dir, root, nowhere, 'undo')).toEqual({ ok: false, reason: 'unsafe', plan });
     expect(book()).toEqual(before);
   });
 
@@ -296,7 +311,7 @@ describe('refuses as a whole', () => {
       put('a.md', '短');
       put('b.md', Buffer.alloc(5 * MEGABYTE + 1));
     });
-    const { plan } = (await previewRewind(dir, root))!;
+    const { plan } = (await previewRewind(dir, root, nowhere))!;
     expect(plan.unsafe).toEqual([{ rel: 'a.md', reason: 'backupMissing' }]);
     expect(plan.safe).toEqual([{ rel: 'b.md', action: 'restore' }]);
   });
@@ -312,16 +327,20 @@ describe('refuses as a whole', () => {
     // The folder can't be made again.
     put('b', '作者的文件');
     const before = book();
-    expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: false, reason: 'failed' });
+    expect(await applyRewind(dir, root, nowhere, 'undo')).toMatchObject({ ok: false, reason: 'failed' });
     expect(book()).toEqual(before);
     drop('b');
-    expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: true, restored: 2, deleted: 1 });
+    expect(await applyRewind(dir, root, nowhere, 'undo')).toMatchObject({
+      ok: true,
+      restored: 2,
+      deleted: 1,
+    });
   });
 
   it('a file that its author saves at that very moment', async () => {
     put('a.md', '旧');
     await turn(['a.md'], () => put('a.md', '新'));
-    const undo = applyRewind(dir, root, 'undo');
+    const undo = applyRewind(dir, root, nowhere, 'undo');
     while (!readdirSync(root).some(isNimbraTempName)) await setImmediate();
     put('a.md', '作者刚存的');
     expect(await undo).toMatchObject({ ok: false, reason: 'failed' });
@@ -330,7 +349,10 @@ describe('refuses as a whole', () => {
 
   it('the second of two requests at one moment', async () => {
     await turn(['a.md'], () => put('a.md', '新'));
-    const both = await Promise.all([applyRewind(dir, root, 'undo'), applyRewind(dir, root, 'undo')]);
+    const both = await Promise.all([
+      applyRewind(dir, root, nowhere, 'undo'),
+      applyRewind(dir, root, nowhere, 'undo'),
+    ]);
     expect(both).toEqual([
       { ok: true, state: 'reverted', restored: 0, deleted: 1 },
       { ok: false, reason: 'unavailable' },
@@ -357,7 +379,7 @@ it('takes the application’s own marks into the state that they were made in', 
   ]);
   const applied = book();
 
-  expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: true, restored: 2 });
+  expect(await applyRewind(dir, root, nowhere, 'undo')).toMatchObject({ ok: true, restored: 2 });
   expect(book()).toMatchObject({ '摘要.md': Buffer.from('旧摘要').toString('latin1') });
   await includeRewindSystemChanges(dir, [
     marked('摘要.md', '旧摘要', '过期 旧摘要'),
@@ -365,14 +387,14 @@ it('takes the application’s own marks into the state that they were made in', 
   ]);
   const reverted = book();
 
-  expect(await applyRewind(dir, root, 'redo')).toMatchObject({ ok: true });
+  expect(await applyRewind(dir, root, nowhere, 'redo')).toMatchObject({ ok: true });
   expect(book()).toEqual(applied);
-  expect(await applyRewind(dir, root, 'undo')).toMatchObject({ ok: true });
+  expect(await applyRewind(dir, root, nowhere, 'undo')).toMatchObject({ ok: true });
   expect(book()).toEqual(reverted);
 
   // A mark made over text that nobody knows here does not pass for the turn's.
   await includeRewindSystemChanges(dir, [marked('摘要.md', '作者的摘要', '过期 作者的摘要')]);
-  expect(await applyRewind(dir, root, 'redo')).toMatchObject({ ok: false, reason: 'unsafe' });
+  expect(await applyRewind(dir, root, nowhere, 'redo')).toMatchObject({ ok: false, reason: 'unsafe' });
 });
 
 it('keeps the newest undo folder also after the clock was set back', async () => {

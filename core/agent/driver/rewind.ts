@@ -45,10 +45,13 @@ export const rewindDirOf = (base: string, chatId: string, rewindId: string): str
 /** Ids of a chat sort in their order of creation, also when the clock was set back in between. */
 export function newRewindId(base: string, chatId: string): string {
   const latest = ID_RE.test(chatId) ? foldersIn(join(base, chatId)).sort().at(-1) : undefined;
-  const after = Number.parseInt(latest?.split('-')[0] ?? '', 36) + 1 || 0;
+  const after = rewindTime(latest ?? '') + 1 || 0;
   const chance = randomInt(36 ** 6).toString(36);
   return `${Math.max(Date.now(), after).toString(36)}-${chance.padStart(6, '0')}`;
 }
+
+/** When the turn of an undo folder began. */
+export const rewindTime = (rewindId: string): number => Number.parseInt(rewindId.split('-')[0]!, 36);
 
 /** The undo folder for a chat's next turn. */
 export const nextRewindDir = (base: string, chatId: string): string | null =>
@@ -351,12 +354,27 @@ async function previewOf(
   };
 }
 
-/** The record as it applies to the folder that is bound now: the book may have moved to another one since. */
-async function readFor(root: string, dir: string): Promise<RewindRecord | null> {
+/** Where the book holds a text, by its hash; null when it does not, or in several places. */
+export type FindText = (sha256: string) => string | null;
+
+/** The record as it applies now: the book may have moved to another folder since, and a file to another name. */
+async function readFor(root: string, dir: string, find: FindText): Promise<RewindRecord | null> {
   const record = await readRewind(dir);
   if (!record) return null;
   const realRoot = await realPath(root).catch(() => resolve(root));
-  const entries = record.entries.map((entry) => ({ ...entry, abs: join(realRoot, entry.rel) }));
+  const known = new Set(record.entries.map(({ rel }) => rel));
+  const placeNow = async ({ rel, beforeHash, afterHash }: RewindEntry) => {
+    const held = record.state === 'applied' ? afterHash : beforeHash;
+    if (held === null || (await isThere(join(realRoot, rel)).catch(() => true))) return rel;
+    const found = find(held);
+    return found === null || known.has(found) ? rel : found;
+  };
+  const entries = await Promise.all(
+    record.entries.map(async (entry) => {
+      const rel = await placeNow(entry);
+      return { ...entry, rel, abs: join(realRoot, rel) };
+    }),
+  );
   return { ...record, root: realRoot, entries };
 }
 
@@ -364,19 +382,25 @@ async function readFor(root: string, dir: string): Promise<RewindRecord | null> 
 export const previewRewind = (
   dir: string,
   root: string,
+  find: FindText,
   direction?: RewindDirection,
 ): Promise<RewindPreview | null> =>
   alone(dir, async () => {
-    const record = await readFor(root, dir);
+    const record = await readFor(root, dir, find);
     return record && previewOf(dir, record, direction ?? (record.state === 'applied' ? 'undo' : 'redo'));
   });
 
 const ALLOWED_IN: Readonly<Record<RewindDirection, RewindState>> = { undo: 'applied', redo: 'reverted' };
 
 /** Takes back all file changes of a turn, or makes them again; touches nothing unless all of them can be. */
-export const applyRewind = (dir: string, root: string, direction: RewindDirection): Promise<RewindResult> =>
+export const applyRewind = (
+  dir: string,
+  root: string,
+  find: FindText,
+  direction: RewindDirection,
+): Promise<RewindResult> =>
   alone(dir, async () => {
-    const record = await readFor(root, dir);
+    const record = await readFor(root, dir, find);
     if (record?.state !== ALLOWED_IN[direction]) return { ok: false, reason: 'unavailable' };
     const { plan } = await previewOf(dir, record, direction);
     if (plan.unsafe.length > 0) return { ok: false, reason: 'unsafe', plan };

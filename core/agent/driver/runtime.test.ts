@@ -161,7 +161,11 @@ test('a turn that does everything, meets every trouble, is steered twice and sto
   expect(existsSync(join(base, '外.md'))).toBe(false);
   expect(readdirSync(join(base, 'runs'))).toEqual([]);
 
-  expect(await applyRewind(rewindDir, book, 'undo')).toMatchObject({ ok: true, restored: 4, deleted: 2 });
+  expect(await applyRewind(rewindDir, book, () => null, 'undo')).toMatchObject({
+    ok: true,
+    restored: 4,
+    deleted: 2,
+  });
   for (const [name, text] of Object.entries(before))
     expect(readFileSync(join(book, name), 'utf8')).toBe(text);
   expect(existsSync(join(book, '新/增.md')) || existsSync(join(book, '卷一/移.md'))).toBe(false);
