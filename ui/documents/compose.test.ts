@@ -19,10 +19,11 @@ test('of a file on another computer only the annotated lines are fetched', async
   const invoke = async (_: string, { fromLine, toLine }: { fromLine: number; toLine: number }) => {
     const page = lines.slice(fromLine - 1, toLine);
     sent.push(...page.map(({ text }) => text));
-    return { lines: page };
+    return { lines: page, truncated: page.length > 2 };
   };
   expect(await textNow(invoke as never, 'n', { start: 2, end: 3 })).toBe('二\n三');
   expect(sent).toEqual(['二', '三']);
+  expect(await textNow(invoke as never, 'n', { start: 1, end: 4 })).toBeNull();
 });
 
 test('an annotation takes model and skills along only with the assistant', () => {

@@ -19,7 +19,7 @@ export function seenText(fileId: string, lines: LineRange | null): string | null
   return isMeant ? seen.text : null;
 }
 
-/** What the file holds there now; null when it cannot be told. */
+/** What the file holds there now; null when it cannot be told, or only in parts. */
 export async function textNow(
   invoke: Invoke,
   nodeId: string,
@@ -28,7 +28,7 @@ export async function textNow(
   if (!lines) return null;
   const wanted = { nodeId, fromLine: lines.start, toLine: lines.end };
   const page = await invoke('node:text', wanted, BACKGROUND).catch(() => null);
-  return page?.lines.map(({ text }) => text).join('\n') ?? null;
+  return page && !page.truncated ? page.lines.map(({ text }) => text).join('\n') : null;
 }
 
 /** An empty line at the end of a file is there for the editor only. */
