@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { type ChapterCand, isNotesFolder } from '../../common/chapters';
 import { codeOf, messageOf } from '../../common/errors';
+import { mapPool } from '../../common/map-pool';
 import type { SkippedLocalFile } from '../../common/records/shelf';
 import { toLf } from '../../common/text';
 import type { BookModel } from '../book/book-model';
@@ -42,13 +43,12 @@ const NONE: ReadonlySet<string> = new Set();
 
 /** The texts that the book has, without their headings: an import that was cut short brings them once more. */
 async function readWritten(workspaceId: string, chapters: readonly ChapterCand[]) {
-  const written = new Map<string, number>();
-  for (const { path, id, ch } of chapters) {
+  const texts = await mapPool(chapters, async ({ path, id, ch }) => {
     const node = id ? { nodeId: id } : {};
     const { text } = await invoke('file:read', { workspaceId, path, readOnly: true, ...node });
-    written.set(withoutBlankEnds(splitChapterText(toLf(text)).body), ch);
-  }
-  return written;
+    return [withoutBlankEnds(splitChapterText(toLf(text)).body), ch] as const;
+  });
+  return new Map(texts);
 }
 
 /** Closed now, the window would leave half a book behind. */

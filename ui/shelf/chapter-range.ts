@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import type { ChapterCand } from '../../common/chapters';
+import { mapPool } from '../../common/map-pool';
 import type { BookModel } from '../book/book-model';
 import type { ChapterRange } from '../book/segment-plans';
 import { invoke } from '../state/request';
@@ -64,11 +65,11 @@ export async function readChapters(
   chapters: readonly ChapterCand[],
   onRead: (count: number) => void = () => {},
 ): Promise<ReadChapter[]> {
-  const read: ReadChapter[] = [];
-  for (const { ch, path, name, id } of chapters) {
+  let count = 0;
+  return mapPool(chapters, async ({ ch, path, name, id }) => {
     const { text } = await invoke('file:read', { workspaceId, path, nodeId: id });
-    read.push({ ch, fileName: name, text: text ?? '' });
-    onRead(read.length);
-  }
-  return read;
+    count += 1;
+    onRead(count);
+    return { ch, fileName: name, text: text ?? '' };
+  });
 }
