@@ -101,7 +101,11 @@ test('the folder answers for a book that is hosted here', async () => {
     { n: 4, text: '第4行，雨' },
   ]);
 
-  const names = async () => (await ask(page, 'node:tree', { workspaceId: id })).map(({ name }) => name);
+  // Once it knows the book, the window keeps its state in a folder of its own.
+  const names = async () =>
+    (await ask(page, 'node:tree', { workspaceId: id }))
+      .map(({ name }) => name)
+      .filter((name) => name !== '写作任务');
   const search = (q: string, kind: 'content' | 'filename', limit?: number) =>
     ask(page, 'workspace:search', { id, q, kind, limit });
   expect(await names()).toEqual(['正文', '封面.PNG']);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { hostBook, openPage, takePhone } from './book';
-import { ask } from './bridge';
+import { ask, refusal } from './bridge';
 import { createWorld, picture, signIn, type World } from './world';
 
 let world: World;
@@ -253,6 +253,9 @@ test('a folder that cannot be read is not an empty one, and a search finds a lin
   await row('正文').waitFor();
 
   const heal = world.service.fail({ kind: 'refuse', status: 403, path: /nodes/ });
+  // After an outage the folder stands in for the service until that was heard again.
+  const folder = { workspaceId: book.id, path: '正文' };
+  await expect.poll(() => refusal(page, 'node:children', folder)).toMatch(/^TEST_403/);
   await row('正文').click();
   await files().getByText('没能读到这个文件夹').waitFor();
   await picture(page, 'workspaces-unreachable');
