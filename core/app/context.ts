@@ -274,7 +274,7 @@ export class AppContext {
         mkdirSync(dir, { recursive: true });
         return dir;
       },
-      afterRun: (workspaceId, changedFiles) => this.afterRun(workspaceId, changedFiles),
+      afterRun: (...run) => this.afterRun(...run),
       rewindBase: () => join(area, 'rewind'),
       writingJobs: () => this.writingJobs,
       broadcast: (channel, payload) => this.broadcast(channel, payload),
@@ -303,6 +303,7 @@ export class AppContext {
   private async afterRun(
     workspaceId: string,
     changedFiles: readonly string[],
+    toldAt?: number,
   ): Promise<readonly ChapterReviewWrite[]> {
     await this.engines
       .get(workspaceId)
@@ -314,6 +315,7 @@ export class AppContext {
       await this.host.followChapters(workspaceId);
       const hosted = this.hostedWorkspace(workspaceId);
       if (!hosted) throw new Error('作品文件夹已停止同步');
+      if (toldAt !== undefined) await this.host.placeResults(hosted, changedFiles, toldAt);
       return await this.host.markChangedChapters(hosted, changedFiles);
     } catch (error) {
       throw new Error(`文件已写入，但更新审稿和结算状态失败：${messageOf(error)}`);

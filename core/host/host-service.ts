@@ -10,6 +10,7 @@ import { localProposalDiff, PROPOSAL_VERBS, sweepProposals } from './proposals';
 import { RecentText } from './recent-text';
 import { type HostClaim, type HubCalls, RelayRequest } from './relay-request';
 import { resolveSafe, resolveShared, type SafePath } from './resolve-safe';
+import { placeResults } from './side-files';
 import type { HostDeps, Verb } from './verb';
 import { FILE_VERBS, localOpsOf } from './verbs';
 
@@ -104,6 +105,11 @@ export class HostService {
   async followChapters(workspaceId: string): Promise<void> {
     const ws = this.deps.workspace(workspaceId);
     if (ws) await this.localOps(ws).follow?.();
+  }
+
+  /** Lets what an assistant has written by chapters' numbers follow those that were changed since it was told them. */
+  async placeResults(ws: HostedWorkspace, written: readonly string[], toldAt: number): Promise<void> {
+    await placeResults(this.deps, ws, written, toldAt);
   }
 
   /** The whole life of one request; never fails. */

@@ -26,6 +26,7 @@ import { LocalStore } from '../store/local-store';
 import { localDelete, localMove } from '../sync/local-ops';
 import { Desk } from '../sync/testing';
 import type { HostedWorkspace } from './hosted-workspace';
+import { placeResults } from './side-files';
 import type { HostDeps } from './verb';
 import { localOpsOf } from './verbs';
 
@@ -389,6 +390,27 @@ test.each(DEEDS)('nothing is mixed up when %s', async (_, before, deeds, after) 
   for (const deed of deeds) await whileClosed(deed);
   expect(texts()).toEqual(after);
   expect(failures).toEqual([]);
+});
+
+test('what an assistant writes under the numbers that it was told goes to the chapters that had them', async () => {
+  await open(FOUR);
+  const toldAt = Date.now();
+  await whileClosed(makeRoom);
+  const before = texts();
+  const { workspaceId, localRoot: root, indexer } = desk.engine;
+  const place = (written: readonly string[]) =>
+    placeResults(desk, { workspaceId, root, indexer } as HostedWorkspace, written, toldAt);
+  // These two were written before the chapters moved, and have followed them.
+  await place([chapterAuditPath(3), chapterAuditPath(4)]);
+  expect(texts()).toEqual(before);
+
+  put({ [chapterAuditPath(3)]: '{"chapter":3,"about":"丙，新审的"}' });
+  await place([chapterAuditPath(3)]);
+  expect(texts()).toEqual({
+    ...before,
+    [chapterAuditPath(4)]: '{"chapter":4,"about":"丙，新审的"}',
+    '写作任务/旧章资料/第004章/审稿.json': before[chapterAuditPath(4)],
+  });
 });
 
 test('a file that another program holds follows later, and those behind it wait', async () => {

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { safeFolderName } from '../../common/book-files';
+import { numbersAfter } from '../../common/chapter-moves';
 import {
   chapterPathIn,
   chapterSummaryPath,
@@ -101,7 +102,7 @@ export const followChapters = (deps: ReviewDeps, ws: HostedWorkspace): Promise<v
         dropNotedMoves({ workspaceId, store }, noted.length);
         store.setSetting(WAITING + workspaceId, stillWaiting);
         sendOff(store, workspaceId, parcels);
-        noteShifts(store, workspaceId, shifts, atRest);
+        noteShifts(store, workspaceId, { shifts, parcels, atRest });
       });
       if (shifts.length > 0) deps.onChaptersMoved?.();
       await deliver(store, ws);
@@ -111,7 +112,19 @@ export const followChapters = (deps: ReviewDeps, ws: HostedWorkspace): Promise<v
 
 const SHIFTED = 'chapter-moves';
 
-function noteShifts(store: LocalStore, workspaceId: string, shifts: readonly Shift[], atRest: boolean): void {
+interface Shifted extends ChapterMoves {
+  readonly parcels: readonly Parcel[];
+}
+
+/** For assistants that were told the numbers from before; none of them outlives the application. */
+const shifted = new Map<string, readonly Shifted[]>();
+const SHIFTED_KEPT = 50;
+
+function noteShifts(
+  store: LocalStore,
+  workspaceId: string,
+  { shifts, parcels, atRest }: Omit<Plan, 'stillWaiting'>,
+): void {
   if (shifts.length === 0) return;
   const noted = store.getSetting<readonly ChapterMoves[]>(SHIFTED, []);
   const id = Math.max(Date.now(), (noted.at(-1)?.id ?? 0) + 1);
@@ -121,7 +134,49 @@ function noteShifts(store: LocalStore, workspaceId: string, shifts: readonly Shi
   const paths = Object.fromEntries(
     shifts.flatMap(({ to, chapter }) => (chapter ? [[to, chapter.path]] : [])),
   );
-  store.setSetting(SHIFTED, [...noted, { id, workspaceId, places, paths, atRest }]);
+  const moves = { id, workspaceId, places, paths, atRest };
+  store.setSetting(SHIFTED, [...noted, moves]);
+  const earlier = shifted.get(workspaceId) ?? [];
+  shifted.set(workspaceId, [...earlier, { ...moves, parcels }].slice(-SHIFTED_KEPT));
+}
+
+/**
+ * Puts the side files that an assistant has written where they belong when chapters have got other numbers since it was
+ * told them.
+ */
+export async function placeResults(
+  { store }: Pick<ReviewDeps, 'store'>,
+  ws: HostedWorkspace,
+  written: readonly string[],
+  toldAt: number,
+): Promise<void> {
+  const { workspaceId, root } = ws;
+  const later = (shifted.get(workspaceId) ?? []).filter(({ id }) => id > toldAt);
+  const numbers = numbersAfter(later.map(({ places }) => places));
+  if (numbers.size === 0) return;
+  await turns.take(workspaceId, async () => {
+    const sideFiles = await listSideFiles(root);
+    const parcels = [...underWay(store, workspaceId)];
+    for (const [told, now] of numbers) {
+      for (const file of await sideFiles(told)) {
+        const from = sidePath(told, file);
+        const to = sidePath(now, file);
+        if (!written.includes(from)) continue;
+        const path = later.findLast(({ paths }) => now in paths)?.paths[now];
+        const result = await parcelOf(root, file, [told, now], path === undefined ? null : { ch: now, path });
+        // It has followed its chapter already, and another one's lies there now.
+        const isOther = later.some((moves) =>
+          moves.parcels.some((parcel) => parcel.to === from && parcel.print === result?.print),
+        );
+        if (!result || isOther) continue;
+        const aside = await freePlace(root, `${LEFT_BEHIND}/第${pad3(now)}章`);
+        const earlier = written.includes(to) ? null : await parcelOf(root, file, [now, aside], null);
+        parcels.push(...(earlier ? [earlier] : []), result);
+      }
+    }
+    sendOff(store, workspaceId, parcels);
+    await deliver(store, ws);
+  });
 }
 
 /** What the windows have not followed yet; they tell the last that they have. */

@@ -1,27 +1,6 @@
 /** Lets the ledger of hooks follow chapters that got other numbers. */
 
 import type { HookDto, HookPatch } from '../../common/records/hooks';
-import type { ChapterMoves } from '../../common/records/sync';
-
-type Places = ChapterMoves['places'];
-
-/** Where each number has gone through all these moves. */
-export function numbersAfter(steps: readonly Places[]): ReadonlyMap<number, number> {
-  const places = new Map<string, string>();
-  for (const step of steps) {
-    const goals = new Map(step);
-    const carried = new Set<string>();
-    for (const [origin, place] of places) {
-      const goal = goals.get(place);
-      if (goal === undefined) continue;
-      places.set(origin, goal);
-      carried.add(place);
-    }
-    for (const [from, to] of step) if (!carried.has(from) && !places.has(from)) places.set(from, to);
-  }
-  const numbers = [...places].map(([from, to]) => [Number(from), Number(to)] as const);
-  return new Map(numbers.filter(([from, to]) => from !== to && from > 0 && to > 0));
-}
 
 /** What an open hook has to say otherwise then; null when that is nothing. */
 export function renumberedHook(

@@ -1,8 +1,9 @@
+import { numbersAfter } from '../../common/chapter-moves';
 import { isOutOfReach } from '../../common/errors';
 import type { HookPatch } from '../../common/records/hooks';
 import type { ChapterMoves } from '../../common/records/sync';
 import { fieldsOf } from '../../common/values';
-import { numbersAfter, renumberedHook } from '../book/hook-numbers';
+import { renumberedHook } from '../book/hook-numbers';
 import { BACKGROUND, type Invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 

@@ -54,5 +54,5 @@ test('what the author wants of each chapter goes where the chapter goes, once', 
   expect(updates).toEqual([{ id: 'a', plantedChapter: 2, plantedPath: '正文/第002章_丙.md', notes }]);
   expect(intents()).toEqual(['乙', '丙', '', '丁']);
   expect([...stored.values()]).toContain('甲');
-  expect(readChapterField('w', 2, 'awaitingAudit')).toBe('在写');
+  expect(readChapterField('w', 1, 'awaitingAudit')).toBe('在写');
 });

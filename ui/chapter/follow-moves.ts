@@ -15,13 +15,13 @@ import { type ChapterField, chapterFieldKey } from './stage-inputs';
 
 const LAST_FOLLOWED = 'nimbra.chapterMoves';
 
-/** What an assistant still works on comes under the number that it was told. */
 const FIELDS: readonly ChapterField[] = [
   'title',
   'intent',
   'must',
   'mustNot',
   'excluded',
+  'awaitingAudit',
   'pendingAssistantDraft',
   'phoneExcluded',
   'phoneIntent',

@@ -118,6 +118,7 @@ class TaskRun {
   private tail = '';
   private changedFiles: readonly string[] = [];
   private chat: TaskChat | null = null;
+  private readonly startedAt = Date.now();
 
   constructor(
     private readonly services: TaskServices,
@@ -303,7 +304,8 @@ class TaskRun {
     const touched = changedInBook(this.root, result);
     this.changedFiles = withoutFormerPlaces(touched, work.changes);
     try {
-      const marks = await deps.afterRun(workspaceId, rewrittenInBook(this.root, result));
+      const toldAt = result.movedFiles.length > 0 ? undefined : this.startedAt;
+      const marks = await deps.afterRun(workspaceId, rewrittenInBook(this.root, result), toldAt);
       await this.chat?.keepMarks(result, marks);
     } catch (thrown) {
       const error = messageOf(thrown);

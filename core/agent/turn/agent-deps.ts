@@ -27,9 +27,14 @@ export interface LocalAgentDeps {
   commonWorkspaceDir(): string;
   /**
    * Marks the chapters whose side files a run made outdated, brings the catalogue up to date, and answers the marks
-   * that it wrote. Its failure says that the files themselves are written.
+   * that it wrote. Its failure says that the files themselves are written. `toldAt`: when the run was told the chapters'
+   * numbers, unless it has changed them itself.
    */
-  afterRun(workspaceId: string, changedFiles: readonly string[]): Promise<readonly SystemChange[]>;
+  afterRun(
+    workspaceId: string,
+    changedFiles: readonly string[],
+    toldAt?: number,
+  ): Promise<readonly SystemChange[]>;
   rewindBase(): string;
   writingJobs(): WritingJobHost | null;
   broadcast<C extends keyof Pushes>(channel: C, payload: Pushes[C]): void;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { numbersAfter } from './hook-numbers';
+import { numbersAfter } from './chapter-moves';
 
 test.each([
   [
