@@ -10,8 +10,8 @@ const clean = Array.from({ length: 40 }, (_, at) =>
   .join('\n');
 const at = new Date(2026, 0, 2, 3, 4).getTime();
 
-test('a report names what comes most often and the chapters that need it most', () => {
-  const report = runAiAudit(
+test('a report names what comes most often and the chapters that need it most', async () => {
+  const report = await runAiAudit(
     [
       { ch: 12, fileName: '第12章.md', text: '# 第12章\n雨——停了。他说：「先说结论。」' },
       { ch: 3, fileName: '第3章.md', text: `# 第3章\n${clean}` },
@@ -41,8 +41,8 @@ test('a report names what comes most often and the chapters that need it most', 
   expect(text).toContain('- **[注意]** 叙述里用了破折号（1 处）——叙述里不用破折号');
 });
 
-test('a run without a finding has no lists of them', () => {
-  const text = buildAiAuditMarkdown(runAiAudit([], at), '夜雨');
+test('a run without a finding has no lists of them', async () => {
+  const text = buildAiAuditMarkdown(await runAiAudit([], at), '夜雨');
   expect(text).toContain('- 范围：第 0–0 章，共 0 章、约 0 字');
   expect(text).not.toContain('##');
 });

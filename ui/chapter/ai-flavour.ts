@@ -79,8 +79,30 @@ function mostFrequent(findings: readonly LocalFinding[]): AiAuditReport['top'] {
   return [...titles.values()].sort((one, other) => other.n - one.n || bySeverity(one, other)).slice(0, 8);
 }
 
-export function runAiAudit(inputs: readonly AiAuditInput[], at = Date.now()): AiAuditReport {
-  const chapters = inputs.toSorted((one, other) => one.ch - other.ch).map(auditOneChapter);
+/** How long the window may stand still. */
+const SLICE_MS = 12;
+
+/** Lets the window do what waits. A timer would take a second each time while nobody sees the window. */
+const giveWay = () =>
+  new Promise<void>((goOn) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      goOn();
+    };
+    port2.postMessage(null);
+  });
+
+/** A whole novel takes seconds, and somebody may be typing meanwhile. */
+export async function runAiAudit(inputs: readonly AiAuditInput[], at = Date.now()): Promise<AiAuditReport> {
+  const chapters: AiAuditChapter[] = [];
+  let since = performance.now();
+  for (const input of inputs.toSorted((one, other) => one.ch - other.ch)) {
+    chapters.push(auditOneChapter(input));
+    if (performance.now() - since < SLICE_MS) continue;
+    await giveWay();
+    since = performance.now();
+  }
   const count = (severity: Severity) => sum(chapters.map(({ counts }) => counts[severity]));
   const worst = chapters
     .toSorted((one, other) => other.score - one.score || other.counts.bad - one.counts.bad)

@@ -36,7 +36,7 @@ export async function runAuditJob(audit: AuditJob): Promise<PhoneAnswer | null> 
     progress(`已读取 ${texts.length}/${chapters.length} 章`);
   }
   if (isCancelled()) return null;
-  const report = runAiAudit(texts);
+  const report = await runAiAudit(texts);
   const title = audit.bookTitle || '未命名';
   const path = aiAuditReportPath(title, texts[0]!.ch, texts.at(-1)!.ch);
   await replaceFile(invoke, workspaceId, path, buildAiAuditMarkdown(report, title));

@@ -49,7 +49,7 @@ export function AiAuditDrawer({ workspaceId, model, bookTitle, onClose }: AiAudi
     setSavedPath('');
     const { showToast, handleError } = useApp.getState();
     try {
-      const found = runAiAudit(await readChapters(workspaceId, picked, setProgress));
+      const found = await runAiAudit(await readChapters(workspaceId, picked, setProgress));
       setReport(found);
       const title = bookTitle || '未命名';
       const path = aiAuditReportPath(title, first.ch, last.ch);
