@@ -236,7 +236,7 @@ describe('tokens', () => {
 
   it('keeps them when the refresh times out', async () => {
     tokens = signedIn(30_000);
-    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     answer = () => {
       vi.advanceTimersByTime(20_000);
       return NEVER;

@@ -347,14 +347,21 @@ interface Sending {
 const sizeOf = (body: Sending['body']): number =>
   typeof body === 'string' || body instanceof Uint8Array ? Buffer.byteLength(body) : 0;
 
+/** After a sleep, whoever set a time-out hears at once that it is over, and asks again. */
+function endAfter(ms: number, end: () => void): () => void {
+  const timer = setTimeout(end, ms);
+  return () => clearTimeout(timer);
+}
+
 /** Sends and reads the whole reply within the time-out, or for as long as parts of it keep coming. */
 async function exchange(
   url: URL,
   { timeoutMs, ...sending }: Sending,
   abort = new AbortController(),
 ): Promise<Reply> {
-  const giveUpAfter = (ms: number) => afterAwake(ms, () => abort.abort());
-  let hold = giveUpAfter(timeoutMs || SILENCE_MS + sizeOf(sending.body) / SLOW_LINE_BYTES_PER_MS);
+  const end = () => abort.abort();
+  const patienceMs = SILENCE_MS + sizeOf(sending.body) / SLOW_LINE_BYTES_PER_MS;
+  let hold = timeoutMs ? endAfter(timeoutMs, end) : afterAwake(patienceMs, end);
   try {
     const response = await fetch(url, { ...sending, signal: abort.signal });
     const parts: Uint8Array[] = [];
@@ -362,7 +369,7 @@ async function exchange(
       parts.push(part);
       if (timeoutMs) continue;
       hold();
-      hold = giveUpAfter(SILENCE_MS);
+      hold = afterAwake(SILENCE_MS, end);
     }
     return {
       status: response.status,
