@@ -17,7 +17,8 @@ function Panel({ model }: { model: BookModel }) {
 }
 
 test('what could not be written is written by the next attempt, under its own number', async () => {
-  const files: Record<string, string> = { '正文/第001章.md': '一' };
+  // The second one was made, and not begun.
+  const files: Record<string, string> = { '正文/第001章.md': '一', '正文/第002章.md': '' };
   let isFull = true;
   const picked = ['甲', '乙', '丙'].map((name) => ({ name: `${name}.txt`, text: `${name}。`.repeat(200) }));
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
@@ -43,17 +44,17 @@ test('what could not be written is written by the next attempt, under its own nu
   await act(async () => state.write());
   expect(state.done).toMatchObject({ wrote: 2, failed: [expect.stringContaining('磁盘已满')] });
   await refresh();
-  expect([state.startNo, state.plan.length]).toEqual([2, 1]);
+  expect([state.startNo, state.plan.length]).toEqual([3, 1]);
 
   isFull = false;
   await act(async () => state.write());
   await refresh();
   const chapters = Object.keys(files).map((path) => path.slice(3, 7));
-  expect(chapters.sort()).toEqual(['第001', '第002', '第003', '第004']);
-  expect([state.preview, state.startNo]).toEqual([null, 5]);
+  expect(chapters.sort()).toEqual(['第001', '第002', '第003', '第004', '第005']);
+  expect([state.preview, state.startNo]).toEqual([null, 6]);
 
   // Brought once more, the same chapters are known by their texts.
   await act(async () => state.pickLocal());
-  expect([state.preview?.items.map(({ ch }) => ch), state.plan]).toEqual([[2, 3, 4], []]);
+  expect([state.preview?.items.map(({ ch }) => ch), state.plan]).toEqual([[3, 4, 5], []]);
   act(() => root.unmount());
 });

@@ -100,18 +100,20 @@ export function useImport({ workspaceId, model, profile, hostedByMe, onWritten }
   const [wsPick, setWsPick] = useState('');
   const [done, setDone] = useState<ImportDone | null>(null);
 
-  const { loading, chapters, manuscriptRoot, latest, currentChapter } = model;
+  const { loading, chapters, manuscriptRoot, latest } = model;
+  /** Also a file that was only made for a chapter has its number. */
+  const nextNo = (chapters.at(-1)?.ch ?? 0) + 1;
   const home = resolveWriteDir(profile, manuscriptRoot, latest);
   const known = useRef('');
   // What is left of an import keeps its numbers: counted on from the chapters just written, all would come twice.
   const isRetry = files !== null && done !== null && done.failed.length > 0;
   useEffect(() => {
     // Read again without any change, the book leaves the author's own choice alone.
-    if (loading || isRetry || known.current === `${currentChapter} ${home}`) return;
-    known.current = `${currentChapter} ${home}`;
+    if (loading || isRetry || known.current === `${nextNo} ${home}`) return;
+    known.current = `${nextNo} ${home}`;
     setDir((typed) => typed || home);
-    setStartNo(currentChapter + 1);
-  }, [loading, isRetry, home, currentChapter]);
+    setStartNo(nextNo);
+  }, [loading, isRetry, home, nextNo]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: other chapters, other ticks.
   useEffect(() => setToggled(NONE), [files, startNo]);
 
