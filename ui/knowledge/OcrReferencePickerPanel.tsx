@@ -3,7 +3,7 @@ import { messageOf } from '../../common/errors';
 import type { KnowledgeBase } from '../../common/records/knowledge';
 import type { OcrText } from '../../common/records/ocr';
 import { useApp } from '../state/app-store';
-import { onBackOnline } from '../state/back-online';
+import { useReadAgain } from '../state/back-online';
 import { BACKGROUND, invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import { Checkbox } from '../widgets/Checkbox';
@@ -47,13 +47,10 @@ export function OcrReferencePickerPanel({
   useEffect(() => onBusy?.(busy), [busy, onBusy]);
   useEffect(() => {
     if (!active) return;
-    const load = () => {
-      void reload();
-      void loadBases();
-    };
-    load();
-    return onBackOnline(load);
+    void reload();
+    void loadBases();
   }, [active, reload, loadBases]);
+  useReadAgain(active && unread !== '', loadBases);
 
   async function createBase() {
     const name = await askText({
