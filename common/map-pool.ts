@@ -1,13 +1,16 @@
 const AT_A_TIME = 6;
 
-/** The results in the order of the items, a few of them worked on at a time. */
+/** The results in the order of the items, a few of them worked on at a time. After a failure no further one is begun. */
 export async function mapPool<Item, Result>(
   items: readonly Item[],
   work: (item: Item) => Promise<Result>,
   atATime = AT_A_TIME,
 ): Promise<Result[]> {
   const results: Result[] = [];
-  const left = items.entries();
+  // A loop that ends early closes a generator for the others, too, but no array's own iterator.
+  const left = (function* () {
+    yield* items.entries();
+  })();
   const worker = async () => {
     for (const [index, item] of left) results[index] = await work(item);
   };

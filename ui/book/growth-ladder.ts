@@ -18,10 +18,10 @@ export interface LadderRecord {
 
 export type Axis = 'power' | 'wealth' | 'status';
 
-/** Also the label of the axis in the stage table. */
 /** The fields of a row of the timeline that name stages. */
 export const ROW_AXES = ['力量', '财富', '地位', '身份', '技术'] as const;
 
+/** Also the label of the axis in the stage table. */
 export const AXIS_NAME: Readonly<Record<Axis, string>> = { power: '力量', wealth: '财富', status: '地位' };
 
 export interface AxisLadder {

@@ -59,7 +59,7 @@ interface ReadChapter {
   readonly text: string;
 }
 
-/** Reads the chapters one after another. One that cannot be read fails them all. */
+/** Reads the chapters side by side. One that cannot be read fails them all. */
 export async function readChapters(
   workspaceId: string,
   chapters: readonly ChapterCand[],
