@@ -86,9 +86,11 @@ type WaitStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 export type PlanWaitStore = ReturnType<typeof makePlanWaitStore>;
 
+export const planWaitKey = (workspaceId: string, waitId: string): string =>
+  `nimbra.planwait.${workspaceId}.${waitId}`;
+
 /** Remembers waits over a restart; a storage that refuses loses only that. */
 export function makePlanWaitStore(storage: WaitStorage) {
-  const keyOf = (workspaceId: string, waitId: string) => `nimbra.planwait.${workspaceId}.${waitId}`;
   const attempt = <Answer>(act: () => Answer): Answer | null => {
     try {
       return act();
@@ -97,16 +99,16 @@ export function makePlanWaitStore(storage: WaitStorage) {
     }
   };
   const clear = (workspaceId: string, waitId: string): void => {
-    attempt(() => storage.removeItem(keyOf(workspaceId, waitId)));
+    attempt(() => storage.removeItem(planWaitKey(workspaceId, waitId)));
   };
   return {
     clear,
     save(workspaceId: string, waitId: string, record: PlanWaitRecord): void {
-      attempt(() => storage.setItem(keyOf(workspaceId, waitId), JSON.stringify(record)));
+      attempt(() => storage.setItem(planWaitKey(workspaceId, waitId), JSON.stringify(record)));
     },
     /** However old: what came while the screen was closed is looked for once more. */
     read(workspaceId: string, waitId: string): PlanWaitRecord | null {
-      const json = attempt(() => storage.getItem(keyOf(workspaceId, waitId)));
+      const json = attempt(() => storage.getItem(planWaitKey(workspaceId, waitId)));
       const record = json === null ? null : parseRecord(json);
       if (!record) clear(workspaceId, waitId);
       return record;

@@ -1,16 +1,18 @@
-import { SIDE_FILES } from '../../common/chapter-review';
+import { pad3, SIDE_FILES } from '../../common/chapter-review';
 import { nameOf } from '../../common/paths';
 import type { ChapterMoves } from '../../common/records/sync';
 import { keepCopy } from '../book/keep-copy';
+import { planWaitKey } from '../book/result-wait';
 import { chapterPlanKey } from '../book/scene-plan';
 import { toast } from '../state/app-store';
 import { BACKGROUND, type Invoke } from '../state/request';
 import { readStored, tellStored, writeStored } from '../state/storage';
-import { unsavedBooks } from '../state/unsaved';
+import { keepUnsaved, readUnsaved, unsavedBooks } from '../state/unsaved';
 import { readLastChapter, writeLastChapter } from './chapter-memory';
 import { buffersLeft, moveBuffers, storeBuffer } from './draft-buffer';
 import { followInHooks, noteForHooks } from './follow-hooks';
 import { moveKeptPlaces } from './kept-place';
+import { pastedAt, settledAt, settleWaitId } from './settle-places';
 import { type ChapterField, chapterFieldKey } from './stage-inputs';
 
 const LAST_FOLLOWED = 'nimbra.chapterMoves';
@@ -29,6 +31,7 @@ const FIELDS: readonly ChapterField[] = [
 
 const keysOf = (workspaceId: string, place: string): string[] => [
   chapterPlanKey(workspaceId, place),
+  planWaitKey(workspaceId, settleWaitId(place)),
   ...FIELDS.map((field) => chapterFieldKey(workspaceId, place, field)),
 ];
 
@@ -50,6 +53,20 @@ export function onChapterMoves(follower: Follower, since = false): () => void {
   };
 }
 
+function moveSettlements({ workspaceId, places }: ChapterMoves): void {
+  for (const placeAt of [pastedAt, settledAt]) {
+    const moved = places.map(([from, to]) => [to, readUnsaved(placeAt(workspaceId, from))] as const);
+    for (const [from] of places) keepUnsaved(placeAt(workspaceId, from), undefined);
+    for (const [to, kept] of moved) if (kept) keepUnsaved(placeAt(workspaceId, to), kept);
+  }
+  for (const [, to] of places) {
+    const key = planWaitKey(workspaceId, settleWaitId(to));
+    const wait = readStored(key);
+    // The result comes where the chapter is now.
+    if (wait && Number(to)) writeStored(key, wait.replace(/第\d+章-/, `第${pad3(Number(to))}章-`));
+  }
+}
+
 function follow(moves: ChapterMoves): void {
   const { workspaceId, places } = moves;
   const moved = places.flatMap(([from, to]) => {
@@ -62,6 +79,7 @@ function follow(moves: ChapterMoves): void {
   // They take each other's places.
   for (const { key } of moved) writeStored(key, null);
   for (const { key, goal, text } of moved) writeStored(readStored(goal) === null ? goal : key, text);
+  moveSettlements(moves);
   moveBuffers(moves);
   moveKeptPlaces(moves);
   const last = readLastChapter({ getItem: readStored }, workspaceId);

@@ -21,7 +21,7 @@ import { invalidateBookStats } from '../book/book-stats';
 import { forgetText } from '../book/kept-text';
 import { invalidateBookResources } from '../book/resources';
 import { filterSettleGrowth, normalizeSettle, type SettleResult } from '../book/settlement';
-import { settledAt } from '../settle/settle-apply';
+import { settledAt } from '../chapter/settle-places';
 import { settleHandoff, settlePromptFromSources } from '../settle/settle-prompt';
 import { settleProblems } from '../settle/settle-result';
 import { loadSettleSources } from '../settle/settle-sources';

@@ -8,8 +8,8 @@ import { invalidateBookResources } from '../book/resources';
 import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';
 import { readWritingFile } from '../book/writing-file';
+import { pastedAt, settledAt } from '../chapter/settle-places';
 import { BACKGROUND } from '../state/request';
-import { placeOf } from '../state/unsaved';
 import { logEdits } from './log-edits';
 import { dueOf, type SettleReview } from './settle-review';
 import { bodyOf, type PickedChapter, type SettleDeps, type SettleState } from './settle-state';
@@ -31,14 +31,6 @@ interface ApplyScreen {
   readonly hasNewer: () => boolean;
   readonly reload: () => Promise<void>;
 }
-
-/** Where a chapter's pasted result is kept until it is applied. */
-export const pastedAt = (workspaceId: string, chapter: number) =>
-  placeOf(workspaceId, `settle-result/${chapter}`);
-
-/** Where it is kept, until a result is applied, which text of the chapter this page asked it for. */
-export const settledAt = (workspaceId: string, chapter: number) =>
-  placeOf(workspaceId, `settle-about/${chapter}`);
 
 export function createSettleApply(deps: SettleDeps, screen: ApplyScreen) {
   const { invoke, workspaceId, storage, app, ask } = deps;

@@ -41,8 +41,6 @@ export function settleResultHasContent(result: SettleResult): boolean {
   );
 }
 
-export const settleWaitId = (chapter: number): string => `settle-${chapter}`;
-
 /** What keeps an assistant's text from being a settlement; null when it is one. */
 export function settleUnusable(text: string, ladder: GrowthLadder | null): string | null {
   const parsed = parseSettleRaw(text, ladder);

@@ -167,6 +167,23 @@ test('a chapter whose file gets another name while it is settled is still the ch
   expect(said.at(-1)).toMatch(/^结算完成/);
 });
 
+test('a chapter that gets another number while it is settled is still the chosen one, and its result goes to no neighbour', async () => {
+  const { session, state, files, ids, said } = await open({ [PENDING]: resultOf('雨停了') });
+  await session.pick(ONE);
+  session.parse();
+  // The chapters have changed places, and their side files have followed them.
+  files.set(ONE.path, '天亮了。').set(TWO.path, '雨下了一夜。');
+  ids.set(ONE.path, TWO.id).set(TWO.path, ONE.id);
+  files.set('章节结算/第002章-待确认.json', resultOf('雨停了').replace('1', '2')).delete(PENDING);
+  await session.followFolder();
+  expect(state().picked).toMatchObject({ ch: 2, path: TWO.path });
+  await session.apply();
+  expect(said.at(-1)).toMatch(/^结算完成/);
+  expect([...files.keys()].filter((path) => path.startsWith('章节结算'))).toEqual([
+    '章节结算/第002章-摘要.md',
+  ]);
+});
+
 test('what the author typed or reviews is never replaced, and a newer result survives the apply', async () => {
   const { session, state, files, said } = await open();
   await session.pick(ONE);

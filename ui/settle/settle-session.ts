@@ -1,7 +1,12 @@
 /** Takes one chapter after another through its settlement. It draws nothing. */
 
 import { createStore } from 'zustand/vanilla';
-import { isOutdatedPending, OUTDATED_PENDING_MESSAGE, settlePendingPath } from '../../common/chapter-review';
+import {
+  isOutdatedPending,
+  nameChapterIn,
+  OUTDATED_PENDING_MESSAGE,
+  settlePendingPath,
+} from '../../common/chapter-review';
 import { scanChapterCands } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
@@ -25,13 +30,14 @@ import {
 import { loadChapterPlan } from '../book/scene-plan';
 import { readTree } from '../book/tree';
 import { probeFile, readWritingFile } from '../book/writing-file';
+import { pastedAt, settledAt, settleWaitId } from '../chapter/settle-places';
 import { genreRulesFor } from '../library/genres';
 import type { SettleTarget } from '../state/app-store-tabs';
 import { copyText } from '../state/copy-text';
 import { keepUnsaved, readUnsaved } from '../state/unsaved';
-import { createSettleApply, pastedAt, settledAt } from './settle-apply';
+import { createSettleApply } from './settle-apply';
 import { settleHandoff, settlePromptFromSources } from './settle-prompt';
-import { type ParsedSettle, parseSettleRaw, settleUnusable, settleWaitId } from './settle-result';
+import { type ParsedSettle, parseSettleRaw, settleUnusable } from './settle-result';
 import { reviewOf } from './settle-review';
 import {
   loadSettleBookSources,
@@ -93,15 +99,39 @@ export function createSettleSession(deps: SettleDeps) {
     return creatingCanon;
   }
 
+  /** The chosen chapter under its new name; its result has followed it to another number. */
+  function rename(chapter: PickedChapter): void {
+    const { picked, wait, pending, rawJson, review: shown, busy } = state();
+    set({ picked: chapter });
+    const { ch } = chapter;
+    if (ch === picked?.ch) return;
+    const path = settlePendingPath(ch);
+    const renumbered = (json: string) => nameChapterIn(path, json, ch, chapter.path);
+    set({
+      wait: wait && { ...wait, path },
+      pending: pending && renumbered(pending),
+      rawJson: renumbered(rawJson),
+    });
+    // What is being applied is known by its result.
+    if (shown?.result.chapter === picked?.ch && shown && !busy) {
+      set({ review: { ...shown, result: { ...shown.result, chapter: ch } } });
+    }
+  }
+
   /** The chapters as the folder has them; the chosen one may have got another name. */
   function listChapters(tree: readonly TreeNode[]): void {
     const allCands = scanChapterCands(tree);
     const { chapters, root } = deriveManuscript(tree, loadBookProfile(workspaceId).manuscriptDir);
-    const { picked, showAll } = state();
+    const { picked, showAll, allCands: before } = state();
     set({ allCands, chapters, chapterDir: root });
-    if (!picked || allCands.some(({ path }) => path === picked.path)) return;
-    const renamed = shownChapters({ allCands, chapters, showAll }).find(({ ch }) => ch === picked.ch);
-    if (renamed) set({ picked: renamed });
+    if (!picked) return;
+    const isNew = ({ id }: PickedChapter) => id === '' || !before.some((cand) => cand.id === id);
+    const now =
+      allCands.find(({ id }) => id !== '' && id === picked.id) ??
+      allCands.find(({ path }) => path === picked.path) ??
+      // Not another chapter that has its number now.
+      shownChapters({ allCands, chapters, showAll }).find((cand) => cand.ch === picked.ch && isNew(cand));
+    if (now && now.path !== picked.path) rename(now);
   }
 
   async function followFolder(): Promise<void> {

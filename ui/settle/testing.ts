@@ -6,13 +6,17 @@ import type { Invoke } from '../state/request';
 /** A book that this computer hosts, with its ledgers, all in memory. `down` holds the channels that fail. */
 export function memoryBook(texts: Readonly<Record<string, string>>) {
   const files = new Map(Object.entries(texts));
+  /** Of files that have moved: the first path stays their id. */
+  const ids = new Map<string, string>();
+  const withIds = (tree: object) =>
+    JSON.parse(JSON.stringify(tree), (key, value) => (key === 'id' ? (ids.get(value) ?? value) : value));
   const hooks: HookDto[] = [];
   const bases: object[] = [];
   const down = new Set<string>();
   const asked: string[] = [];
   const answers: Readonly<Record<string, (arg: never) => unknown>> = {
     ...IDLE_ASSISTANT,
-    'node:tree': () => treeOf(Object.fromEntries(files)),
+    'node:tree': () => withIds(treeOf(Object.fromEntries(files))),
     'file:read': ({ path }: { path: string }) => {
       if (!files.has(path)) throw new CodedError('NOT_FOUND', '没有这个文件');
       return { text: files.get(path) };
@@ -45,7 +49,7 @@ export function memoryBook(texts: Readonly<Record<string, string>>) {
     setItem: (key: string, value: string) => void stored.set(key, value),
     removeItem: (key: string) => void stored.delete(key),
   };
-  return { invoke, files, hooks, bases, down, asked, storage, stored };
+  return { invoke, files, ids, hooks, bases, down, asked, storage, stored };
 }
 
 /** What the application does for a page, written down. */
