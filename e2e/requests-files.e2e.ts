@@ -209,7 +209,7 @@ test('the service answers for a book that it keeps itself', async () => {
     [
       'file:write',
       { ...at('正文/一.md'), text: '覆盖', baseSha: first.sha256 },
-      'REVISION_CONFLICT 托管电脑上的文件已被修改（可能刚被 云端助手或其他设备改过），请先重新载入再保存',
+      'REVISION_CONFLICT 文件已被修改（可能刚被 云端助手或其他设备改过），请先重新载入再保存',
     ],
     ['file:write', { ...at('图.png'), text: '' }, 'NOT_EDITABLE 只有文本文件（.md / .txt 等）可以直接编辑'],
     ['file:read', at('正文/没有.md'), 'FILE_NOT_AVAILABLE 本机没有这个文件，且缺少节点 id'],

@@ -22,6 +22,7 @@ const SECONDS = AUTOSAVE_MS / 1000;
 export function editorStatus(
   state: DraftState,
   source: Pick<DraftSource, 'title' | 'autoSave'>,
+  inCloud = false,
 ): EditorStatus | null {
   const { buffer, saving, conflict, autoFailed, stored, savedAt } = state;
   if (!buffer) return null;
@@ -36,7 +37,8 @@ export function editorStatus(
   if (!isDirty(buffer)) return { text: savedAt ? `已保存 ${savedAt}` : '正文已保存', tone: 'plain' };
   if (!stored) return { text: '未保存 · 本机暂存不可用，请先保存正文', tone: 'dirty' };
   if (!source.autoSave) {
-    return { text: `● 未保存 · 这本书不在本机托管，保存会走中继，请手动保存（${SAVE_KEY}）`, tone: 'dirty' };
+    const why = inCloud ? '这本书在云空间里' : '这本书不在本机托管，保存会走中继';
+    return { text: `● 未保存 · ${why}，请手动保存（${SAVE_KEY}）`, tone: 'dirty' };
   }
   return waitsForTitle(state, source)
     ? { text: `● 未保存 · 新章起好章名后自动保存，不起名请按 ${SAVE_KEY}`, tone: 'dirty' }

@@ -20,7 +20,7 @@ import type { StoryContext } from './story-context';
 
 export interface ChapterFlowInput {
   readonly workspaceId: string | null;
-  readonly workspace: Pick<WorkspaceListItem, 'hostIsMe' | 'localPath'> | null;
+  readonly workspace: Pick<WorkspaceListItem, 'hostIsMe' | 'localPath' | 'storageMode'> | null;
   readonly profile: BookProfile;
   readonly model: BookModel;
   readonly genes: readonly GeneEntry[];

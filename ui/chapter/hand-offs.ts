@@ -7,7 +7,7 @@ import { targetWordsOf } from '../book/book-profile';
 import { previousDraftPath } from '../book/layout';
 import { readChapterFile } from '../book/writing-file';
 import { resolveBoundSkills, reviseBoundSkills } from '../library/skill-binding';
-import { isLocallyHosted } from '../state/host-state';
+import { isLocallyHosted, outOfReachText } from '../state/host-state';
 import type { InlineConfirmOptions } from '../widgets/confirm';
 import {
   type AuditWait,
@@ -46,8 +46,9 @@ export function createHandOffs(
   function writablePlace(): Place | null {
     const place = placeOf(flow);
     if (!place) return null;
-    if (isLocallyHosted(flow.input().workspace)) return place;
-    fail(NOT_HOSTED);
+    const { workspace } = flow.input();
+    if (isLocallyHosted(workspace)) return place;
+    fail(outOfReachText(workspace, NOT_HOSTED));
     return null;
   }
 

@@ -13,12 +13,13 @@ import styles from './RevisionHistoryModal.module.css';
 
 interface RevisionHistoryModalProps {
   nodeId: string;
+  inCloud: boolean;
   /** The revision that the editor shows; 0 when it has none. */
   currentRevNo: number;
   onClose: () => void;
 }
 
-export function RevisionHistoryModal({ nodeId, currentRevNo, onClose }: RevisionHistoryModalProps) {
+export function RevisionHistoryModal({ nodeId, inCloud, currentRevNo, onClose }: RevisionHistoryModalProps) {
   const [revisions, setRevisions] = useState<readonly RevisionEntry[] | null>(null);
   const [failed, setFailed] = useState(false);
   const [attempt, setAttempt] = useState(0);
@@ -44,7 +45,7 @@ export function RevisionHistoryModal({ nodeId, currentRevNo, onClose }: Revision
   return (
     <Dialog title="修改记录" width={560} onClose={onClose} footer={<Button onClick={onClose}>关闭</Button>}>
       <p className={styles.note}>
-        文件内容只保存在托管电脑上，服务端不留历史正文，所以这里只能看记录、不能对比或恢复。
+        {!inCloud && '文件内容只保存在托管电脑上，服务端不留历史正文，所以'}这里只能看记录、不能对比或恢复。
       </p>
       {revisions === null && !failed && <EmptyState kind="loading" title="加载中…" />}
       {failed && <EmptyState kind="failed" title="没能读取修改记录" />}

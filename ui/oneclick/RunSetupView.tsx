@@ -1,3 +1,4 @@
+import { isInCloud } from '../book/files-elsewhere';
 import { OffShelf } from '../book/OffShelf';
 import { Button } from '../widgets/Button';
 import { intoView } from '../widgets/into-view';
@@ -9,6 +10,7 @@ import styles from './OneClickDrawer.module.css';
 import { OneClickSetupBody } from './OneClickSetupBody';
 import { useOneClick } from './one-click-store';
 import type { RunSetup } from './use-run-setup';
+import { NO_RUN_IN_CLOUD } from './use-run-setup';
 
 /** The drawer of a book without a run: what to decide before one begins. */
 export function SetupBody({ setup }: { setup: RunSetup }) {
@@ -19,7 +21,9 @@ export function SetupBody({ setup }: { setup: RunSetup }) {
     <div className={styles.body}>
       {!isHosted && (
         <Note tone="danger">
-          这本书没有绑定到本机托管的文件夹，云端助手改不了它。先到「目录与托管」里接管这个空间。
+          {isInCloud(workspaceId)
+            ? NO_RUN_IN_CLOUD
+            : '这本书没有绑定到本机托管的文件夹，云端助手改不了它。先到「目录与托管」里接管这个空间。'}
         </Note>
       )}
       <OffShelf workspaceId={workspaceId} />

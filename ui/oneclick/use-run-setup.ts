@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { RunMode } from '../../common/records/writing-job';
 import { useBookProfile, useBookStats } from '../book/book-state';
+import { isInCloud } from '../book/files-elsewhere';
 import { knownStats } from '../book/known-stats';
 import { canBackfill } from '../book/next-action';
 import { SYNOPSIS_MAX_CHARS, SYNOPSIS_MIN_CHARS } from '../library/synopsis-prompts';
@@ -9,6 +10,9 @@ import { getOneClickEngine } from './background';
 import { batchPreview, useBatchForm, useLatestSettled } from './batch-form';
 import { useFreshProfile } from './use-fresh-profile';
 import { useBackfillForm, useOneClickForm } from './use-setup-forms';
+
+export const NO_RUN_IN_CLOUD =
+  '云空间的书还不能一键成书、按批连写或补成长阶梯。可以到「我的书」用「规划当前书」逐步规划，正文在「逐章写作」里写。';
 
 interface RunSetupOptions {
   readonly workspaceId: string;
@@ -45,7 +49,9 @@ export function useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun }: 
   }[mode];
   /** Why the run can't begin, beside its grey button. */
   const missing = !isHosted
-    ? '这本书没有绑定本机托管的文件夹，云端助手改不了它'
+    ? isInCloud(workspaceId)
+      ? NO_RUN_IN_CLOUD
+      : '这本书没有绑定本机托管的文件夹，云端助手改不了它'
     : isReady
       ? undefined
       : {

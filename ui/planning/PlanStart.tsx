@@ -41,7 +41,7 @@ const StartCard = ({
 );
 
 export function StartCards({ onClose, ...view }: HookPlanView & { onClose: () => void }) {
-  const { inferMode, inferInfo, hostedByMe, job, handing, session } = view;
+  const { inferMode, inferInfo, hostedByMe, inCloud, job, handing, session } = view;
   const current = currentChapterOf(view);
   return (
     <div className={styles.starts}>
@@ -82,7 +82,7 @@ export function StartCards({ onClose, ...view }: HookPlanView & { onClose: () =>
         <small>
           {hostedByMe
             ? '会占用一次本机助手的对话，和平时写作一样消耗你的助手额度。'
-            : '这本书没有托管在这台电脑上，助手帮不了忙：可以照模板自己填。'}
+            : `${inCloud ? '云空间的书还不能在这里交给助手' : '这本书没有托管在这台电脑上，助手帮不了忙'}：可以照模板自己填。`}
         </small>
       </StartCard>
       <StartCard title="③ 先不排" actions={<Button onClick={onClose}>先跳过，关闭</Button>}>

@@ -195,7 +195,7 @@ export const GenerateButton = ({ state, session }: Pick<PlanStepFormProps, 'stat
 /** From here on there is enough for an anchor card. */
 const ANCHOR_FROM = 2;
 
-function Actions({ step, state, session, onCover }: PlanStepFormProps) {
+function Actions({ workspaceId, step, state, session, onCover }: PlanStepFormProps) {
   const { plan, busy, copied } = state;
   const isHeld = busy || contextChanges(plan, state).contextDirty;
   return (
@@ -244,7 +244,8 @@ function Actions({ step, state, session, onCover }: PlanStepFormProps) {
         )}
       </div>
       <p className={styles.dim}>
-        执行画面会弹到独立的「云端协助」窗口；写好后自动填回下面，也可以手动「读取」或复制贴回
+        {isInCloud(workspaceId) ? '交给云端写作后按「发送」开始' : '执行画面会弹到独立的「云端协助」窗口'}
+        ；写好后自动填回下面，也可以手动「读取」或复制贴回
       </p>
     </div>
   );

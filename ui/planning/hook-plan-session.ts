@@ -44,7 +44,7 @@ import {
 } from '../book/result-wait';
 import { boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding';
 import type { AppState } from '../state/app-store';
-import { HOSTED_ONLY, isLocallyHosted } from '../state/host-state';
+import { HOSTED_ONLY, isLocallyHosted, outOfReachText } from '../state/host-state';
 import { latest } from '../state/latest';
 import type { Invoke } from '../state/request';
 import { keepUnsaved, placeOf, readUnsaved } from '../state/unsaved';
@@ -390,7 +390,7 @@ export function createHookPlanSession(deps: HookPlanDeps) {
 
   function isHostedHere(): boolean {
     if (isLocallyHosted(workspace())) return true;
-    toast('err', HOSTED_ONLY);
+    toast('err', outOfReachText(workspace(), HOSTED_ONLY));
     return false;
   }
 

@@ -70,5 +70,6 @@ export function useHookPlan(workspaceId: string) {
   );
   const view = useMemo(() => viewOf(state), [state]);
   const hostedByMe = isLocallyHosted(workspace);
-  return { ...state, ...view, isReady, isOnlyAnswered, hostedByMe, session };
+  const inCloud = workspace?.storageMode === 'cloud';
+  return { ...state, ...view, isReady, isOnlyAnswered, hostedByMe, inCloud, session };
 }

@@ -1,3 +1,4 @@
+import { isInCloud } from '../book/files-elsewhere';
 import { grouped } from '../state/amounts';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -10,11 +11,12 @@ import { TextField } from '../widgets/TextField';
 import { type EntryProps, VirtualEntries } from '../widgets/VirtualEntries';
 import styles from './ImportPanel.module.css';
 import { FLAG_LABEL, type ImportItem, isImportable, kb } from './import-items';
-import { type ImportDone, type ImportInput, useImport } from './use-import';
+import { type ImportDone, type ImportInput, NO_IMPORT_IN_CLOUD, useImport } from './use-import';
 
 /** Brings a manuscript that was written elsewhere into the book as chapter files. */
 export function ImportPanel(input: ImportInput) {
   const state = useImport(input);
+  const inCloud = isInCloud(input.workspaceId);
   const { skipped, busy, wsCands, wsPick, done, preview } = state;
   return (
     <section className={styles.panel} aria-label="导入章节">
@@ -22,9 +24,11 @@ export function ImportPanel(input: ImportInput) {
         <IconBook size={15} />
         <span>
           书稿还不在工作区里？从<b>本机文件</b>（整本 txt / md，或一章一个文件）或<b>空间里的文件</b>导入。
-          识别「第N章」切章；已存在的章号<b>跳过、绝不覆盖</b>；正文只在本机读写，不上云。
+          识别「第N章」切章；已存在的章号<b>跳过、绝不覆盖</b>
+          {!inCloud && '；正文只在本机读写，不上云'}。
         </span>
       </p>
+      {inCloud && <Note>{NO_IMPORT_IN_CLOUD}</Note>}
       <div className={styles.row}>
         <Button
           variant={preview || input.model.chapters.length > 0 ? 'secondary' : 'primary'}

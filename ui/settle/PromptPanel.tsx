@@ -1,3 +1,4 @@
+import { isInCloud } from '../book/files-elsewhere';
 import { planningText } from '../book/scene-plan';
 import { chapterWords } from '../chapter/chapter-text';
 import { GenreRulesToggle } from '../library/GenreRulesToggle';
@@ -42,7 +43,8 @@ export function PromptPanel({ session, state, workspaceId }: PromptPanelProps) {
         </p>
       </div>
       <p className={styles.dim}>
-        提示词在<b>本机</b>组装（正文不上云）。点「交给云端助手」：助手写好结果后<b>自动读回并解析</b>
+        提示词在<b>本机</b>组装{!isInCloud(workspaceId) && '（正文不上云）'}
+        。点「交给云端助手」：助手写好结果后<b>自动读回并解析</b>
         ；也可以复制给<b>你自己的 云端助手</b>，把返回的 JSON 粘回下一步。
       </p>
       {adopted && (

@@ -18,7 +18,7 @@ import { replaceFile } from '../chapter/chapter-files';
 import { gatherRecaps } from '../chapter/pack';
 import type { AppState } from '../state/app-store';
 import { copyText } from '../state/copy-text';
-import { HOSTED_ONLY, isLocallyHosted } from '../state/host-state';
+import { HOSTED_ONLY, isLocallyHosted, outOfReachText } from '../state/host-state';
 import { BACKGROUND, type Invoke } from '../state/request';
 import type { Ask } from '../widgets/confirm';
 import {
@@ -205,7 +205,7 @@ export function createRebuildFlow(deps: RebuildDeps) {
     if (busy || phase === 'awaiting' || phase === 'review') return;
     const { showToast } = app();
     if (!isLocallyHosted(deps.workspace())) {
-      showToast('err', HOSTED_ONLY);
+      showToast('err', outOfReachText(deps.workspace(), HOSTED_ONLY));
       return;
     }
     if (rangeOf(model(), state()).pending.length === 0) return showToast('hint', '范围内没有待重建的章');

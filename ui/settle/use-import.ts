@@ -6,6 +6,7 @@ import type { SkippedLocalFile } from '../../common/records/shelf';
 import { toLf } from '../../common/text';
 import type { BookModel } from '../book/book-model';
 import type { BookProfile } from '../book/book-profile';
+import { isInCloud } from '../book/files-elsewhere';
 import { resolveWriteDir } from '../book/layout';
 import { readTree } from '../book/tree';
 import { splitChapterText } from '../chapter/chapter-text';
@@ -21,6 +22,9 @@ import {
 } from './import-items';
 import type { ManuscriptFile } from './manuscript-files';
 import { withoutBlankEnds } from './manuscript-split';
+
+export const NO_IMPORT_IN_CLOUD =
+  '这本书在云空间里：还不能在这里导入章节。可以在「逐章写作」里一章一章贴进去，写完请保存。';
 
 export interface ImportInput {
   readonly workspaceId: string;
@@ -192,7 +196,12 @@ export function useImport({ workspaceId, model, profile, hostedByMe, onWritten }
     if (plan.length === 0) return;
     const { showToast } = useApp.getState();
     if (!hostedByMe) {
-      showToast('err', '这个空间不由本机托管：不能往里写章节文件。先在「目录与托管」接管该空间');
+      showToast(
+        'err',
+        isInCloud(workspaceId)
+          ? NO_IMPORT_IN_CLOUD
+          : '这个空间不由本机托管：不能往里写章节文件。先在「目录与托管」接管该空间',
+      );
       return;
     }
     await run(async () => {

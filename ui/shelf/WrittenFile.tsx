@@ -1,4 +1,7 @@
 import type { ReactNode } from 'react';
+import { isInCloud } from '../book/files-elsewhere';
+import { useApp } from '../state/app-store';
+import { bookFolderOf } from '../state/host-state';
 import { invoke } from '../state/request';
 import { Button } from '../widgets/Button';
 import styles from './BookTool.module.css';
@@ -9,14 +12,20 @@ interface WrittenFileProps {
   children: ReactNode;
 }
 
-/** Says what a tool has written, and shows it in the system's file manager. */
-export const WrittenFile = ({ workspaceId, path, children }: WrittenFileProps) => (
-  <p className={styles.written} role="status">
-    <span>
-      {children} → <code>{path}</code>
-    </span>
-    <Button size="sm" onClick={() => void invoke('file:reveal', { workspaceId, path }).catch(() => {})}>
-      在文件夹中显示
-    </Button>
-  </p>
-);
+/** Says what a tool has written, and shows it in the system's file manager where this computer has the book's folder. */
+export function WrittenFile({ workspaceId, path, children }: WrittenFileProps) {
+  const isHere = useApp((app) => app.workspaces.some((one) => one.id === workspaceId && bookFolderOf(one)));
+  return (
+    <p className={styles.written} role="status">
+      <span>
+        {children} → <code>{path}</code>
+        {isInCloud(workspaceId) && '（在云空间里：「全部文件」的「导出云空间」可以存到这台电脑）'}
+      </span>
+      {isHere && (
+        <Button size="sm" onClick={() => void invoke('file:reveal', { workspaceId, path }).catch(() => {})}>
+          在文件夹中显示
+        </Button>
+      )}
+    </p>
+  );
+}

@@ -25,11 +25,20 @@ export const isLocallyHosted = (workspace: Partial<WorkspaceListItem> | null | u
 
 export const HOSTED_ONLY = '云端助手 只能处理本机托管的空间。先在「目录与托管」把这个空间接管到本机';
 
-/** Why the assistant of this computer cannot change a book that it does not host, and what to do instead. */
-export const outOfReachText = ({ storageMode }: Pick<WorkspaceListItem, 'storageMode'>): string =>
-  storageMode === 'cloud'
+const HOSTED_ELSEWHERE =
+  '这个空间不由本机托管：云端助手 改不了它。可以复制提示词到托管电脑上用，或先在「目录与托管」接管。';
+
+/**
+ * Why the assistant of this computer cannot change a book that it does not host, and what to do instead. A book in the
+ * cloud has no folder, and no computer can take it over.
+ */
+export const outOfReachText = (
+  workspace: Partial<WorkspaceListItem> | null | undefined,
+  elsewhere = HOSTED_ELSEWHERE,
+): string =>
+  workspace?.storageMode === 'cloud'
     ? '这本书在云空间里：在这一页还不能交给云端助手。正文可以照常写，写完请保存。'
-    : '这个空间不由本机托管：云端助手 改不了它。可以复制提示词到托管电脑上用，或先在「目录与托管」接管。';
+    : elsewhere;
 
 /** The name of the other computer that has a book's files; null when they are here, in the cloud or nowhere. */
 export function otherHostOf(workspace: Partial<WorkspaceListItem> | null | undefined): string | null {

@@ -4,6 +4,7 @@ import type { FlowState } from '../chapter/flow-state';
 
 interface Situation extends Pick<FlowState, 'packBusy' | 'probeBusy' | 'probeError' | 'pendingOriginal'> {
   readonly hostedByMe: boolean;
+  readonly inCloud: boolean;
   /** The editor holds text that the file does not. */
   readonly saveFirst: boolean;
 }
@@ -11,7 +12,9 @@ interface Situation extends Pick<FlowState, 'packBusy' | 'probeBusy' | 'probeErr
 /** Empty texts where nothing stands in the way. */
 export function handOffBlocks(now: Situation): { readonly write: string; readonly audit: string } {
   const shared = !now.hostedByMe
-    ? '这本书不在这台电脑上'
+    ? now.inCloud
+      ? '云空间的书还不能在这一页交给云端助手'
+      : '这本书不在这台电脑上'
     : now.saveFirst
       ? '先保存正文'
       : now.packBusy

@@ -161,7 +161,7 @@ export function useWorkbench() {
   const fileOf = (of: number) => findChapter(model.chapters, of);
   const listedIds = new Set(genes.map(({ id }) => id));
   const missing = (ids: readonly string[] = []) => ids.filter((id) => !listedIds.has(id));
-  const blocks = handOffBlocks({ ...flow, saveFirst });
+  const blocks = handOffBlocks({ ...flow, saveFirst, inCloud: workspace?.storageMode === 'cloud' });
 
   return {
     workspaceId,

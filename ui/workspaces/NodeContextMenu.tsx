@@ -42,6 +42,7 @@ const stemLength = (name: string): number => {
 /** What can be done with one entry. It stays open until something was done, or nothing is wanted. */
 export function NodeContextMenu({ x, y, node, start, onClose, onChanged }: NodeContextMenuProps) {
   const workspace = useApp(({ workspaces }) => workspaces.find(({ id }) => id === node.workspaceId));
+  const inCloud = workspace?.storageMode === 'cloud';
   const panel = useRef<HTMLDivElement>(null);
   const onlyRename = start === 'rename';
   const [renaming, setRenaming] = useState(onlyRename);
@@ -137,7 +138,7 @@ export function NodeContextMenu({ x, y, node, start, onClose, onChanged }: NodeC
     const newPath = siblingPath(path, newName);
     await change(async () => {
       await invoke('node:rename', { nodeId: node.id, newPath });
-      showToast('ok', `已重命名：${path} → ${newPath}（本机文件将随同步自动改名）`);
+      showToast('ok', `已重命名：${path} → ${newPath}${inCloud ? '' : '（本机文件将随同步自动改名）'}`);
       onClose();
       onChanged?.({ op: 'rename', path, newPath });
     });
@@ -235,7 +236,10 @@ export function NodeContextMenu({ x, y, node, start, onClose, onChanged }: NodeC
                 if (isEnterSubmit(event)) void confirmRename();
               }}
             />
-            <p>保存后云端立即生效，本机文件由同步引擎自动改名（删除同理进本机回收站）。</p>
+            <p>
+              保存后云端立即生效
+              {!inCloud && '，本机文件由同步引擎自动改名（删除同理进本机回收站）'}。
+            </p>
           </div>
         </Dialog>
       )}

@@ -128,8 +128,8 @@ export function fileHandlers(
       throw new CodedError('NOT_EDITABLE', '只有文本文件（.md / .txt 等）可以直接编辑');
     }
     const body = { ...save, operationId: randomUUID() };
+    const isCloud = (await ctx.api.workspace(workspaceId)).storageMode === 'cloud';
     try {
-      const isCloud = (await ctx.api.workspace(workspaceId)).storageMode === 'cloud';
       const { revisionId, sha256 } = isCloud
         ? await ctx.api.saveCloud(workspaceId, body)
         : await ctx.api.saveRemote(workspaceId, body);
@@ -138,7 +138,7 @@ export function fileHandlers(
       if (codeOf(error) !== 'VERSION_CONFLICT') throw error;
       throw new CodedError(
         'REVISION_CONFLICT',
-        '托管电脑上的文件已被修改（可能刚被 云端助手或其他设备改过），请先重新载入再保存',
+        `${isCloud ? '' : '托管电脑上的'}文件已被修改（可能刚被 云端助手或其他设备改过），请先重新载入再保存`,
       );
     }
   };
