@@ -1,4 +1,5 @@
 import type { PromptLibrary, ShortTrendDigest } from '../../common/records/library';
+import { SHORT_CATEGORIES } from '../../common/short-categories';
 import type { Api } from './api';
 import type { Context } from './context';
 import type { Row, Table } from './database';
@@ -9,7 +10,7 @@ interface Published extends Row {
   readonly data: unknown;
 }
 
-/** Libraries that the service's editors publish. None is published until somebody puts one here. */
+/** Libraries that the service's editors publish. All but the story categories begin empty. */
 export class Library {
   private readonly table: Table<Published>;
 
@@ -29,11 +30,16 @@ export class Library {
   }
 
   routes(api: Api): void {
-    const read = (name: string) =>
-      this.table.get(name)?.data ?? fail(404, 'NOT_PUBLISHED', '服务端还没有发布这份内容');
+    const read = (name: string, first?: unknown) =>
+      this.table.get(name)?.data ?? first ?? fail(404, 'NOT_PUBLISHED', '服务端还没有发布这份内容');
     api.get('/api/v1/prompt-library', () => read('prompt-library'));
     api.get('/api/v1/plan-presets', () => read('plan-presets'));
-    api.get('/api/v1/story-taxonomy', ({ query }) => read(`story-taxonomy:${query.platform}`));
+    api.get('/api/v1/story-taxonomy', ({ query: { platform } }) =>
+      read(
+        `story-taxonomy:${platform}`,
+        platform === SHORT_CATEGORIES.platform ? SHORT_CATEGORIES : undefined,
+      ),
+    );
     api.get('/api/v1/story-trends', ({ query }) => {
       const digests = (this.table.get(`story-trends:${query.platform}`)?.data ?? []) as ShortTrendDigest[];
       const first = this.ctx.iso(this.ctx.now() - count(query.days, 14) * 86_400_000).slice(0, 10);

@@ -328,9 +328,10 @@ test('knowledge, plans, books and the archive', async () => {
   });
   expect((await api.knowledgePlans(space.id)).items).toMatchObject([{ step: 1, total: 9, done: false }]);
   await api.deleteKnowledgePlan(plan.id);
-  for (const read of [api.promptLibrary(), api.planPresets(), api.shortTaxonomy()]) {
+  for (const read of [api.promptLibrary(), api.planPresets(), api.shortTaxonomy('elsewhere')]) {
     await expect(read).rejects.toMatchObject({ status: 404 });
   }
+  expect((await api.shortTaxonomy()).payload.genres).toHaveLength(24);
   expect((await api.shortTrends()).items).toEqual([]);
 
   const skill = { skillKey: 'rain', name: '写雨', description: '', body: '只写一种声音', references: [] };

@@ -5,7 +5,7 @@ import { makeCore } from '../oneclick/testing';
 import { parseShortRadar, radarToIdea, scoresOf, shortRadarWarnings, tooSimilar } from './radar';
 import { pickRadarReply, runShortRadarChat } from './radar-chat';
 import { buildShortRadarPrompt, DEFAULT_SHORT_RADAR_INPUT } from './radar-prompt';
-import { FALLBACK_SHORT_TAXONOMY } from './taxonomy-data';
+import { FALLBACK_SHORT_TAXONOMY } from './taxonomy';
 
 const topic = (title: string, logline: string, demand = 5) => ({ title, logline, score: { demand } });
 const scored = (demand: number, competition: number, differentiation: number, fit: number, click: number) =>

@@ -3,12 +3,12 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { Invoke } from '../state/request';
 import {
   ensureShortTaxonomy,
+  FALLBACK_SHORT_TAXONOMY,
   loadCachedShortTaxonomy,
   sanitizeShortTaxonomy,
   sanitizeShortTrend,
   taxonomyCategories,
 } from './taxonomy';
-import { FALLBACK_SHORT_TAXONOMY } from './taxonomy-data';
 
 const entry = (id: string, more = {}) => ({ id, name: id.toUpperCase(), ...more });
 const published = (patch = {}) => ({

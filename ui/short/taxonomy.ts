@@ -8,15 +8,21 @@ import type {
   ShortTrendDigest,
   ShortTrendMove,
 } from '../../common/records/library';
+import { SHORT_CATEGORIES } from '../../common/short-categories';
 import { fieldsOf, isRecord, listOf, textOf } from '../../common/values';
 import { type Invoke, invoke } from '../state/request';
 import { readStored, writeStored } from '../state/storage';
 import { textsOf } from './documents';
 import type { ShortRun } from './run-model';
-import { FALLBACK_SHORT_TAXONOMY } from './taxonomy-data';
 
 const SHORT_TAXONOMY_PLATFORM = 'tomato-short';
 const SHORT_TAXONOMY_CACHE_KEY = 'nimbra.short.taxonomy.v1';
+
+/** For a window that has never reached the service. */
+export const FALLBACK_SHORT_TAXONOMY: ShortTaxonomy = {
+  ...SHORT_CATEGORIES,
+  version: `bundled-${SHORT_CATEGORIES.version}`,
+};
 
 /** What a prompt says of a run's category. */
 export interface ShortTaxonomyChoice {

@@ -1,12 +1,12 @@
-/** The categories of the short-story platform, for a window that has never reached the service. */
+/** The categories of the short-story platform: the local service publishes them, and a window without any has them. */
 
-import type { ShortTaxonomy } from '../../common/records/library';
+import type { ShortTaxonomy } from './records/library';
 
 const ALL = ['female', 'male', 'general'];
 
-export const FALLBACK_SHORT_TAXONOMY: ShortTaxonomy = {
+export const SHORT_CATEGORIES: ShortTaxonomy = {
   platform: 'tomato-short',
-  version: 'bundled-2026-10-26.1',
+  version: '2026-10-26.1',
   publishedAt: null,
   payload: {
     schema: 1,
