@@ -173,6 +173,26 @@ test('a revision that empties a section is done again over the text that it lost
   expect(story.files.get(path)).toBe(text);
 });
 
+test('a section that its author has polished is kept when a revision takes hold of it', async () => {
+  const story = makeStory();
+  const run = beforeRevision(story);
+  const path = (n: number) => `${ROOT}/节/0${n}.md`;
+  const jobs = run.jobs.map((job) =>
+    job.section ? { ...job, leftHash: hashText(story.files.get(path(job.section))!) } : job,
+  );
+  const polished = `${story.files.get(path(2))}作者添上的一句。`;
+  story.files.set(path(2), polished);
+  story.open({ ...run, jobs }).resume(WS);
+  const change = (n: number) => ({ path: path(n), content: `${story.files.get(path(n))}改过。` });
+  // A record that is refused has the same revision made once more.
+  await story.answer(() => [change(1), change(2), { path: `${ROOT}/修订.json`, content: '{' }]);
+  await story.answer(({ files }) => [change(2), ...files]);
+  await story.until('done');
+  expect(story.files.get(`${ROOT}/节/02-上一版.md`)).toBe(polished);
+  expect([...story.files.keys()].filter((name) => name.includes('上一版'))).toHaveLength(1);
+  expect(noteOf(story.run(), 'revise')).toContain('原来的存为 短篇/雨夜/节/02-上一版.md');
+});
+
 test('a revision that ended while the application was closed is measured by the sections before it', async () => {
   const story = makeStory();
   const engine = story.open(beforeRevision(story));

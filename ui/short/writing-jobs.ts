@@ -34,6 +34,10 @@ import { taxonomyOf } from './taxonomy';
 const WHOLE = 0.8;
 const SENTENCE_END = /[。！？…—.!?][”’」』）)]*\s*$/;
 
+/** From now on a change of the section's file is somebody else's. */
+const noteLeft = ({ update, now }: ShortEngineContext, workspaceId: string, n: number, text: string) =>
+  update(workspaceId, (run) => patchJob(run, `write:${n}`, { leftHash: hashText(text) }, now()));
+
 /** A section that came out empty or far too short. The one that it was to replace comes back until there is a better. */
 async function refuseSection(
   context: ShortEngineContext,
@@ -109,6 +113,7 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
     const failure = `第 ${n} 节写好了，但回写文件失败：`;
     const failed = await writeOrPause(context, workspaceId, path, body, failure);
     if (failed) return 'stop';
+    noteLeft(context, workspaceId, n, body);
   }
   finish(workspaceId, job, `${length} 字`);
   return 'next';
@@ -250,6 +255,31 @@ async function restore(
   return null;
 }
 
+/** A revision may take hold of sections that the author has polished: those are kept as they were. */
+async function keepPolished(
+  context: ShortEngineContext,
+  workspaceId: string,
+  job: ShortJob,
+  before: readonly SectionFile[],
+  after: readonly SectionFile[],
+): Promise<void> {
+  const { deps, get, update, now } = context;
+  for (const { n, raw } of after) {
+    const run = get(workspaceId);
+    const earlier = before.find((section) => section.n === n)?.raw ?? '';
+    const writing = run?.jobs.find(({ section }) => section === n);
+    if (!run || !writing || raw === earlier) continue;
+    if (writing.leftHash === undefined || isEditedSince(writing, earlier)) {
+      const copyPath = previousPath(shortPaths(run.folder).section(n));
+      await keepCopy(deps.invoke, workspaceId, copyPath, earlier, new Date(now()));
+      const { kept } = run.jobs.find(({ id }) => id === job.id) ?? {};
+      const places = kept ? `${kept}、${copyPath}` : copyPath;
+      update(workspaceId, (current) => patchJob(current, job.id, { kept: places }, now()));
+    }
+    noteLeft(context, workspaceId, n, raw);
+  }
+}
+
 export const runRevise: JobRunner = async (context, workspaceId, job) => {
   const { get, read, finish } = context;
   const run = get(workspaceId);
@@ -290,6 +320,8 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
     const failed = await restore(context, workspaceId, run, damage.sections, before);
     if (failed) return 'stop';
   }
+  const stands = after.filter((section) => !damage?.sections.includes(section));
+  await keepPolished(context, workspaceId, job, before, stands);
   const revision = parseShortRevision(turn.text, run.sectionCount);
   if (!revision.ok) {
     const message = `修订记录不合格：${revision.error}。点「继续」会让助手按这个错误重写修订记录。`;
@@ -310,6 +342,7 @@ export const runRevise: JobRunner = async (context, workspaceId, job) => {
     const failure = `第 ${n} 节修订后回写失败：`;
     const failed = await writeOrPause(context, workspaceId, paths.section(n), text, failure);
     if (failed) return 'stop';
+    noteLeft(context, workspaceId, n, text);
   }
   const { fixed, skipped } = revision.value;
   // The changes of a turn that was begun earlier were in the files before.
