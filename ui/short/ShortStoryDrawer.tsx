@@ -71,7 +71,7 @@ export function ShortStoryDrawer({ run, onClose }: ShortStoryDrawerProps) {
         <Footer
           run={run}
           actions={actions}
-          body={storyBody(files)}
+          body={storyBody(files, run)}
           onRedo={() => actions.redoCard(note, () => setNote(''))}
           onClose={onClose}
         />

@@ -98,7 +98,7 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
         </Button>
         <Button
           disabled={isWriting || !hasText}
-          onClick={() => void actions.copy(storyBody(files), '纯正文')}
+          onClick={() => void actions.copy(storyBody(files, run), '纯正文')}
         >
           复制纯正文
         </Button>

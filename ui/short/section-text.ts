@@ -1,6 +1,8 @@
 /** The text of a story's sections, and the manuscript that they make. */
 
 import { toLf } from '../../common/text';
+import { isEditedSince } from '../oneclick/job-run';
+import { jobById, type ShortRun } from './run-model';
 
 export interface SectionText {
   readonly n: number;
@@ -51,11 +53,15 @@ interface StoryText {
   readonly manuscript: string | null;
 }
 
-/** Nothing but the story, as its author has left it: authors polish the manuscript that was put together. */
-export function storyBody({ card, sections, manuscript }: StoryText): string {
+/** Nothing but the story, as its author has left it: authors polish the manuscript, or else its sections. */
+export function storyBody({ card, sections, manuscript }: StoryText, run: Pick<ShortRun, 'jobs'>): string {
   const text = toLf(manuscript ?? '').trim();
-  const assembled = renderManuscript(card?.title ?? '', sections, card?.intro);
-  if (text === '' || text === assembled.trim()) return bodyOnly(sections);
+  const assembly = jobById(run, 'assemble');
+  const isAsAssembled =
+    assembly?.leftHash === undefined
+      ? text === renderManuscript(card?.title ?? '', sections, card?.intro).trim()
+      : !isEditedSince(assembly, manuscript ?? '');
+  if (text === '' || isAsAssembled) return bodyOnly(sections);
   return `${text}\n`
     .replace(TITLE_LINE, '')
     .replace(BLURB, '')

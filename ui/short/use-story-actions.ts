@@ -115,7 +115,7 @@ export function useStoryActions({ run, files, load, ask }: StoryActionsOptions) 
 
     exportTxt: () =>
       act(async () => {
-        const text = storyBody(files);
+        const text = storyBody(files, run);
         if (!text.trim()) return toast('hint', '还没有可导出的正文');
         const path = paths.exported;
         const kept = await replaceKept(invoke, ws, path, `${text}\n`);
