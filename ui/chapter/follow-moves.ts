@@ -1,4 +1,5 @@
 import { pad3, SIDE_FILES } from '../../common/chapter-review';
+import { chapterHeadName } from '../../common/chapters';
 import { nameOf } from '../../common/paths';
 import type { ChapterMoves } from '../../common/records/sync';
 import { keepCopy } from '../book/keep-copy';
@@ -10,6 +11,7 @@ import { readStored, tellStored, writeStored } from '../state/storage';
 import { keepUnsaved, readUnsaved, unsavedBooks } from '../state/unsaved';
 import { readLastChapter, writeLastChapter } from './chapter-memory';
 import { buffersLeft, moveBuffers, storeBuffer } from './draft-buffer';
+import { readDraftWait, storeDraftWait } from './draft-wait';
 import { followInHooks, noteForHooks } from './follow-hooks';
 import { moveKeptPlaces } from './kept-place';
 import { pastedAt, settledAt, settleWaitId } from './settle-places';
@@ -24,6 +26,7 @@ const FIELDS: readonly ChapterField[] = [
   'mustNot',
   'excluded',
   'awaitingAudit',
+  'awaitingDraft',
   'pendingAssistantDraft',
   'phoneExcluded',
   'phoneIntent',
@@ -53,6 +56,18 @@ export function onChapterMoves(follower: Follower, since = false): () => void {
   };
 }
 
+/** An assistant that writes a chapter knows its file by the name from before. */
+function noteToldPath({ workspaceId, paths }: ChapterMoves, place: string): void {
+  const wait = readDraftWait(workspaceId, place);
+  if (!wait) return;
+  const told = wait.told ?? wait.path;
+  const path = paths[place] ?? wait.path.replace(/第\d+章/, `第${pad3(Number(place))}章`);
+  // Where files have numbers alone, another chapter's has that name now.
+  const isNew = paths[place] === undefined;
+  const isFree = isNew ? !Object.values(paths).includes(told) : chapterHeadName(nameOf(told)) !== '';
+  storeDraftWait(workspaceId, place, isFree ? { ...wait, path, told } : null);
+}
+
 function moveSettlements({ workspaceId, places }: ChapterMoves): void {
   for (const placeAt of [pastedAt, settledAt]) {
     const moved = places.map(([from, to]) => [to, readUnsaved(placeAt(workspaceId, from))] as const);
@@ -79,6 +94,7 @@ function follow(moves: ChapterMoves): void {
   // They take each other's places.
   for (const { key } of moved) writeStored(key, null);
   for (const { key, goal, text } of moved) writeStored(readStored(goal) === null ? goal : key, text);
+  for (const [, to] of places) noteToldPath(moves, to);
   moveSettlements(moves);
   moveBuffers(moves);
   moveKeptPlaces(moves);

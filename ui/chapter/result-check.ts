@@ -5,6 +5,7 @@ import { messageOf } from '../../common/errors';
 import { clearAuditReview } from '../book/manuscript';
 import { followChapter } from '../book/resources';
 import {
+  type AskedFor,
   lookForResult,
   orderRewrite,
   type ProbeMode,
@@ -14,7 +15,7 @@ import {
 import { isSameFile, readChapterFile } from '../book/writing-file';
 import type { ChapterAuditResult } from './audit-prompts';
 import { clearAuditWait, readAuditWait, restoreAuditWait } from './audit-wait';
-import { auditIn, auditUnusable, keepAssistantDraft, replaceFile } from './chapter-files';
+import { auditIn, auditUnusable, backUpDraft, keepAssistantDraft, replaceFile } from './chapter-files';
 import { type DraftWait, readDraftWait, storeDraftWait } from './draft-wait';
 import { type FlowCore, type Place, placeOf } from './flow-core';
 import { type AwaitedStage, chapterFile, type FlowState, type PendingOriginal, scopeOf } from './flow-state';
@@ -171,12 +172,35 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     return path === undefined || path === record.path ? null : path;
   }
 
+  /** Puts a draft into its chapter's file that came under the name from before. */
+  async function bringHome({ workspaceId, chapter, record }: Wait, told: string): Promise<boolean> {
+    try {
+      const [draft, before] = await Promise.all(
+        [told, record.path].map((path) => readChapterFile(invoke, workspaceId, path)),
+      );
+      if (!draft) return false;
+      await backUpDraft(invoke, workspaceId, chapter, before ?? '', new Date(now()));
+      await replaceFile(invoke, workspaceId, record.path, draft);
+      await invoke('node:delete', { workspaceId, path: told });
+      return true;
+    } catch (error) {
+      showToast('err', `第 ${chapter} 章的新稿写在「${told}」，没能放回这一章：${messageOf(error)}`);
+      return false;
+    }
+  }
+
   async function look(own: Wait, mode: ProbeMode): Promise<void> {
     const { workspaceId, chapter, stage, record } = own;
     const check = stage === 'audit' ? auditUnusable : undefined;
-    const found = await lookForResult(invoke, { workspaceId, record, mode, now: now(), check }).catch(
-      () => null,
-    );
+    const ask = (asked: AskedFor) =>
+      lookForResult(invoke, { workspaceId, record: asked, mode, now: now(), check }).catch(() => null);
+    let found = await ask(record);
+    if (found?.kind === 'waiting' && !found.isWorking && record.told) {
+      const late = await ask({ ...record, path: record.told, baseHash: printOf(null) });
+      if (wait !== own) return;
+      if (late?.kind === 'failed') found = late;
+      if (late?.kind === 'written' && (await bringHome(own, record.told))) return look(own, mode);
+    }
     if (!found || wait !== own) return;
     switch (found.kind) {
       case 'waiting': {
