@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { hostBook, openPage, takePhone } from './book';
-import { ask, refusal } from './bridge';
+import { ask } from './bridge';
 import { createWorld, picture, signIn, type World } from './world';
 
 let world: World;
@@ -244,18 +244,7 @@ test('a folder that cannot be read is not an empty one, and a search finds a lin
   await page.getByRole('main').getByRole('button', { name: '夜雨' }).click();
   await row('正文').waitFor();
 
-  // The files are here, and can be seen without the service.
-  const comeBack = world.service.fail({ kind: 'refuse', status: 502, path: /nodes/ });
-  await row('设定').click();
-  await row('人物.md').waitFor();
-  comeBack();
-  await files().getByRole('button', { name: '夜雨' }).click();
-  await row('正文').waitFor();
-
   const heal = world.service.fail({ kind: 'refuse', status: 403, path: /nodes/ });
-  // After an outage the folder stands in for the service until that was heard again.
-  const folder = { workspaceId: book.id, path: '正文' };
-  await expect.poll(() => refusal(page, 'node:children', folder)).toMatch(/^TEST_403/);
   await row('正文').click();
   await files().getByText('没能读到这个文件夹').waitFor();
   await picture(page, 'workspaces-unreachable');
@@ -291,6 +280,14 @@ test('a folder that cannot be read is not an empty one, and a search finds a lin
   await page.keyboard.press('Enter');
   const file = await world.app.window('doc');
   expect(decodeURIComponent(file.url())).toContain('正文/第1章.md');
+
+  // The files are here, and can be seen without the service. The folder stands in for it for some time, so this is last.
+  await page.getByRole('button', { name: '清除搜索' }).click();
+  await files().getByRole('button', { name: '夜雨' }).click();
+  await row('设定').waitFor();
+  world.service.fail({ kind: 'refuse', status: 502, path: /nodes/ });
+  await row('设定').click();
+  await row('人物.md').waitFor();
 });
 
 test('the columns follow the keyboard, and a renamed folder takes the writer along', async () => {
