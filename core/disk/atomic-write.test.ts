@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import {
   chmod,
+  copyFile,
   lstat,
   mkdir,
   mkdtemp,
@@ -17,11 +18,11 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { isNimbraTempName } from '../../common/paths';
-import { atomicWrite, caseOnlyRename, sameFile } from './atomic-write';
+import { atomicCopy, atomicWrite, caseOnlyRename, sameFile } from './atomic-write';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
-  return { ...real, mkdir: vi.fn(real.mkdir), rename: vi.fn(real.rename) };
+  return { ...real, copyFile: vi.fn(real.copyFile), mkdir: vi.fn(real.mkdir), rename: vi.fn(real.rename) };
 });
 vi.mock('node:timers/promises', () => ({ setTimeout: vi.fn(async () => {}) }));
 
@@ -51,6 +52,21 @@ it('writes into the root of a drive, which Windows refuses to make', async () =>
   vi.mocked(mkdir).mockRejectedValueOnce(failing('EPERM'));
   await atomicWrite(join(dir, 'a.md'), text);
   expect(await readFile(join(dir, 'a.md'))).toEqual(text);
+});
+
+it('copies over an earlier file, which stays when the disk is full', async () => {
+  const [from, to] = [join(dir, '第1章.md'), join(dir, '导出.md')];
+  await writeFile(from, text);
+  await writeFile(to, '旧');
+  vi.mocked(copyFile).mockImplementationOnce(async (_, path) => {
+    await writeFile(path, text.subarray(0, 3));
+    throw failing('ENOSPC');
+  });
+  await expect(atomicCopy(from, to)).rejects.toThrow('ENOSPC');
+  expect(await readFile(to, 'utf8')).toBe('旧');
+  await atomicCopy(from, to);
+  expect(await readFile(to)).toEqual(text);
+  expect(await readdir(dir)).toHaveLength(2);
 });
 
 it('takes the longest names that a disk takes', async () => {

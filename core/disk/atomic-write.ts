@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { type FileHandle, lstat, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { copyFile, type FileHandle, lstat, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, HostError, messageOf } from '../../common/errors';
@@ -108,6 +108,18 @@ export async function atomicWrite(
   }
   await syncFolder(folder);
   return { sha256, size: bytes.byteLength, tmpName: basename(tmp) };
+}
+
+/** Copies a file as a whole, for the same reasons. */
+export async function atomicCopy(from: string, to: string): Promise<void> {
+  const tmp = tempNameFor(to);
+  try {
+    await copyFile(from, tmp);
+    await replace(tmp, to);
+  } catch (error) {
+    await remove(tmp);
+    throw error;
+  }
 }
 
 /**

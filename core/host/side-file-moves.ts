@@ -114,7 +114,7 @@ export const sendOff = (store: LocalStore, workspaceId: string, parcels: readonl
 export async function deliver(store: LocalStore, ws: HostedWorkspace): Promise<void> {
   const parcels = underWay(store, ws.workspaceId);
   if (parcels.length === 0) return;
-  await store.db.save();
+  await store.whenSaved(Date.now());
   // Only files of one kind take each other's places.
   const kinds = new Map<string, Parcel[]>();
   for (const parcel of parcels) {

@@ -39,6 +39,8 @@ const realRename = vi.mocked(rename).getMockImplementation()!;
 let bench: Bench;
 let desk: Desk;
 const failures: string[] = [];
+/** What happens while the manuscript is looked through. */
+let meanwhile = () => {};
 beforeEach(async () => {
   bench = new Bench();
   await bench.start();
@@ -62,7 +64,12 @@ const ops = () => {
   const deps: Partial<HostDeps> = {
     store,
     workspace: () => null,
-    manuscriptContext: async (id) => ({ tree: store.indexedFiles(id).map(fileOf) }),
+    manuscriptContext: async (id) => {
+      const tree = store.indexedFiles(id).map(fileOf);
+      meanwhile();
+      meanwhile = () => {};
+      return { tree };
+    },
     trash: async (abs) => {
       rmSync(abs);
       return null;
@@ -465,4 +472,13 @@ test('a chapter that the service has not heard of takes its side files along', a
   put(settled('乙', 2));
   await localMove(ops(), '正文/第002章.md', '正文/第003章.md');
   expect(texts()).toEqual({ ...settled('甲', 1), ...settled('乙', 3) });
+});
+
+test('a chapter that makes room a moment later keeps its side files', async () => {
+  const named = (name: string, chapter: number) =>
+    settled(name, chapter, `正文/第${pad3(chapter)}章_${name}.md`);
+  await open({ ...named('丙', 3), ...named('丁', 4) });
+  meanwhile = () => byHand.move('正文/第004章_丁.md', '正文/第005章_丁.md');
+  byHand.move('正文/第003章_丙.md', '正文/第004章_丙.md');
+  await vi.waitFor(() => expect(texts()).toEqual({ ...named('丙', 4), ...named('丁', 5) }), 15_000);
 });

@@ -96,7 +96,10 @@ export const followChapters = (deps: ReviewDeps, ws: HostedWorkspace): Promise<v
       const delivery = deliver(store, ws);
       if (noted.length === 0 && waiting.length === 0) return delivery;
       await delivery.catch(() => {});
-      const { shifts, parcels, stillWaiting, atRest } = await planShifts(deps, ws, joined(noted), waiting);
+      const plan = await planShifts(deps, ws, joined(noted), waiting);
+      // What was moved meanwhile is part of what was seen.
+      if (notedMoves({ workspaceId, store }).length > noted.length) continue;
+      const { shifts, parcels, stillWaiting, atRest } = plan;
       // Done once: under their new numbers they would seem to belong to others.
       store.together(() => {
         dropNotedMoves({ workspaceId, store }, noted.length);
@@ -231,7 +234,8 @@ async function planShifts(
   moves: readonly Move[],
   waiting: Waiting,
 ): Promise<Plan> {
-  const { root } = ws;
+  const { root, workspaceId } = ws;
+  const { store } = deps;
   const places = new Map(waiting);
   const changesPlace = ({ from, to }: Move) =>
     chapterOfPath(from) !== chapterOfPath(to) || parentOf(from) !== parentOf(to) || places.has(from);
@@ -244,6 +248,11 @@ async function planShifts(
   const settledUnder = async (chapter: number) =>
     chapterPathIn(await readFile(join(root, chapterSummaryPath(chapter)), 'utf8').catch(() => null));
 
+  // The baseline has deleted files until the service has heard of it. What is missing otherwise may only have moved.
+  const isGone = async (path: string) => {
+    if (await isThere(join(root, path))) return false;
+    return !store.getIndex(workspaceId, path) || store.isDeleted(workspaceId, path);
+  };
   const hasOwnNumber = async (own: ChapterCand): Promise<boolean> => {
     const namesakes = namesakesBefore(own).filter(({ path }) => !places.has(path));
     if (namesakes.length === 0) return true;
@@ -259,9 +268,8 @@ async function planShifts(
     const owners = namesakes.filter(
       ({ path, isBeside, isEarlier }) => isBeside || isEarlier || hasStayed(path),
     );
-    // The baseline has deleted files until the service has heard of it.
-    const found = await Promise.all(owners.map(({ path }) => isThere(join(root, path))));
-    return !found.includes(true);
+    const gone = await Promise.all(owners.map(({ path }) => isGone(path)));
+    return !gone.includes(false);
   };
 
   const shifts: (Shift & { readonly chapter: ChapterCand })[] = [];
@@ -294,7 +302,7 @@ async function planShifts(
     if (!chapters.has(at) && (await isThere(join(root, at)))) stillWaiting.set(at, place);
   }
 
-  const pending = underWay(deps.store, ws.workspaceId);
+  const pending = underWay(store, workspaceId);
   const pendingPaths = new Set(pending.flatMap(({ from }) => [from, between(from)]));
   const allSideFiles = await listSideFiles(root);
   /** Without those that somebody has put there together with the chapters, and those that are to leave. */

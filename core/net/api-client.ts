@@ -376,9 +376,10 @@ export class ApiClient extends ApiSession {
     workspaceId: string,
     bindingEpoch: number,
     items: readonly IndexItem[],
+    idempotencyKey?: string,
   ): Promise<ItemList<IndexResult>> {
     const path = at`/api/v1/private/workspaces/${workspaceId}/index`;
-    return this.post(path, { bindingEpoch, items }, undefined, 60_000);
+    return this.post(path, { bindingEpoch, items }, idempotencyKey, 60_000);
   }
 
   reportRelocations(workspaceId: string, body: RelocationReport): Promise<{ readonly applied: number }> {

@@ -141,6 +141,7 @@ export class LocalStore {
   /** Counts the writes, so that one made during a write-back is not taken for saved. */
   private writes = 0;
   private saving = false;
+  private savedUntil = 0;
   private isFailing = false;
   /** Told at each failure to write the file why, and null as soon as it is written again. */
   onSaved: (failure: string | null) => void = () => {};
@@ -214,18 +215,29 @@ export class LocalStore {
   }
 
   private async save(): Promise<void> {
-    const { writes } = this;
     this.saving = true;
     try {
-      await this.db.save();
+      await this.writeBack();
       this.saving = false;
-      if (writes === this.writes) this.dirty = false;
-      else if (this.dirty) this.scheduleFlush();
+      if (this.dirty) this.scheduleFlush();
       this.noteSaved();
     } catch (error) {
       this.saving = false;
       this.noteFailed(error);
     }
+  }
+
+  private async writeBack(): Promise<void> {
+    const { writes } = this;
+    const now = Date.now();
+    await this.db.save();
+    this.savedUntil = now;
+    if (writes === this.writes) this.dirty = false;
+  }
+
+  /** Returns once the file holds what was written up to that time. */
+  async whenSaved(at: number): Promise<void> {
+    if (at >= this.savedUntil) await this.writeBack();
   }
 
   private noteSaved(): void {
@@ -389,6 +401,13 @@ export class LocalStore {
   hasOp(workspaceId: string, path: string): boolean {
     const ids = this.opIds.get(opKey({ workspace_id: workspaceId, path })) ?? [];
     return ids.some((id) => this.opById(id));
+  }
+
+  /** Whether the service is to be told that a path, or a folder above it, was deleted. */
+  isDeleted(workspaceId: string, path: string): boolean {
+    return [...this.deletions.values()].some(
+      (op) => op.workspace_id === workspaceId && isWithin(path, op.path),
+    );
   }
 
   /** Takes back the deletions below a path that have not been sent; returns their paths. */

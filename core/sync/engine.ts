@@ -349,6 +349,7 @@ export class WorkspaceEngine {
     if (lost.length < events.length) await this.deletions.release();
     this.admitNamesakes(lost, at);
     state.emit();
+    if (lost.length > 0) this.hooks.onScanned?.(this.workspaceId);
     this.hooks.onFolderChanged?.(this.workspaceId);
   }
 

@@ -93,11 +93,22 @@ export async function localMove(
   if (taken && !caseOnly) throw new HostError('PATH_CONFLICT', `目标已存在：${to}`);
 
   await makeFolders(dirname(goal.abs));
-  await moveInFolder(target, source, goal, caseOnly ? () => caseOnlyRename(source.abs, goal.abs) : undefined);
-  const moved = movedFiles(target, { from, to });
+  const respell = () => caseOnlyRename(source.abs, goal.abs);
+  const moving = moveInFolder(target, source, goal, caseOnly ? respell : undefined);
+  // At once with the baseline: whoever reads both must find them at one.
+  const files = movedFiles(target, { from, to });
   // The service may not have heard of it yet.
-  noteMoves(target, moved.length > 0 ? moved : [{ from, to }]);
-  await reportOrQueue(target, () => indexer.move(from, to), [{ op: 'move', path: from, new_path: to }]);
+  const moved = files.length > 0 ? files : [{ from, to }];
+  noteMoves(target, moved);
+  await moving.catch((error) => {
+    noteMoves(
+      target,
+      moved.map((one) => ({ from: one.to, to: one.from })),
+    );
+    throw error;
+  });
+  const op = { op: 'move', path: from, new_path: to } as const;
+  await reportOrQueue(target, (queuedAt) => indexer.move(from, to, queuedAt), [op]);
   await target.follow?.();
   return { from, to };
 }
@@ -137,7 +148,7 @@ export async function localDelete(target: LocalOpsTarget, paths: readonly string
  */
 export async function reportOrQueue(
   { workspaceId, store }: Pick<LocalOpsTarget, 'workspaceId' | 'store'>,
-  report: () => Promise<unknown>,
+  report: (queuedAt: number) => Promise<unknown>,
   ops: readonly Pick<NewPendingOp, 'op' | 'path' | 'new_path'>[],
 ): Promise<void> {
   const earlier = store.opsAhead(workspaceId);
@@ -145,7 +156,7 @@ export async function reportOrQueue(
   const ids = ops.map((op) => store.enqueue({ workspace_id: workspaceId, ...op, enqueued_at }));
   if (ops.some((op) => mustFollow(op, earlier))) return;
   store.markOpRunning(...ids);
-  const reported = report().then(
+  const reported = report(enqueued_at).then(
     () => store.markOpDone(...ids),
     () => store.markOpQueued(...ids),
   );

@@ -294,6 +294,7 @@ async function follow(
     ),
   );
 
+  const sideFiles = moves.length > 0 ? await sideFilesWritten(folder, come) : [];
   const newFolders = come.filter(({ path, isDir }) => isDir && !folder.row(path)).map(({ path }) => path);
   const goneFolders = gone.filter(({ type }) => type === 'dir').map(({ path }) => path);
   const folders = matchFolders(moves, goneFolders, new Set(newFolders));
@@ -320,7 +321,8 @@ async function follow(
   const told = new Set(moves.map(({ to }) => to));
   const along = folders.flatMap((move) => movedFiles(folder, move)).filter(({ to }) => !told.has(to));
   const noted = [...moves, ...along];
-  if (noted.length > 0) noteMoves(folder, [...noted, ...(await sideFilesWritten(folder, come, noted))]);
+  // At once with the baseline: whoever reads both must find them at one.
+  if (noted.length > 0) noteMoves(folder, [...noted, ...sideFiles.filter(({ to }) => !told.has(to))]);
   return folders.length + steps.length;
 }
 
@@ -328,15 +330,10 @@ async function follow(
  * The side files of chapters that were written together with the moves, each as one that stays where it is: whoever swaps
  * a folder's content puts them where they belong.
  */
-async function sideFilesWritten(
-  folder: HostedFolder,
-  come: readonly Arrival[],
-  moves: readonly Move[],
-): Promise<Move[]> {
-  const moved = new Set(moves.map(({ to }) => to));
+async function sideFilesWritten(folder: HostedFolder, come: readonly Arrival[]): Promise<Move[]> {
   const written: Move[] = [];
   for (const { path, isDir } of come) {
-    if (isDir || moved.has(path) || !SIDE_FOLDERS.includes(parentOf(path))) continue;
+    if (isDir || !SIDE_FOLDERS.includes(parentOf(path))) continue;
     // What was written earlier waits for the service, or is in the baseline.
     if (folder.store.hasOp(folder.workspaceId, path)) continue;
     const [row, stats] = [folder.row(path), await stat(folder.abs(path)).catch(() => null)];

@@ -201,7 +201,7 @@ export class ReportQueue {
 
   /** Returns what went wrong with each. */
   private async perform({ ops, found }: Run): Promise<unknown[]> {
-    const { op, path, new_path } = ops[0]!;
+    const { op, path, new_path, enqueued_at } = ops[0]!;
     switch (op) {
       case 'upload':
       case 'mkdir':
@@ -211,7 +211,7 @@ export class ReportQueue {
         );
       case 'move':
         await requireRoot(this.folder.root);
-        await this.reportMove(path, new_path!);
+        await this.reportMove(path, new_path!, enqueued_at);
         return [];
       case 'delete':
         await requireRoot(this.folder.root);
@@ -265,7 +265,7 @@ export class ReportQueue {
     return hasMoved;
   }
 
-  private async reportMove(from: string, to: string): Promise<void> {
+  private async reportMove(from: string, to: string, queuedAt: number): Promise<void> {
     if (await this.folder.hides(to)) return this.indexer.remove([from, to]);
     const parents = this.unknownParents(to);
     for (const parent of parents) await this.indexer.mkdir(parent);
@@ -273,7 +273,7 @@ export class ReportQueue {
     // Whether all that the folder holds was there to be moved, the service does not say.
     if (this.folder.row(to)?.type === 'dir') this.isCheckDue = true;
     try {
-      await this.indexer.move(from, to);
+      await this.indexer.move(from, to, queuedAt);
     } catch (error) {
       if (!isRefusal(error)) throw error;
       // The old place goes, and what lies at the new one is reported as if it had just come.

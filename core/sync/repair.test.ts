@@ -1,7 +1,8 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Bench } from '../../stand-ins/service/testing';
+import { LocalStore } from '../store/local-store';
 import { Desk } from './testing';
 import type { WatchEvent } from './watcher';
 
@@ -105,4 +106,32 @@ test('a volume that was thought deleted keeps its entries when it is found under
   heal();
   await settled();
   expect(idOf('卷二/1.md')).toBe(entry);
+});
+
+test('moves that were reported when the application ended are not made again', async () => {
+  for (const path of ['1.md', '2.md']) write(path);
+  await desk.engine.start();
+  await settled();
+  const entries = ['1.md', '2.md'].map(idOf);
+  await desk.engine.stop();
+  move('2.md', '3.md');
+  move('1.md', '2.md');
+  write('1.md');
+  const image = join(desk.dir, 'nimbra-index.sqlite3');
+  const { reportIndex } = desk.api;
+  vi.spyOn(desk.api, 'reportIndex').mockImplementationOnce(async (...asked) => {
+    copyFileSync(image, `${image}.then`);
+    return reportIndex.apply(desk.api, asked);
+  });
+  await desk.renew().start();
+  await settled();
+  await desk.engine.stop();
+  desk.store.close();
+  renameSync(`${image}.then`, image);
+  desk.store = await LocalStore.open(desk.dir);
+  desk.store.resetRunningOps();
+  await desk.renew().start();
+  await vi.waitFor(() => expect(desk.messages.at(-1)).toBe('idle 目录已是最新'));
+  await settled();
+  expect(['2.md', '3.md'].map(idOf)).toEqual(entries);
 });

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { codeOf } from '../../common/errors';
 import type { IndexItem, IndexResult, RelocateRequest, RelocationResult } from '../../common/records/sync';
 import { countLines, extOfPath, isTextExt, linesOf } from '../../common/text';
+import { sha256Of } from '../disk/digest';
 import { isMissing, isThere } from '../disk/presence';
 import { decodeLongText } from '../disk/text-file';
 import type { ApiClient } from '../net/api-client';
@@ -118,11 +119,11 @@ export class IndexReporter {
     };
   }
 
-  async send(items: readonly IndexItem[]): Promise<IndexResult[]> {
+  async send(items: readonly IndexItem[], key?: string): Promise<IndexResult[]> {
     const results: IndexResult[] = [];
     for (let from = 0; from < items.length; from += REPORT_MAX) {
       const slice = items.slice(from, from + REPORT_MAX);
-      const answer = await this.api.reportIndex(this.folder.workspaceId, this.epoch(), slice);
+      const answer = await this.api.reportIndex(this.folder.workspaceId, this.epoch(), slice, key);
       results.push(...(answer?.items ?? []));
     }
     return results;
@@ -231,9 +232,16 @@ export class IndexReporter {
     return result!;
   }
 
-  /** The baseline has followed already, as the disk had: by now another file may stand at the old path. */
-  async move(path: string, newPath: string): Promise<void> {
-    const [result] = await this.send([{ op: 'move', path, newPath }]);
+  /**
+   * The baseline has followed already, as the disk had: by now another file may stand at the old path. A move that was
+   * queued at that time is made once, also when the application ended before it knew of the answer: a second time, it
+   * would take the entry that has come to the old path since.
+   */
+  async move(path: string, newPath: string, queuedAt?: number): Promise<void> {
+    const { store, workspaceId } = this.folder;
+    if (queuedAt !== undefined) await store.whenSaved(queuedAt);
+    const key = queuedAt && sha256Of([workspaceId, path, newPath, queuedAt].join('\n'));
+    const [result] = await this.send([{ op: 'move', path, newPath }], key || undefined);
     if (result?.error === 'NOT_FOUND') {
       // What was moved may have moved on or gone since.
       if (await isThere(this.folder.abs(newPath))) await this.upsert(newPath);

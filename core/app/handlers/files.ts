@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { copyFile, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { type BrowserWindow, shell } from 'electron';
 import type { Requests } from '../../../common/channels';
 import type { FileRequests, NodeRequests } from '../../../common/channels/file';
@@ -17,7 +17,7 @@ import type {
 } from '../../../common/records/node';
 import { extOfPath, isTextExt } from '../../../common/text';
 import { cutTree, nodeAt } from '../../../common/tree';
-import { atomicWrite } from '../../disk/atomic-write';
+import { atomicCopy, atomicWrite } from '../../disk/atomic-write';
 import type { HostedWorkspace } from '../../host/hosted-workspace';
 import { isOwnFolder } from '../../host/resolve-safe';
 import { searchLocal } from '../../host/search-local';
@@ -327,7 +327,7 @@ export function fileHandlers(
       const path = await pickTarget(getMainWindow(), { defaultPath: str(arg.name) || 'file' });
       if (!path) return { canceled: true };
       const local = await localOfNode(ctx, nodeId);
-      if (local) await copyFile(await fileOf(ctx, local), path);
+      if (local) await atomicCopy(await fileOf(ctx, local), path);
       else await atomicWrite(path, await ctx.api.download(nodeId, str(arg.name)));
       return { canceled: false, path };
     },
