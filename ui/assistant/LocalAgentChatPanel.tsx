@@ -46,6 +46,9 @@ export function LocalAgentChatPanel() {
     };
   }, []);
   const wsId = useChat((chat) => chat.wsId);
+  const hasCloudBook = useApp(({ workspaces }) =>
+    workspaces.some(({ storageMode }) => storageMode === 'cloud'),
+  );
 
   if (available === false) {
     return (
@@ -67,6 +70,7 @@ export function LocalAgentChatPanel() {
         }
       >
         在「目录与托管」里把空间绑定到本机文件夹（或接管托管）后，就能在这里让 云端助手 读写整个空间。
+        {hasCloudBook && '云空间的书不能绑定：在九步规划和章节结算里点「交给云端助手」，由云端写作来做。'}
       </EmptyState>
     );
   }

@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { type BookRow, useBooks } from '../book/book-state';
 import type { NextActionKey } from '../book/next-action';
 import { BookCoverDrawer } from '../cover/BookCoverDrawer';
+import { useApp } from '../state/app-store';
 import { Button } from '../widgets/Button';
 import { IconPlus } from '../widgets/icons';
 import { NewBookDrawer } from '../workspaces/NewBookDrawer';
@@ -27,6 +28,7 @@ type Shown = 'edit' | 'synopsis' | 'cover';
 export function BookShelf({ onAction, side, children }: BookShelfProps) {
   const { books, current, workspaceId, switchTo, removeFromShelf } = useBooks();
   const { byId } = useKnownStats(books);
+  const isListWhole = useApp((app) => !app.workspacesMissing);
   const [adding, setAdding] = useState(false);
   const [drawer, setDrawer] = useState<{ readonly book: BookRow; readonly shown: Shown } | null>(null);
   const close = () => setDrawer(null);
@@ -53,7 +55,7 @@ export function BookShelf({ onAction, side, children }: BookShelfProps) {
               </li>
             ))}
           </ul>
-          {books.length === 0 && <p>书架还是空的，添加一本书开始写作。</p>}
+          {books.length === 0 && isListWhole && <p>书架还是空的，添加一本书开始写作。</p>}
           <Button icon={<IconPlus size={15} />} onClick={() => setAdding(true)}>
             加一本书
           </Button>

@@ -27,6 +27,7 @@ export default function Dashboard() {
   const { current, others } = useBooks();
   const book = useBookStats(current?.id);
   const data = useDashboard();
+  const isListWhole = useApp((app) => !app.workspacesMissing);
   const [newBookTab, setNewBookTab] = useState<NewBookTab | null>(null);
   const [refreshKey, setRefreshKey] = useState(0);
   const now = useNow(
@@ -88,7 +89,7 @@ export default function Dashboard() {
           <QuickLinks bookId={current.id} />
         </>
       ) : (
-        <StartCards hasOthers={others.length > 0} onNewBook={setNewBookTab} />
+        isListWhole && <StartCards hasOthers={others.length > 0} onNewBook={setNewBookTab} />
       )}
       <AnnotationFeed {...data} now={now} />
       <UsageAndSpaces {...data} />

@@ -99,9 +99,11 @@ export default function ShortStoryHome({ onSwitchLong }: { onSwitchLong: () => v
         <span className={styles.meta}>{lengthText(SHORT_DEFAULT_TARGET_WORDS, '默认 ')}</span>
       </div>
       {books.length === 0 ? (
-        <EmptyState title="还没有短篇。" icon={<IconBook size={22} />}>
-          点「新建短篇」直接创建就行——没想法、没书名都可以留空，助手会出选题候选给你挑。
-        </EmptyState>
+        isListWhole && (
+          <EmptyState title="还没有短篇。" icon={<IconBook size={22} />}>
+            点「新建短篇」直接创建就行——没想法、没书名都可以留空，助手会出选题候选给你挑。
+          </EmptyState>
+        )
       ) : (
         <ul className={styles.rows}>
           {books.map((book) => (

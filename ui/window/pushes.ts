@@ -6,6 +6,7 @@ import type { ServerEvent } from '../../common/records/server-event';
 import { isWatchedBeside } from '../assistant/watched-chat';
 import { countChangedFiles, invalidateBookStats, retryBookStats } from '../book/book-stats';
 import { onCatalogueChange } from '../book/catalogue-changes';
+import { isInCloud } from '../book/files-elsewhere';
 import { followChapter, invalidateBookResources } from '../book/resources';
 import { followChapterMoves } from '../chapter/follow-moves';
 import { afterTyping, isWriting } from '../state/after-typing';
@@ -135,6 +136,8 @@ function refreshListing(): void {
 function onBookChange(workspaceId: string, paths: readonly string[] | null): void {
   // Also an engine that only came to rest has something to say of the files that are listed.
   if (workspaceId === app().currentWorkspaceId) refreshListing();
+  // How much of the account's room a book takes stands beside its name.
+  if (isInCloud(workspaceId)) void refreshWorkspacesQuietly();
   // The phone's copy of what this window knows tells it nothing new.
   if (!paths || paths.some((path) => path !== COCKPIT_PATH)) countChangedFiles(workspaceId, paths);
 }
