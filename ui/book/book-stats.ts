@@ -48,7 +48,7 @@ export interface BookStats {
   readonly workspaceId: string;
   /** Chapter files that hold text; two of one number count twice. */
   readonly chapters: number;
-  /** The highest chapter number, 0 without chapters. */
+  /** Number of the last chapter that has text, 0 before the first one. */
   readonly currentChapter: number;
   readonly words: number;
   /** Chapters written and not settled as they stand. */

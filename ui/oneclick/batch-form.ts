@@ -35,9 +35,9 @@ export function batchPreview(
   latestSettled: boolean | null,
 ): BatchPlan | null {
   if (!stats || stats.chapters < 1) return null;
-  const { currentChapter: current, unsettled } = stats;
-  const settledLatest = latestSettled ?? !unsettled.includes(current);
-  return planBatch({ latest: current, current, settledLatest, count, targetChapters });
+  const { currentChapter: latest, unsettled } = stats;
+  const settledLatest = latestSettled ?? !unsettled.includes(latest);
+  return planBatch({ latest, settledLatest, count, targetChapters });
 }
 
 /** The last planned chapter, when a batch goes on behind it. */

@@ -122,10 +122,8 @@ export const buildBatchJobs = ({ from, count, settleFirst }: BatchScope): OneCli
 ];
 
 interface BatchWish {
-  /** The number of the latest chapter. */
+  /** The number of the last chapter that has text. */
   readonly latest: number;
-  /** The highest chapter number. */
-  readonly current: number;
   readonly settledLatest: boolean;
   readonly count: number;
   readonly targetChapters?: number | null;
@@ -134,9 +132,9 @@ interface BatchWish {
 export type BatchPlan = BatchScope | { readonly error: string };
 
 /** The chapters that the next batch writes, within the planned length of the book. */
-export function planBatch({ latest, current, settledLatest, count, targetChapters }: BatchWish): BatchPlan {
+export function planBatch({ latest, settledLatest, count, targetChapters }: BatchWish): BatchPlan {
   const wanted = BATCH_SIZES.includes(count) ? count : BATCH_DEFAULT;
-  const from = current + 1;
+  const from = latest + 1;
   const room = targetChapters ? targetChapters - from + 1 : wanted;
   if (room < 1) {
     return { error: `已经写到计划的 ${targetChapters} 章了：要接着写，先在「编辑书」里调大计划章数。` };

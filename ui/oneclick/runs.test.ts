@@ -30,22 +30,21 @@ test('a text that only got the line ends of the computer was not edited', () => 
 });
 
 test.each([
-  [{ current: 10, targetChapters: 10 }, { error: expect.stringContaining('计划的 10 章') }],
+  [{ latest: 10, targetChapters: 10 }, { error: expect.stringContaining('计划的 10 章') }],
   [
-    { current: 10, targetChapters: 12, count: 5 },
+    { latest: 10, targetChapters: 12, count: 5 },
     { from: 11, count: 2 },
   ],
   [
-    { current: 10, count: 7 },
+    { latest: 10, count: 7 },
     { from: 11, count: 3 },
   ],
   [
-    { current: 10, count: 4, settledLatest: false },
+    { latest: 10, count: 4, settledLatest: false },
     { from: 11, count: 4, settleFirst: 10 },
   ],
 ])('the batch after %j', (wish, plan) => {
-  const { current } = wish;
-  expect(planBatch({ latest: current, settledLatest: true, count: 3, ...wish })).toEqual(plan);
+  expect(planBatch({ settledLatest: true, count: 3, ...wish })).toEqual(plan);
 });
 
 test('an unsettled chapter is settled before the batch, and a chapter is audited again once', () => {

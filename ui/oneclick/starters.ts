@@ -200,11 +200,11 @@ export async function startBatch(
   refuseSecond(starter, workspaceId, BATCH_ACTIVE);
   const { targetChapters } = deps.loadProfile(workspaceId);
   const { manuscript } = await manuscriptOf(starter, workspaceId);
-  const { latest, currentChapter: current } = manuscript;
+  const { latest } = manuscript;
   if (!latest) throw new Error(NOTHING_WRITTEN);
   const summary = await readWritingFile(deps.invoke, workspaceId, chapterSummaryPath(latest.ch));
   const settledLatest = Boolean(summary?.trim()) && !isOutdatedSummary(summary);
-  const batch = planBatch({ latest: latest.ch, current, settledLatest, count, targetChapters });
+  const batch = planBatch({ latest: latest.ch, settledLatest, count, targetChapters });
   if ('error' in batch) throw new Error(batch.error);
   const run: Beginning = {
     workspaceId,

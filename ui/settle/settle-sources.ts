@@ -22,7 +22,7 @@ export const SETTLE_BODY_LIMIT = 18_000;
 
 export interface SettleSources {
   readonly chapterNo: number;
-  /** The highest chapter number of the manuscript, 0 without chapters. */
+  /** Number of the last chapter that has text, 0 before the first one. */
   readonly currentChapter: number;
   /** The whole ledger, whatever became of each hook. */
   readonly hooks: readonly HookDto[];
