@@ -66,6 +66,8 @@ test('files that change together are one change, which names them', async () => 
 test('while a manuscript is brought in, the book grows every few seconds, and is whole at the end', async () => {
   await readTree(invoke, 'A');
   for (let chapter = 1; chapter <= 240; chapter++) {
+    // The computer's clock is put right meanwhile.
+    if (chapter === 5) vi.setSystemTime(Date.now() - 3_600_000);
     say('indexing', 1);
     put(`第${chapter}章.md`);
     if (chapter % 2) say('idle');

@@ -49,13 +49,13 @@ export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: O
   let silence: readonly (() => void)[] = [];
 
   const lastsLong = (workspaceId: string, since: number) =>
-    Date.now() - since >= Math.max(LONGEST_MS, LOOK_SHARE * (costs.get(workspaceId) ?? 0));
+    performance.now() - since >= Math.max(LONGEST_MS, LOOK_SHARE * (costs.get(workspaceId) ?? 0));
 
   function soon(workspaceId: string): void {
     const burst = bursts.get(workspaceId);
     if (burst && lastsLong(workspaceId, burst.since)) return;
     clearTimeout(burst?.timer);
-    wait(workspaceId, burst?.since ?? Date.now());
+    wait(workspaceId, burst?.since ?? performance.now());
   }
 
   function wait(workspaceId: string, since: number): void {
@@ -71,9 +71,9 @@ export function catalogueChanges(deps: { readonly invoke: Invoke; readonly on: O
   async function tell(workspaceId: string): Promise<void> {
     bursts.delete(workspaceId);
     reading.add(workspaceId);
-    const start = Date.now();
+    const start = performance.now();
     const paths = await readChanges(deps.invoke, workspaceId).catch(() => null);
-    costs.set(workspaceId, Date.now() - start);
+    costs.set(workspaceId, performance.now() - start);
     reading.delete(workspaceId);
     const changed = moved.delete(workspaceId) ? null : paths;
     for (const listener of [...listeners]) listener(workspaceId, changed);

@@ -77,7 +77,7 @@ test('an answer to the settings before a change does not count after it', async 
 
 test('without a book the question names none, and an unknown checker is left out', async () => {
   answers.mockResolvedValue({ ...ON, checker: 'human-writing@2.0.0' });
-  const block = await loadProseSkill(answers as unknown as Invoke, null, 'revise', clock);
+  const block = await loadProseSkill(answers as unknown as Invoke, null, 'revise');
   expect(answers).toHaveBeenCalledWith('writing:prose-skill', { stage: 'revise' }, { background: true });
   expect(block).toMatchObject({ checker: null, stage: 'revise' });
   expect(proseBlock(block!, 'revise')).toBe(

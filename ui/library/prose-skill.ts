@@ -59,7 +59,7 @@ export function loadProseState(
   invoke: Invoke,
   workspaceId: string | null | undefined,
   stage: ProseStage,
-  now: () => number = Date.now,
+  now = () => performance.now(),
 ): Promise<ProseSkillState> {
   if (!isListening) {
     isListening = true;
@@ -95,9 +95,8 @@ export async function loadProseSkill(
   invoke: Invoke,
   workspaceId: string | null | undefined,
   stage: ProseStage,
-  now?: () => number,
 ): Promise<ProseSkillBlock | null> {
-  const state = await loadProseState(invoke, workspaceId, stage, now);
+  const state = await loadProseState(invoke, workspaceId, stage);
   return state.kind === 'on' ? state.block : null;
 }
 

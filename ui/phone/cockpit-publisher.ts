@@ -1,16 +1,9 @@
 /** Writes the snapshots of books, each only when it says something new, and none too often. */
 
-import { COCKPIT_PATH } from '../../common/book-files';
 import type { CockpitSnapshot } from './cockpit';
 
+/** Between two writes of one book. */
 const MIN_INTERVAL_MS = 20_000;
-
-interface PublisherDeps {
-  readonly write: (workspaceId: string, path: string, text: string) => Promise<unknown>;
-  readonly now?: () => number;
-  /** Between two writes of one book. */
-  readonly minIntervalMs?: number;
-}
 
 interface Written {
   readonly key: string;
@@ -25,11 +18,7 @@ interface Pending {
 /** Equal for two snapshots that differ only in the time at which they were made. */
 const cockpitKey = (snapshot: CockpitSnapshot): string => JSON.stringify({ ...snapshot, generatedAt: '' });
 
-export function createCockpitPublisher({
-  write,
-  now = Date.now,
-  minIntervalMs = MIN_INTERVAL_MS,
-}: PublisherDeps) {
+export function createCockpitPublisher(write: (workspaceId: string, text: string) => Promise<unknown>) {
   const written = new Map<string, Written>();
   const pending = new Map<string, Pending>();
 
@@ -42,9 +31,9 @@ export function createCockpitPublisher({
     cancel(workspaceId);
     const key = cockpitKey(snapshot);
     if (written.get(workspaceId)?.key === key) return;
-    const record = { key, at: now() };
+    const record = { key, at: performance.now() };
     written.set(workspaceId, record);
-    write(workspaceId, COCKPIT_PATH, `${JSON.stringify(snapshot, null, 2)}\n`).catch(() => {
+    write(workspaceId, `${JSON.stringify(snapshot, null, 2)}\n`).catch(() => {
       // The next snapshot is written at once. A later write keeps its own record.
       if (written.get(workspaceId) === record) written.delete(workspaceId);
     });
@@ -54,7 +43,7 @@ export function createCockpitPublisher({
     publish(workspaceId: string, snapshot: CockpitSnapshot): void {
       const last = written.get(workspaceId);
       const waiting = pending.get(workspaceId);
-      const wait = last ? last.at + minIntervalMs - now() : 0;
+      const wait = last ? last.at + MIN_INTERVAL_MS - performance.now() : 0;
       if (last?.key === cockpitKey(snapshot)) {
         cancel(workspaceId);
       } else if (waiting) {

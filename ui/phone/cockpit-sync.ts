@@ -130,28 +130,26 @@ export function startCockpitSync(deps: CockpitDeps): { dispose(): void } {
     );
   };
 
-  const publisher = createCockpitPublisher({
-    // The snapshot may have waited, and the book may have changed since.
-    async write(workspaceId, _, text) {
-      const isStale =
-        peekBookResources(workspaceId) !== null &&
-        !isBookResourcesFresh(workspaceId) &&
-        !hasBookResourcesFailure(workspaceId);
-      const isSound =
-        isPublished(workspaceId) &&
-        areStatsSound(workspaceId) &&
-        !isBookResourcesLoading(workspaceId) &&
-        !queue.includes(workspaceId);
-      if (isSound && !isStale) {
-        const written = await invoke('writing-job:cockpit', { workspaceId, text }, BACKGROUND);
-        // Counted as written, it would keep an old state on the phone for good.
-        if (!written.ok) throw new Error('本机暂未托管这本书');
-        return;
-      }
-      // What has only grown old is read anew: the phone waits for what this snapshot had to say.
-      publish(workspaceId);
-      throw new Error('快照等待期间数据已过期');
-    },
+  // The snapshot may have waited, and the book may have changed since.
+  const publisher = createCockpitPublisher(async (workspaceId, text) => {
+    const isStale =
+      peekBookResources(workspaceId) !== null &&
+      !isBookResourcesFresh(workspaceId) &&
+      !hasBookResourcesFailure(workspaceId);
+    const isSound =
+      isPublished(workspaceId) &&
+      areStatsSound(workspaceId) &&
+      !isBookResourcesLoading(workspaceId) &&
+      !queue.includes(workspaceId);
+    if (isSound && !isStale) {
+      const written = await invoke('writing-job:cockpit', { workspaceId, text }, BACKGROUND);
+      // Counted as written, it would keep an old state on the phone for good.
+      if (!written.ok) throw new Error('本机暂未托管这本书');
+      return;
+    }
+    // What has only grown old is read anew: the phone waits for what this snapshot had to say.
+    publish(workspaceId);
+    throw new Error('快照等待期间数据已过期');
   });
 
   function hand(workspaceId: string, snapshot: CockpitSnapshot): void {

@@ -90,9 +90,11 @@ const snapshot = (chapters: number, now = 0) => ({ ...snapshotOf({ chapters }), 
 
 test('one book is written at most every 20 seconds, with its latest state', async () => {
   const texts: number[] = [];
-  const write = async (_: string, __: string, text: string) => void texts.push(JSON.parse(text).chapters);
-  const publisher = createCockpitPublisher({ write });
+  const write = async (_: string, text: string) => void texts.push(JSON.parse(text).chapters);
+  const publisher = createCockpitPublisher(write);
   publisher.publish('book', snapshot(1));
+  // The computer's clock is put right meanwhile.
+  vi.setSystemTime(Date.now() - 3_600_000);
   await vi.advanceTimersByTimeAsync(2_000);
   publisher.publish('book', snapshot(2));
   await vi.advanceTimersByTimeAsync(5_000);
@@ -114,7 +116,7 @@ test('a snapshot that could not be written is written with the next occasion', a
   const write = vi.fn(async () => {
     if (isRefused) throw new Error('快照等待期间数据已过期');
   });
-  const publisher = createCockpitPublisher({ write });
+  const publisher = createCockpitPublisher(write);
   publisher.publish('book', snapshot(1));
   await vi.advanceTimersByTimeAsync(1);
   isRefused = false;
