@@ -26,7 +26,7 @@ import { LocalStore } from '../store/local-store';
 import { localDelete, localMove } from '../sync/local-ops';
 import { Desk } from '../sync/testing';
 import type { HostedWorkspace } from './hosted-workspace';
-import { placeResults } from './side-files';
+import { chapterMovesAfter, placeResults } from './side-files';
 import type { HostDeps } from './verb';
 import { localOpsOf } from './verbs';
 
@@ -481,4 +481,14 @@ test('a chapter that makes room a moment later keeps its side files', async () =
   meanwhile = () => byHand.move('正文/第004章_丁.md', '正文/第005章_丁.md');
   byHand.move('正文/第003章_丙.md', '正文/第004章_丙.md');
   await vi.waitFor(() => expect(texts()).toEqual({ ...named('丙', 4), ...named('丁', 5) }), 15_000);
+});
+
+test('the windows hear of later moves also after the clock was set back', async () => {
+  await open(settled('甲', 1));
+  await localMove(ops(), '正文/第001章.md', '正文/第002章.md');
+  const followed = chapterMovesAfter(desk.store, 0).at(-1)!.id;
+  expect(chapterMovesAfter(desk.store, followed)).toEqual([]);
+  vi.useFakeTimers({ toFake: ['Date'], now: followed - 3_600_000 });
+  await localMove(ops(), '正文/第002章.md', '正文/第003章.md').finally(vi.useRealTimers);
+  expect(chapterMovesAfter(desk.store, followed)).toMatchObject([{ paths: { 3: '正文/第003章.md' } }]);
 });

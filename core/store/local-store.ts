@@ -237,7 +237,9 @@ export class LocalStore {
 
   /** Returns once the file holds what was written up to that time. */
   async whenSaved(at: number): Promise<void> {
-    if (at >= this.savedUntil) await this.writeBack();
+    // A clock that was set back tells nothing of what was saved before.
+    const isSaved = at < this.savedUntil && this.savedUntil <= Date.now();
+    if (!isSaved) await this.writeBack();
   }
 
   private noteSaved(): void {
