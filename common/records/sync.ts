@@ -123,6 +123,8 @@ export interface ChapterMoves {
   readonly places: readonly (readonly [from: string, to: string])[];
   /** The chapters' files, by their new places. */
   readonly paths: Readonly<Record<string, string>>;
+  /** Files that have kept their number under another name, or in another folder. */
+  readonly renamed?: readonly (readonly [from: string, to: string])[];
   /** No chapter shares its number any more. */
   readonly atRest: boolean;
 }

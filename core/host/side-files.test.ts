@@ -401,7 +401,7 @@ test.each(DEEDS)('nothing is mixed up when %s', async (_, before, deeds, after) 
 
 test('what an assistant writes under the numbers that it was told goes to the chapters that had them', async () => {
   await open(FOUR);
-  const toldAt = Date.now();
+  const toldAt = performance.now();
   await whileClosed(makeRoom);
   const before = texts();
   const { workspaceId, localRoot: root, indexer } = desk.engine;

@@ -96,18 +96,22 @@ export const followChapters = (deps: ReviewDeps, ws: HostedWorkspace): Promise<v
       const delivery = deliver(store, ws);
       if (noted.length === 0 && waiting.length === 0) return delivery;
       await delivery.catch(() => {});
-      const plan = await planShifts(deps, ws, joined(noted), waiting);
+      const moves = joined(noted);
+      const plan = await planShifts(deps, ws, moves, waiting);
       // What was moved meanwhile is part of what was seen.
       if (notedMoves({ workspaceId, store }).length > noted.length) continue;
       const { shifts, parcels, stillWaiting, atRest } = plan;
+      const renamed = moves.flatMap(({ from, to }) =>
+        from !== to && chapterOfPath(from) === chapterOfPath(to) ? [[from, to] as const] : [],
+      );
       // Done once: under their new numbers they would seem to belong to others.
       store.together(() => {
         dropNotedMoves({ workspaceId, store }, noted.length);
         store.setSetting(WAITING + workspaceId, stillWaiting);
         sendOff(store, workspaceId, parcels);
-        noteShifts(store, workspaceId, { shifts, parcels, atRest });
+        noteShifts(store, workspaceId, { shifts, parcels, atRest, renamed });
       });
-      if (shifts.length > 0) deps.onChaptersMoved?.();
+      if (shifts.length + renamed.length > 0) deps.onChaptersMoved?.();
       await deliver(store, ws);
       if (noted.length === 0) return;
     }
@@ -116,6 +120,8 @@ export const followChapters = (deps: ReviewDeps, ws: HostedWorkspace): Promise<v
 const SHIFTED = 'chapter-moves';
 
 interface Shifted extends ChapterMoves {
+  /** By a clock that nobody sets. */
+  readonly at: number;
   readonly parcels: readonly Parcel[];
 }
 
@@ -126,9 +132,9 @@ const SHIFTED_KEPT = 50;
 function noteShifts(
   store: LocalStore,
   workspaceId: string,
-  { shifts, parcels, atRest }: Omit<Plan, 'stillWaiting'>,
+  { shifts, parcels, atRest, renamed }: Omit<Plan, 'stillWaiting'> & Required<Pick<ChapterMoves, 'renamed'>>,
 ): void {
-  if (shifts.length === 0) return;
+  if (shifts.length + renamed.length === 0) return;
   const noted = store.getSetting<readonly ChapterMoves[]>(SHIFTED, []);
   const id = Math.max(Date.now(), (noted.at(-1)?.id ?? 0) + 1);
   // A window can't see which of these places are taken.
@@ -137,10 +143,10 @@ function noteShifts(
   const paths = Object.fromEntries(
     shifts.flatMap(({ to, chapter }) => (chapter ? [[to, chapter.path]] : [])),
   );
-  const moves = { id, workspaceId, places, paths, atRest };
+  const moves = { id, workspaceId, places, paths, atRest, renamed };
   store.setSetting(SHIFTED, [...noted, moves]);
   const earlier = shifted.get(workspaceId) ?? [];
-  shifted.set(workspaceId, [...earlier, { ...moves, parcels }].slice(-SHIFTED_KEPT));
+  shifted.set(workspaceId, [...earlier, { ...moves, parcels, at: performance.now() }].slice(-SHIFTED_KEPT));
 }
 
 /**
@@ -154,7 +160,7 @@ export async function placeResults(
   toldAt: number,
 ): Promise<void> {
   const { workspaceId, root } = ws;
-  const later = (shifted.get(workspaceId) ?? []).filter(({ id }) => id > toldAt);
+  const later = (shifted.get(workspaceId) ?? []).filter(({ at }) => at > toldAt);
   const numbers = numbersAfter(later.map(({ places }) => places));
   if (numbers.size === 0) return;
   await turns.take(workspaceId, async () => {

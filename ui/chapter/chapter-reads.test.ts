@@ -66,3 +66,17 @@ test('what the author has picked for revision stays picked when the chapter is c
   reads.follow();
   expect(state.findings.map(({ id }) => id)).toEqual(['length-tiny']);
 });
+
+test('a chapter whose file is missed keeps its text when that has only got another name', async () => {
+  let isMoved = true;
+  const reads = open(async (channel: string) => {
+    if (channel !== 'sync:chapter-moves') throw new CodedError('NOT_FOUND', '没有');
+    if (isMoved) put({ chapter: 2 });
+    return [];
+  }, true);
+  await reads.probe();
+  expect(state.draftText).toBe('渡口没有人。');
+  isMoved = false;
+  await reads.probe();
+  expect(state.draftText).toBeNull();
+});

@@ -16,6 +16,7 @@ import { type ChapterFiles, readChapterFiles } from './chapter-files';
 import { toPackHook } from './contract';
 import { type FlowCore, placeOf } from './flow-core';
 import { chapterFile, checkDraft, type FlowState, identityOf } from './flow-state';
+import { followChapterMoves } from './follow-moves';
 import { defaultPicks } from './result-check';
 import { isActionable } from './stage-inputs';
 import { loadStoryContext } from './story-context';
@@ -104,6 +105,9 @@ export function createChapterReads(flow: Surroundings) {
     set({ probeBusy: true });
     try {
       const files = await readChapterFiles(invoke, place.workspaceId, place.chapter, draftPath());
+      // Perhaps it has only got another name.
+      const isMissed = files.draft === null && state().draftText !== null && isCurrent();
+      if (isMissed) await followChapterMoves(invoke, place.workspaceId);
       if (!isCurrent()) return { draft: null };
       const { draft, audit, ...review } = files;
       set({ ...review, ...auditPatch(files), draftText: draft, draftIdentity, probeError: '' });

@@ -350,6 +350,8 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
         set({ saving: false });
         follow();
       } else set({ saving: false, ...failureOf(outcome, by) });
+      // Perhaps it has only got another name.
+      if (isFileGone(state())) deps.onReload();
     }
     report();
     if (askedAgain) await save();

@@ -185,8 +185,10 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   }
 
   /** Stays with the chapter that is open when it gets another number. The book model hears of that later. */
-  function followMoves({ workspaceId, places, paths }: ChapterMoves): void {
+  function followMoves({ workspaceId, places, paths, renamed = [] }: ChapterMoves): void {
     if (workspaceId !== input.workspaceId) return;
+    const [, name] = renamed.find(([from]) => from === draftPath()) ?? [];
+    if (name) set({ writtenPaths: new Map(state().writtenPaths).set(state().chapter, name) });
     const { place, writtenPaths } = state();
     const [, to] = places.find(([from]) => from === `${place}`) ?? [];
     const path = to === undefined ? undefined : paths[to];

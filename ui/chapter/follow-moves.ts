@@ -116,14 +116,19 @@ async function keepTextsLeft(invoke: Invoke, workspaceId: string): Promise<void>
   }
 }
 
-/** Lets what the windows keep by a chapter's number follow the chapters that got another one, each time once. */
-export async function followChapterMoves(invoke: Invoke): Promise<void> {
+/**
+ * Lets what the windows keep by a chapter's number follow the chapters that got another one, each time once. A book is named
+ * where one of its files is missed.
+ */
+export async function followChapterMoves(invoke: Invoke, workspaceId?: string): Promise<void> {
   const last = () => Number(readStored(LAST_FOLLOWED));
-  const moves = await invoke('sync:chapter-moves', { after: last() }, BACKGROUND).catch(() => []);
+  const moves = await invoke('sync:chapter-moves', { after: last(), workspaceId }, BACKGROUND).catch(
+    () => [],
+  );
   for (const each of moves) {
     if (each.id <= last()) continue;
     follow(each);
-    noteForHooks(each);
+    if (each.places.length > 0) noteForHooks(each);
     writeStored(LAST_FOLLOWED, String(each.id));
   }
   for (const workspaceId of unsavedBooks()) await keepTextsLeft(invoke, workspaceId).catch(() => {});

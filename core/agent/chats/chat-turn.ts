@@ -60,7 +60,7 @@ export class ChatTurn {
   private handle!: AgentRunHandle;
   private silentMinutes = 0;
   private givenUp = false;
-  private readonly startedAt = Date.now();
+  private readonly startedAt = performance.now();
   private readonly watchdog: NodeJS.Timeout;
 
   constructor(

@@ -118,7 +118,7 @@ class TaskRun {
   private tail = '';
   private changedFiles: readonly string[] = [];
   private chat: TaskChat | null = null;
-  private readonly startedAt = Date.now();
+  private readonly startedAt = performance.now();
 
   constructor(
     private readonly services: TaskServices,

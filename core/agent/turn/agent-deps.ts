@@ -28,7 +28,7 @@ export interface LocalAgentDeps {
   /**
    * Marks the chapters whose side files a run made outdated, brings the catalogue up to date, and answers the marks
    * that it wrote. Its failure says that the files themselves are written. `toldAt`: when the run was told the chapters'
-   * numbers, unless it has changed them itself.
+   * numbers (`performance.now()`), unless it has changed them itself.
    */
   afterRun(
     workspaceId: string,

@@ -69,7 +69,14 @@ export function syncHandlers(ctx: AppContext): Handlers<keyof SyncRequests> {
       engineOf(arg)?.ignoreSkipped(str(arg.path));
       return ok;
     },
-    'sync:chapter-moves': (arg) => chapterMovesAfter(ctx.store, num(arg.after)),
+    'sync:chapter-moves': async (arg) => {
+      const engine = engineOf(arg);
+      if (engine) {
+        await engine.reconcileLocal();
+        await ctx.host.followChapters(engine.workspaceId);
+      }
+      return chapterMovesAfter(ctx.store, num(arg.after));
+    },
     'sync:confirm-deletes': async (arg) => ({
       ok: true,
       confirmed: (await engineOf(arg)?.confirmPendingDeletes()) ?? 0,
