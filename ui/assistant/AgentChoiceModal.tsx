@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { isInCloud } from '../book/files-elsewhere';
+import { useInCloud } from '../book/files-elsewhere';
 import { assistantDisplayText } from '../state/wording';
 import { Button } from '../widgets/Button';
 import { Dialog } from '../widgets/Dialog';
@@ -43,7 +43,7 @@ export function AgentChoiceModal({
   const [wanted, setWanted] = useState(prevModel ?? '');
   const [busy, setBusy] = useState(false);
   const [picking, setPicking] = useState(false);
-  const blocked = desktopUnavailableText(desktop, isInCloud(workspaceId));
+  const blocked = desktopUnavailableText(desktop, useInCloud(workspaceId));
   const chosen = desktop ? keepModelKey(desktop, wanted) : wanted;
 
   async function confirm() {

@@ -1,7 +1,14 @@
-import { useApp } from '../state/app-store';
+import { type AppState, useApp } from '../state/app-store';
 
-export const isInCloud = (workspaceId: string): boolean =>
-  useApp.getState().workspaces.find(({ id }) => id === workspaceId)?.storageMode === 'cloud';
+const inCloud =
+  (workspaceId: string) =>
+  ({ workspaces }: Pick<AppState, 'workspaces'>): boolean =>
+    workspaces.find(({ id }) => id === workspaceId)?.storageMode === 'cloud';
+
+export const isInCloud = (workspaceId: string): boolean => inCloud(workspaceId)(useApp.getState());
+
+/** The same for what is drawn: the list of spaces may come later. */
+export const useInCloud = (workspaceId: string): boolean => useApp(inCloud(workspaceId));
 
 /** Where the files are of a book that this computer does not have: a book in the cloud has no hosting computer. */
 export const filesElsewhere = (workspaceId: string, what = '文件'): string =>

@@ -1,5 +1,5 @@
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
-import { isInCloud } from '../book/files-elsewhere';
+import { useInCloud } from '../book/files-elsewhere';
 import { grouped } from '../state/amounts';
 import { toast } from '../state/app-store';
 import { copyText } from '../state/copy-text';
@@ -72,7 +72,7 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
   const [typedTitle, setTypedTitle] = useState<string | null>(null);
 
   const parts = partsOf(state);
-  const status = editorStatus(state, props, isInCloud(workspaceId));
+  const status = editorStatus(state, props, useInCloud(workspaceId));
   const isNew = isEmptyNew(state);
   const isSaved = hasText(draft);
   const isClosed = error !== '' || !ready;

@@ -5,7 +5,7 @@ import { AssistantCell } from '../assistant/AssistantCell';
 import { desktopUnavailableText, keepModelKey } from '../assistant/desktop-agent';
 import { SkillPickerPopover } from '../assistant/SkillPickerPopover';
 import { useDesktopAgent } from '../assistant/use-desktop-agent';
-import { isInCloud } from '../book/files-elsewhere';
+import { useInCloud } from '../book/files-elsewhere';
 import { useKeptText } from '../book/kept-text';
 import { invoke } from '../state/request';
 import { toggled } from '../state/toggled';
@@ -62,7 +62,7 @@ function useComposer(target: ComposeTarget) {
   const running = useRef(false);
 
   const desktop = useDesktopAgent(target.workspaceId || null);
-  const blocked = desktopUnavailableText(desktop, isInCloud(target.workspaceId));
+  const blocked = desktopUnavailableText(desktop, useInCloud(target.workspaceId));
   const model = desktop && !blocked ? keepModelKey(desktop, wanted) : wanted;
 
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { NodeReview } from '../../common/records/node';
-import { isInCloud } from '../book/files-elsewhere';
+import { useInCloud } from '../book/files-elsewhere';
 import { useApp } from '../state/app-store';
 import { invoke } from '../state/request';
 import { IS_DOC_WINDOW } from '../state/window-kind';
@@ -25,7 +25,7 @@ interface DocumentHeadProps {
 export function DocumentHead({ session, document, focusText }: DocumentHeadProps) {
   const path = useApp((app) => app.openNodePath);
   const nodeId = useApp((app) => app.openNodeId);
-  const workspaceId = useApp((app) => app.currentWorkspaceId) ?? '';
+  const inCloud = useInCloud(useApp((app) => app.currentWorkspaceId) ?? '');
   const [historyOpen, setHistoryOpen] = useState(false);
   const revNo = document?.revNo ?? null;
   return (
@@ -53,7 +53,7 @@ export function DocumentHead({ session, document, focusText }: DocumentHeadProps
       {historyOpen && nodeId && (
         <RevisionHistoryModal
           nodeId={nodeId}
-          inCloud={isInCloud(workspaceId)}
+          inCloud={inCloud}
           currentRevNo={revNo ?? 0}
           onClose={() => setHistoryOpen(false)}
         />

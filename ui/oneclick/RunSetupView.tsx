@@ -1,4 +1,3 @@
-import { isInCloud } from '../book/files-elsewhere';
 import { OffShelf } from '../book/OffShelf';
 import { Button } from '../widgets/Button';
 import { intoView } from '../widgets/into-view';
@@ -14,14 +13,15 @@ import { NO_RUN_IN_CLOUD } from './use-run-setup';
 
 /** The drawer of a book without a run: what to decide before one begins. */
 export function SetupBody({ setup }: { setup: RunSetup }) {
-  const { workspaceId, bookTitle, mode, isHosted, profile, stats, profileState, starting, error } = setup;
+  const { workspaceId, bookTitle, mode, isHosted, inCloud, profile, stats, profileState, starting, error } =
+    setup;
   const form = { workspaceId, profile, disabled: starting };
   const open = (other: 'backfill' | 'batch') => useOneClick.getState().open(workspaceId, other);
   return (
     <div className={styles.body}>
       {!isHosted && (
         <Note tone="danger">
-          {isInCloud(workspaceId)
+          {inCloud
             ? NO_RUN_IN_CLOUD
             : '这本书没有绑定到本机托管的文件夹，云端助手改不了它。先到「目录与托管」里接管这个空间。'}
         </Note>

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { messageOf } from '../../common/errors';
 import type { RunMode } from '../../common/records/writing-job';
 import { useBookProfile, useBookStats } from '../book/book-state';
-import { isInCloud } from '../book/files-elsewhere';
+import { useInCloud } from '../book/files-elsewhere';
 import { knownStats } from '../book/known-stats';
 import { canBackfill } from '../book/next-action';
 import { SYNOPSIS_MAX_CHARS, SYNOPSIS_MIN_CHARS } from '../library/synopsis-prompts';
@@ -29,6 +29,7 @@ export type RunSetup = ReturnType<typeof useRunSetup>;
 /** The forms of the three modes, and the beginning of a run with what they hold. */
 export function useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun }: RunSetupOptions) {
   const [profile] = useBookProfile(workspaceId);
+  const inCloud = useInCloud(workspaceId);
   const { stats: read } = useBookStats(workspaceId);
   const stats = knownStats(read) ?? null;
   const { genre, targetChapters } = profile;
@@ -49,7 +50,7 @@ export function useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun }: 
   }[mode];
   /** Why the run can't begin, beside its grey button. */
   const missing = !isHosted
-    ? isInCloud(workspaceId)
+    ? inCloud
       ? NO_RUN_IN_CLOUD
       : '这本书没有绑定本机托管的文件夹，云端助手改不了它'
     : isReady
@@ -87,6 +88,7 @@ export function useRunSetup({ workspaceId, bookTitle, mode, isHosted, hasRun }: 
     bookTitle,
     mode,
     isHosted,
+    inCloud,
     profile,
     stats,
     oneclick,

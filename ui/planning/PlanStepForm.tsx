@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import type { NovelPlanStep } from '../../common/records/plan';
 import { StageModelPicker } from '../assistant/StageModelPicker';
 import { useBookProfile } from '../book/book-state';
-import { isInCloud } from '../book/files-elsewhere';
+import { useInCloud } from '../book/files-elsewhere';
 import { KeptAside } from '../book/KeptAside';
 import type { AskedFor } from '../book/result-wait';
 import { WaitingForResult } from '../book/WaitingForResult';
@@ -197,6 +197,7 @@ const ANCHOR_FROM = 2;
 
 function Actions({ workspaceId, step, state, session, onCover }: PlanStepFormProps) {
   const { plan, busy, copied } = state;
+  const inCloud = useInCloud(workspaceId);
   const isHeld = busy || contextChanges(plan, state).contextDirty;
   return (
     <div className={styles.actions}>
@@ -244,7 +245,7 @@ function Actions({ workspaceId, step, state, session, onCover }: PlanStepFormPro
         )}
       </div>
       <p className={styles.dim}>
-        {isInCloud(workspaceId) ? '交给云端写作后按「发送」开始' : '执行画面会弹到独立的「云端协助」窗口'}
+        {inCloud ? '交给云端写作后按「发送」开始' : '执行画面会弹到独立的「云端协助」窗口'}
         ；写好后自动填回下面，也可以手动「读取」或复制贴回
       </p>
     </div>
@@ -261,7 +262,7 @@ interface StepAwaitedProps {
 
 function StepAwaited({ workspaceId, record, step, busy, onStop }: StepAwaitedProps) {
   // Its writer begins when the author has pressed send, and has no window of its own.
-  const isCloud = isInCloud(workspaceId);
+  const isCloud = useInCloud(workspaceId);
   return (
     <WaitingForResult
       workspaceId={workspaceId}

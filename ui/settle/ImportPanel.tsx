@@ -1,4 +1,4 @@
-import { isInCloud } from '../book/files-elsewhere';
+import { useInCloud } from '../book/files-elsewhere';
 import { grouped } from '../state/amounts';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
@@ -16,7 +16,7 @@ import { type ImportDone, type ImportInput, NO_IMPORT_IN_CLOUD, useImport } from
 /** Brings a manuscript that was written elsewhere into the book as chapter files. */
 export function ImportPanel(input: ImportInput) {
   const state = useImport(input);
-  const inCloud = isInCloud(input.workspaceId);
+  const inCloud = useInCloud(input.workspaceId);
   const { skipped, busy, wsCands, wsPick, done, preview } = state;
   return (
     <section className={styles.panel} aria-label="导入章节">

@@ -1,4 +1,4 @@
-import { isInCloud } from '../book/files-elsewhere';
+import { useInCloud } from '../book/files-elsewhere';
 import { planningText } from '../book/scene-plan';
 import { chapterWords } from '../chapter/chapter-text';
 import { GenreRulesToggle } from '../library/GenreRulesToggle';
@@ -25,6 +25,7 @@ interface PromptPanelProps {
 /** What the assistant is asked, and with what beside the chapter. */
 export function PromptPanel({ session, state, workspaceId }: PromptPanelProps) {
   const { picked, plan, prompt, fullBody, loading, sourceError, busy, reading } = state;
+  const inCloud = useInCloud(workspaceId);
   if (!picked) return null;
   if (reading && !fullBody) return <EmptyState kind="loading" title="正在读取正文…" />;
   const { form, problems, selections } = plan;
@@ -43,7 +44,7 @@ export function PromptPanel({ session, state, workspaceId }: PromptPanelProps) {
         </p>
       </div>
       <p className={styles.dim}>
-        提示词在<b>本机</b>组装{!isInCloud(workspaceId) && '（正文不上云）'}
+        提示词在<b>本机</b>组装{!inCloud && '（正文不上云）'}
         。点「交给云端助手」：助手写好结果后<b>自动读回并解析</b>
         ；也可以复制给<b>你自己的 云端助手</b>，把返回的 JSON 粘回下一步。
       </p>

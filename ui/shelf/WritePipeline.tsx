@@ -4,7 +4,7 @@ import { useBookNav } from '../book/book-nav';
 import { bookTitleOf } from '../book/book-profile';
 import { useBookProfile, useBookStats, useWriteWorkspace } from '../book/book-state';
 import { invalidateBookStats } from '../book/book-stats';
-import { isInCloud } from '../book/files-elsewhere';
+import { useInCloud } from '../book/files-elsewhere';
 import { knownStats } from '../book/known-stats';
 import { WriterIdeationPanel } from '../knowledge/WriterIdeationPanel';
 import { ModelRoutesButton } from '../settings/ModelRoutesButton';
@@ -68,6 +68,7 @@ function Pipeline({ workspaceId, onNewBook }: WritePipelineProps & { workspaceId
   }, [topic, isBegun]);
 
   const folder = bookFolderOf(workspace);
+  const inCloud = useInCloud(workspaceId);
   const close = () => setDrawer(null);
   const changed = () => invalidateBookStats(workspaceId);
   /** A plan left half-way has come further, too. */
@@ -165,7 +166,7 @@ function Pipeline({ workspaceId, onNewBook }: WritePipelineProps & { workspaceId
         提示：这个页面只做「编排」，<b>不代你写</b>
         。每一步用到云端助手时，都会把要交代的东西整理好给你， 你交给自己的 云端助手
         执行即可（第三、四步尤其如此）。这样你的稿子始终在你手里
-        {!isInCloud(workspaceId) && '， 也让「本机权威、内容不上云」这条线不被破坏'}。
+        {!inCloud && '， 也让「本机权威、内容不上云」这条线不被破坏'}。
       </p>
       {drawer === 'wizard' && (
         <NovelPlanWizard

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { isInCloud } from '../book/files-elsewhere';
+import { useInCloud } from '../book/files-elsewhere';
 import { useApp } from '../state/app-store';
 import { bookFolderOf } from '../state/host-state';
 import { invoke } from '../state/request';
@@ -15,11 +15,12 @@ interface WrittenFileProps {
 /** Says what a tool has written, and shows it in the system's file manager where this computer has the book's folder. */
 export function WrittenFile({ workspaceId, path, children }: WrittenFileProps) {
   const isHere = useApp((app) => app.workspaces.some((one) => one.id === workspaceId && bookFolderOf(one)));
+  const inCloud = useInCloud(workspaceId);
   return (
     <p className={styles.written} role="status">
       <span>
         {children} → <code>{path}</code>
-        {isInCloud(workspaceId) && '（在云空间里：「全部文件」的「导出云空间」可以存到这台电脑）'}
+        {inCloud && '（在云空间里：「全部文件」的「导出云空间」可以存到这台电脑）'}
       </span>
       {isHere && (
         <Button size="sm" onClick={() => void invoke('file:reveal', { workspaceId, path }).catch(() => {})}>

@@ -5,7 +5,7 @@ import type { Priority } from '../../common/records/shared';
 import { splitLines, toLf } from '../../common/text';
 import { desktopUnavailableText, keepModelKey } from '../assistant/desktop-agent';
 import { useDesktopAgent } from '../assistant/use-desktop-agent';
-import { isInCloud } from '../book/files-elsewhere';
+import { useInCloud } from '../book/files-elsewhere';
 import { useKeptText } from '../book/kept-text';
 import { isSameFile } from '../book/writing-file';
 import { createAnnotationKeys, newIdemKey } from '../documents/annotation-key';
@@ -50,7 +50,7 @@ export function useAnnotationForm(props: ChapterAnnotationDrawerProps, onCreated
   });
 
   const desktop = useDesktopAgent(workspaceId);
-  const reason = desktopUnavailableText(desktop, isInCloud(workspaceId));
+  const reason = desktopUnavailableText(desktop, useInCloud(workspaceId));
   const blocked = reason && assistantDisplayText(reason);
   const model = desktop ? keepModelKey(desktop, wanted) : wanted;
   const canSubmit =
