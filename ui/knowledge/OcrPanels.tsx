@@ -197,6 +197,15 @@ export function BasePanel({ text, kept: [bases, keep], onDone }: UsePanelProps<r
   );
 }
 
+const APPEND_TITLE = '追加到哪个文件（文末）';
+
+/** In place of the files, when the working book went away while they were shown. */
+export const NoBookPanel = () => (
+  <Panel title={APPEND_TITLE}>
+    <p>先在「我的书」选一本书</p>
+  </Panel>
+);
+
 /** The files of the working book to which a text can be added. */
 export function AppendPanel({
   text,
@@ -232,7 +241,7 @@ export function AppendPanel({
   }
 
   return (
-    <Panel title="追加到哪个文件（文末）">
+    <Panel title={APPEND_TITLE}>
       <TextField
         aria-label="搜索文件"
         placeholder="搜文件名…"

@@ -7,7 +7,7 @@ import { localTime } from '../state/time';
 import { Badge } from '../widgets/Badge';
 import { Button } from '../widgets/Button';
 import { IconCheck } from '../widgets/icons';
-import { AppendPanel, BasePanel, EditForm, UsageHistory } from './OcrPanels';
+import { AppendPanel, BasePanel, EditForm, NoBookPanel, UsageHistory } from './OcrPanels';
 import styles from './OcrRow.module.css';
 import { engineOf } from './ocr-archive';
 import { useFlash } from './use-flash';
@@ -98,9 +98,12 @@ export function OcrRow({ text, archive, onInsert, onFilter }: OcrRowProps) {
       )}
       {isHistoryOpen && <UsageHistory id={id} onRead={({ usageCount }) => patch({ usageCount })} />}
       {panel === 'base' && <BasePanel text={text} kept={archive.bases} onDone={done} />}
-      {panel === 'append' && workspaceId && (
-        <AppendPanel text={text} workspaceId={workspaceId} kept={archive.files} onDone={done} />
-      )}
+      {panel === 'append' &&
+        (workspaceId ? (
+          <AppendPanel text={text} workspaceId={workspaceId} kept={archive.files} onDone={done} />
+        ) : (
+          <NoBookPanel />
+        ))}
       <div className={styles.foot}>
         {onInsert && (
           <Button size="sm" variant="primary" onClick={() => onInsert(text.textContent, id)}>
