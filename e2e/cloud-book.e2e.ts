@@ -120,6 +120,17 @@ test('each page says what it cannot do for such a book, and speaks of no folder 
   await expect.poll(() => page.getByText('这本书在云空间里：在这一页还不能交给云端助手。').count()).toBe(2);
   await picture(page, 'cloud-rebuild');
 
+  // The place of a new book is chosen once and for all: its author hears before what it will lack there.
+  await openLongBooks(page);
+  await button('基于简介一键成书').click();
+  await button('新建一本书并一键成书').click();
+  await button('云空间').click();
+  await page
+    .getByRole('dialog')
+    .getByText(/^云空间的书还不能一键成书/)
+    .waitFor();
+  await button('取消').click();
+
   await openPage(page, '全部文件');
   await button(/云上长歌/)
     .last()

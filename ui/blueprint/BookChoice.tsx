@@ -61,7 +61,7 @@ function NewBook({ onCreated, onCancel }: NewBookProps) {
   useHold(form.busy);
   return (
     <>
-      <NewBookBody form={form} />
+      <NewBookBody form={form} notInCloud="云空间的书暂不支持蓝图模式，可以用「逐步确认」规划它。" />
       <StepFoot>
         <NewBookFooter form={form} createLabel="创建并选用" onCancel={onCancel} />
       </StepFoot>

@@ -5,6 +5,7 @@ import { chapterOfPath } from '../../common/chapters';
 import type { ChapterMoves } from '../../common/records/sync';
 import { fieldsOf } from '../../common/values';
 import type { ChapterPlace } from '../book/scene-plan';
+import { isSameFile } from '../book/writing-file';
 import { unsavedFiles } from '../documents/drafts';
 import { isDiskWilling, keepUnsaved, type Place, placeOf, readUnsaved, unsavedNames } from '../state/unsaved';
 
@@ -15,12 +16,18 @@ export interface DraftBuffer {
   readonly base: string | null;
   /** The whole text, with its heading. */
   readonly text: string;
+  /** Texts whose save failed: the file may hold one of them all the same. */
+  readonly sent?: readonly string[];
 }
 
 const PREFIX = 'chapter/';
 
 export const placeOfChapter = (workspaceId: string, chapter: ChapterPlace): Place =>
   placeOf(workspaceId, `${PREFIX}${chapter}`);
+
+/** Whether the file holds what its author sent, though nobody said that it had arrived. */
+export const isSent = ({ sent = [] }: DraftBuffer, inFile: string | null): boolean =>
+  sent.some((text) => isSameFile(text, inFile));
 
 export const isDirty = ({ base, text }: DraftBuffer): boolean => text !== (base ?? '');
 
@@ -61,9 +68,10 @@ export function moveBuffers({ workspaceId, places, paths }: ChapterMoves): void 
 }
 
 export function loadBuffer(place: Place): DraftBuffer | null {
-  const { path, base, text } = fieldsOf(readUnsaved(place));
+  const { path, base, text, sent } = fieldsOf(readUnsaved(place));
   if (typeof path !== 'string' || typeof text !== 'string') return null;
-  return base === null || typeof base === 'string' ? { path, base, text } : null;
+  if (base !== null && typeof base !== 'string') return null;
+  return { path, base, text, ...(Array.isArray(sent) && { sent: sent.map(String) }) };
 }
 
 /** Keeps a buffer or lets it go; answers whether the disk takes what is typed. */

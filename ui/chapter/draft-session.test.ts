@@ -18,6 +18,8 @@ const SHOWN = '# 第1章 渡口\n\n林风上了船。';
 let files: Map<string, string>;
 /** Runs before the core writes a file. */
 let beforeWrite: (path: string) => void;
+/** Runs when a file was written, before the page hears of it. */
+let afterWrite: (path: string) => void;
 let beforeAnswer: () => Promise<void> | void;
 let session: DraftSession;
 let source: DraftSource;
@@ -40,6 +42,7 @@ const answers: Readonly<Record<string, (arg: Record<string, string>) => unknown>
     if (baseSha && baseSha !== `#${found}`) throw new CodedError('REVISION_CONFLICT', path);
     // A file keeps its last line break.
     files.set(path, found?.endsWith('\n') && !text.endsWith('\n') ? `${text}\n` : text);
+    afterWrite(path);
     return { ok: true, sha256: `#${files.get(path)}` };
   },
   'node:delete': ({ path = '' }) => files.delete(path),
@@ -101,6 +104,7 @@ beforeEach(() => {
   book += 1;
   files = new Map([[PATH, `${SHOWN}\n`]]);
   beforeWrite = () => {};
+  afterWrite = () => {};
   beforeAnswer = () => {};
   said.length = 0;
   open(1);
@@ -240,6 +244,32 @@ test('a saved change marks the audit; a save that fails keeps the text and says 
   await session.save();
   expect(files.get(auditReviewPath(1))).toBe(AUDIT_REVIEW_NOTICE);
   expect(said.at(-1)).toBe('第 1 章正文已保存');
+});
+
+test('a save whose answer was lost does not become a conflict with oneself', async () => {
+  files.set(chapterAuditPath(1), '{"verdict":"pass"}');
+  reread({ autoSave: false });
+  const write = (body: string, isAnswered: boolean) => {
+    session.editBody(body);
+    afterWrite = (path) => {
+      if (path === PATH && !isAnswered) throw new CodedError('TIMEOUT', '服务器响应超时');
+    };
+    return session.save();
+  };
+  await write('甲', false);
+  await write('甲乙', false);
+  session.editBody('甲乙丙');
+  reread();
+  expect([state().conflict, files.get(PATH)]).toEqual([null, '# 第1章 渡口\n\n甲乙\n']);
+  stop();
+  open(1, { autoSave: false });
+  expect([state().conflict, partsOf(state()).body]).toEqual([null, '甲乙丙']);
+  await write('甲乙丙', false);
+  // The audit was made of the text before all of them.
+  expect(files.has(auditReviewPath(1))).toBe(false);
+  await write('甲乙丙', true);
+  expect([status(), files.get(PATH)]).toEqual(['已保存 08:00', '# 第1章 渡口\n\n甲乙丙\n']);
+  expect(files.has(auditReviewPath(1))).toBe(true);
 });
 
 test('a text that the encoding of its file cannot hold can be saved in another one', async () => {

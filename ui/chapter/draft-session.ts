@@ -15,11 +15,20 @@ import {
   splitChapterText,
   withoutOwnNumber,
 } from './chapter-text';
-import { type DraftBuffer, deskOf, isDirty, loadBuffer, placeOfChapter, storeBuffer } from './draft-buffer';
+import {
+  type DraftBuffer,
+  deskOf,
+  isDirty,
+  isSent,
+  loadBuffer,
+  placeOfChapter,
+  storeBuffer,
+} from './draft-buffer';
 import type { AwaitedStage } from './flow-state';
 import { saveDraft } from './save-draft';
 
 export const AUTOSAVE_MS = 3000;
+const SENT_KEPT = 3;
 
 /** What the chapter flow knows of the chapter. */
 export interface DraftSource {
@@ -227,7 +236,7 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
       else load(path, draft);
       return;
     }
-    const isKnown = isSameFile(buffer.base, draft) || isSameFile(buffer.text, draft);
+    const isKnown = isSameFile(buffer.base, draft) || isSameFile(buffer.text, draft) || isSent(buffer, draft);
     const conflict = isKnown ? null : { latest: draft };
     if (buffer.path === path) {
       set({ conflict });
@@ -308,6 +317,14 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
     return true;
   }
 
+  function keepSent({ sent = [], text }: DraftBuffer): void {
+    const buffer = isOpen ? state().buffer : loadBuffer(desk.place);
+    if (!buffer) return;
+    const noted = { ...buffer, sent: [...sent, text].slice(-SENT_KEPT) };
+    const stored = keep(noted);
+    if (isOpen) set({ buffer: noted, stored });
+  }
+
   async function save(by: 'hand' | 'auto' = 'hand', toUtf8 = false): Promise<void> {
     const { buffer } = state();
     askedAgain = state().saving && by === 'hand';
@@ -340,6 +357,7 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
       const more = hadPending ? '；之前的待确认结算需要重新生成' : '';
       if (by === 'hand' || marked || hadPending) deps.showToast('ok', `第 ${chapter} 章正文已保存${more}`);
     } else {
+      if (outcome.kind === 'failed' && outcome.isSent) keepSent(snapshot);
       if (!isOpen) return;
       if (!outcome.clean) {
         deps.bookChanged(chapter);

@@ -17,7 +17,7 @@ import { isWriteConflict, madeTo, WHATEVER_IS_THERE, type WriteBase } from '../.
 import { isSameFile, readChapterFile, readStoredText, type StoredText } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import { unencodableReason } from '../state/unencodable';
-import type { DraftBuffer } from './draft-buffer';
+import { type DraftBuffer, isSent } from './draft-buffer';
 
 type DraftSave =
   | {
@@ -35,7 +35,13 @@ type DraftSave =
   | { readonly kind: 'unreadable'; readonly clean: boolean }
   /** The file's own encoding cannot hold the text. */
   | { readonly kind: 'encoding'; readonly message: string; readonly clean: boolean }
-  | { readonly kind: 'failed'; readonly message: string; readonly clean: boolean };
+  /** `isSent`: the text was on its way, and may have arrived. */
+  | {
+      readonly kind: 'failed';
+      readonly message: string;
+      readonly clean: boolean;
+      readonly isSent: boolean;
+    };
 
 async function reviewFiles(invoke: Invoke, workspaceId: string, chapter: number) {
   const paths = [
@@ -82,18 +88,22 @@ export async function saveDraft(
   invoke: Invoke,
   workspaceId: string,
   chapter: number,
-  { path, base, text }: DraftBuffer,
+  buffer: DraftBuffer,
   toUtf8 = false,
 ): Promise<DraftSave> {
+  const { path, base, text } = buffer;
   const written: Mark[] = [];
+  let isOnItsWay = false;
   try {
     const stored = await readStoredText(invoke, workspaceId, path);
     const latest = stored && toLf(stored.text);
     const isSaved = isSameFile(latest, text);
-    if (!isSaved && !isSameFile(latest, base)) return { kind: 'conflict', latest, clean: true };
+    const isOwn = isSent(buffer, latest);
+    if (!isSaved && !isOwn && !isSameFile(latest, base)) return { kind: 'conflict', latest, clean: true };
     const { snapshot: files, baseOf } = await reviewFiles(invoke, workspaceId, chapter);
     // A new title says nothing against the audit and the settlement of the text.
-    const isNewText = latest === null || !isSameBody(latest, text);
+    const reviewed = isOwn ? base : latest;
+    const isNewText = reviewed === null || !isSameBody(reviewed, text);
     for (const change of isNewText ? chapterReviewChanges(chapter, files) : []) {
       const { path, marked } = change;
       const { sha256 } = await invoke('file:write', {
@@ -105,6 +115,7 @@ export async function saveDraft(
       written.push({ ...change, sha256 });
     }
     if (!isSaved) {
+      isOnItsWay = true;
       await invoke('file:write', { workspaceId, path, text, ...versionOf(stored, toUtf8) });
     }
     const marked = written.length > 0;
@@ -127,7 +138,7 @@ export async function saveDraft(
     const clean = await unmark(invoke, workspaceId, written);
     const unencodable = unencodableReason(error);
     return unencodable === null
-      ? { kind: 'failed', message: messageOf(error), clean }
+      ? { kind: 'failed', message: messageOf(error), clean, isSent: isOnItsWay }
       : { kind: 'encoding', message: unencodable, clean };
   }
 }

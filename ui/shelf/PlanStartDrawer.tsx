@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { loadBookProfile } from '../book/book-profile';
 import { useBooks } from '../book/book-state';
+import { NO_RUN_IN_CLOUD } from '../oneclick/use-run-setup';
 import { Button } from '../widgets/Button';
 import { Drawer } from '../widgets/Drawer';
 import { IconPlus, IconSparkles } from '../widgets/icons';
@@ -89,7 +90,7 @@ export function PlanStartDrawer({ mode, initialNew, initialTitle, onClose, onPla
           </>
         }
       >
-        <NewBookBody form={form} />
+        <NewBookBody form={form} notInCloud={mode === 'oneclick' ? NO_RUN_IN_CLOUD : undefined} />
       </Drawer>
     );
   }

@@ -5,6 +5,7 @@ import { Chip, ChipGroup } from '../widgets/Chip';
 import { HostPill } from '../widgets/HostPill';
 import { hueColor } from '../widgets/hue';
 import { Labelled } from '../widgets/Labelled';
+import { Note } from '../widgets/Note';
 import { Tabs } from '../widgets/Tabs';
 import { TextField } from '../widgets/TextField';
 import { CloudStorageChoice } from './CloudStorageChoice';
@@ -32,11 +33,17 @@ export const NewBookTabs = ({ form }: { form: NewBookForm }) => (
   />
 );
 
-export function NewBookBody({ form }: { form: NewBookForm }) {
+interface NewBookBodyProps {
+  form: NewBookForm;
+  /** What the book is made for, and a book in the cloud cannot do. Its place is chosen once and for all. */
+  notInCloud?: string;
+}
+
+export function NewBookBody({ form, notInCloud }: NewBookBodyProps) {
   const { tab, err, createdId } = form;
   return (
     <div className={styles.body}>
-      {tab === 'new' ? <NewSpace form={form} /> : <ExistingSpaces form={form} />}
+      {tab === 'new' ? <NewSpace form={form} notInCloud={notInCloud} /> : <ExistingSpaces form={form} />}
       {err && (
         <p className={styles.error} role="alert">
           {err}
@@ -47,7 +54,7 @@ export function NewBookBody({ form }: { form: NewBookForm }) {
   );
 }
 
-function NewSpace({ form }: { form: NewBookForm }) {
+function NewSpace({ form, notInCloud }: NewBookBodyProps) {
   const { genres } = usePlanPresets();
   const names = genres.length > 0 ? genres.map(({ name }) => name) : GENRES;
   return (
@@ -88,6 +95,7 @@ function NewSpace({ form }: { form: NewBookForm }) {
       <Labelled label="存放位置">
         <CloudStorageChoice choice={form.cloudChoice} disabled={form.busy || form.createdId !== null} />
       </Labelled>
+      {notInCloud && form.cloudChoice.storageMode === 'cloud' && <Note>{notInCloud}</Note>}
       {form.cloudChoice.storageMode === 'local' && (
         <Labelled label="本机文件夹（正文写在这里）">
           <div className={styles.folder}>
