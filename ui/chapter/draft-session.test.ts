@@ -155,6 +155,16 @@ test('who saves again while a save runs has saved what was typed in between', as
   expect([status(), files.get(PATH)]).toEqual(['已保存 08:00', '# 第1章 渡口\n\n林风上了船，又下来\n']);
 });
 
+test('who saves while the chapter is read again has saved when that is done', async () => {
+  session.accept({ ...source, autoSave: false, busy: true });
+  session.editBody('林风上了船');
+  await session.save();
+  expect(files.get(PATH)).toBe(`${SHOWN}\n`);
+  session.accept({ ...source, autoSave: false });
+  await vi.advanceTimersByTimeAsync(1);
+  expect([status(), files.get(PATH)]).toEqual(['已保存 08:00', '# 第1章 渡口\n\n林风上了船\n']);
+});
+
 test('a chapter that somebody else changed is not written over, and both texts stay', async () => {
   session.editBody('我的');
   files.set(PATH, '别人的');

@@ -160,7 +160,7 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
   let isOpen = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let timedText: string | null = null;
-  /** The author asked for what was typed while a save ran. */
+  /** The author asked while a save ran, or the chapter was read. */
   let askedAgain = false;
   /** When the text was last changed: a look at the book's files does not begin the pause anew, nor does a clock that is set. */
   let typedAt = performance.now();
@@ -254,6 +254,7 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
     if (next.ready && (isRead || !state().buffer)) follow();
     if (next.chapter !== before.chapter) report();
     planAutosave();
+    if (askedAgain && before.busy && !next.busy) void save();
   }
 
   function changeText(text: string, headLength: number): void {
@@ -327,7 +328,7 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
 
   async function save(by: 'hand' | 'auto' = 'hand', toUtf8 = false): Promise<void> {
     const { buffer } = state();
-    askedAgain = state().saving && by === 'hand';
+    askedAgain = (state().saving || source.busy) && by === 'hand';
     if (!buffer || isSaveBlocked(state(), source)) return;
     const snapshot = isFileGone(state()) ? { ...buffer, base: null } : buffer;
     const { chapter } = source;
