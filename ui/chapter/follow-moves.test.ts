@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ChapterMoves } from '../../common/records/sync';
 import type { Invoke } from '../state/request';
+import { followInHooks } from './follow-hooks';
 import { followChapterMoves } from './follow-moves';
 import { readChapterField, writeChapterField } from './stage-inputs';
 
@@ -33,8 +34,13 @@ test('what the author wants of each chapter goes where the chapter goes, once', 
     { id: 'b', status: 'planned', plantedChapter: 3 },
   ];
   const updates: unknown[] = [];
+  let speak = () => {};
+  const silence = new Promise<void>((done) => {
+    speak = done;
+  });
   const invoke = (async (channel: string, arg: unknown) => {
-    if (channel === 'hooks:list') return { items: hooks };
+    // The service takes its time, and keeps nobody waiting who looks for a chapter.
+    if (channel === 'hooks:list') return silence.then(() => ({ items: hooks }));
     if (channel === 'hooks:update') return updates.push(arg);
     return moves;
   }) as unknown as Invoke;
@@ -50,6 +56,8 @@ test('what the author wants of each chapter goes where the chapter goes, once', 
   const intents = () => [1, 2, 3, 4].map((chapter) => readChapterField('w', chapter, 'intent'));
   await Promise.all([followChapterMoves(invoke), followChapterMoves(invoke)]);
   await followChapterMoves(invoke);
+  speak();
+  await followInHooks(invoke);
   const notes = '第 2 章结算时提取\n第 4 章推进：灯灭了';
   expect(updates).toEqual([{ id: 'a', plantedChapter: 2, plantedPath: '正文/第002章_丙.md', notes }]);
   expect(intents()).toEqual(['乙', '丙', '', '丁']);

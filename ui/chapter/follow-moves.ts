@@ -116,6 +116,12 @@ async function keepTextsLeft(invoke: Invoke, workspaceId: string): Promise<void>
   }
 }
 
+/** What needs the service, or another computer, keeps nobody waiting who looks for a chapter. */
+async function followElsewhere(invoke: Invoke): Promise<void> {
+  for (const workspaceId of unsavedBooks()) await keepTextsLeft(invoke, workspaceId).catch(() => {});
+  await followInHooks(invoke);
+}
+
 /**
  * Lets what the windows keep by a chapter's number follow the chapters that got another one, each time once. A book is named
  * where one of its files is missed.
@@ -131,6 +137,5 @@ export async function followChapterMoves(invoke: Invoke, workspaceId?: string): 
     if (each.places.length > 0) noteForHooks(each);
     writeStored(LAST_FOLLOWED, String(each.id));
   }
-  for (const workspaceId of unsavedBooks()) await keepTextsLeft(invoke, workspaceId).catch(() => {});
-  await followInHooks(invoke);
+  void followElsewhere(invoke);
 }
