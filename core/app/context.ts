@@ -333,6 +333,11 @@ export class AppContext {
     this.push?.(channel, payload);
   };
 
+  /** For the time in which the application ends: the windows stay as they are until the next start. */
+  stopPushes(): void {
+    this.push = null;
+  }
+
   workspacesSnapshot(): { id: string; localPath: string; online: boolean; name: string }[] {
     return [...this.store.allBindings()].map(([id, binding]) => ({
       id,

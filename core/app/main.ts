@@ -131,6 +131,8 @@ function run(): void {
       core.markCleanExit();
       // Nothing can be typed any more while the assistant's last words are being stored.
       for (const window of BrowserWindow.getAllWindows()) window.hide();
+      // A turn that ends now would be one that its author has stopped: to be done, and paid for, again.
+      core.stopPushes();
       await core.localAgent?.stop();
       leaving = 'agreed';
       void core.shutdown();
