@@ -2,7 +2,7 @@
 
 import { keepCopy, previousPath } from '../book/keep-copy';
 import type { Invoke } from '../state/request';
-import { isEditedSince, type JobOf, type JobRun, type Patch, patchJob } from './job-run';
+import { isEditedSince, type JobOf, type JobRun, type Patch, patchJob, wasInFlight } from './job-run';
 import type { JobContext } from './run-driver';
 
 type Keeper<Run extends JobRun> = Pick<JobContext<Run>, 'read' | 'update' | 'now'> & {
@@ -16,6 +16,8 @@ export async function keepJobText<Run extends JobRun>(
   copyPath: string,
   text: string,
 ): Promise<void> {
+  // What stood there before the round was kept when that began; since then it is the round's own text.
+  if (wasInFlight(job)) return;
   const kept = await keepCopy(deps.invoke, workspaceId, copyPath, text, new Date(now()));
   if (!kept) return;
   update(workspaceId, (run) => patchJob(run, job.id, { kept } as Patch<JobOf<Run>>, now()));

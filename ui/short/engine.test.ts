@@ -242,6 +242,18 @@ test('what the assistant finished while the application was closed is taken as i
   expect(await other.asked()).toContain('你是短篇修订编辑');
 });
 
+test('a section that was finished while the application was closed has replaced nothing', async () => {
+  const story = makeStory();
+  const run = beforeRevision(story);
+  story.files.set(`${ROOT}/节/06.md`, prose(1000));
+  const inFlight = { status: 'running', preHash: null, attempts: 1 } as const;
+  const jobs = run.jobs.map((job) => (job.id === 'write:6' ? { ...job, ...inFlight } : job));
+  story.open({ ...run, jobs }).resume(WS);
+  expect(await story.asked()).toContain('你是短篇修订编辑');
+  expect(noteOf(story.run(), 'write:6')).toMatch(/^\d+ 字$/);
+  expect([...story.files.keys()].filter((name) => name.includes('上一版'))).toEqual([]);
+});
+
 test('a section that was whole when its turn lost the network is not paid for again', async () => {
   const story = makeStory();
   story.open().start({ ...INPUT, reviewGate: false });
