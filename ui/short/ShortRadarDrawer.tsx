@@ -4,6 +4,7 @@ import { Checkbox } from '../widgets/Checkbox';
 import { Chip, ChipGroup } from '../widgets/Chip';
 import { Disclosure } from '../widgets/Disclosure';
 import { Drawer } from '../widgets/Drawer';
+import { intoView } from '../widgets/into-view';
 import { Labelled } from '../widgets/Labelled';
 import { Note } from '../widgets/Note';
 import { Spinner } from '../widgets/Spinner';
@@ -177,12 +178,16 @@ function RadarForm({ radar, onCreate }: { radar: RadarState; onCreate: () => voi
         </p>
       )}
       {phase === 'running' && (
-        <p className={parts.row} role="status">
+        <p ref={intoView} className={parts.row} role="status">
           <Spinner />
           <span>正在分析{chatId && `（对话 ${chatId}）`}… 可以点「停止」；不会往空间里写任何文件。</span>
         </p>
       )}
-      {error && <Note tone="danger">{error}</Note>}
+      {error && (
+        <div key={error} ref={intoView}>
+          <Note tone="danger">{error}</Note>
+        </div>
+      )}
     </div>
   );
 }

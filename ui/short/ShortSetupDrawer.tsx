@@ -6,6 +6,7 @@ import { Chip, ChipGroup } from '../widgets/Chip';
 import { useDrawerConfirmState } from '../widgets/confirm';
 import { Disclosure } from '../widgets/Disclosure';
 import { Drawer } from '../widgets/Drawer';
+import { intoView } from '../widgets/into-view';
 import { Labelled } from '../widgets/Labelled';
 import { TextArea } from '../widgets/TextArea';
 import { TextField } from '../widgets/TextField';
@@ -75,7 +76,7 @@ export function ShortSetupDrawer({ initial, onClose }: ShortSetupDrawerProps) {
         <Advanced setup={setup} />
         <Place setup={setup} close={close} />
         {error && (
-          <p className={styles.error} role="alert">
+          <p key={error} ref={intoView} className={styles.error} role="alert">
             {error}
             {createdId && '（空间已经建好，改好后点「继续创建」不会重复建）'}
           </p>
