@@ -30,7 +30,7 @@ export function desktopUnavailableText(
   info: DesktopAgentInfo | null | undefined,
   inCloud = false,
 ): string | null {
-  if (inCloud) return '云空间的书还不能把批注交给云端助手，可以只记录批注';
+  if (inCloud) return '云空间的书还不能把批注交给云端助手处理';
   if (!info) return '读取中…';
   if (info.error) return `读取主设备状态失败：${assistantDisplayText(info.error)}`;
   if (!info.hostBound) return '该空间还没有主设备：请在要托管的电脑上绑定本地文件夹';
