@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { LEFT_BEHIND, nameChapterIn, pad3, SIDE_FOLDERS } from '../../common/chapter-review';
 import type { ChapterCand } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
+import { mapPool } from '../../common/map-pool';
 import { parentOf, toNfc } from '../../common/paths';
 import { makeFolders } from '../disk/atomic-write';
 import { sha256Of } from '../disk/digest';
@@ -146,12 +147,11 @@ async function deliverKind(
   parcels: readonly Parcel[],
   isPatient: boolean,
 ): Promise<void> {
-  const prints = new Map<string, string | null>();
-  for (const { from, to, name } of parcels) {
-    for (const path of [from, between(from), to]) {
-      if (!prints.has(path)) prints.set(path, await printOf(ws.root, path, name));
-    }
-  }
+  const { name } = parcels[0]!;
+  const places = [...new Set(parcels.flatMap(({ from, to }) => [from, between(from), to]))];
+  const prints = new Map(
+    await mapPool(places, async (path) => [path, await printOf(ws.root, path, name)] as const),
+  );
   // On a disk that is unplugged, everything seems to be gone.
   await requireRoot(ws.root);
   const moves = missingMoves(parcels, prints);
@@ -167,9 +167,9 @@ async function deliverKind(
   );
   for (const step of inOrder(clear, () => false, between)) await moveSideFile(store, ws, step, isPatient);
   const arrived = new Set(clear.map(({ to }) => to));
-  for (const { to, chapter, print } of parcels) {
+  await mapPool(parcels, async ({ to, chapter, print }) => {
     if (chapter && (arrived.has(to) || prints.get(to) === print)) await nameChapter(store, ws, to, chapter);
-  }
+  });
 }
 
 /** What is left to do. Files of the same text stand for each other; one whose text nobody has any more stays away. */
