@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { shortFolder, shortPaths } from './folder';
+import type { Invoke } from '../state/request';
+import { freeShortFolder, shortFolder, shortPaths } from './folder';
 
 test.each([
   ['夜 雨', '短篇/夜 雨'],
@@ -11,6 +12,16 @@ test.each([
   ['未完待续...', '短篇/未完待续'],
 ])('the title %j names a folder inside the workspace', (title, folder) => {
   expect(shortFolder(title)).toBe(folder);
+});
+
+test('stories that are begun at the same time in one folder do not share their files', async () => {
+  const made = new Set<string>();
+  const invoke = (async (channel: string, { path }: { path: string }) =>
+    channel === 'node:mkdir' ? made.add(path) : { bound: true, exists: made.has(path) }) as unknown as Invoke;
+  expect([await freeShortFolder(invoke, 'a', ''), await freeShortFolder(invoke, 'b', '')]).toEqual([
+    '短篇/未命名短篇',
+    '短篇/未命名短篇-2',
+  ]);
 });
 
 test('section files are numbered in two digits', () => {

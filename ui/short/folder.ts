@@ -12,13 +12,18 @@ export const bareTitle = (title: string): string => title.trim().replace(/^《([
 
 export const shortFolder = (title: string): string => `${SHORT_ROOT}/${safeFolderName(title) || UNTITLED}`;
 
-/** The folder of a new story: another story of the same name, or one without any, keeps its own. */
+/**
+ * The folder of a new story: another story of the same name, or one without any, keeps its own. It is made at once, for
+ * the next story may be begun before this one has a file.
+ */
 export async function freeShortFolder(invoke: Invoke, workspaceId: string, title: string): Promise<string> {
   const wanted = shortFolder(title);
   for (let count = 1; ; count += 1) {
     const path = count === 1 ? wanted : `${wanted}-${count}`;
     const place = await invoke('file:abs-path', { workspaceId, path });
-    if (!place.bound || !place.exists) return path;
+    if (place.bound && place.exists) continue;
+    if (place.bound) await invoke('node:mkdir', { workspaceId, path });
+    return path;
   }
 }
 
