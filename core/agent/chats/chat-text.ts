@@ -70,7 +70,7 @@ export function withTranscript(text: string, before: string): string {
 
 /** The title that a chat takes from its first message. */
 export const titleOf = (text: string): string =>
-  head(text.replace(/^\s*#+ (?:任务：)?/, '').replace(/\s+/g, ' '), 40);
+  head(text.replace(/^\s*#+ (?:任务：)?|\*\*/g, '').replace(/\s+/g, ' '), 40);
 
 /** What a turn is called when it has ended: the chat's own title may tell of an earlier one. */
 export const turnTitleOf = (text: string): string => titleOf(text.trim().split('\n', 1)[0]!);

@@ -279,8 +279,8 @@ test('marks that a turn led to are undone with it; when they fail, the answer st
   const undone = await agent.rewindPreview(id, room.told(id)[1].rewind.id);
   expect(undone?.plan.unsafe).toEqual([]);
 
-  await agent.send(id, '写');
-  expect(await room.turn(id, 2)).toMatchObject({ ok: false, changedFiles: [CHAPTER], title: '写' });
+  await agent.send(id, '写**雪**');
+  expect(await room.turn(id, 2)).toMatchObject({ ok: false, changedFiles: [CHAPTER], title: '写雪' });
   expect(room.told(id).slice(-2)).toMatchObject([
     { role: 'assistant', content: '写了' },
     { role: 'error', content: '文件已写入，但更新审稿和结算状态失败：磁盘满' },
