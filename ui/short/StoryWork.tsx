@@ -10,7 +10,7 @@ import { SEVERITY_LABEL, type ShortAudit, VERDICT_LABEL } from './documents';
 import { shortPaths } from './folder';
 import parts from './parts.module.css';
 import { jobById, type ShortJob, type ShortRun } from './run-model';
-import { JOB_STATUS } from './run-texts';
+import { jobStatusOf } from './run-texts';
 import styles from './ShortStoryDrawer.module.css';
 import { storyBody } from './section-text';
 import type { StoryActions } from './use-story-actions';
@@ -52,6 +52,7 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
           <JobRow
             key={job.id}
             job={job}
+            label={jobStatusOf(run, job)}
             sectionTitle={card?.sections.find(({ n }) => n === job.section)?.title}
           />
         ))}
@@ -80,7 +81,7 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
                       重写
                     </Button>
                   ) : (
-                    <span className={styles.status}>{job ? JOB_STATUS[job.status] : '未写'}</span>
+                    <span className={styles.status}>{job ? jobStatusOf(run, job) : '未写'}</span>
                   )}
                 </li>
               );
@@ -116,7 +117,13 @@ export function StoryWork({ run, files, actions, words }: StoryWorkProps) {
   );
 }
 
-function JobRow({ job, sectionTitle }: { job: ShortJob; sectionTitle: string | undefined }) {
+interface JobRowProps {
+  job: ShortJob;
+  label: string;
+  sectionTitle: string | undefined;
+}
+
+function JobRow({ job, label, sectionTitle }: JobRowProps) {
   const { kind, status, section, title, note } = job;
   return (
     <li className={styles.job} data-status={status} aria-current={status === 'running' ? 'step' : undefined}>
@@ -129,7 +136,7 @@ function JobRow({ job, sectionTitle }: { job: ShortJob; sectionTitle: string | u
           {note}
         </span>
       )}
-      <span className={styles.status}>{JOB_STATUS[status]}</span>
+      <span className={styles.status}>{label}</span>
     </li>
   );
 }

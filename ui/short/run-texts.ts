@@ -11,12 +11,16 @@ export const STATE_LABEL: Readonly<Record<ShortRun['state'], string>> = {
 
 export const STATE_TONE = { running: 'accent', review: 'warn', paused: 'danger', done: 'ok' } as const;
 
-export const JOB_STATUS: Readonly<Record<ShortJob['status'], string>> = {
+const JOB_STATUS: Readonly<Record<ShortJob['status'], string>> = {
   pending: '等待',
   running: '进行中',
   done: '完成',
   skipped: '跳过',
 };
+
+/** A step that was begun is not under way while its run stands still. */
+export const jobStatusOf = ({ state }: ShortRun, { status }: ShortJob): string =>
+  status === 'running' && state === 'paused' ? STATE_LABEL.paused : JOB_STATUS[status];
 
 /** What the author does with a story next. */
 export function actionOf(run: ShortRun | undefined): string {
