@@ -49,6 +49,12 @@ export const JOB_LABEL: Readonly<Record<WritingJobKind, string>> = {
   'book-cover': '制作书籍封面',
 };
 
+/** The service sends a scan that is due by itself; nobody waits for it. */
+export const isAutomatic = (kind: WritingJobKind): boolean => kind === 'radar';
+
+/** Where a job comes from. */
+export const jobOrigin = (kind: WritingJobKind): string => (isAutomatic(kind) ? '自动扫描' : '手机下发');
+
 const ENGINE_KINDS: ReadonlySet<WritingJobKind> = new Set([
   'oneclick',
   'backfill',

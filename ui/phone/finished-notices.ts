@@ -1,6 +1,6 @@
 /** Tells whoever sits at the computer that the assistant has done something for the phone. */
 
-import { JOB_LABEL } from '../../common/jobs/marker';
+import { isAutomatic, JOB_LABEL, jobOrigin } from '../../common/jobs/marker';
 import type { WritingJob, WritingJobMessage } from '../../common/records/writing-job';
 import { loadBookProfile } from '../book/book-profile';
 import { invalidateBookStats } from '../book/book-stats';
@@ -88,11 +88,12 @@ export function tellFinished(deps: PhoneDeps, { taskId, workspaceId, job, ok }: 
   invalidateBookStats(workspaceId);
   const key = `job:${taskId}`;
   if (!ok) {
+    const next = isAutomatic(job.kind) ? '到下一个时间会再扫描' : '可以在手机上再下发一次';
     deps.notify({
       key,
       kind: 'err',
-      title: `手机下发的「${JOB_LABEL[job.kind]}」没有做完`,
-      body: `《${deps.bookTitle(workspaceId)}》：原因写在这条任务的批注里，可以在手机上再下发一次`,
+      title: `${jobOrigin(job.kind)}的「${JOB_LABEL[job.kind]}」没有做完`,
+      body: `《${deps.bookTitle(workspaceId)}》：原因写在这条任务的批注里，${next}`,
     });
     return;
   }

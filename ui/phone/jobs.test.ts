@@ -127,7 +127,12 @@ test('the end of a job is told by its outcome', () => {
   link.tell({ ...finished, ok: true });
   link.tell({ ...finished, ok: false });
   link.tell({ ...finished, job: { kind: 'radar' }, ok: true });
-  expect(link.notices).toEqual(['第 3 章的结算结果写好了', '手机下发的「章节结算」没有做完']);
+  link.tell({ ...finished, job: { kind: 'radar' }, ok: false });
+  expect(link.notices).toEqual([
+    '第 3 章的结算结果写好了',
+    '手机下发的「章节结算」没有做完',
+    '自动扫描的「选题雷达」没有做完',
+  ]);
 });
 
 // Runs of the one-click engine.

@@ -1,6 +1,6 @@
 import { PROMPT_CUT } from '../../../common/agent/chats';
 import { IGNORE_OUTSIDE_KIT } from '../../../common/agent/outside-kit';
-import { JOB_LABEL } from '../../../common/jobs/marker';
+import { JOB_LABEL, jobOrigin } from '../../../common/jobs/marker';
 import type { DesktopTaskClaim, TaskReply, TaskSkill } from '../../../common/records/task';
 import type { WritingJob, WritingJobKind } from '../../../common/records/writing-job';
 import { head } from '../../../common/text';
@@ -105,12 +105,6 @@ export function buildJobTaskPrompt(
 /** The copy of a prompt that the task's chat keeps. */
 export const clipTaskPrompt = (prompt: string): string =>
   prompt.length > TASK_PROMPT_KEEP ? `${head(prompt, TASK_PROMPT_KEEP)}\n${PROMPT_CUT}` : prompt;
-
-/** The service sends a scan that is due by itself; nobody waits for it. */
-export const isAutomatic = (kind: WritingJobKind): boolean => kind === 'radar';
-
-/** Where a job comes from. */
-export const jobOrigin = (kind: WritingJobKind): string => (isAutomatic(kind) ? '自动扫描' : '手机下发');
 
 export const taskChatTitle = (kind: WritingJobKind | undefined, annotationShortId: string): string => {
   const what = kind ? `${jobOrigin(kind)} · ${JOB_LABEL[kind]}` : '批注任务';

@@ -6,7 +6,7 @@ import type { TaskLiveEventPayload } from '../../../common/agent/pushes';
 import { RunWork } from '../../../common/agent/run-work';
 import { shortRadarPath } from '../../../common/book-files';
 import { messageOf } from '../../../common/errors';
-import { isEngineJob, JOB_LABEL, parseWritingJob } from '../../../common/jobs/marker';
+import { isAutomatic, isEngineJob, JOB_LABEL, jobOrigin, parseWritingJob } from '../../../common/jobs/marker';
 import type { ModelRef } from '../../../common/records/shared';
 import type { DesktopTask, DesktopTaskClaim } from '../../../common/records/task';
 import type {
@@ -34,14 +34,7 @@ import { type DelegatedJobs, ensureUi, jobContext } from './delegated-jobs';
 import { endLive, recordLive, startLive } from './live-buffers';
 import { TaskChat } from './task-chat';
 import { changedNote, describeProgress, failTask, keepTaskAlive } from './task-progress';
-import {
-  buildJobTaskPrompt,
-  buildTaskPrompt,
-  isAutomatic,
-  jobDisplayTitle,
-  jobOrigin,
-  taskChatTitle,
-} from './task-prompts';
+import { buildJobTaskPrompt, buildTaskPrompt, jobDisplayTitle, taskChatTitle } from './task-prompts';
 import { failForLimit, finishTask } from './task-result';
 
 const TASK_TIMEOUT_MS = 90 * 60_000;
