@@ -16,7 +16,7 @@ export interface DraftBuffer {
   readonly base: string | null;
   /** The whole text, with its heading. */
   readonly text: string;
-  /** Texts whose save failed: the file may hold one of them all the same. */
+  /** Texts of saves that nobody has confirmed: the file may hold one of them. */
   readonly sent?: readonly string[];
 }
 

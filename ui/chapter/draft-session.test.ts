@@ -19,7 +19,7 @@ let files: Map<string, string>;
 /** Runs before the core writes a file. */
 let beforeWrite: (path: string) => void;
 /** Runs when a file was written, before the page hears of it. */
-let afterWrite: (path: string) => void;
+let afterWrite: (path: string) => Promise<void> | void;
 let beforeAnswer: () => Promise<void> | void;
 let session: DraftSession;
 let source: DraftSource;
@@ -35,14 +35,14 @@ const answers: Readonly<Record<string, (arg: Record<string, string>) => unknown>
     if (text === undefined) throw new CodedError('NOT_FOUND', path);
     return { text, sha256: `#${text}` };
   },
-  'file:write': ({ path = '', text = '', baseSha, createOnly }) => {
+  'file:write': async ({ path = '', text = '', baseSha, createOnly }) => {
     beforeWrite(path);
     const found = files.get(path);
     if (createOnly && found !== undefined) throw new CodedError('FILE_EXISTS', path);
     if (baseSha && baseSha !== `#${found}`) throw new CodedError('REVISION_CONFLICT', path);
     // A file keeps its last line break.
     files.set(path, found?.endsWith('\n') && !text.endsWith('\n') ? `${text}\n` : text);
-    afterWrite(path);
+    await afterWrite(path);
     return { ok: true, sha256: `#${files.get(path)}` };
   },
   'node:delete': ({ path = '' }) => files.delete(path),
@@ -281,6 +281,32 @@ test('a save whose answer was lost does not become a conflict with oneself', asy
   expect([status(), files.get(PATH)]).toEqual(['已保存 08:00', '# 第1章 渡口\n\n甲乙丙\n']);
   expect(files.has(auditReviewPath(1))).toBe(true);
 });
+
+test.each([
+  ['is written on', '甲', false],
+  ['was written on before', '甲乙', false],
+  ['came into the file by another hand', '甲', true],
+])(
+  'a text that was saved when its window was closed, and that %s, is no conflict',
+  async (_, left, isForeign) => {
+    const SAVED = '# 第1章 渡口\n\n甲\n';
+    let isOnItsWay = true;
+    afterWrite = () => (isOnItsWay ? new Promise<never>(() => {}) : undefined);
+    session.editBody('甲');
+    if (isForeign) files.set(PATH, SAVED);
+    else await rest();
+    session.editBody(left);
+    stop();
+    isOnItsWay = false;
+    expect(files.get(PATH)).toBe(SAVED);
+    open(1);
+    session.editBody('甲乙丙');
+    reread();
+    expect([state().conflict, partsOf(state()).body]).toEqual([null, '甲乙丙']);
+    await rest();
+    expect([status(), files.get(PATH)]).toEqual(['已保存 08:00', '# 第1章 渡口\n\n甲乙丙\n']);
+  },
+);
 
 test('a text that the encoding of its file cannot hold can be saved in another one', async () => {
   session.editBody('这一章');

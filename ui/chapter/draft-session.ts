@@ -236,15 +236,17 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
       else load(path, draft);
       return;
     }
-    const isKnown = isSameFile(buffer.base, draft) || isSameFile(buffer.text, draft) || isSent(buffer, draft);
-    const conflict = isKnown ? null : { latest: draft };
-    if (buffer.path === path) {
+    const isKnown = isSameFile(buffer.base, draft) || isSent(buffer, draft);
+    const isThere = !isKnown && isSameFile(buffer.text, draft);
+    const conflict = isKnown || isThere ? null : { latest: draft };
+    if (buffer.path === path && !isThere) {
       set({ conflict });
       return;
     }
-    // A new chapter got its title, or the file another name.
-    const moved = { ...buffer, path };
-    set({ buffer: moved, stored: keep(moved), conflict });
+    // A new chapter got its title, or the file another name. A text that is there already is what the next word changes.
+    const followed = { ...buffer, path, base: isThere ? buffer.text : buffer.base };
+    set({ buffer: followed, stored: keep(followed), conflict });
+    report();
   }
 
   function accept(next: DraftSource): void {
@@ -318,10 +320,11 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
     return true;
   }
 
-  function keepSent({ sent = [], text }: DraftBuffer): void {
+  /** The window may be closed, or the chapter left, before anybody says what has arrived. */
+  function keepSent(sent: readonly string[]): void {
     const buffer = isOpen ? state().buffer : loadBuffer(desk.place);
     if (!buffer) return;
-    const noted = { ...buffer, sent: [...sent, text].slice(-SENT_KEPT) };
+    const noted = { ...buffer, sent };
     const stored = keep(noted);
     if (isOpen) set({ buffer: noted, stored });
   }
@@ -332,7 +335,9 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
     if (!buffer || isSaveBlocked(state(), source)) return;
     const snapshot = isFileGone(state()) ? { ...buffer, base: null } : buffer;
     const { chapter } = source;
+    const { sent = [], text } = snapshot;
     set({ saving: true });
+    keepSent([...sent, text].slice(-SENT_KEPT));
     report();
     /** The chapter got another number meanwhile, and its file another name. */
     const hasMoved = () => source.chapter !== chapter;
@@ -358,7 +363,7 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
       const more = hadPending ? '；之前的待确认结算需要重新生成' : '';
       if (by === 'hand' || marked || hadPending) deps.showToast('ok', `第 ${chapter} 章正文已保存${more}`);
     } else {
-      if (outcome.kind === 'failed' && outcome.isSent) keepSent(snapshot);
+      if (outcome.kind !== 'failed' || !outcome.isSent) keepSent(sent);
       if (!isOpen) return;
       if (!outcome.clean) {
         deps.bookChanged(chapter);
