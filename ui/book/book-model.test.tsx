@@ -31,6 +31,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   act(() => root.unmount());
+  vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
@@ -48,6 +49,23 @@ test('a book that cannot be read anew keeps its chapters, and another book never
   expect(model).toMatchObject({ loading: true, error: null, currentChapter: 0 });
   await show(null);
   expect(model.loading).toBe(false);
+});
+
+test('a book that cannot be read is read again without a word, until it can', async () => {
+  vi.useFakeTimers();
+  await show('A');
+  await settle(() => asked[0]!.answer(tree('正文/第1章.md')));
+  await settle(() => model.refresh());
+  for (const at of [1, 2]) {
+    await settle(() => asked[at]!.fail({}));
+    expect(model.error).toBe('读取文件树失败');
+    await settle(() => vi.advanceTimersByTime(60_000));
+    expect([asked.length, model.loading]).toEqual([at + 2, false]);
+  }
+  await settle(() => asked[3]!.answer(tree('正文/第1章.md', '正文/第2章.md')));
+  await settle(() => vi.advanceTimersByTime(60_000));
+  expect(model).toMatchObject({ error: null, currentChapter: 2 });
+  expect(asked).toHaveLength(4);
 });
 
 test('only the latest answer counts', async () => {

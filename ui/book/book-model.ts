@@ -3,7 +3,7 @@ import type { ChapterCand } from '../../common/chapters';
 import { reasonOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
 import { latest } from '../state/latest';
-import { invoke } from '../state/request';
+import { BACKGROUND, invoke, type RequestOptions } from '../state/request';
 import type { BookProfile } from './book-profile';
 import { auditedChapters, deriveManuscript, settledAmong, taskedChapters } from './manuscript';
 import { readTree } from './tree';
@@ -29,6 +29,9 @@ export interface BookModel {
 }
 
 type BookFolder = Omit<BookModel, 'refresh'>;
+
+/** Until its chapters are known again nobody can save one, and nothing may change that would have them read. */
+const AGAIN_MS = 10_000;
 
 const LOADING: BookFolder = {
   loading: true,
@@ -69,25 +72,28 @@ export function useBookModel(
   const [held, setHeld] = useState({ workspaceId, folder: LOADING });
   const ask = useRef(latest());
 
-  const load = useCallback(async () => {
-    const isCurrent = ask.current();
-    // Another book never shows the chapters of the one before.
-    const change = (next: (folder: BookFolder) => BookFolder) =>
-      setHeld((was) => ({
-        workspaceId,
-        folder: next(was.workspaceId === workspaceId ? was.folder : LOADING),
-      }));
-    if (!workspaceId) return change((folder) => ({ ...folder, loading: false }));
-    change((folder) => ({ ...folder, loading: true }));
-    try {
-      const tree = await readTree(invoke, workspaceId);
-      const folder = await readFolder(workspaceId, tree, manuscriptDir);
-      if (isCurrent()) change(() => folder);
-    } catch (failure) {
-      const error = reasonOf(failure, '读取文件树失败');
-      if (isCurrent()) change((folder) => ({ ...folder, loading: false, error }));
-    }
-  }, [workspaceId, manuscriptDir]);
+  const load = useCallback(
+    async (options?: RequestOptions) => {
+      const isCurrent = ask.current();
+      // Another book never shows the chapters of the one before.
+      const change = (next: (folder: BookFolder) => BookFolder) =>
+        setHeld((was) => ({
+          workspaceId,
+          folder: next(was.workspaceId === workspaceId ? was.folder : LOADING),
+        }));
+      if (!workspaceId) return change((folder) => ({ ...folder, loading: false }));
+      if (!options?.background) change((folder) => ({ ...folder, loading: true }));
+      try {
+        const tree = await readTree(invoke, workspaceId, options);
+        const folder = await readFolder(workspaceId, tree, manuscriptDir);
+        if (isCurrent()) change(() => folder);
+      } catch (failure) {
+        const error = reasonOf(failure, '读取文件树失败');
+        if (isCurrent()) change((folder) => ({ ...folder, loading: false, error }));
+      }
+    },
+    [workspaceId, manuscriptDir],
+  );
 
   useEffect(() => {
     void load();
@@ -95,6 +101,12 @@ export function useBookModel(
       ask.current();
     };
   }, [load]);
+
+  useEffect(() => {
+    if (!held.folder.error || held.folder.loading) return;
+    const again = setTimeout(() => void load(BACKGROUND), AGAIN_MS);
+    return () => clearTimeout(again);
+  }, [held, load]);
 
   const refresh = useCallback(() => void load(), [load]);
   useCatalogueChanges(workspaceId, refresh);

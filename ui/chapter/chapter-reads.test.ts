@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../../common/chapter-review';
 import { CodedError } from '../../common/errors';
 import { createChapterReads } from './chapter-reads';
@@ -14,7 +14,8 @@ const put = (patch: Partial<FlowState>) => {
 
 function open(invoke: unknown, isAlive: boolean) {
   state = { ...initialFlow(), chapter: 1, draftText: '渡口没有人。' };
-  const input = { profile: {}, workspaceId: 'w' } as ChapterFlowInput;
+  const workspace = { hostIsMe: true, localPath: '/书稿' };
+  const input = { profile: {}, workspaceId: 'w', workspace } as ChapterFlowInput;
   const around = {
     deps: { invoke } as FlowDeps,
     input: () => input,
@@ -24,6 +25,10 @@ function open(invoke: unknown, isAlive: boolean) {
   };
   return createChapterReads({ ...around, draftPath: () => DRAFT, isAlive: () => isAlive });
 }
+
+afterEach(() => {
+  vi.useRealTimers();
+});
 
 test('the remarks of an audit can still be read when the text has changed since', async () => {
   const observations = [{ severity: 'warn', title: '船家没有回应', evidence: '渡口没有人' }];
@@ -79,4 +84,23 @@ test('a chapter whose file is missed keeps its text when that has only got anoth
   isMoved = false;
   await reads.probe();
   expect(state.draftText).toBeNull();
+});
+
+test('a chapter of this computer that cannot be read for a moment is read again, and after its page is left no more', async () => {
+  vi.useFakeTimers();
+  let tries = 0;
+  const reads = open(async (_: string, { path }: { path: string }) => {
+    if (path !== DRAFT) throw new CodedError('NOT_FOUND', '没有');
+    tries += 1;
+    if (tries !== 3) throw new CodedError('IO_ERROR', 'EBUSY');
+    return { text: '渡口没有人。' };
+  }, true);
+  await reads.probe();
+  expect(state.probeError).not.toBe('');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([tries, state.probeError, state.draftText]).toEqual([3, '', '渡口没有人。']);
+  await reads.probe();
+  reads.leave();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(tries).toBe(4);
 });

@@ -10,6 +10,7 @@ import { listSegments } from '../book/segment-plans';
 import { readTree } from '../book/tree';
 import { readWritingFile } from '../book/writing-file';
 import { genreRulesFor } from '../library/genres';
+import { isLocallyHosted } from '../state/host-state';
 import { latest } from '../state/latest';
 import { BACKGROUND } from '../state/request';
 import { type ChapterFiles, readChapterFiles } from './chapter-files';
@@ -23,6 +24,8 @@ import { loadStoryContext } from './story-context';
 
 /** An author who types does not ask for the book's records at every key. */
 const TYPING_MS = 400;
+/** Another program, or a disk that was away, may hold a file for a moment, and nobody tells when it is free. */
+const AGAIN_MS = 10_000;
 
 const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
   one.length === other.length && one.every((item, index) => Object.is(item, other[index]));
@@ -39,6 +42,7 @@ export function createChapterReads(flow: Surroundings) {
   const askFiles = latest();
   const askStory = latest();
   let probedFor = '';
+  let probeTimer: ReturnType<typeof setTimeout> | undefined;
   let storyFor: readonly unknown[] = [];
   let storyTimer: ReturnType<typeof setTimeout> | undefined;
   let checkedOn: readonly unknown[] = [];
@@ -102,6 +106,7 @@ export function createChapterReads(flow: Surroundings) {
     const draftIdentity = identity();
     const isCurrent = () => isAlive() && isLatest() && identity() === draftIdentity;
     probedFor = draftIdentity;
+    clearTimeout(probeTimer);
     set({ probeBusy: true });
     try {
       const files = await readChapterFiles(invoke, place.workspaceId, place.chapter, draftPath());
@@ -114,7 +119,10 @@ export function createChapterReads(flow: Surroundings) {
       return { draft };
     } catch (error) {
       const probeError = messageOf(error) || '草稿或结算摘要读取失败';
-      if (isCurrent()) set({ draftText: null, draftIdentity: '', summaryOk: false, probeError });
+      if (isCurrent()) {
+        set({ draftText: null, draftIdentity: '', summaryOk: false, probeError });
+        if (isLocallyHosted(input().workspace)) probeTimer = setTimeout(() => void probe(), AGAIN_MS);
+      }
       return { draft: null };
     } finally {
       if (isLatest()) set({ probeBusy: false });
@@ -187,6 +195,7 @@ export function createChapterReads(flow: Surroundings) {
     /** The draft is known without a read; one that began before brings an older text. */
     known(draftIdentity: string): void {
       askFiles();
+      clearTimeout(probeTimer);
       probedFor = draftIdentity;
     },
     /** Another chapter begins: what is still on its way belongs to none. */
@@ -195,6 +204,7 @@ export function createChapterReads(flow: Surroundings) {
       askStory();
       probedFor = '';
       storyFor = [];
+      clearTimeout(probeTimer);
       clearTimeout(storyTimer);
       putAside.clear();
     },
