@@ -91,6 +91,22 @@ test('a story without an idea stops for its topic and its card, and is then writ
   ]);
 });
 
+test('the topics of a batch are still there when the next one has come', async () => {
+  const story = makeStory();
+  const engine = story.open();
+  engine.start({ ...INPUT, idea: '' });
+  await story.answer();
+  await story.until('review');
+  const topics = story.files.get(`${ROOT}/选题.md`)!;
+  engine.reseed(WS);
+  await story.answer(({ files: [seed] }) => [
+    { ...seed!, content: seed!.content.replaceAll('雨夜末班船', '雪夜头班车') },
+  ]);
+  await story.until('review');
+  expect(story.files.get(`${ROOT}/选题.md`)).toContain('雪夜头班车');
+  expect(story.files.get(`${ROOT}/选题-上一版.md`)).toBe(topics);
+});
+
 test('a card that is to be done again stands before the assistant', async () => {
   const story = makeStory();
   const engine = story.open();

@@ -1,7 +1,8 @@
 /** The jobs before the writing: topics to choose from, and the creation card. */
 
+import { previousPath } from '../book/keep-copy';
 import { touch } from '../oneclick/job-run';
-import { keepEdited } from '../oneclick/keep-edited';
+import { keepEdited, keepJobText } from '../oneclick/keep-edited';
 import { cardToMarkdown, seedToMarkdown } from './document-texts';
 import { parseShortCard, parseShortSeed } from './documents';
 import { shortPaths, UNTITLED } from './folder';
@@ -41,6 +42,9 @@ export const runSeed: JobRunner = async (context, workspaceId, job) => {
   });
   const order = run.cloudModel ? `${prompt}\n\n${NO_WEB}` : prompt;
   const skilled = await withSkills(context, workspaceId, job, 'seed', order);
+  // Topics have cost credits, and one of the last batch may be wanted after all.
+  const earlier = (await context.read(workspaceId, paths.seedMd)) ?? '';
+  await keepJobText(context, workspaceId, job, previousPath(paths.seedMd), earlier);
   const turn = await context.agentRound(workspaceId, job, skilled, paths.seedJson, { stage: 'plan' });
   if (turn === 'stop') return 'stop';
 
