@@ -29,7 +29,9 @@ export const placeOfChapter = (workspaceId: string, chapter: ChapterPlace): Plac
 export const isSent = ({ sent = [] }: DraftBuffer, inFile: string | null): boolean =>
   sent.some((text) => isSameFile(text, inFile));
 
-export const isDirty = ({ base, text }: DraftBuffer): boolean => text !== (base ?? '');
+/** Nobody knows what the file holds until a save is confirmed. */
+export const isDirty = ({ base, text, sent = [] }: DraftBuffer): boolean =>
+  text !== (base ?? '') || sent.length > 0;
 
 /** What an open editor holds unsaved. */
 type Unsaved = () => DraftBuffer | null;

@@ -308,6 +308,21 @@ test.each([
   },
 );
 
+test('words that are taken back after a save whose answer was lost are taken back in the file, too', async () => {
+  reread({ autoSave: false });
+  session.editBody('甲');
+  afterWrite = () => {
+    throw new CodedError('TIMEOUT', '服务器响应超时');
+  };
+  await session.save();
+  afterWrite = () => {};
+  session.editBody('林风上了船。\n');
+  reread();
+  expect([partsOf(state()).body, isDirty]).toEqual(['林风上了船。\n', true]);
+  await session.save();
+  expect([isDirty, files.get(PATH)]).toEqual([false, `${SHOWN}\n`]);
+});
+
 test('a text that the encoding of its file cannot hold can be saved in another one', async () => {
   session.editBody('这一章');
   beforeWrite = () => {
