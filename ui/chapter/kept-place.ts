@@ -13,6 +13,8 @@ interface Place {
 
 /** The chapter that was open when the window was closed, with its place. */
 const LAST_KEY = 'nimbra.cw.lastPlace';
+/** Shorter than any pause in which somebody leaves. */
+const PAUSE_MS = 300;
 
 function readLast(): readonly (readonly [string, Place])[] {
   try {
@@ -59,8 +61,18 @@ export function useKeptPlace(
       // Whoever has forgotten overnight what was selected would write over it.
       writeStored(LAST_KEY, JSON.stringify({ chapterKey, ...place, start: end }));
     };
+    let pause: ReturnType<typeof setTimeout> | undefined;
+    /** A window that is cut off tells nobody that it goes: the next word would stand where an earlier day ended. */
+    const keepSoon = ({ target }: Event) => {
+      if (target !== field.current) return;
+      clearTimeout(pause);
+      pause = setTimeout(keep, PAUSE_MS);
+    };
+    window.addEventListener('input', keepSoon);
     window.addEventListener('pagehide', keep);
     return () => {
+      clearTimeout(pause);
+      window.removeEventListener('input', keepSoon);
       window.removeEventListener('pagehide', keep);
       keep();
     };
