@@ -11,7 +11,7 @@ const file = (path: string, size = 1): TreeNode => ({ id: path, type: 'file', pa
 /** The state of the service's catalogue. */
 let files: Nodes;
 /** Requests that wait for `answer`. */
-let asked: { answer(): void; fail(): void }[];
+let asked: { answer(): void; fail(status?: number): void }[];
 let subscription: object | null;
 let settings: { showDotFiles: boolean };
 let shelf: string[];
@@ -35,7 +35,7 @@ beforeEach(() => {
         return new Promise((done, fail) => {
           asked.push({
             answer: () => done(state),
-            fail: () => fail(new CodedError('NETWORK', 'offline')),
+            fail: (status = 0) => fail(new CodedError(status ? 'REFUSED' : 'NETWORK', 'no', status)),
           });
         });
       },
@@ -180,6 +180,17 @@ test('a failure is told to those who wait for it, and the next one asks again', 
   asked[0]!.fail();
   expect((await both).map(({ status }) => status)).toEqual(['rejected', 'rejected']);
   expect(await read()).toHaveLength(2);
+});
+
+test.each([
+  [401, true],
+  [429, true],
+  [404, false],
+])('a refusal with status %i leaves the word to the folder: %s', async (status, isLeft) => {
+  isHere = true;
+  const tree = trees.read('W').catch(() => null);
+  asked[0]!.fail(status);
+  expect((await tree) !== null).toBe(isLeft);
 });
 
 test('nobody waits long for an answer that does not come, and it never replaces a later one', async () => {

@@ -82,10 +82,14 @@ const OF_ONE_BOOK = /^\/api\/v1\/(?:private\/)?workspaces\/([^/]+)/;
 const OF_SOME_BOOK =
   /^\/api\/(?:v1\/(?:sync\/(?!manifest|.*\/lock)|annotations|agent-tasks|cloud-writer|private\/proposals)|agent\/v1\/)/;
 
+/** Expired tokens that can't be renewed now, and a used-up allowance, say nothing of the book that was asked about. */
+const isSilence = (error: unknown): boolean =>
+  isOutOfReach(error) || [401, 429].includes((error as { readonly status?: number }).status ?? 0);
+
 /** The answer when it comes in time; null when the service says nothing. What it refuses is an answer, too. */
 function heardInTime<Answer>(answer: Promise<Answer>, patienceMs = PATIENCE_MS): Promise<Answer | null> {
   const said = answer.catch((error) => {
-    if (isOutOfReach(error)) return null;
+    if (isSilence(error)) return null;
     throw error;
   });
   return Promise.race([said, wait(patienceMs, null, { ref: false })]);
@@ -280,7 +284,7 @@ export class BookTrees {
     const following = this.ctx.ws.following(workspaceId);
     if (!following) void this.ctx.ws.subscribeWorkspace(workspaceId);
     const tree = await this.ctx.api.tree(workspaceId, DEPTH).catch((error) => {
-      if (!isOutOfReach(error)) this.noteAnswer(workspaceId, book);
+      if (!isSilence(error)) this.noteAnswer(workspaceId, book);
       throw error;
     });
     // Reading a long reply takes its time, and so does telling it to a window: others come in between.
