@@ -24,6 +24,8 @@ function createCore() {
     /** Runs when the file holds the text, and may lose the answer. */
     afterWrite: async () => {},
     offline: false,
+    /** The catalogue doesn't answer; the folder does. */
+    isSilent: false,
     /** Another program, or the phone. */
     put(text: string, path = PATH) {
       files.set(path, text);
@@ -35,6 +37,7 @@ function createCore() {
       const text = files.get(path);
       switch (channel) {
         case 'node:get':
+          if (core.isSilent) return new Promise(() => {});
           if (arg.id !== core.id || text === undefined) throw new CodedError('NOT_FOUND', '文件不存在');
           return { id: ID, path: core.path, currentRevisionId: `r${core.revision}` };
         case 'node:children':
@@ -240,6 +243,18 @@ test.each([
   expect([second.doc().toString(), now(second).conflict]).toEqual([text, conflict]);
   await second.save();
   expect(core.files.get(PATH)).toBe(conflict ? onDisk : text);
+});
+
+test('who saves over a change by others hears of it soon, also while the service is silent', async () => {
+  const session = await open();
+  type(session, '我的');
+  core.put('别人的');
+  core.isSilent = true;
+  const saved = session.save();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(now(session)).toMatchObject({ saving: false, conflict: 'changed' });
+  await saved;
+  expect(core.files.get(PATH)).toBe('别人的');
 });
 
 test('text from a crash opens even while the file cannot be read', async () => {

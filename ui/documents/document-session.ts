@@ -26,6 +26,9 @@ const SENT_KEPT = 3;
 /** Changes come in bursts; one look after the last of them is enough. */
 const LOOK_MS = 1200;
 
+/** So long does a refused save wait to hear where its file lies now: what the file holds is known here. */
+const PLACE_PATIENCE_MS = 2000;
+
 /** The hash of no file: a save on this base is refused until the file has been looked at. */
 const NO_VERSION = '0'.repeat(64);
 
@@ -149,7 +152,8 @@ export function createDocumentSession(
   /** After a refused save: answers true when the file holds nothing that this page has not seen. */
   async function isFalseAlarm(): Promise<boolean> {
     const before = path;
-    await followNode().catch(() => {});
+    const silence = new Promise((over) => setTimeout(over, PLACE_PATIENCE_MS));
+    await Promise.race([followNode().catch(() => {}), silence]);
     try {
       const latest = await readLatest().catch(() => readFile(true));
       if (!isOurs(latest.text)) {
