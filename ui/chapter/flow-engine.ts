@@ -13,7 +13,7 @@ import { pickLandingChapter, readLastChapter } from './chapter-memory';
 import { createChapterReads } from './chapter-reads';
 import { findOutline } from './digests';
 import { pendingDraftChapters } from './draft-buffer';
-import { type FlowCore, type FlowDeps, placeOf } from './flow-core';
+import { type FlowCore, type FlowDeps, type Place, placeOf } from './flow-core';
 import {
   blankChapter,
   type ChapterFlowInput,
@@ -54,6 +54,8 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   const askOutline = latest();
   const askPack = latest();
   let outlineRead: Promise<void> = Promise.resolve();
+  /** Counts what has changed in the book around the chapter. */
+  let bookChanges = 0;
   /** The open chapter's fields as they were stored last: whatever else stands there comes from another hand. */
   let storedFields: Partial<Record<ChapterField, string>> = {};
 
@@ -92,8 +94,27 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   // The context pack.
 
   function invalidatePack(): void {
-    askPack();
-    set({ pack: null, packBusy: false });
+    bookChanges += 1;
+    set({ pack: null });
+  }
+
+  function packArgs(place: Place, stage: ChapterStage) {
+    const { title, intent, outline, excluded, plan } = state();
+    const { profile, genes, research } = input;
+    const prevChapterPath = chapterFile(input, place.chapter - 1)?.path ?? null;
+    return chapterPackArgs({
+      ...place,
+      title,
+      intent,
+      outline,
+      prevChapterPath,
+      excluded,
+      profile,
+      genes,
+      research,
+      plan,
+      stage,
+    });
   }
 
   async function assemble(stage: ChapterStage = 'write'): Promise<ChapterPack | null> {
@@ -107,30 +128,19 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     const isLatest = askPack();
     set({ packBusy: true });
     try {
-      // It is part of every prompt; arriving later, it would call the hand-off off.
-      await outlineRead;
-      if (!isLatest()) return null;
-      const isSame = watch();
-      const { title, intent, outline, excluded, plan } = state();
-      const { profile, genes, research } = input;
-      const prevChapterPath = chapterFile(input, place.chapter - 1)?.path ?? null;
-      const args = chapterPackArgs({
-        ...place,
-        title,
-        intent,
-        outline,
-        prevChapterPath,
-        excluded,
-        profile,
-        genes,
-        research,
-        plan,
-        stage,
-      });
-      const pack = await assemblePack(invoke, args, deps.now);
-      if (!isLatest() || !isSame()) return null;
-      set({ pack });
-      return pack;
+      // What changed while the pack was put together belongs into it: whoever asked for it gets the newer one.
+      for (;;) {
+        // It is part of every prompt; arriving later, it would call the hand-off off.
+        await outlineRead;
+        if (!isLatest()) return null;
+        const isSame = watch();
+        const changes = bookChanges;
+        const pack = await assemblePack(invoke, packArgs(place, stage), deps.now);
+        if (!isLatest()) return null;
+        if (!isSame() || changes !== bookChanges) continue;
+        set({ pack });
+        return pack;
+      }
     } catch (error) {
       if (isAlive && isLatest()) showToast('err', `组装写作包失败：${messageOf(error)}`);
       return null;
@@ -201,7 +211,10 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     const next = new Map([...others, ...named.filter(([number]) => number > 0)]);
     if (path !== undefined) next.set(chapter, path);
     set({ writtenPaths: next });
-    if (chapter > 0) set({ pack: null, ...numbered(workspaceId, chapter, Number(to) || to) });
+    if (chapter > 0) {
+      askPack();
+      set({ pack: null, packBusy: false, ...numbered(workspaceId, chapter, Number(to) || to) });
+    }
     // Its file has gone, and another chapter has the number.
     else if (to !== undefined) open(state().chapter);
   }
