@@ -27,10 +27,10 @@ export interface FlowCore {
   set(patch: Partial<FlowState>): void;
   draftPath(): string;
   /**
-   * A test whether everything that a prompt is made of is still as it is now; what is awaited must not go on for a
-   * chapter that the author has left or changed.
+   * For a step that waits: tells whether everything that a prompt is made of is still as it is now. Where it is not,
+   * `startOver` does the step again with what is true by then, unless the author has left the chapter.
    */
-  watch(): () => boolean;
+  watch(step: () => Promise<void>): { isSame(): boolean; startOver(): Promise<void> };
   /** Reads the chapter's files anew; null also when the answer came too late. */
   probe(): Promise<{ readonly draft: string | null }>;
   assemble(stage?: ChapterStage): Promise<ChapterPack | null>;

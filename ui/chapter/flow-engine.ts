@@ -78,9 +78,17 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     });
   };
 
-  function watch(): () => boolean {
+  function watchContext(): () => boolean {
     const asked = context();
     return () => isAlive && context() === asked;
+  }
+
+  function watch(step: () => Promise<void>) {
+    const { opened } = state();
+    const startOver = async () => {
+      if (isAlive && state().opened === opened) await step();
+    };
+    return { isSame: watchContext(), startOver };
   }
 
   function set(patch: Partial<FlowState>): void {
@@ -133,7 +141,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
         // It is part of every prompt; arriving later, it would call the hand-off off.
         await outlineRead;
         if (!isLatest()) return null;
-        const isSame = watch();
+        const isSame = watchContext();
         const changes = bookChanges;
         const pack = await assemblePack(invoke, packArgs(place, stage), deps.now);
         if (!isLatest()) return null;

@@ -102,9 +102,9 @@ export function createHandOffs(
     const pack = place && (await usablePack('plan'));
     if (!pack) return;
     const { workspaceId, chapter } = place;
-    const isSame = flow.watch();
+    const { isSame, startOver } = flow.watch(handoffPlan);
     await expectPlan(workspaceId, chapter);
-    if (!isSame()) return;
+    if (!isSame()) return startOver();
     flow.set({ stageSkills: { stage: 'plan', bound: pack.boundSkills } });
     const { plan } = flow.state();
     hand(buildChapterPlanningPrompt({ ...promptInput(pack), plan }), { workspaceId, stage: 'plan' });
@@ -113,23 +113,29 @@ export function createHandOffs(
   async function handoffWrite(): Promise<void> {
     const place = writablePlace();
     if (!place) return;
-    const { workspaceId, chapter } = place;
+    const { chapter } = place;
     const { pendingOriginal, probeBusy, probeError, draftText } = flow.state();
     if (pendingOriginal) return fail('请先重试保存本章助手原稿');
     if (probeBusy || probeError) return fail(probeError || '正在读取本章草稿，请稍候');
     if (hasText(draftText) && !(await ask(rewriteQuestion(chapter, draftText)))) return;
     // The question was about this chapter.
-    if (flow.state().chapter !== chapter) return;
-    const pack = await usablePack('write');
-    if (!pack) return;
+    if (flow.state().chapter === chapter) await orderDraft();
+  }
 
-    const isSame = flow.watch();
+  async function orderDraft(): Promise<void> {
+    const place = placeOf(flow);
+    const pack = place && (await usablePack('write'));
+    if (!pack) return;
+    const { workspaceId, chapter } = place;
+    const { isSame, startOver } = flow.watch(orderDraft);
     const baseline = await backedUpDraft(place);
-    if (baseline === undefined || !isSame()) return;
+    if (baseline === undefined) return;
+    if (!isSame()) return startOver();
     const prompt = buildChapterTaskPrompt(promptInput(pack));
     const task = JSON.stringify(chapterTaskFile(fields(), pack, new Date(now())), null, 2);
     const path = chapterTaskPath(chapter);
-    if (!(await done('保存写作任务', replaceFile(invoke, workspaceId, path, task))) || !isSame()) return;
+    if (!(await done('保存写作任务', replaceFile(invoke, workspaceId, path, task)))) return;
+    if (!isSame()) return startOver();
     flow.awaitResult('write', baseline);
     hand(prompt, { workspaceId, stage: 'write' });
   }
@@ -141,7 +147,7 @@ export function createHandOffs(
     return readAuditWait(workspaceId, chapter)?.previous ?? null;
   }
 
-  /** Takes a hand-off back whose chapter the author has left meanwhile. */
+  /** Takes a hand-off back whose chapter the author has left or changed meanwhile. */
   async function undoAudit({ workspaceId, chapter }: Place, wait: AuditWait): Promise<void> {
     try {
       await restoreAuditWait(invoke, workspaceId, chapter, wait);
@@ -157,9 +163,9 @@ export function createHandOffs(
     const pack = place && (await usablePack('audit'));
     if (!pack) return;
     const { workspaceId, chapter } = place;
-    const isSame = flow.watch();
+    const { isSame, startOver } = flow.watch(handoffAudit);
     const bound = await resolveBoundSkills(invoke, 'audit', { off: flow.input().profile.autoSkillsOff });
-    if (!isSame()) return;
+    if (!isSame()) return startOver();
     flow.set({ stageSkills: { stage: 'audit', bound } });
 
     const baseline = pendingAudit(chapter);
@@ -171,7 +177,7 @@ export function createHandOffs(
     } catch (error) {
       return fail(`读取上一次审稿失败：${messageOf(error)}`);
     }
-    if (!isSame()) return;
+    if (!isSame()) return startOver();
     const wait = { baseline, previous, at: now() };
     const waitBefore = readAuditWait(workspaceId, chapter);
     if (!storeAuditWait(workspaceId, chapter, wait)) {
@@ -184,7 +190,10 @@ export function createHandOffs(
       else clearAuditWait(workspaceId, chapter);
       return;
     }
-    if (!isSame()) return undoAudit(place, wait);
+    if (!isSame()) {
+      await undoAudit(place, wait);
+      return startOver();
+    }
     flow.set({ agentAudit: null, pickedAgent: new Set() });
     flow.awaitResult('audit', baseline, audited);
     const prompt = chapterAuditPrompt({ ...fields(), resultPath, boundSkills: bound.skills }, pack);
@@ -204,12 +213,13 @@ export function createHandOffs(
     if (!pack) return;
 
     const { workspaceId, chapter } = place;
-    const isSame = flow.watch();
+    const { isSame, startOver } = flow.watch(handoffRevise);
     const bound = await reviseBoundSkills(invoke, flow.input().profile);
-    if (!isSame()) return;
+    if (!isSame()) return startOver();
     flow.set({ stageSkills: { stage: 'revise', bound } });
     const baseline = await backedUpDraft(place);
-    if (baseline === undefined || !isSame()) return;
+    if (baseline === undefined) return;
+    if (!isSame()) return startOver();
     const path = flow.draftPath();
     flow.awaitResult('revise', baseline);
     const prompt = chapterRevisePrompt({ chapter, path, local, agent, boundSkills: bound.skills }, pack);

@@ -55,9 +55,9 @@ export function createScenePlanSteps(flow: FlowCore) {
     const place = placeOf(flow);
     if (!place) return;
     const { workspaceId, chapter } = place;
-    const isStillHere = flow.watch();
+    const { isSame: isUnchanged, startOver } = flow.watch(readPlan);
     const text = await readFile(workspaceId, chapter);
-    if (!isStillHere()) return;
+    if (!isUnchanged()) return startOver();
     const round = `${workspaceId}:${chapter}`;
     if (!text || isSameFile(text, asked.get(round) ?? null)) {
       return showToast('err', '还没有规划结果；请先让云端助手完成规划');
@@ -71,7 +71,7 @@ export function createScenePlanSteps(flow: FlowCore) {
     } catch (error) {
       return showToast('err', messageOf(error));
     }
-    if (!isStillHere()) return;
+    if (!isUnchanged()) return startOver();
     asked.delete(round);
     updatePlan(plan);
     showToast('ok', '规划已读回，请复核后采用');
