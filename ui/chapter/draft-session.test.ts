@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../../common/chapter-review';
 import { CodedError } from '../../common/errors';
 import type { Invoke } from '../state/request';
+import type { InlineConfirmOptions } from '../widgets/confirm';
 import { moveBuffers, pendingDraftChapters } from './draft-buffer';
 import {
   AUTOSAVE_MS,
@@ -21,6 +22,8 @@ let beforeWrite: (path: string) => void;
 /** Runs when a file was written, before the page hears of it. */
 let afterWrite: (path: string) => Promise<void> | void;
 let beforeAnswer: () => Promise<void> | void;
+/** What the author says to a question. */
+let answer: (question: InlineConfirmOptions) => boolean;
 let session: DraftSession;
 let source: DraftSource;
 let stop: () => void;
@@ -68,7 +71,7 @@ function open(chapter: number, more: Partial<DraftSource> = {}) {
   session = createDraftSession(
     {
       invoke,
-      ask: async () => true,
+      ask: async (question) => answer(question),
       showToast: (_, text) => said.push(text),
       bookChanged: () => {},
       onStatus: (_, dirty) => {
@@ -105,6 +108,7 @@ beforeEach(() => {
   files = new Map([[PATH, `${SHOWN}\n`]]);
   beforeWrite = () => {};
   afterWrite = () => {};
+  answer = () => true;
   beforeAnswer = () => {};
   said.length = 0;
   open(1);
@@ -176,6 +180,24 @@ test('a chapter that somebody else changed is not written over, and both texts s
   expect([state().conflict, pendingDraftChapters(`book-${book}`)]).toEqual([{ latest: '别人的' }, [1]]);
   await session.loadLatest();
   expect([partsOf(state()).body, pendingDraftChapters(`book-${book}`)]).toEqual(['别人的', []]);
+});
+
+test.each([
+  ['别人的，又改了', ['载入最新正文']],
+  [null, ['载入最新正文', '放弃这一章的文字']],
+])('who loads the latest text gets it as it is by then: %s', async (latest, questions) => {
+  session.editBody('我的');
+  files.set(PATH, '别人的');
+  reread();
+  const asked: unknown[] = [];
+  answer = ({ title }) => {
+    if (latest === null) files.delete(PATH);
+    else files.set(PATH, latest);
+    reread();
+    return asked.push(title) > 0;
+  };
+  expect(await session.loadLatest()).toBe(true);
+  expect([asked, partsOf(state()).body]).toEqual([questions, latest ?? '']);
 });
 
 test('a word that is begun and dropped while the file changes leaves nothing to decide', () => {

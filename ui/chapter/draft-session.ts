@@ -405,10 +405,14 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
 
   /** Answers whether the author took the latest text. */
   async function loadLatest(): Promise<boolean> {
+    if (!state().conflict) return false;
+    const isGone = isFileGone(state());
+    const yes = await deps.ask(isGone ? GIVE_UP : LOAD_LATEST);
+    // The file may have been read again while the question stood.
     const { conflict } = state();
-    if (!conflict) return false;
-    const yes = await deps.ask(isFileGone(state()) ? GIVE_UP : LOAD_LATEST);
-    if (!yes || !isOpen || state().conflict !== conflict) return false;
+    if (!yes || !isOpen || !conflict) return false;
+    // To give up the only text is another question.
+    if (isFileGone(state()) !== isGone) return loadLatest();
     letGo();
     takeLatest(conflict);
     return true;
