@@ -61,6 +61,7 @@ test('a message pressed twice goes out once, and what is typed meanwhile stays',
   const first = trySend();
   await vi.waitFor(() => expect(sent()).toHaveLength(1));
   await trySend();
+  editDraft('写一章 ');
   await enqueue();
   editDraft('写一章，再短一点');
   start();
@@ -68,6 +69,45 @@ test('a message pressed twice goes out once, and what is typed meanwhile stays',
   expect(asked.map(([channel]) => channel)).not.toContain('local-agent:queue-add');
   expect(sent()).toMatchObject([{ chatId: 'a', text: '写一章' }]);
   expect(useChat.getState().input).toBe('写一章，再短一点');
+});
+
+test.each([
+  ['Enter', trySend, 'local-agent:queue-add'],
+  ['加入队列', enqueue, 'local-agent:queue-add'],
+  ['插话', steerOrEnqueue, 'local-agent:chat-steer'],
+])(
+  'another message, given with %s while the one before it goes out, follows it once',
+  async (_, give, channel) => {
+    let start = () => {};
+    core['local-agent:chat-send'] = () => new Promise<void>((done) => (start = done));
+    core['local-agent:queue-add'] = { items: [], paused: null, sentNow: false };
+    core['local-agent:chat-steer'] = { accepted: true };
+    editDraft('写一章');
+    const first = trySend();
+    await vi.waitFor(() => expect(sent()).toHaveLength(1));
+    editDraft('再写一章');
+    const presses = [give(), give()];
+    expect(asked.at(-1)?.[0]).toBe('local-agent:chat-send');
+    start();
+    await Promise.all([first, ...presses]);
+    const given = asked.filter(([, arg]) => arg?.text === '再写一章');
+    expect(given).toMatchObject([[channel, { chatId: 'a' }]]);
+    expect(useChat.getState().input).toBe('');
+  },
+);
+
+test('a message behind one that could not be sent stays in the field', async () => {
+  let refuse = (_: unknown) => {};
+  core['local-agent:chat-send'] = () => new Promise<void>((_, fail) => (refuse = fail));
+  editDraft('写一章');
+  const first = trySend();
+  await vi.waitFor(() => expect(sent()).toHaveLength(1));
+  editDraft('再写一章');
+  const second = trySend();
+  refuse({ code: 'INTERNAL', message: '发不出去' });
+  await Promise.all([first, second]);
+  expect(sent()).toHaveLength(1);
+  expect([toast(), useChat.getState().input]).toEqual(['发不出去', '再写一章']);
 });
 
 const SOURCE = { workspaceId: 'w', stage: 'write' };

@@ -14,6 +14,7 @@ import {
   type HandoffSource,
   handoffMatchesWorkspace,
   isRunning,
+  type Outgoing,
   useChat,
 } from './chat-store';
 import { parseMeta } from './message-meta';
@@ -67,14 +68,14 @@ interface Message {
   readonly retry?: true;
 }
 
-async function deliver(
+/** Answers the chat that has the message; null when it could not be sent. */
+async function order(
   findChat: () => Promise<string>,
   message: Message,
   source: HandoffSource | null,
   onSent?: () => void,
-) {
+): Promise<string | null> {
   const live = useAgentLive.getState();
-  useChat.setState({ sending: true });
   let chatId: string | null = null;
   let placed = false;
   try {
@@ -84,15 +85,34 @@ async function deliver(
     placed = live.placeholder(chatId);
     await invoke('local-agent:chat-send', { chatId, ...message, fresh });
     onSent?.();
+    return chatId;
   } catch (error) {
     if (chatId && placed) live.drop(chatId);
     toastError(error);
-    return false;
-  } finally {
-    useChat.setState({ sending: false });
+    return null;
   }
+}
+
+async function deliver(...[findChat, message, source, onSent]: Parameters<typeof order>): Promise<boolean> {
+  const arrival = order(findChat, message, source, onSent);
+  useChat.setState({ sending: { text: message.text, arrival } });
+  const chatId = await arrival;
+  useChat.setState({ sending: null });
+  if (chatId === null) return false;
   await Promise.all([loadMessages(chatId), loadChats()]);
   return true;
+}
+
+/**
+ * While a message goes out, the field still holds it: a second press must not give it twice. Another text waits until
+ * the one before it has arrived.
+ */
+async function isItsTurn({ text, arrival }: Outgoing): Promise<boolean> {
+  const { input, draftRevision, activeId } = get();
+  if (input.trim() === text) return false;
+  const chatId = await arrival;
+  const now = get();
+  return chatId !== null && now.draftRevision === draftRevision && now.activeId === (activeId ?? chatId);
 }
 
 /** Sends the draft. What is typed meanwhile stays in the field, as do attachments that are not the draft's own. */
@@ -159,9 +179,10 @@ export async function retryLast(): Promise<void> {
 
 /** What Enter and the send button do with the draft. */
 export async function trySend(): Promise<void> {
-  const { input, activeId, queues, sending } = get();
-  // While a message goes out, the field still holds it: a second press must not queue it too.
-  if (!input.trim() || sending) return;
+  const { sending } = get();
+  if (sending && !(await isItsTurn(sending))) return;
+  const { input, activeId, queues } = get();
+  if (!input.trim()) return;
   if (isRunning(activeId)) return enqueue();
   const busy = busyHere();
   if (busy) return toast('hint', `${busyText(busy.kind)}，结束后才能发送；输入已保留。`);
@@ -179,11 +200,13 @@ function clearDraft(revision: number) {
 
 /** Lines the draft up behind the turn that runs. */
 export async function enqueue(): Promise<void> {
+  const { sending } = get();
+  if (sending && !(await isItsTurn(sending))) return;
   const state = get();
-  const { input, activeId, wsId, handoffSource, attaches, draftRevision, sending } = state;
+  const { input, activeId, wsId, handoffSource, attaches, draftRevision } = state;
   const text = input.trim();
   const model = currentModel(state)?.ref;
-  if (!text || !activeId || !wsId || !model || sending || handingOver) return;
+  if (!text || !activeId || !wsId || !model || handingOver) return;
   if (!handoffMatchesWorkspace(handoffSource, wsId)) {
     return toast('err', '提示词来源与当前空间不同，请切回来源书的本机托管空间后再加入队列');
   }
@@ -204,9 +227,11 @@ export async function enqueue(): Promise<void> {
 
 /** Hands the draft to the running turn, or lines it up when the turn takes nothing any more. */
 export async function steerOrEnqueue(): Promise<void> {
-  const { input, activeId, attaches, draftRevision, handoffSource, wsId, sending } = get();
+  const { sending } = get();
+  if (sending && !(await isItsTurn(sending))) return;
+  const { input, activeId, attaches, draftRevision, handoffSource, wsId } = get();
   const text = input.trim();
-  if (!text || !activeId || sending || handingOver) return;
+  if (!text || !activeId || handingOver) return;
   if (attaches.length > 0) {
     return toast('hint', '附件不随插话走：等这一轮结束后按发送（附件会随消息一起发）。');
   }

@@ -38,6 +38,13 @@ export interface Draft {
   readonly handoffSource: HandoffSource | null;
 }
 
+/** A message that is on its way. */
+export interface Outgoing {
+  readonly text: string;
+  /** The chat that has it in the end; null when it could not be sent. */
+  readonly arrival: Promise<string | null>;
+}
+
 type By<Value> = Readonly<Record<string, Value>>;
 
 export interface ChatState extends Draft {
@@ -61,7 +68,7 @@ export interface ChatState extends Draft {
   readonly pendingRoute: PendingRoute | null;
   /** Changes with every change of the draft: a send takes away only what it sent. */
   readonly draftRevision: number;
-  readonly sending: boolean;
+  readonly sending: Outgoing | null;
   /** The question what becomes of the queue is open. */
   readonly sendConfirm: boolean;
   /** The question whether a handed-over prompt may replace the draft. */
@@ -100,7 +107,7 @@ export const useChat = create<ChatState>()(() => ({
   routeMiss: null,
   pendingRoute: null,
   draftRevision: 0,
-  sending: false,
+  sending: null,
   sendConfirm: false,
   question: null,
   autoSendUntil: null,
