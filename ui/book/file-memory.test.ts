@@ -53,6 +53,18 @@ test('a file is read once, and again when this window has written it or the cata
   expect(await read(CARD)).toBe('- 版本：3');
 });
 
+test('a file that is not there is looked for once, whatever changes around it, until the catalogue lists it', async () => {
+  const [one, two] = ['章节结算/第001章-摘要.md', '章节结算/第002章-摘要.md'];
+  expect([await read(one), await read(one)]).toEqual([null, null]);
+  files[two] = '## 摘要\n雨夜';
+  tree = treeOf(files);
+  expect(await read(one)).toBeNull();
+  expect(reads).toEqual([one]);
+  files[one] = '## 摘要\n渡口';
+  tree = treeOf(files);
+  expect(await read(one)).toBe('## 摘要\n渡口');
+});
+
 test('of a file that the catalogue leaves out nobody tells when it changes: it is read each time', async () => {
   files[MISSING] = '- 第1章｜打脸';
   expect(await read(MISSING)).toBe('- 第1章｜打脸');

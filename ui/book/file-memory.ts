@@ -1,7 +1,6 @@
 /** What this window has read in the books' files. It counts as long as the catalogue says the same of the file. */
 
 import { chapterOfPath } from '../../common/chapters';
-import { parentOf } from '../../common/paths';
 import type { TreeNode } from '../../common/records/node';
 import { nodeAt } from '../../common/tree';
 import { useApp } from '../state/app-store';
@@ -48,8 +47,10 @@ function createMemory<Value>() {
 }
 
 export const summaryMemory = createMemory<SummaryDigest>();
-/** Null for a file that is not there: that holds as long as its folder does. */
+/** Null for a file that is not there: that holds until the catalogue lists it. */
 const textMemory = createMemory<string | null>();
+/** What the catalogue has of a file that it does not list. */
+const UNLISTED = {} as TreeNode;
 
 /** Somebody has written what the catalogue does not know yet: the files of a chapter, or anything but summaries. */
 export function forgetFiles(workspaceId: string, chapter?: number): void {
@@ -74,14 +75,14 @@ onRequestEnd((channel, payload) => {
 export const readingOnce =
   (workspaceId: string, tree: readonly TreeNode[], read: Read): Read =>
   async (path) => {
-    const file = nodeAt(tree, path);
-    const node = file ?? nodeAt(tree, parentOf(path));
-    if (!node?.updatedAt) return read(path);
+    const node = nodeAt(tree, path) ?? UNLISTED;
+    const isListed = node !== UNLISTED;
+    if (isListed && !node.updatedAt) return read(path);
     const known = textMemory.known(workspaceId, path, node);
     if (known !== undefined) return known;
     const keep = textMemory.start(workspaceId, path, node);
     const text = await read(path);
     // A file that is listed and gave no text could not be read; nobody tells of changes in one that is not listed.
-    if ((text === null) === !file) keep(text);
+    if ((text === null) !== isListed) keep(text);
     return text;
   };
