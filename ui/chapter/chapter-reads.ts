@@ -1,6 +1,8 @@
 /** Keeps what the workbench shows of a chapter in step with the book's files and records. */
 
 import { isOutOfReach, messageOf } from '../../common/errors';
+import type { TreeNode } from '../../common/records/node';
+import { nodeAt } from '../../common/tree';
 import { targetWordsOf } from '../book/book-profile';
 import { readRecords } from '../book/book-records';
 import { readingOnce } from '../book/file-memory';
@@ -45,6 +47,8 @@ export function createChapterReads(flow: Surroundings) {
   let probeTimer: ReturnType<typeof setTimeout> | undefined;
   let storyFor: readonly unknown[] = [];
   let storyTimer: ReturnType<typeof setTimeout> | undefined;
+  /** The book's files as the story was read with them. */
+  let listed: readonly TreeNode[] | null = null;
   let checkedOn: readonly unknown[] = [];
   /** Problems that the author does not want to be revised. */
   const putAside = new Set<string>();
@@ -89,14 +93,26 @@ export function createChapterReads(flow: Surroundings) {
   function reread(): void {
     const place = placeOf(flow);
     if (!isAlive() || !place) return;
-    if (probedFor !== identity()) void probe();
     const { title, intent, outline } = state();
     const wanted = [place.workspaceId, place.chapter, input().model.chapters, title, intent, outline];
-    if (isSameList(wanted, storyFor)) return;
     const isTyping = isSameList(wanted.slice(0, 3), storyFor.slice(0, 3));
+    if (probedFor !== identity()) {
+      if (isTyping && title !== storyFor[3] && isUnwritten()) {
+        probedFor = identity();
+        setUnchecked({ draftIdentity: probedFor });
+      } else void probe();
+    }
+    if (isSameList(wanted, storyFor)) return;
     storyFor = wanted;
     clearTimeout(storyTimer);
     storyTimer = setTimeout(() => void loadStory(), isTyping ? TYPING_MS : 0);
+  }
+
+  /** Whether the chapter was found without a file, and none has the name that its title gives it now. */
+  function isUnwritten(): boolean {
+    const { draftText, draftIdentity, probeBusy } = state();
+    const isRead = draftIdentity === probedFor && !probeBusy;
+    return isRead && draftText === null && listed !== null && nodeAt(listed, draftPath()) === null;
   }
 
   async function probe(): Promise<{ readonly draft: string | null }> {
@@ -158,6 +174,7 @@ export function createChapterReads(flow: Surroundings) {
           () => void loadStory(),
         ),
       ]);
+      if (isCurrent()) listed = tree;
       const read = readingOnce(workspaceId, tree, (path) => readWritingFile(invoke, workspaceId, path));
       const story = await loadStoryContext({
         workspaceId,
@@ -204,6 +221,7 @@ export function createChapterReads(flow: Surroundings) {
       askStory();
       probedFor = '';
       storyFor = [];
+      listed = null;
       clearTimeout(probeTimer);
       clearTimeout(storyTimer);
       putAside.clear();

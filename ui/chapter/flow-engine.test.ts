@@ -1,11 +1,17 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { chapterAuditPath } from '../../common/chapter-review';
 import { CodedError } from '../../common/errors';
 import { chapterPlanningPath } from '../book/layout';
 import { IDLE_ASSISTANT, treeOf } from '../book/testing';
 import { createChapterFlow } from './flow-engine';
-import type { ChapterFlowInput } from './flow-state';
+import { type ChapterFlowInput, draftPathOf, identityOf } from './flow-state';
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const NO_CHAPTERS = { chapters: [], settled: new Set(), currentChapter: 0, latest: null };
 
 test('whoever hands a chapter over while the book still changes is not ignored, and gets what it holds by now', async () => {
   const hooks: { readonly title: string; readonly status: string }[] = [];
@@ -23,8 +29,14 @@ test('whoever hands a chapter over while the book still changes is not ignored, 
     return { items };
   };
   const deps = { invoke, on: () => () => {}, onCatalogueChange: () => () => {}, showToast: () => {} };
-  const model = { chapters: [], settled: new Set(), currentChapter: 0, latest: null };
-  const book = { workspaceId: 'w', workspace: null, profile: {}, model, genes: [], research: [] };
+  const book = {
+    workspaceId: 'w',
+    workspace: null,
+    profile: {},
+    model: NO_CHAPTERS,
+    genes: [],
+    research: [],
+  };
   const input = { ...book, materialsStatus: 'ready' } as unknown as ChapterFlowInput;
   const flow = createChapterFlow(deps as never, input);
   const end = flow.start();
@@ -108,4 +120,38 @@ test.each([
 test('a plan is read back also when its chapter changes on the way', async () => {
   const { plan, said } = await take('readPlan', 1, ({ actions }) => actions.saveMust('船来了'));
   expect([plan.scenes, said]).toEqual(['渡口', ['规划已读回，请复核后采用']]);
+});
+
+test('naming a chapter that has no file reads none, unless one has that name already', async () => {
+  localStorage.clear();
+  vi.useFakeTimers();
+  const files: Record<string, string> = { '草稿/第001章_夜雨.md': '雨下了一夜。' };
+  let reads: string[] = [];
+  const invoke = async (channel: string, { path }: { path: string }) => {
+    if (channel === 'node:tree') return treeOf(files);
+    if (channel !== 'file:read') return { items: [] };
+    reads.push(path);
+    if (files[path] === undefined) throw new CodedError('NOT_FOUND', '没有');
+    return { text: files[path] };
+  };
+  const deps = { invoke, on: () => () => {}, onCatalogueChange: () => () => {}, showToast: () => {} };
+  const profile = { writeDir: '草稿' };
+  const input = { workspaceId: 'w', workspace: null, profile, model: NO_CHAPTERS } as never;
+  const flow = createChapterFlow(deps as never, input);
+  const end = flow.start();
+  const isReady = () => {
+    const state = flow.store.getState();
+    return state.draftIdentity === identityOf('w', 1, draftPathOf(input, state));
+  };
+  await vi.advanceTimersByTimeAsync(1000);
+  reads = [];
+  for (const title of ['y', 'ye', '夜']) {
+    flow.actions.saveTitle(title);
+    expect([isReady(), reads]).toEqual([true, []]);
+  }
+  flow.actions.saveTitle('夜雨');
+  expect(isReady()).toBe(false);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([isReady(), flow.store.getState().draftText]).toEqual([true, '雨下了一夜。']);
+  end();
 });
