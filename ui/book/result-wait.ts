@@ -264,6 +264,23 @@ export async function orderRewrite(
   hand(rewriteRequest(record.path, error), { workspaceId, stage, chatId: asked?.chatId });
 }
 
+/**
+ * One look at a time, so that a result is taken up once. A look under way is joined; only an author who asks for one
+ * gets another after it, which tells what it has found.
+ */
+export function inTurn(look: (mode: ProbeMode) => Promise<void>): (mode: ProbeMode) => Promise<void> {
+  let current: { readonly mode: ProbeMode; readonly end: Promise<void> } | null = null;
+  return async (mode) => {
+    while (current && mode === 'manual' && current.mode !== 'manual') await current.end;
+    if (current) return current.end;
+    const end = look(mode).finally(() => {
+      current = null;
+    });
+    current = { mode, end };
+    return end;
+  };
+}
+
 /** Probes for a result at once, every few seconds, and whenever a turn may have ended. */
 export function followResult(listen: On, probe: (mode: ProbeMode) => void): () => void {
   probe('done');

@@ -6,6 +6,7 @@ import { clearAuditReview } from '../book/manuscript';
 import { followChapter } from '../book/resources';
 import {
   type AskedFor,
+  inTurn,
   lookForResult,
   orderRewrite,
   type ProbeMode,
@@ -44,7 +45,6 @@ export const defaultPicks = ({ observations }: ChapterAuditResult): ReadonlySet<
 export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
   const { invoke, showToast, now = Date.now } = flow.deps;
   let wait: Wait | null = null;
-  let checking: Promise<void> | null = null;
   /** Drafts of the assistant that have no copy in the book's folder yet, by chapter. */
   const originals = new Map<string, PendingOriginal>();
 
@@ -204,9 +204,11 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     if (!found || wait !== own) return;
     switch (found.kind) {
       case 'waiting': {
-        if (mode === 'manual' && found.isWorking) showToast('hint', STILL_WRITING);
         const path = found.isWorking ? null : titledFile(own);
-        if (path === null) return;
+        if (path === null) {
+          if (mode !== 'manual') return;
+          return showToast('hint', found.isWorking ? STILL_WRITING : `还没找到助手写好的 ${record.path}`);
+        }
         // Only this way one hears of a turn that failed.
         if (mode === 'poll') return look(own, 'done');
         const asked = { ...record, path };
@@ -239,14 +241,10 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     showToast('err', `第 ${chapter} 章没有${STAGE[stage]}：${reason}${left}`);
   }
 
-  /** Looks whether the result is there. A check under way is joined, so that it is taken up once. */
-  function settleWait(mode: ProbeMode = 'manual'): Promise<void> {
-    if (!wait) return Promise.resolve();
-    checking ??= look(wait, mode).finally(() => {
-      checking = null;
-    });
-    return checking;
-  }
+  /** Looks whether the result is there. */
+  const settleWait = inTurn(async (mode) => {
+    if (wait) await look(wait, mode);
+  });
 
   async function askToRewrite(): Promise<void> {
     const { unreadable } = flow.state();

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useBookProfile } from '../book/book-state';
 import { SYNOPSIS_DRAFT_PATH } from '../book/layout';
 import {
+  inTurn,
   isBoxUntouched,
   lookForResult,
   makePlanWaitStore,
@@ -36,11 +37,11 @@ export function useSynopsisAssist(box: SynopsisBox) {
   const [{ genre, promptVariants }] = useBookProfile(workspaceId);
   const [wait, setWait] = useState<PlanWaitRecord | null>(null);
   const [reading, setReading] = useState(false);
-  const now = useRef({ box, wait });
+  const now = useRef({ box, wait, look });
   useEffect(() => {
-    now.current = { box, wait };
+    now.current = { box, wait, look };
   });
-  const probing = useRef(false);
+  const [probe] = useState(() => inTurn((mode) => now.current.look(mode)));
   // A form that is gone takes nothing: the draft waits for the next opening.
   useEffect(
     () => () => {
@@ -76,14 +77,12 @@ export function useSynopsisAssist(box: SynopsisBox) {
     useApp.getState().handToAgentWindow(prompt, { workspaceId, stage: 'radar' });
   }
 
-  async function probe(mode: ProbeMode) {
+  async function look(mode: ProbeMode) {
     const record = now.current.wait;
-    if (!record || probing.current) return;
-    probing.current = true;
+    if (!record) return;
     const found = await lookForResult(invoke, { workspaceId, record, mode, now: Date.now() }).catch(
       () => null,
     );
-    probing.current = false;
     if (!found || now.current.wait !== record) return;
     if (found.kind === 'waiting') {
       if (mode !== 'manual') return;

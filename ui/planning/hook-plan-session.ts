@@ -36,6 +36,7 @@ import {
 } from '../book/hook-plan-store';
 import { emptyPlan, type HookPlan, type PlanHook } from '../book/plan-rows';
 import {
+  inTurn,
   lookForResult,
   orderRewrite,
   type ProbeMode,
@@ -139,7 +140,6 @@ export function createHookPlanSession(deps: HookPlanDeps) {
   const d = { invoke };
   let isOpen = false;
   const askToOpen = latest();
-  let probing = false;
   /** The draft file holds what is in the table: a save makes it needless. */
   let draftTaken = false;
   /** The table as it was last loaded or handed to a save, and whether all of it went through. */
@@ -252,37 +252,32 @@ export function createHookPlanSession(deps: HookPlanDeps) {
     }
   }
 
-  async function probe(mode: ProbeMode): Promise<void> {
+  const probe = inTurn(async (mode) => {
     const { job, loadError } = state();
-    if (!job || probing) return;
+    if (!job) return;
     if (loadError !== null) {
       // Beside a plan that is not there yet, every row would count as new.
       if (mode === 'manual') toast('err', '已保存的计划还没读到：先重新读取，再读结果');
       return;
     }
-    probing = true;
-    try {
-      const { kind, path, at } = job;
-      const record = { path, at, baseHash: textFingerprint('') };
-      const check = (text: string) => {
-        const read = kind === 'generate' ? parseDraftText(text) : parseCheckText(text);
-        return read.kind === 'bad' ? read.message : null;
-      };
-      const look = { workspaceId, record, mode, now: now(), check };
-      const found = await lookForResult(invoke, look).catch(() => null);
-      // A window that is gone adopts nothing: the result waits for the next opening.
-      if (!found || !isOpen || state().job !== job) return;
-      if (found.kind === 'written') await take(job, found.text);
-      else if (found.kind === 'unreadable') showBad(job, found.error, mode);
-      else if (found.kind === 'waiting') showNothing(job, found.isWorking, mode);
-      else {
-        setJob(null);
-        if (found.kind === 'failed') toast('err', `${ASKED[kind]}没有做完：${found.reason}`);
-      }
-    } finally {
-      probing = false;
+    const { kind, path, at } = job;
+    const record = { path, at, baseHash: textFingerprint('') };
+    const check = (text: string) => {
+      const read = kind === 'generate' ? parseDraftText(text) : parseCheckText(text);
+      return read.kind === 'bad' ? read.message : null;
+    };
+    const look = { workspaceId, record, mode, now: now(), check };
+    const found = await lookForResult(invoke, look).catch(() => null);
+    // A window that is gone adopts nothing: the result waits for the next opening.
+    if (!found || !isOpen || state().job !== job) return;
+    if (found.kind === 'written') await take(job, found.text);
+    else if (found.kind === 'unreadable') showBad(job, found.error, mode);
+    else if (found.kind === 'waiting') showNothing(job, found.isWorking, mode);
+    else {
+      setJob(null);
+      if (found.kind === 'failed') toast('err', `${ASKED[kind]}没有做完：${found.reason}`);
     }
-  }
+  });
 
   async function take({ kind }: HookPlanJob, text: string): Promise<void> {
     const draft = kind === 'generate' ? parseDraftText(text) : null;

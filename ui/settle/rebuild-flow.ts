@@ -12,7 +12,7 @@ import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, type GrowthLadder, parseGrowthLadder } from '../book/growth-ladder';
 import { LADDER_PATH, rebuildResultPath } from '../book/layout';
 import { invalidateBookResources } from '../book/resources';
-import { lookForResult, type ProbeMode, STILL_WRITING, textFingerprint } from '../book/result-wait';
+import { inTurn, lookForResult, STILL_WRITING, textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import { gatherRecaps } from '../chapter/pack';
@@ -125,7 +125,6 @@ export function createRebuildFlow(deps: RebuildDeps) {
   const memory = batchMemory(storage, workspaceId);
   let edges = { first: 0, last: 0 };
   let isRestored = false;
-  let checking = false;
 
   const readFile = (id: string, path: string) => readWritingFile(invoke, id, path);
 
@@ -258,38 +257,33 @@ export function createRebuildFlow(deps: RebuildDeps) {
     return null;
   }
 
-  async function check(mode: ProbeMode): Promise<void> {
+  const check = inTurn(async (mode) => {
     const { cur, phase } = state();
-    if (!cur || phase !== 'awaiting' || checking) return;
+    if (!cur || phase !== 'awaiting') return;
     const isByHand = mode === 'manual';
     const { showToast } = app();
-    checking = true;
-    try {
-      const { resultPath, stub, at } = cur;
-      const record = { path: resultPath, baseHash: textFingerprint(stub.trim()), at };
-      const check = (text: string) => unreadableReason(text, cur);
-      const found = await lookForResult(invoke, { workspaceId, record, mode, now: deps.now(), check }).catch(
-        () => null,
+    const { resultPath, stub, at } = cur;
+    const record = { path: resultPath, baseHash: textFingerprint(stub.trim()), at };
+    const check = (text: string) => unreadableReason(text, cur);
+    const found = await lookForResult(invoke, { workspaceId, record, mode, now: deps.now(), check }).catch(
+      () => null,
+    );
+    if (state().cur !== cur || state().phase !== 'awaiting') return;
+    if (found?.kind === 'failed') return set({ note: `助手没有写完这一批：${found.reason}` });
+    if (found?.kind !== 'written' && found?.kind !== 'unreadable') {
+      if (!isByHand) return;
+      if (found?.kind === 'waiting' && found.isWorking) return showToast('hint', STILL_WRITING);
+      const path = cur.resultPath;
+      return showToast(
+        'hint',
+        `还没找到 ${path} 的结果。让 云端助手 把 JSON 写进这个文件，或在下面直接粘贴。`,
       );
-      if (state().cur !== cur || state().phase !== 'awaiting') return;
-      if (found?.kind === 'failed') return set({ note: `助手没有写完这一批：${found.reason}` });
-      if (found?.kind !== 'written' && found?.kind !== 'unreadable') {
-        if (!isByHand) return;
-        if (found?.kind === 'waiting' && found.isWorking) return showToast('hint', STILL_WRITING);
-        const path = cur.resultPath;
-        return showToast(
-          'hint',
-          `还没找到 ${path} 的结果。让 云端助手 把 JSON 写进这个文件，或在下面直接粘贴。`,
-        );
-      }
-      const problem = await takeIn(found.text, cur);
-      if (problem === null || state().cur !== cur) return;
-      set({ note: problem });
-      if (isByHand) showToast('err', problem);
-    } finally {
-      checking = false;
     }
-  }
+    const problem = await takeIn(found.text, cur);
+    if (problem === null || state().cur !== cur) return;
+    set({ note: problem });
+    if (isByHand) showToast('err', problem);
+  });
 
   async function loadPasted(text: string): Promise<void> {
     const { cur } = state();

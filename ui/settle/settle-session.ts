@@ -15,12 +15,12 @@ import { loadBookProfile } from '../book/book-profile';
 import { forgetText, keepText, openText } from '../book/kept-text';
 import { deriveManuscript } from '../book/manuscript';
 import {
+  inTurn,
   isBoxUntouched,
   lookForResult,
   makePlanWaitStore,
   orderRewrite,
   type PlanWaitRecord,
-  type ProbeMode,
   type ResultLook,
   recordHandOver,
   STILL_WRITING,
@@ -68,7 +68,6 @@ export function createSettleSession(deps: SettleDeps) {
   // An answer that a newer question has overtaken counts no more.
   let pickVersion = 0;
   let loads = 0;
-  let probing = false;
   let hasNewerResult = false;
   let creatingCanon: Promise<SettleBookSources['canonBase']> | null = null;
 
@@ -322,16 +321,14 @@ export function createSettleSession(deps: SettleDeps) {
     await orderRewrite(invoke, rewrite, app().handToAgentWindow);
   }
 
-  async function checkWait(mode: ProbeMode): Promise<void> {
+  const checkWait = inTurn(async (mode) => {
     const { wait, growthLadder } = state();
-    if (!wait || probing) return;
-    probing = true;
+    if (!wait) return;
     const check = (text: string) => settleUnusable(text, growthLadder);
-    const found = await lookForResult(invoke, { workspaceId, record: wait, mode, now: deps.now(), check })
-      .catch(() => ({ kind: 'waiting', isWorking: false }) as const)
-      .finally(() => {
-        probing = false;
-      });
+    const look = { workspaceId, record: wait, mode, now: deps.now(), check };
+    const found = await lookForResult(invoke, look).catch(
+      () => ({ kind: 'waiting', isWorking: false }) as const,
+    );
     if (!isOpen || state().wait !== wait) return;
     const { rawJson, stage, review: shown } = state();
     const hint = (message: string) => app().showToast('hint', message);
@@ -357,7 +354,7 @@ export function createSettleSession(deps: SettleDeps) {
     hint(
       '云端助手 已写好结算结果，但「粘贴结果」里有你自己改过的内容，没有覆盖：到那一步点「读取」可以覆盖填入',
     );
-  }
+  });
 
   // The result.
 

@@ -5,12 +5,12 @@ import { messageOf } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { forgetText, keepAside, keepText, openText } from '../book/kept-text';
 import {
+  inTurn,
   isBoxUntouched,
   lookForResult,
   makePlanWaitStore,
   orderRewrite,
   type PlanWaitRecord,
-  type ProbeMode,
   recordHandOver,
   STILL_WRITING,
   waitForNext,
@@ -106,7 +106,6 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
   /** An answer that something newer has overtaken counts no more. */
   let loads = 0;
   let edits = 0;
-  let probing = false;
   /** The prompt as it was put together. */
   let built = '';
   /** The result file's text as it was read last. */
@@ -205,11 +204,10 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
     await orderRewrite(invoke, rewrite, app().handToAgentWindow);
   }
 
-  async function probe(mode: ProbeMode): Promise<void> {
+  const probe = inTurn(async (mode) => {
     const { wait } = state();
-    if (!wait || !workspaceId || probing) return;
+    if (!wait || !workspaceId) return;
     const { showToast } = app();
-    probing = true;
     try {
       const look = { workspaceId, record: wait, mode, now: now(), check: kind.unusable };
       const found = await lookForResult(invoke, look);
@@ -241,10 +239,8 @@ export function createStudy<Result>(deps: StudyDeps, kind: StudyKind<Result>) {
       showToast('err', texts.unreadable(found.error));
     } catch (error) {
       if (mode === 'manual') showToast('err', messageOf(error) || UNREADABLE);
-    } finally {
-      probing = false;
     }
-  }
+  });
 
   // The result.
 

@@ -4,7 +4,7 @@ import { scanChapterCands } from '../../common/chapters';
 import { CodedError } from '../../common/errors';
 import type { ShelfEntry } from '../../common/records/shelf';
 import { HOOK_PLAN_DRAFT_PATH } from '../book/layout';
-import type { ProbeMode } from '../book/result-wait';
+import { type ProbeMode, STILL_WRITING } from '../book/result-wait';
 import { treeOf } from '../book/testing';
 import type { FlowCore } from '../chapter/flow-core';
 import { type FlowState, initialFlow } from '../chapter/flow-state';
@@ -284,3 +284,18 @@ test('a chapter to whose name the assistant has added a title is taken, unless i
     expect([screen.waits(), said.join().includes('草稿已落地')]).toEqual([false, taken]);
   }
 });
+
+// The wizard's author reads the file instead.
+test.each(Object.entries(PAGES).filter(([name]) => name !== 'the plan wizard'))(
+  '%s answers an author who asks while it looks by itself',
+  async (_, page) => {
+    const screen = await page.open();
+    await screen.ask();
+    for (const answer of [STILL_WRITING, '还没找到']) {
+      working = answer === STILL_WRITING;
+      said = [];
+      await Promise.all([screen.look('poll'), screen.look('manual'), screen.look('manual')]);
+      expect(said).toEqual([expect.stringContaining(answer)]);
+    }
+  },
+);
