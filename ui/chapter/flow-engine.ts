@@ -40,10 +40,10 @@ import {
   writeChapterField,
 } from './stage-inputs';
 
-export type ChapterFlowEngine = ReturnType<typeof createChapterFlow>;
-
 const without = (paths: FlowState['writtenPaths'], chapters: readonly number[]) =>
   new Map([...paths].filter(([chapter]) => !chapters.includes(chapter)));
+
+export type ChapterFlowEngine = ReturnType<typeof createChapterFlow>;
 
 export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) {
   const { invoke, showToast } = deps;
@@ -138,7 +138,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     try {
       // What changed while the pack was put together belongs into it: whoever asked for it gets the newer one.
       for (;;) {
-        // It is part of every prompt; arriving later, it would call the hand-off off.
+        // It is part of every prompt: arriving later, it would have all this done again.
         await outlineRead;
         if (!isLatest()) return null;
         const isSame = watchContext();

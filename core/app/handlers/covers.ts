@@ -1,8 +1,7 @@
 import { type BrowserWindow, nativeImage } from 'electron';
 import { withoutReserved } from '../../../common/book-files';
 import type { CoverRequests } from '../../../common/channels/cover';
-import type { CoverSize } from '../../../common/records/cover';
-import { COVER_SIZES } from '../../../common/records/cover';
+import { COVER_SIZES, type CoverSize } from '../../../common/records/cover';
 import { head } from '../../../common/text';
 import { withGatewaySession } from '../../agent/driver/runtime-launch';
 import { atomicWrite } from '../../disk/atomic-write';
