@@ -40,6 +40,7 @@ export interface ReviewDeps {
   onChapterChanged?(workspaceId: string, chapter: number, path: string): void;
   /** Chapters were renumbered: the windows have to move what they store by chapter number. */
   onChaptersMoved?(): void;
+  log?(message: string): void;
 }
 
 /** A mark that was written into a side file. */
