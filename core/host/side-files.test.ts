@@ -791,3 +791,17 @@ test('the windows hear of later moves also after the clock was set back', async 
   await localMove(ops(), '正文/第002章.md', '正文/第003章.md').finally(vi.useRealTimers);
   expect(chapterMovesAfter(desk.store, followed)).toMatchObject([{ paths: { 3: '正文/第003章.md' } }]);
 });
+
+test('a plan makes room for two new chapters, which the writer makes one by one', async () => {
+  await open({ ...FOUR, [planPath(5)]: '戊的打算' });
+  for (const chapter of [4, 3]) await localMove(ops(), chapterFile(chapter), chapterFile(chapter + 2));
+  expect(texts()[planPath(7)]).toBe('戊的打算');
+});
+
+test('a copy that takes the place of its chapter takes over what was made of it', async () => {
+  await open(FOUR);
+  put({ '正文/第003章 - 副本.md': textOf('丙') });
+  await follow(...world());
+  await localDelete(ops(), [chapterFile(3)]);
+  expect(texts()[chapterSummaryPath(3)]).toContain('丙的事');
+});
