@@ -15,6 +15,8 @@ export interface DraftWait {
   readonly at: number;
   /** The prompt's first line, which names the task. */
   readonly task?: string;
+  /** It began again with a mere remark of the author, and ends with that turn. */
+  readonly isRemark?: true;
   /** The wait has ended. The author may still send the prompt, or send it again. */
   readonly isOver?: true;
 }
@@ -22,7 +24,9 @@ export interface DraftWait {
 export function readDraftWait(workspaceId: string, chapter: ChapterPlace): DraftWait | null {
   try {
     const stored = readChapterField(workspaceId, chapter, 'awaitingDraft');
-    const { stage, path, told, baseHash, at, task, isOver } = fieldsOf(JSON.parse(stored || 'null'));
+    const { stage, path, told, baseHash, at, task, isRemark, isOver } = fieldsOf(
+      JSON.parse(stored || 'null'),
+    );
     if (stage !== 'write' && stage !== 'revise') return null;
     if (typeof path !== 'string' || typeof baseHash !== 'number' || typeof at !== 'number') return null;
     return {
@@ -32,6 +36,7 @@ export function readDraftWait(workspaceId: string, chapter: ChapterPlace): Draft
       at,
       ...(typeof told === 'string' ? { told } : {}),
       ...(typeof task === 'string' ? { task } : {}),
+      ...(isRemark === true ? { isRemark } : {}),
       ...(isOver === true ? { isOver } : {}),
     };
   } catch {

@@ -218,6 +218,7 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     switch (found.kind) {
       case 'waiting': {
         const path = found.isWorking ? null : titledFile(own);
+        if (record.isRemark && !found.isWorking && path === null) return letGo(own);
         if (path === null) {
           if (mode !== 'manual') return;
           return showToast('hint', found.isWorking ? STILL_WRITING : `还没找到助手写好的 ${record.path}`);
@@ -274,14 +275,21 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
     const last = readDraftWait(workspaceId, chapter);
     if (!last?.isOver || !last.task) return;
     const { opened } = flow.state();
-    const order = await orderAtWork(invoke, workspaceId).catch(() => '');
-    if (!order.includes(last.task)) return;
+    const work = await orderAtWork(invoke, workspaceId).catch(() => null);
+    if (!work?.order.includes(last.task)) return;
     const { draftText, probeBusy, probeError, opened: openedNow } = flow.state();
     if (wait || openedNow !== opened || probeBusy || probeError) return;
     const path = flow.draftPath();
     const { path: told, at } = orderOf(last);
     const baseHash = printOf(draftText);
-    const record = { path, baseHash, at, task: last.task, ...(told === path ? {} : { told }) };
+    const record = {
+      path,
+      baseHash,
+      at,
+      task: last.task,
+      ...(told === path ? {} : { told }),
+      ...(work.last === work.order ? {} : { isRemark: true as const }),
+    };
     begin({ ...place, stage: last.stage, record }, path);
   }
 

@@ -14,7 +14,7 @@ export async function keepBeforeSentAgain(invoke: Invoke, chatId: string): Promi
   const { running } = await invoke('local-agent:status', undefined, BACKGROUND);
   const workspaceId = running.find(({ id }) => id === chatId)?.workspaceId;
   if (workspaceId === undefined) return;
-  const order = await orderAtWork(invoke, workspaceId);
+  const { order } = await orderAtWork(invoke, workspaceId);
   const start = chapterFieldKey(workspaceId, '', 'awaitingDraft');
   for (const chapter of storedKeys(start).map((key) => Number(key.slice(start.length)))) {
     const last = readDraftWait(workspaceId, chapter);
