@@ -1,6 +1,7 @@
 /** The text of one chapter while it is edited: buffered at every key, saved in the pauses, never overwritten unseen. */
 
 import { createStore } from 'zustand/vanilla';
+import { chapterOfPath } from '../../common/chapters';
 import { toLf } from '../../common/text';
 import { isSameFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
@@ -224,13 +225,17 @@ export function createDraftSession(deps: DraftSessionDeps, workspaceId: string, 
 
   /** Takes up what was read; what was typed is never given up for it. */
   function follow(): void {
-    const { path } = source;
     const draft = source.draft && toLf(source.draft);
     const { buffer } = state();
+    // A page that got another number shows another chapter: the file of the text before may still be there.
+    const hasLostFile =
+      draft === null && typeof buffer?.base === 'string' && chapterOfPath(buffer.path) === source.chapter;
+    // Without its file, the chapter is given the path of a new one; the text stays at its own.
+    const path = hasLostFile ? buffer.path : source.path;
     if (!buffer || !isUnsaved(state())) {
       const isShown = buffer?.path === path && isSameFile(buffer.base, draft);
       // What is on the screen may be the only copy of a text whose file was deleted.
-      const isGone = buffer?.path === path && draft === null && buffer.text.trim() !== '';
+      const isGone = hasLostFile && buffer.text.trim() !== '';
       if (isGone) set({ conflict: { latest: null } });
       else if (isShown) set({ conflict: null });
       else load(path, draft);
