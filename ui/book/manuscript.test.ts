@@ -32,6 +32,8 @@ test('the manuscript is the folder that the tree shows, or the one that the auth
   const tree = [...chapters(10), file('第11章.md'), file('第12章.md')];
   expect(deriveManuscript(tree)).toMatchObject({ root: '正文', currentChapter: 10 });
   expect(deriveManuscript(tree, '')).toMatchObject({ root: '', currentChapter: 12, latest: { dir: '' } });
+  const withSideStories = [...chapters(8), ...chapters(8, '番外')];
+  expect(deriveManuscript(withSideStories)).toMatchObject({ root: '', latest: { dir: '正文' } });
   expect(deriveManuscript(null)).toMatchObject({ chapters: [], root: '', latest: null, currentChapter: 0 });
 });
 

@@ -4,6 +4,7 @@ import { auditReviewPath, isOutdatedSummary, SIDE_FILES, type SideFile } from '.
 import {
   type ChapterCand,
   chapterOfFile,
+  isSideStory,
   type ManuscriptFiles,
   manuscriptOf,
   scanChapterCands,
@@ -45,7 +46,11 @@ export function deriveManuscript(tree: Tree, manuscriptDir?: string): Manuscript
 function manuscriptIn(tree: readonly TreeNode[], manuscriptDir?: string): Manuscript {
   const cands = scanChapterCands(tree);
   const { chapters, root, elsewhere } = manuscriptOf(cands, manuscriptDir);
-  const latest = chapters.findLast(isBegun) ?? null;
+  const last = chapters.findLast(isBegun) ?? null;
+  // The next chapter is saved beside the latest: of one number, that is the novel's, not the side story's.
+  const isNovels = (chapter: ChapterCand) =>
+    chapter.ch === last?.ch && isBegun(chapter) && !isSideStory(chapter);
+  const latest = chapters.findLast(isNovels) ?? last;
   const unnumbered = unnumberedParts(tree, root);
   return { chapters, root, elsewhere, unnumbered, latest, currentChapter: latest?.ch ?? 0 };
 }
