@@ -24,7 +24,6 @@ export interface HostDeps extends ReviewDeps {
   /** Called when this computer serves its folders and has taken up the requests that waited for it. */
   onServing?(): void;
   onActivity?(activity: HostActivity): void;
-  log?(message: string): void;
 }
 
 /** What a verb works with: a claimed request that may touch the folder. */

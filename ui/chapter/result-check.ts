@@ -288,7 +288,7 @@ export function createResultCheck(flow: Omit<FlowCore, 'awaitResult'>) {
       at,
       task: last.task,
       ...(told === path ? {} : { told }),
-      ...(work.last === work.order ? {} : { isRemark: true as const }),
+      ...(work.isRemark ? { isRemark: true as const } : {}),
     };
     begin({ ...place, stage: last.stage, record }, path);
   }
