@@ -14,9 +14,10 @@ export async function openAnnotation(
     setRoute(otherwise);
     return;
   }
-  if (startLine) wantLine(fileId, startLine);
   try {
-    await openFile(await invoke('node:get', { id: fileId }));
+    const node = await invoke('node:get', { id: fileId });
+    if (startLine) wantLine(node, startLine);
+    await openFile(node);
   } catch (error) {
     handleError(error);
   }

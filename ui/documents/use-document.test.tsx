@@ -31,6 +31,7 @@ afterEach(() => {
 
 test('a file that changed is looked at while other books are busy, and left alone while nothing happens', async () => {
   let text = '旧';
+  let path = '第1章.md';
   let looks = 0;
   vi.stubGlobal('nimbra', {
     on(name: string, listener: (payload: unknown) => void) {
@@ -41,10 +42,10 @@ test('a file that changed is looked at while other books are busy, and left alon
       if (channel === 'node:text') return { lines: [{ n: 1, text }], sha256: text, revisionId: text };
       if (channel !== 'node:get') return [];
       looks += 1;
-      return { id: 'n', path: '第1章.md', currentRevisionId: text };
+      return { id: 'n', path, currentRevisionId: text };
     },
   });
-  useApp.setState({ currentWorkspaceId: 'A', openNodeId: 'n', openNodePath: '第1章.md' });
+  useApp.setState({ currentWorkspaceId: 'A', openNodeId: 'new:A/第1章.md', openNodePath: path });
   const stop = listenToCore();
   const root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Holder />));
@@ -65,6 +66,11 @@ test('a file that changed is looked at while other books are busy, and left alon
   push('ws:event', { t: 'sync.changed', workspaceId: 'A' });
   await pass(3);
   expect(session!.doc().toString()).toBe('新');
+  path = '第1章 渡口.md';
+  push('ws:event', { t: 'sync.changed', workspaceId: 'A' });
+  await pass(3);
+  // The window was opened before the service had heard of its file, and goes by its new name all the same.
+  expect(useApp.getState()).toMatchObject({ openNodePath: path, openNode: { id: 'n' } });
   act(() => root.unmount());
   stop();
 });

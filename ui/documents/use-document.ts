@@ -28,7 +28,7 @@ export function useDocumentSession(): DocumentSession | null {
         fail: (error) => app().handleError(error),
         onNode(node) {
           const { openNodeId, openNodePath, openNode } = app();
-          if (openNodeId === node.id && (!openNode || openNodePath !== node.path)) {
+          if (openNodeId === nodeId && (openNode?.id !== node.id || openNodePath !== node.path)) {
             useApp.setState({ openNode: node, openNodePath: node.path });
           }
         },

@@ -1,5 +1,7 @@
 import { EditorView } from '@codemirror/view';
 import { type RefObject, useEffect } from 'react';
+import type { NodeEntry } from '../../common/records/node';
+import { idOfNew } from '../../common/tree';
 import { useApp } from '../state/app-store';
 import { followStored, readStored, writeStored } from '../state/storage';
 import type { DocumentSession } from './document-state';
@@ -10,17 +12,21 @@ const WAIT_MS = 60_000;
 
 interface WantedLine {
   readonly nodeId: string;
+  /** Its window may have been opened by this id, before the service had heard of the file. */
+  readonly earlyId: string;
   readonly line: number;
   readonly at: number;
 }
 
 /** Asks the window of a file, which may be open already, to go to a line. */
-export const wantLine = (nodeId: string, line: number): void =>
-  writeStored(KEY, JSON.stringify({ nodeId, line, at: Date.now() } satisfies WantedLine));
+export function wantLine({ id, workspaceId, path }: NodeEntry, line: number): void {
+  const earlyId = idOfNew(workspaceId, path);
+  writeStored(KEY, JSON.stringify({ nodeId: id, earlyId, line, at: Date.now() } satisfies WantedLine));
+}
 
 function takeLine(nodeId: string | null): number | null {
   const wanted = JSON.parse(readStored(KEY) ?? 'null') as WantedLine | null;
-  if (!wanted || wanted.nodeId !== nodeId) return null;
+  if (!wanted || (wanted.nodeId !== nodeId && wanted.earlyId !== nodeId)) return null;
   writeStored(KEY, null);
   return Date.now() - wanted.at < WAIT_MS ? wanted.line : null;
 }

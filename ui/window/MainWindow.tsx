@@ -72,7 +72,7 @@ function useRescuedDrafts() {
       const names = await Promise.all(workspaces.map(({ id }) => rescueDrafts(invoke, id)));
       const saved = names.flat().map((name) => `「${name}」`);
       if (saved.length > 0) {
-        showToast('hint', `原来的文件已经不在了，没保存的文字已另存为${saved.join('、')}`);
+        showToast('hint', `没保存的文字没能放回原来的文件，已另存为${saved.join('、')}`);
       }
     };
     void rescue();
