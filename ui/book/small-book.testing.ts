@@ -69,6 +69,7 @@ export function bookInMemory(stored: Stored = {}) {
         .join('\n\n');
       return { items: [], usedChars: 0, budget: 0, text: canonText, canonText, referenceText: '' };
     },
+    'knowledge:plan-list': () => ({ items: [] }),
     'skills:list': () => ({ items: [] }),
     'node:tree': () => treeOf(Object.fromEntries(files)),
     'file:read': ({ path }: { path: string }) => {
