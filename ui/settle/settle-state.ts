@@ -33,6 +33,7 @@ export interface SettleState
   /** The manuscript's own, and its folder. */
   readonly chapters: readonly ChapterCand[];
   readonly chapterDir: string;
+  readonly settled: ReadonlySet<number>;
   /** Lists the files outside the manuscript folder too. */
   readonly showAll: boolean;
   readonly hooks: readonly HookDto[];
@@ -77,6 +78,7 @@ export const initialSettle = (): SettleState => ({
   allCands: [],
   chapters: [],
   chapterDir: '',
+  settled: new Set(),
   showAll: false,
   hooks: [],
   canonBase: null,
