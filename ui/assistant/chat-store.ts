@@ -29,6 +29,8 @@ export interface HandoffSource {
   readonly stage: string | null;
   /** The prompt goes on with what was said in its chat; any other prompt says all that its task needs. */
   readonly goesOn?: boolean;
+  /** When it came. */
+  readonly at?: number;
 }
 
 /** What waits to be sent. */
