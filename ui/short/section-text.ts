@@ -70,7 +70,7 @@ export function storyBody({ card, sections, manuscript }: StoryText, run: Pick<S
     .trim();
 }
 
-const bodyOnly = (sections: readonly SectionText[]): string =>
+export const bodyOnly = (sections: readonly SectionText[]): string =>
   inOrder(sections)
     .map(({ text }) => text.trim())
     .filter(Boolean)
