@@ -258,6 +258,7 @@ test('pages stay where they are: links lead to the browser, web pages only', asy
     .poll(opened)
     .toEqual(['https://example.com/a', 'https://example.com/b', 'http://example.com/c']);
   await drop(page, join(userDataDir, 'instance.lock'));
+  await page.goBack();
   expect(await page.evaluate(() => document.readyState)).toBe('complete');
   expect(page.url()).toBe(home);
   expect(await app.control.windows()).toHaveLength(1);
