@@ -6,7 +6,7 @@ import { readTree } from '../book/tree';
 import { probeFile } from '../book/writing-file';
 import { BACKGROUND, invoke } from '../state/request';
 
-/** How far the book is planned; read anew for another chapter and after each `revision` of the plan. */
+/** How far the book is planned; read anew for another chapter and after each `revision` of the plan or the book. */
 export function useHorizon(workspaceId: string | null, chapter: number, revision: number): Horizon | null {
   const [horizon, setHorizon] = useState<Horizon | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a revision is a reason to read again.
