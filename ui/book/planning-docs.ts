@@ -59,7 +59,7 @@ export const compareWithCanon = (
       ({ category, title, sourceKind }) =>
         category === categoryOf(doc.key) && title === doc.title && sourceKind === 'wizard',
     );
-    const isDifferent = entry && withoutUpdates(entry.content) !== withoutUpdates(doc.text);
+    const isDifferent = entry && withoutUpdates(entry.content) !== withoutUpdates(doc.text, entry.content);
     return isDifferent ? { ...doc, canonDifferent: true } : doc;
   });
 
