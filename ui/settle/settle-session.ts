@@ -261,7 +261,10 @@ export function createSettleSession(deps: SettleDeps) {
   }
 
   async function handToAssistant(): Promise<void> {
+    const asked = state().picked;
     await followText();
+    // The author may have gone to another chapter while this one was read.
+    if (state().picked !== asked) return;
     const prompt = showPrompt();
     const { picked, rawJson: product, fullBody } = state();
     if (prompt === null || !picked) return;
