@@ -80,6 +80,19 @@ test('the newest facts stay at the end of an entry when an older chapter is sett
   ]);
 });
 
+test.each([
+  ['又见', ['第 7 章推进：又见', 51, 52]],
+  ['长'.repeat(500), [51, 52]],
+])('an older event makes no later one fall out of the notes of a hook', async (said, expected) => {
+  const told = (chapter: number) => `第 ${chapter} 章推进：${'又'.repeat(900)}`;
+  const notes = [51, 52].map(told).join('\n');
+  const { context, ledger } = world([{ id: 'old-hook-1', title: '断剑', notes, status: 'planted' }]);
+  const late = normalizeSettle({ hookOps: { upsert: [{ hookId: 'old-hook-1', note: said }] } });
+  await applySettle({ ...context, settled: new Set([51, 52]) }, late, select(late, false));
+  const lines = expected.map((line) => (typeof line === 'number' ? told(line) : line));
+  expect(ledger.get('old-hook-1')?.notes).toBe(lines.join('\n'));
+});
+
 test('a settlement is applied in one go', async () => {
   const { context, ledger, canon, files } = world(hooks);
   files.set(MARKER, '待复核');
