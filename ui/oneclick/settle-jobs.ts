@@ -132,7 +132,7 @@ export async function runApply(
   if (isOutdatedPending(raw)) return settleAgain(OUTDATED_PENDING_MESSAGE);
 
   const sources = await loadSettleSources(invoke, workspaceId, chapter, deps.storage);
-  const { chapterPath, body, bodyTruncated, canonBase, growthLadder } = sources;
+  const { chapterPath, body, bodyTruncated, canonBase, growthLadder, settled } = sources;
   const { result, dropped } = filterSettleGrowth(normalizeSettle(extractAgentJson(raw)), growthLadder);
   const copies = ledgerCopies(sources.hooks, sources.canonEntries);
   const other = await otherSettled(invoke, workspaceId, { ch: chapter, path: chapterPath });
@@ -155,6 +155,7 @@ export async function runApply(
     ...copies,
     canonBase,
     growthLadder,
+    settled,
     createdByTitle: new Map(),
   };
   const before = job.applied ?? NOTHING_APPLIED;

@@ -235,11 +235,12 @@ async function apply(asked: Applying): Promise<Applied> {
   const selection = { ...asked.selection, opIdx: asked.selection.opIdx.filter(isWritable) };
   const applying = { ...asked, selection };
   await confirmPlanning(applying, sources);
-  const { hooks, canonEntries, growthLadder, body, bodyTruncated } = sources;
+  const { hooks, canonEntries, growthLadder, settled, body, bodyTruncated } = sources;
   const context: SettleContext = {
     invoke,
     workspaceId,
     growthLadder,
+    settled,
     bodyTruncated,
     chapterNo: chapter,
     chapterPath: state.chapterPath,

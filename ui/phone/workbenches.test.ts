@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { loadBookProfile } from '../book/book-profile';
 import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan } from '../book/scene-plan';
+import { tenChapters } from '../book/small-book.testing';
 import { MemoryStorage } from '../oneclick/testing';
 import { memoryBook } from '../settle/testing';
 import type { Invoke } from '../state/request';
@@ -231,6 +232,25 @@ test('a settlement that broke off is taken up where it stopped, and a newer resu
   expect(hooks).toHaveLength(1);
   expect(files.get('章节结算/第003章-摘要.md')).toContain('林风找到了灯');
   expect(files.get(pending)).toBe(newer);
+});
+
+test('a fact that the phone settles late stands before those of later chapters', async () => {
+  globalThis.localStorage = new MemoryStorage();
+  const { invoke, files, entries, settle } = await tenChapters();
+  const of = (chapter: number) => ({
+    chapter,
+    summary: '又送出一封信。',
+    canonUpdates: [{ matchTitle: '船家', summary: `第 ${chapter} 根手指断了` }],
+  });
+  entries.set('ferryman', { id: 'ferryman', title: '船家', content: '五十岁。' });
+  await settle(9, of(9));
+  files.set('章节结算/第003章-待确认.json', JSON.stringify(of(3)));
+  const lists = { newIdx: [], opIdx: [], canonIdx: [0], thrillIdx: [], planningIdx: [] };
+  const said = human(`【章节结算】${JSON.stringify({ ...lists, saveSummary: true })}`);
+  for (const replies of [[], [agent('好'), said]]) {
+    await runPhoneSettleReview(invoke, 'w', 3, ID, replies, '渡口来信');
+  }
+  expect(entries.get('ferryman')?.content.match(/(?<=\*\*第 )\d+/g)).toEqual(['3', '9']);
 });
 
 // A plan of hooks and thrills.
