@@ -208,7 +208,9 @@ export function createOneClickEngine(deps: OneClickDeps) {
       const job = run?.state === 'paused' ? nextJob(run) : null;
       if (!run || !job) return;
       if (job.kind === 'step' && job.stepKey) {
-        const { planId, bookTitle } = run;
+        const { planId } = run;
+        // The book may have got another name since the run was paused.
+        const bookTitle = deps.loadProfile(ws).title || run.bookTitle;
         const title = bookTitle ? { title: bookTitle } : {};
         try {
           await invoke('knowledge:plan-advance', { id: planId, step: job.stepKey, product: '', ...title });
