@@ -19,6 +19,15 @@ const textAt = (place: Place): string => textOf(fieldsOf(readUnsaved(place)).tex
 /** Keeps a text beside a field until its author decides; an empty text clears the place. */
 export const keepAside = (place: Place, text: string): void => keepText(asideOf(place), text);
 
+/** Adds a text to what stands beside a field; answers all that stands there now. */
+export function addAside(place: Place, text: string): string {
+  const aside = textAt(asideOf(place));
+  if (aside.includes(text)) return aside;
+  const both = [aside, text].filter(Boolean).join('\n\n');
+  keepAside(place, both);
+  return both;
+}
+
 const NOTHING: Opened = { text: '', aside: '' };
 
 export const forgetText = (place: Place): void => keepUnsaved(place, undefined);
@@ -34,10 +43,7 @@ export function openText(place: Place, original = ''): Opened {
   if (typeof text !== 'string') return { text: original, aside };
   if (base === undefined || base === textFingerprint(original)) return { text, aside };
   forgetText(place);
-  const isNew = text !== original && !aside.includes(text);
-  const both = isNew ? [aside, text].filter(Boolean).join('\n\n') : aside;
-  keepAside(place, both);
-  return { text: original, aside: both };
+  return { text: original, aside: text === original ? aside : addAside(place, text) };
 }
 
 export type KeptText = ReturnType<typeof useKeptText>;
