@@ -148,6 +148,17 @@ test('the newest record of a character counts, older ones fill its gaps', () => 
   expect(mergeLatestStates(settled)).toEqual([person('林风', 30, { goal: '找钥匙', location: '江上' })]);
 });
 
+test.each([
+  ['离场，随商队去了北境', '无'],
+  ['断右臂，离场养伤', '断右臂'],
+  ['战死，尸骨下落不明', '战死，尸骨下落不明'],
+  ['生死未卜，下落不明', '生死未卜'],
+])('who was %s and is placed again is told as %s', (condition, told) => {
+  const settled = [person('林风', 1, { condition }), person('林风', 2, { location: '后山' })];
+  const states = settled.map((state) => ({ chapter: state.chapter, facts: { characters: [state] } }));
+  expect(mergeLatestStates(states)).toMatchObject([{ condition: told, location: '后山' }]);
+});
+
 test('what somebody knew stays known, and gives way before anybody is left out', () => {
   const learns = (chapter: number, knows: string) => ({
     chapter,
