@@ -55,9 +55,13 @@ function manuscriptIn(tree: readonly TreeNode[], manuscriptDir?: string): Manusc
   return { chapters, root, elsewhere, unnumbered, latest, currentChapter: latest?.ch ?? 0 };
 }
 
-/** The numbers of the chapters that are there. */
+/** The numbers of the chapters that have text. */
 export const writtenChapters = (tree: Tree, manuscriptDir?: string): ReadonlySet<number> =>
-  new Set(deriveManuscript(tree, manuscriptDir).chapters.map(({ ch }) => ch));
+  new Set(
+    deriveManuscript(tree, manuscriptDir)
+      .chapters.filter(isBegun)
+      .map(({ ch }) => ch),
+  );
 
 interface Numbered {
   readonly ch: number;
