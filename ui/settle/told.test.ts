@@ -160,6 +160,15 @@ test('a node that its author has ticked stays done while the next chapter is an 
   for (const prompt of [buildChapterTaskPrompt(input), segment]) expect(prompt).toContain('当前主线节点：N3');
 });
 
+test('a hook that was planned for a chapter written just now is not called missing', async () => {
+  const { invoke, files, ledger } = await tenChapters();
+  ledger.set('hook-bird', { id: 'hook-bird', title: '不叫的鸟', plantedChapter: 11, status: 'planned' });
+  const missed = async () => (await chapterMaterials(invoke, 'w', 12, {}, 'write')).pack.planHint?.missed;
+  expect(await missed()).toMatchObject([{ title: '不叫的鸟' }]);
+  files.set('正文/第011章.md', '船篷上停着一只不叫的鸟。');
+  expect(await missed()).toBeUndefined();
+});
+
 test('who audits a chapter knows how it finds the story', async () => {
   const { invoke, settle } = await tenChapters();
   await settle(9, { summary: '到岸。', characterStates: [{ name: '船家', condition: '右手缺一指' }] });
