@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { assistantDraftPath } from '../book/layout';
 import type { OneClickEngine } from '../oneclick/engine';
 import { hashText } from '../oneclick/job-run';
 import { useOneClick } from '../oneclick/one-click-store';
@@ -127,6 +128,35 @@ test('an assistant that objects to what it was told to revise is heard on the ph
     error: `助手没有更新「${CHAPTER}」，请检查任务记录后重试。助手说：雨在序章里下过，不用改。`,
   });
 });
+
+test.each([
+  ['雨停了。\r\n风起了。\r\n', '雨又下了。'],
+  ['雨没停。\n风起了。', '雨没停。\n风起了。'],
+])(
+  'after a revision from the phone, %j counts as %j when the author’s edits are measured',
+  async (original, measured) => {
+    const draft = '雨停了。\n风起了。';
+    const remark = { severity: 'warn', dimension: '伏笔', title: '雨没有来由', evidence: '雨停了' };
+    const audit = JSON.stringify({ verdict: 'revise', observations: [remark] });
+    const link = phoneLink(
+      { [CHAPTER]: draft, '写作任务/第001章-审稿.json': audit, [assistantDraftPath(1)]: original },
+      {
+        'skills:list': () => ({ items: [] }),
+        'knowledge:inject-preview': () => ({ items: [], text: '' }),
+        'local-agent:chat-create': () => ({ id: 'c' }),
+        'local-agent:chat-rename': () => ({}),
+        'local-agent:chat-send': () => {
+          link.book.files.set(CHAPTER, '雨又下了。');
+          link.tell({ chatId: 'c', event: { type: 'done', ok: true, changedFiles: [CHAPTER] } });
+        },
+      },
+    );
+    const seen = { draftHash: hashText(draft), auditHash: hashText(audit), localIds: [], agentIndexes: [0] };
+    link.run({ kind: 'chapter-action', chapter: 1, action: 'revise', model: 'p/m', ...seen });
+    expect(await ended(link)).toMatchObject({ ok: true });
+    expect(link.book.files.get(assistantDraftPath(1))).toBe(measured);
+  },
+);
 
 test('only a refusal keeps the assistant from trying with the phone’s own words', async () => {
   const link = phoneLink(
