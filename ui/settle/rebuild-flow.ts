@@ -191,13 +191,17 @@ export function createRebuildFlow(deps: RebuildDeps) {
       at: deps.now(),
     };
     set({ cur, phase: 'awaiting' });
-    memory.keep(cur);
     handOver();
   }
 
   function handOver(): void {
-    const { cur } = state();
-    if (cur?.prompt) app().handToAgentWindow(cur.prompt, { workspaceId, stage: 'rebuild' });
+    const { cur: last } = state();
+    if (!last?.prompt) return;
+    // What became of the prompt when it was handed over before says nothing of this time.
+    const cur = { ...last, at: deps.now() };
+    set({ cur, note: null });
+    memory.keep(cur);
+    app().handToAgentWindow(cur.prompt, { workspaceId, stage: 'rebuild' });
   }
 
   async function start(): Promise<void> {
