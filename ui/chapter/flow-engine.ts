@@ -436,6 +436,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
       saveIntent: saveField('intent'),
       saveMust: saveField('must'),
       saveMustNot: saveField('mustNot'),
+      setOutline: (outline: string) => set({ outline }),
       setExcluded,
       setPickedLocal: (pickedLocal: ReadonlySet<string>) => set({ pickedLocal }),
       setPickedAgent: (pickedAgent: ReadonlySet<number>) => set({ pickedAgent }),
