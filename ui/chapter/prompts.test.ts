@@ -116,7 +116,9 @@ test('the model is sent to the chapters that nothing tells it of', () => {
   // The last settled chapter lies too far back for a recap, and its characters are told all the same.
   const hurt = { name: '沈砚', location: '', condition: '重伤', goal: '', knows: '', relation: '' };
   const story = { ...INPUT.story, characters: [{ ...hurt, chapter: 9, knewBefore: [] }] };
-  expect(taskPrompt({ chapter: 30, recaps: [], story })).toContain('（人物状态只到第 9 章：先通读最近几章，');
+  const late = taskPrompt({ chapter: 30, recaps: [], story });
+  expect(late).toContain('（人物状态只到第 9 章：先通读最近几章，');
+  expect(late).not.toContain('还没有结算过的章节');
 });
 
 test('an outline that the intent already holds is not said twice', () => {
