@@ -117,7 +117,9 @@ test('the model is sent to the chapters that nothing tells it of', () => {
   const hurt = { name: '沈砚', location: '', condition: '重伤', goal: '', knows: '', relation: '' };
   const story = { ...INPUT.story, characters: [{ ...hurt, chapter: 9, knewBefore: [] }] };
   const late = taskPrompt({ chapter: 30, recaps: [], story });
-  expect(late).toContain('（人物状态只到第 9 章：先通读最近几章，');
+  expect(late).toContain('（人物状态只到第 9 章：先通读本章之前的几章，');
+  // What follows must not forbid what the unsettled chapters have changed.
+  expect(late).not.toContain('截至上一章');
   expect(late).not.toContain('还没有结算过的章节');
 });
 

@@ -13,6 +13,7 @@ import { chapterHeading } from './chapter-text';
 import { type ChapterContract, contractBlock, type PackHook } from './contract';
 import {
   type ChapterMaterials,
+  charactersAt,
   digestLines,
   hookLine,
   type KnowledgeTexts,
@@ -27,7 +28,7 @@ import {
   thrillBlock,
   unsettledNote,
 } from './prompt-blocks';
-import { charactersBlock, preferencesBlock, prevEndingBlock, type StoryContext } from './story-context';
+import { preferencesBlock, prevEndingBlock, type StoryContext } from './story-context';
 import { wordRange } from './text-units';
 
 export const chapterTag = (chapter: number): string => `第${pad3(chapter)}章`;
@@ -74,7 +75,7 @@ export function buildChapterPlanningPrompt(
     ...(outline.trim() ? [`## 本章章纲\n${outline}`] : []),
     contractBlock(contract, plan.form, input),
     prevEndingBlock(story.prevEnding),
-    charactersBlock(story.characters),
+    charactersAt(input),
     ...(story.stageBlock ? [story.stageBlock] : []),
     [
       '## 前情（已发生事实）',
@@ -209,7 +210,7 @@ export function buildChapterTaskPrompt(input: ChapterPromptInput): string {
     ...section(contractBlock(input.contract, input.form, input)),
     ...recapSection(input),
     ...section(prevEndingBlock(story.prevEnding)),
-    ...section(charactersBlock(story.characters)),
+    ...section(charactersAt(input)),
     ...section(story.stageBlock),
     ...hookLines(input),
     ...thrillBlock(input.recaps, input.thrillHint),
