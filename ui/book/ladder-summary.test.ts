@@ -34,6 +34,7 @@ test.each([
   ['a saved ladder leaves its author’s words', `先听潮。${FACT}`, true, `${STAGES}\n\n先听潮。${FACT}`],
   ['a sentence was added', '力量：P1 凡骨 → P2 铜皮\n绝不能跳级。', false, `${STAGES}\n\n绝不能跳级。`],
   ['there was one stage', '力量·炼体：P1 凡骨（慢）\n防线：\n- 不跳级', false, STAGES],
+  ['guards were added', `${STAGES}\n\n防线：\n- 不跳级`, false, `${STAGES}\n\n防线：\n- 不跳级`],
 ])('nothing but the old summary gives way: %s', async (_, content, isWanted, expected) => {
   const entry = { id: 'ladder', title: LADDER_KB_TITLE, category: 'world', content };
   const book = bookInMemory({ files: { [LADDER_PATH]: '## 角色\n- 林舟 · 定位：主角' }, entries: [entry] });
