@@ -271,7 +271,9 @@ export function createWizardSession(deps: WizardDeps) {
       forgetText(productPlace(plan.id));
       showPlan(next);
       set({ product: savedProduct(next), hint: '' });
-      report(step, isSkipped, next, landing, filed || kept);
+      // The file's copy has taken the place of the entry's, which has moved on to a dated name.
+      const both = `${filed}；设定集里原来的内容在旁边标了时间的那一份`;
+      report(step, isSkipped, next, landing, filed && kept ? both : filed || kept);
       if (next.done) deps.onDone();
     });
   }
