@@ -464,7 +464,12 @@ test('a fact stays in the setting collection also where its author has written o
   const session = await opened();
   await session.save();
   expect(plans[0]!.products.position).toBe(`定位\n\n---\n\n${fact}\n\n都在北岸。`);
-  answers = [true];
+  answers = [true, true];
+  await session.rewind(0);
+  const corrected = '定位\n\n---\n\n**第 3 章**：渡口有三个。\n\n都在北岸。';
+  session.setProduct(corrected);
+  await session.save();
+  expect(plans[0]!.products.position).toBe(corrected);
   await session.rewind(0);
   session.setProduct('新的定位');
   await session.save();
