@@ -237,6 +237,16 @@ test('what the author has written below a fact in the file is a difference, and 
   expect(state(session).draft).toBe(`灵气${first}\n凡人也能用灵气${second}`);
 });
 
+test('a fact of two lines that its author has corrected in the setting collection is no difference', async () => {
+  const fact = '灵气\n\n---\n\n**第 2 章**：灵气枯竭。\n只剩东海有。';
+  canon = { world: fact.replace('东海', '北海') };
+  plan = { ...plan, products: { world: fact } };
+  files = { ...files, [WORLD!]: fact };
+  const session = await opened('world');
+  expect(needsSource(state(session))).toBe(false);
+  expect(state(session).draft).toBe(canon.world);
+});
+
 test('what was typed stands beside the source that its author loads, and after a conflict beside the new text', async () => {
   const session = await opened('chapters');
   session.setDraft('第一卷，渡口');
