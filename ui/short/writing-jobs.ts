@@ -53,7 +53,11 @@ async function refuseSection(
   const outcome = retryOrPause(context, workspaceId, job, error, told);
   const isGivenUp = outcome === 'stop' && jobNow()?.status === 'pending';
   const before = isGivenUp && kept ? await context.read(workspaceId, kept) : null;
-  if (before) await replaceFile(context.deps.invoke, workspaceId, path, before);
+  if (before) {
+    // The author may have worked on the short one.
+    await keepEdited(context, workspaceId, jobNow() ?? job, path);
+    await replaceFile(context.deps.invoke, workspaceId, path, before);
+  }
   return outcome;
 }
 
