@@ -120,7 +120,7 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
     const failed = await writeOrPause(context, workspaceId, path, body, failure);
     if (failed) return 'stop';
     noteLeft(context, workspaceId, n, body);
-  }
+  } else if (!turn.resumed) noteLeft(context, workspaceId, n, turn.text);
   finish(workspaceId, job, `${length} 字`);
   return 'next';
 };
