@@ -272,7 +272,7 @@ export function createWizardSession(deps: WizardDeps) {
       showPlan(next);
       set({ product: savedProduct(next), hint: '' });
       // The file's copy has taken the place of the entry's, which has moved on to a dated name.
-      const both = `${filed}；设定集里原来的内容在旁边标了时间的那一份`;
+      const both = `${filed}；设定集里原来的内容在它旁边，文件名带时间`;
       report(step, isSkipped, next, landing, filed && kept ? both : filed || kept);
       if (next.done) deps.onDone();
     });
