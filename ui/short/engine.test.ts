@@ -524,6 +524,23 @@ test('a section that the cloud has written and its author polished has its copy 
   engine.dispose();
 });
 
+test('a section whose rewriting in the cloud fails is again what it was', async () => {
+  const path = `${ROOT}/节/02.md`;
+  const { created, answers } = cloudWriter(() => 'completed');
+  const create = (order: { prompt: string }) => {
+    story.files.set(path, `太短${created.length}。`);
+    return answers['cloud-writer:create'](order);
+  };
+  const story = makeStory({ ...answers, 'cloud-writer:create': create });
+  const run = beforeRevision(story);
+  const before = story.files.get(path);
+  const jobs = run.jobs.map((job) => ({ ...job, status: 'done' as const }));
+  story.open({ ...run, state: 'done', jobs, cloudModel: 'sample' }).rewrite(WS, 2);
+  await story.until('paused');
+  expect(created).toHaveLength(2);
+  await expect.poll(() => story.files.get(path)).toBe(before);
+});
+
 test('a section that is written again does not take the cloud run of another job for its own', async () => {
   const { created, answers } = cloudWriter(() => 'running');
   const story = makeStory(answers);

@@ -101,6 +101,7 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
     isWhole: (text) => countWords(text) >= sectionWords * WHOLE && SENTENCE_END.test(text),
   });
   if (turn === 'stop') return 'stop';
+  if (!turn.resumed) noteLeft(context, workspaceId, n, turn.text);
 
   const body = stripLeadingHeading(turn.text);
   const length = countWords(body);
@@ -120,7 +121,7 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
     const failed = await writeOrPause(context, workspaceId, path, body, failure);
     if (failed) return 'stop';
     noteLeft(context, workspaceId, n, body);
-  } else if (!turn.resumed) noteLeft(context, workspaceId, n, turn.text);
+  }
   finish(workspaceId, job, `${length} 字`);
   return 'next';
 };
