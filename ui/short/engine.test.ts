@@ -348,6 +348,19 @@ test('a section that was finished while the application was closed has replaced 
   expect([...story.files.keys()].filter((name) => name.includes('上一版'))).toEqual([]);
 });
 
+test('what its author adds to a section that was finished meanwhile is kept when a revision rewrites it', async () => {
+  const story = makeStory();
+  const run = beforeRevision(story);
+  const path = `${ROOT}/节/06.md`;
+  story.files.set(path, `## 第 6 节 敲门\n\n${prose(1000)}作者添上的一句。`);
+  const inFlight = { status: 'running', preHash: null, attempts: 1 } as const;
+  const jobs = run.jobs.map((job) => (job.id === 'write:6' ? { ...job, ...inFlight } : job));
+  story.open({ ...run, jobs }).resume(WS);
+  await story.answer(({ files }) => [{ path, content: prose(1100) }, ...files]);
+  await story.until('done');
+  expect(story.files.get(`${ROOT}/节/06-上一版.md`)).toContain('作者添上的一句。');
+});
+
 test('a section that was whole when its turn lost the network is not paid for again', async () => {
   const story = makeStory();
   story.open().start({ ...INPUT, reviewGate: false });

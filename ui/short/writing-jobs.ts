@@ -101,7 +101,9 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
     isWhole: (text) => countWords(text) >= sectionWords * WHOLE && SENTENCE_END.test(text),
   });
   if (turn === 'stop') return 'stop';
-  if (!turn.resumed) noteLeft(context, workspaceId, n, turn.text);
+  // What was written before the run went on may have been polished since.
+  const note = (text: string) => !turn.resumed && noteLeft(context, workspaceId, n, text);
+  note(turn.text);
 
   const body = stripLeadingHeading(turn.text);
   const length = countWords(body);
@@ -120,7 +122,7 @@ export const runSection: JobRunner = async (context, workspaceId, job) => {
     const failure = `第 ${n} 节写好了，但回写文件失败：`;
     const failed = await writeOrPause(context, workspaceId, path, body, failure);
     if (failed) return 'stop';
-    noteLeft(context, workspaceId, n, body);
+    note(body);
   }
   finish(workspaceId, job, `${length} 字`);
   return 'next';
