@@ -84,9 +84,13 @@ export function hashText(text: string): string {
   return `${hash.toString(16)}:${text.length}`;
 }
 
-/** The text has been edited since the job left it. Other line breaks are no edit: the computer may have set its own. */
+/**
+ * The text has been edited since the job left it. Other line breaks are no edit: the computer may have set its own, and
+ * a file keeps its last one when a text without it is saved.
+ */
 export const isEditedSince = ({ leftHash }: RunJob, text: string): boolean =>
-  leftHash !== undefined && hashText(text) !== leftHash && hashText(toLf(text)) !== leftHash;
+  leftHash !== undefined &&
+  [text, toLf(text), toLf(text).replace(/\n$/, '')].every((form) => hashText(form) !== leftHash);
 
 // ── changes ─────────────────────────────────────────────────────────────────────────────────────
 

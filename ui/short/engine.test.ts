@@ -361,6 +361,25 @@ test('what its author adds to a section that was finished meanwhile is kept when
   expect(story.files.get(`${ROOT}/节/06-上一版.md`)).toContain('作者添上的一句。');
 });
 
+test('sections that come with a heading leave no copies of a text that nobody has edited', async () => {
+  const story = makeStory({
+    // The core keeps the last line break of a file.
+    'file:write': ({ path, text }: { path: string; text: string }) => {
+      const end = story.files.get(path)?.endsWith('\n') && !text.endsWith('\n') ? '\n' : '';
+      story.files.set(path, text + end);
+    },
+  });
+  const run = beforeRevision(story);
+  const jobs = run.jobs.map((job) => (job.id === 'write:6' ? { ...job, status: 'pending' as const } : job));
+  const path = `${ROOT}/节/06.md`;
+  story.files.delete(path);
+  story.open({ ...run, jobs }).resume(WS);
+  await story.answer(({ files: [section] }) => [{ path, content: `## 第 6 节 敲门\n\n${section!.content}` }]);
+  await story.answer(({ files }) => [{ path, content: prose(1100) }, ...files]);
+  await story.until('done');
+  expect(story.files.has(`${ROOT}/节/06-上一版.md`)).toBe(false);
+});
+
 test('a section that was whole when its turn lost the network is not paid for again', async () => {
   const story = makeStory();
   story.open().start({ ...INPUT, reviewGate: false });
