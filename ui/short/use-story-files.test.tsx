@@ -27,6 +27,12 @@ test('the manuscript of a story that was given up does not pass for that of the 
   const jobs = run.jobs.map((job) => (job.id === 'assemble' ? { ...job, leftHash: '' } : job));
   await act(async () => root.render(<Story run={{ ...run, jobs }} />));
   expect(document.body.textContent).toBe('旧的故事。');
+  // A finished story of an earlier version, one of whose sections is being rewritten.
+  const written = run.jobs.map((job) => (job.section === 2 ? { ...job, status: 'done' as const } : job));
+  await act(async () => root.render(<Story run={run} />));
+  expect(document.body.textContent).toBe('新的第一节。');
+  await act(async () => root.render(<Story run={{ ...run, jobs: written }} />));
+  expect(document.body.textContent).toBe('旧的故事。');
   await act(async () => root.unmount());
   vi.unstubAllGlobals();
 });
