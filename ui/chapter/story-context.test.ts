@@ -151,6 +151,10 @@ test('the newest record of a character counts, older ones fill its gaps', () => 
 test.each([
   ['离场，随商队去了北境', '无'],
   ['断右臂，离场养伤', '断右臂'],
+  ['断右臂（离场养伤）', '断右臂'],
+  ['被追杀离场', '无'],
+  ['被斩杀离场', '被斩杀离场'],
+  ['病逝离场', '病逝离场'],
   ['战死，尸骨下落不明', '战死，尸骨下落不明'],
   ['生死未卜，下落不明', '生死未卜'],
 ])('who was %s and is placed again is told as %s', (condition, told) => {
