@@ -156,7 +156,8 @@ test.each([
   ['被斩杀离场', '被斩杀离场'],
   ['病逝离场', '病逝离场'],
   ['战死，尸骨下落不明', '战死，尸骨下落不明'],
-  ['生死未卜，下落不明', '生死未卜'],
+  ['生死未卜、下落不明', '无'],
+  ['假死离场', '无'],
 ])('who was %s and is placed again is told as %s', (condition, told) => {
   const settled = [person('林风', 1, { condition }), person('林风', 2, { location: '后山' })];
   const states = settled.map((state) => ({ chapter: state.chapter, facts: { characters: [state] } }));

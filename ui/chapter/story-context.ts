@@ -30,8 +30,8 @@ const STATE_MAX_KNOWN = 3;
 const PREV_ENDING_CHARS = 600;
 const PREFERENCE_BUDGET = 800;
 /** The part of a condition that tells of leaving the story: in 断右臂（离场养伤） all but the lost arm. */
-const AWAY = /(?:^|[，。；、,;（(])[^，。；、,;（(]*(?:离场|离开本地|下落不明).*/;
-const DEAD = /(?<!生)死|身亡|阵亡|毙命|[去离]世|病逝|牺牲|陨落|自尽|被[^追，]*杀|遇害/;
+const AWAY = /(?:^|[，。；、,;（(])(?:生死..[，、])?[^，。；、,;（(]*(?:离场|离开本地|下落不明).*/;
+const DEAD = /(?<![生假濒])死|身亡|阵亡|毙命|[去离]世|病逝|牺牲|陨落|自尽|被[^追，]*杀|遇害/;
 /** What a settlement writes of an aim or a tie that is over. */
 const OVER = '无';
 
