@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { rememberDeclined } from '../state/declined-prompts';
 import { DEFAULT_RADAR_INPUT } from './radar';
 import { createRadarSession, inputKey } from './radar-session';
 import { createDesk, WS } from './testing';
@@ -10,10 +11,12 @@ let desk: ReturnType<typeof createDesk>;
 let stored: Map<string, string>;
 let toasts: string[];
 let handed: string[];
+let now: Date;
 
 beforeEach(() => {
   desk = createDesk('');
   [stored, toasts, handed] = [new Map(), [], []];
+  now = new Date(2026, 1, 3, 4, 5, 6, 7);
 });
 afterEach(() => vi.unstubAllGlobals());
 
@@ -32,7 +35,7 @@ function open(isHosted = true) {
       getItem: (key) => stored.get(key) ?? null,
       setItem: (key, value) => void stored.set(key, value),
     },
-    now: () => new Date(2026, 1, 3, 4, 5, 6, 7),
+    now: () => now,
   });
 }
 
@@ -52,6 +55,23 @@ test('a scan holds the place of its result until the assistant has written it', 
   desk.files[PATH] = RESULT;
   await session.check('poll');
   expect(session.store.getState()).toMatchObject({ phase: 'result', scan: null, note: '' });
+});
+
+test('a scan whose prompt made room for another one is handed over again', async () => {
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  });
+  const session = open();
+  await session.generate();
+  now = new Date(2026, 1, 3, 5);
+  rememberDeclined(WS, { at: now.getTime(), prompt: handed[0]! });
+  await session.check('poll');
+  expect(session.store.getState().note).toMatch(/^助手没有写完/);
+  now = new Date(2026, 1, 3, 6);
+  session.handAgain();
+  await session.check('poll');
+  expect([handed.length, session.store.getState().note]).toEqual([2, '']);
 });
 
 test('a result that cannot be read is not called missing', async () => {

@@ -325,7 +325,10 @@ export function createRadarSession(deps: RadarDeps) {
     },
     handAgain() {
       const { scan } = state();
-      if (scan) hand(scan);
+      if (!scan) return;
+      // What became of the prompt when it was handed over before says nothing of this time.
+      set({ scan: { ...scan, at: deps.now().getTime() }, note: '' });
+      hand(scan);
     },
     backToForm() {
       turnTo();
