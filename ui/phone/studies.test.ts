@@ -118,6 +118,19 @@ test('a style result is reviewed once the job is done, and saved as it was revie
   await expect(style.savePhoneStyleStudy(desk.invoke, WS, ID, 'own', 1)).rejects.toThrow('文风结果已变化');
 });
 
+test('the result of a style study is still read when an earlier version has taken its sample', async () => {
+  const long = (at: number) => chapter(at).replace('\n林远把', `\n${'雨'.repeat(100)}林远把`);
+  desk.bookText = [chapter(1), ...Array.from({ length: 11 }, (_, at) => long(at + 2))].join('');
+  const { preview = [] } = await inspectPhoneStudyBook(desk.invoke, WS, 'book', 1, 12);
+  const sample = [0, 1, 11].map((at) => preview[at]!);
+  const parts = sample.map(({ title, text }) => ({ label: title, chars: text.length, text }));
+  const sampleHash = textFingerprint(JSON.stringify(parts));
+  send('style-study', { bookId: 'book', protocol: 'v6', count: 3, sampleHash });
+  desk.annotation = { ...desk.annotation, agentTaskStatus: 'succeeded' };
+  desk.files[phoneStyleResultPath(ID)] = '{"句式种子库": ["先写声音，再写人"]}';
+  expect(await style.reviewPhoneStyleStudy(desk.invoke, WS, ID)).toMatchObject({ sampleHash });
+});
+
 const research = (changes: object = {}) => ({
   schema: 'structure-research.v1',
   role: 'reference-only',

@@ -47,9 +47,15 @@ export interface StyleReview {
 }
 
 /** The same unchanged book and count always give the same hash: the phone's steps are tied to it. */
-async function styleSample(invoke: Invoke, workspaceId: string, bookId: string, count: number) {
+async function styleSample(
+  invoke: Invoke,
+  workspaceId: string,
+  bookId: string,
+  count: number,
+  leastChars?: number,
+) {
   const { entry, book } = await phoneStudyBook(invoke, workspaceId, bookId);
-  const picked = pickSample(book, count);
+  const picked = pickSample(book, count, leastChars);
   if (picked.length === 0) throw new Error('参考书没有可供抽样的正文。');
   return { entry, picked, sampleHash: textFingerprint(JSON.stringify(picked)) };
 }
@@ -67,9 +73,13 @@ export async function inspectPhoneStyleSample(
 
 /** The sample once more; it has to be what the author saw. */
 async function sameSample(invoke: Invoke, workspaceId: string, input: StyleStudyInput, refusal: string) {
-  const sample = await styleSample(invoke, workspaceId, input.bookId, input.count);
-  if (sample.sampleHash !== input.sampleHash) throw new Error(refusal);
-  return sample;
+  const { bookId, count, sampleHash } = input;
+  const sample = await styleSample(invoke, workspaceId, bookId, count);
+  if (sample.sampleHash === sampleHash) return sample;
+  // The study may have begun with an earlier version, which took the shortest sections, too.
+  const older = await styleSample(invoke, workspaceId, bookId, count, 0);
+  if (older.sampleHash !== sampleHash) throw new Error(refusal);
+  return older;
 }
 
 export async function preparePhoneStylePrompt(
