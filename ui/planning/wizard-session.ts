@@ -266,26 +266,31 @@ export function createWizardSession(deps: WizardDeps) {
       const hasChapter = !isSkipped && step.key === OPENING && product.trim() !== '';
       const chapter = { invoke, workspaceId, text: product, baseId: plan.baseId };
       const landing = hasChapter ? await landOpeningChapter(chapter) : null;
-      const filed = isSkipped || step.key === OPENING ? '' : await fileProduct(pathOfStep(step), product);
+      const isFiled = !isSkipped && step.key !== OPENING;
+      const left = isFiled ? await fileProduct(pathOfStep(step), product, kept) : kept;
       saveInputDraft(workspaceId, plan.id, null);
       forgetText(productPlace(plan.id));
       showPlan(next);
       set({ product: savedProduct(next), hint: '' });
-      // The file's copy has taken the place of the entry's, which has moved on to a dated name.
-      const both = `${filed}；设定集里原来的内容在它旁边，文件名带时间`;
-      report(step, isSkipped, next, landing, filed && kept ? both : filed || kept);
+      report(step, isSkipped, next, landing, left);
       if (next.done) deps.onDone();
     });
   }
 
-  /** Puts the saved product into the step's file, which the next steps read. Answers what to add to the message. */
-  async function fileProduct(path: string, product: string): Promise<string> {
+  /**
+   * Puts the saved product into the step's file, which the next steps read. `kept` says where the entry's old text lies.
+   * Answers what to add to the message.
+   */
+  async function fileProduct(path: string, product: string, kept: string): Promise<string> {
     try {
-      if ((await readFile(workspaceId, path))?.trim() === product.trim()) return '';
-      const kept = await replaceKept(invoke, workspaceId, path, product, new Date(now()));
-      return kept ? `；原来的文件保存在 ${kept}` : '';
+      if ((await readFile(workspaceId, path))?.trim() === product.trim()) return kept;
+      const copy = await replaceKept(invoke, workspaceId, path, product, new Date(now()));
+      if (!copy) return kept;
+      // The file's copy has taken the place of the entry's, which has moved on to a dated name.
+      const moved = kept && '；设定集里原来的内容在它旁边，文件名带时间';
+      return `；原来的文件保存在 ${copy}${moved}`;
     } catch (error) {
-      return `，但没能写进 ${path}：${messageOf(error)}。之后可在「查看 / 编辑规划」里保存一次补上`;
+      return `${kept}，但没能写进 ${path}：${messageOf(error)}。之后可在「查看 / 编辑规划」里保存一次补上`;
     }
   }
 
