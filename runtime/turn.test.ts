@@ -162,6 +162,26 @@ function keyInBook(): string {
   return join(work, 'book');
 }
 
+test('a virus scanner that holds what was written just now does not end the turn', async () => {
+  const held = join(work, 'held.cjs');
+  writeFileSync(
+    held,
+    `const fs = require('node:fs');
+    const seen = new Set();
+    for (const name of ['rmSync', 'appendFileSync']) {
+      const act = fs[name];
+      fs[name] = (file, ...rest) => {
+        if (typeof file === 'number' || seen.has(file)) return act(file, ...rest);
+        seen.add(file);
+        throw Object.assign(new Error('held'), { code: 'EBUSY' });
+      };
+    }`,
+  );
+  const env = { NODE_OPTIONS: `--require=${JSON.stringify(held)}` };
+  const { records, stderr } = await turn([{ text: '写完了' }], { env });
+  expect(records.at(-1), stderr).toMatchObject({ type: 'result', response: '写完了' });
+});
+
 test('a session goes on where it stood, also after a turn that was cut off, but only with its own model', async () => {
   const first = await turn([{ text: '记住了' }], { prompt: '主角叫林晚' });
   const { sessionId } = first.records[0];
