@@ -246,6 +246,7 @@ test('a search stays in its folder, follows no link out of it and leaves tokens 
   file('第2章.md', '他说出了秘密。');
   file('第10章.md', iconv.encode('秘密在信里', 'gb18030'));
   file('.nimbra/env.md', '秘密');
+  file('.Git/config.md', '秘密');
   symlinkSync(outside, join(book, 'out'));
   symlinkSync(join(outside, 'secret.md'), join(book, 'out.md'));
   expect((await run('Grep', { pattern: '秘密' })).content).toBe(
