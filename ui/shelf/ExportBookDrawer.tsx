@@ -19,6 +19,7 @@ import styles from './BookTool.module.css';
 import { ChapterRangeFields } from './ChapterRangeFields';
 import {
   chaptersIn,
+  copiesText,
   gapsOf,
   gapsText,
   noChapters,
@@ -57,6 +58,7 @@ export function ExportBookDrawer({ workspaceId, model, bookTitle, onClose }: Exp
   const [first, last] = [picked[0], picked.at(-1)];
   const missing = [
     first ? gapsText(gapsOf(picked, range.range), model.unnumbered) : '',
+    copiesText(picked),
     unsavedText(pendingDraftChapters(workspaceId).filter(isWanted), range.range, range.whole),
   ].filter(Boolean);
 
