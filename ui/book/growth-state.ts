@@ -5,6 +5,7 @@ import type { GrowthPosition, GrowthState } from './book-stats';
 import { AXIS_NAME, findProtagonist, type GrowthLadder } from './growth-ladder';
 import {
   detailMissing,
+  followBreakthroughs,
   nextStageOf,
   resolveStage,
   type StageInfo,
@@ -31,12 +32,17 @@ function positionsOf({ ladders }: GrowthLadder, positions: StagePositions): Grow
 }
 
 /** The newest chapter whose settlement placed the protagonist, where one did. */
-function basisOf(info: StageInfo | null, newestFirst: readonly GrowthRow[]): GrowthState['basis'] {
+function basisOf(
+  info: StageInfo | null,
+  tracked: readonly GrowthFacts[],
+  chapters: readonly number[],
+): GrowthState['basis'] {
   const settled = Object.entries(info?.sources ?? {}).flatMap(([prefix, source]) =>
     source === 'settle' ? [prefix] : [],
   );
-  const row = newestFirst.find(({ facts }) => settled.some((prefix) => facts?.positions[prefix]));
-  return row ? { kind: 'settle', chapter: row.chapter } : { kind: 'timeline' };
+  const at = tracked.findIndex(({ positions }) => settled.some((prefix) => positions[prefix]));
+  const chapter = chapters[at];
+  return chapter === undefined ? { kind: 'timeline' } : { kind: 'settle', chapter };
 }
 
 interface Planned {
@@ -51,7 +57,8 @@ export function growthState(
   currentChapter: number,
   newestFirst: readonly GrowthRow[],
 ): GrowthState {
-  const tracked = newestFirst.flatMap(({ facts }) => facts ?? []);
+  const tracked = followBreakthroughs(newestFirst.flatMap(({ facts }) => facts ?? []));
+  const chapters = newestFirst.flatMap(({ chapter, facts }) => (facts ? chapter : []));
   const info = ladder && resolveStage(ladder, currentChapter, tracked);
   const { cur, next } = info?.power ?? {};
   return {
@@ -61,7 +68,7 @@ export function growthState(
     stale: Boolean(ladder && card && ladder.anchorVersion > 0 && ladder.anchorVersion < card.version),
     stage: cur ? { id: cur.id, name: cur.name, endsAt: info?.endsAt ?? null } : null,
     positions: info ? positionsOf(ladder, info.positions) : [],
-    basis: basisOf(info, newestFirst),
+    basis: basisOf(info, tracked, chapters),
     timeline: info?.timeline ? { id: info.timeline.id, rangeText: info.timeline.rangeText } : null,
     next: next ? nextStageOf(next) : null,
     ...(ladder ? { ladderVersion: ladder.version, ladderAnchorVersion: ladder.anchorVersion } : {}),

@@ -4,6 +4,7 @@ import { validateLadder } from './growth-check';
 import { expandIds, type GrowthLadder, parseGrowthLadder } from './growth-ladder';
 import { growthActionPrompts } from './growth-prompts';
 import { detailMissing, resolveStage, stageBlock } from './growth-stage';
+import { growthState } from './growth-state';
 import { type GrowthFacts, NO_RESOURCES } from './ledgers';
 
 const FILE = `# 成长阶梯
@@ -183,6 +184,19 @@ test('settled chapters say where the protagonist stands; the stage table only wh
   expect(resolveStage(ladder, 200)).toBeNull();
   expect(resolveStage(ladder, 200, [at({ P: 'P5' })])).toMatchObject({ beyondHorizon: true, endsAt: null });
   expect(resolveStage({ ...ladder, roles: [] }, 20)).toBeNull();
+});
+
+test("the book's figures follow a breakthrough whose summary does not say where it led", () => {
+  const breakthrough = { from: 'P1', to: 'P2', foreshadowed: true, cost: '' };
+  const newestFirst = [
+    { chapter: 18, facts: null },
+    { chapter: 15, facts: { ...at({}), breakthrough } },
+    { chapter: 10, facts: at({ P: 'P1' }) },
+  ];
+  expect(growthState({ ladderText: '', ladder, card: null }, 20, newestFirst)).toMatchObject({
+    stage: { id: 'P2' },
+    basis: { kind: 'settle', chapter: 15 },
+  });
 });
 
 test('a chapter is told the stage, and what comes next costs something', () => {
