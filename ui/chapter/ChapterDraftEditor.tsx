@@ -124,6 +124,8 @@ export function ChapterDraftEditor({ ref, ...props }: ChapterDraftEditorProps) {
   function annotate(fromMenu?: BodyRange) {
     const field = body.current;
     if (!field || !props.onAnnotate) return;
+    // What is typed next is meant for the comment: where none opens, it must not land in the text.
+    field.blur();
     if (dirty || state.saving) return toast('hint', '请先保存正文，再对正文添加批注');
     let range = fromMenu ?? { start: field.selectionStart, end: field.selectionEnd };
     if (fromMenu && range.start === range.end) {
