@@ -4,9 +4,11 @@ import { createStore } from 'zustand/vanilla';
 import { chapterOfPath } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
 import type { ChapterMoves } from '../../common/records/sync';
+import { onAssistantChange } from '../book/assistant-changes';
 import { followResult } from '../book/result-wait';
 import { CHAPTER_PLAN_KEYS, type ChapterPlace, loadChapterPlan, planningText } from '../book/scene-plan';
 import { loadProseSkill } from '../library/prose-skill';
+import { isLocallyHosted } from '../state/host-state';
 import { latest } from '../state/latest';
 import { followStored, readStored } from '../state/storage';
 import { pickLandingChapter, readLastChapter } from './chapter-memory';
@@ -404,6 +406,9 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
         if (workspaceId !== input.workspaceId || state().chapter <= 0) return;
         if (!paths || state().storyError) reads.readAnew();
         else if (paths.some(isOfChapter)) void reads.probe();
+      }),
+      onAssistantChange(deps.on, draftPath, () => {
+        if (isLocallyHosted(input.workspace)) void reads.probe();
       }),
       followResult(deps.on, (mode) => void results.settleWait(mode)),
     ];

@@ -71,6 +71,12 @@ test('a file that changed is looked at while other books are busy, and left alon
   await pass(3);
   // The window was opened before the service had heard of its file, and goes by its new name all the same.
   expect(useApp.getState()).toMatchObject({ openNodePath: path, openNode: { id: 'n' } });
+  // What the assistant has changed in a book of this computer is read at once.
+  useApp.setState({ workspaces: [{ id: 'A', hostIsMe: true, localPath: '/书' }] as never });
+  text = '新的一句';
+  push('agent:chat-event', { event: { type: 'change', path } } as never);
+  await act(() => vi.advanceTimersByTimeAsync(0));
+  expect(session!.doc().toString()).toBe('新的一句');
   act(() => root.unmount());
   stop();
 });

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { onAssistantChange } from '../book/assistant-changes';
 import { onCatalogueChange } from '../book/catalogue-changes';
 import { useApp } from '../state/app-store';
 import { isLocallyHosted } from '../state/host-state';
@@ -48,6 +49,7 @@ export function useDocumentSession(): DocumentSession | null {
       onCatalogueChange((changed, paths) => {
         if (changed === workspaceId && (!paths || paths.includes(app().openNodePath))) opened.lookSoon();
       }),
+      onAssistantChange(on, () => app().openNodePath, comeBack),
       on('ws:event', (event) => {
         const isChange = event.t === 'agent.task.updated' || event.t === 'annotation.updated';
         // Only for this book: events of other busy books would put the look off again and again.
