@@ -274,9 +274,12 @@ test('a line is annotated beside the text, by keyboard, and the assistant takes 
   await page.getByText('批注已交给云端助手，进度见批注列表').waitFor(LATE);
   await notes.getByText('这里让他先听见水声').first().waitFor();
   await idle();
-  // The drawer of the task opened by itself.
+  // The drawer of the task opened by itself: a click beside it is meant for the text.
   await page.getByRole('dialog').getByText('本次任务已完成。').waitFor(LATE);
-  await page.keyboard.press('Escape');
+  const { x, y } = (await text(1).boundingBox())!;
+  await page.mouse.click(x + 60, y + 20);
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('第 1 章正文');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
   await pictures('workbench-annotated');
 });
 
