@@ -189,3 +189,15 @@ test('feedback reaches the service, and a stage gets its prose skill', async () 
   expect(items).toEqual([expect.objectContaining({ id: sent.id, content: '很好用' })]);
   expect(await ask(page, 'writing:prose-skill', { stage: 'write' })).toMatchObject({ stage: 'write' });
 });
+
+test('a change whose chapter has changed since it was read stays open, with its words', async () => {
+  const { page, id } = book;
+  const proposal = await propose('尾声');
+  await ask(page, 'proposal:diff', { id: proposal });
+  book.put(PATH, `${book.bytes(PATH)}他没有打伞。\n`);
+  const approve = { id: proposal, decision: 'approve' } as const;
+  expect(await refusal(page, 'proposal:decide', approve)).toMatch(/^VERSION_CONFLICT/);
+  const pending = await ask(page, 'proposal:list', { workspaceId: id, state: 'pending' });
+  expect(pending.map(({ proposalId }) => proposalId)).toContain(proposal);
+  expect((await ask(page, 'proposal:diff', { id: proposal })).diff).toContain('+尾声');
+});
