@@ -132,6 +132,8 @@ test('a window that closes keeps its unsaved text until its writer gives it up',
   expect(await world.app.control.closeWindow(id)).toBe(true);
   page = await openDocument(OLD);
   await expect.poll(() => textOf(page).innerText()).toContain('这一句不要了。');
+  // The search stays open, and the question is asked above it.
+  await page.keyboard.press('Control+f');
   await page.getByTitle('关闭文档窗口').click();
   await picture(page, 'documents-close');
   const closed = page.waitForEvent('close');

@@ -285,6 +285,15 @@ test('a folder that cannot be read is not an empty one, and a search finds a lin
   const file = await world.app.window('doc');
   expect(decodeURIComponent(file.url())).toContain('正文/第1章.md');
 
+  // The line was corrected: Enter searches for the same words once more.
+  book.put('正文/第1章.md', '灯笼照着渡口。\n');
+  await page.getByLabel('全局搜索').fill('山门');
+  const foundAgain = async () => {
+    await page.getByLabel('全局搜索').press('Enter');
+    return found.count();
+  };
+  await expect.poll(foundAgain, { interval: 500 }).toBe(0);
+
   // The files can be seen without the service. The folder answers in its place for a while, so this comes last.
   await page.getByRole('button', { name: '清除搜索' }).click();
   await files().getByRole('button', { name: '夜雨' }).click();
