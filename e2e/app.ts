@@ -217,3 +217,12 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
     },
   };
 }
+
+/** Drops a file from the desktop onto a point of the page. */
+export async function drop(page: Page, file: string, point = { x: 4, y: 4 }): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [], files: [file], dragOperationsMask: 1 };
+    await session.send('Input.dispatchDragEvent', { type, ...point, data });
+  }
+}

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import iconv from 'iconv-lite';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { drop } from './app';
 import { type Book, hostBook, takePhone } from './book';
 import { ask } from './bridge';
 import { cutPower } from './power';
@@ -112,6 +113,13 @@ test('a writer opens a chapter, writes on and saves', async () => {
   await save(page);
   await isSaved(page);
   expect(onDisk(FIRST)).toBe(`${CHAPTER}　　没有人回答。雨声更大了。又过了很久。\n`);
+
+  // A file that is dropped into the text brings its words.
+  const { x, y } = (await page.getByText('天亮时，门开了。').boundingBox())!;
+  await drop(page, join(book.folder, '正文/第2章.md'), { x: x + 60, y: y + 10 });
+  await page.getByText('雨停了。').waitFor();
+  await page.keyboard.press('Control+z');
+  await isSaved(page);
 });
 
 test('a chapter in GB18030 keeps every byte that was not touched', async () => {
