@@ -47,6 +47,7 @@ export const ChatInput = ({ scopeLabel, books }: ChatInputProps) => (
       if (event.dataTransfer.files.length === 0) return;
       event.preventDefault();
       void addAttachFiles([...event.dataTransfer.files]);
+      focusField();
     }}
   >
     <OfflineBanner />
