@@ -134,6 +134,10 @@ test('it goes on in the page for chapters, where nothing takes the writer away f
   await choose(page, '桌上', true);
   await ime.write('门槛上');
   edit('桌上', '门槛上');
+  // Undone among its candidates, a word would never end, and the text would no longer be saved.
+  await ime.spell('menkan');
+  await page.keyboard.press('Control+z');
+  await ime.drop();
   await isSaved();
 
   // The next word lands where the last one stands, and the lines around it have not moved on screen.
