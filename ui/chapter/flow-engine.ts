@@ -25,6 +25,7 @@ import {
   hasText,
   identityOf,
   initialFlow,
+  noteFile,
 } from './flow-state';
 import { onChapterMoves } from './follow-moves';
 import { createHandOffs } from './hand-offs';
@@ -328,12 +329,11 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
     const place = placeOf(core);
     if (!place) return;
     const { workspaceId, chapter } = place;
-    const { writtenPaths, invalidAudits, agentAudit, lastAudit } = state();
-    const isListed = chapterFile(input, chapter)?.path === path;
+    const { invalidAudits, agentAudit, lastAudit } = state();
     const draftIdentity = identityOf(workspaceId, chapter, path);
     reads.known(draftIdentity);
     set({
-      ...(isListed ? {} : { writtenPaths: new Map(writtenPaths).set(chapter, path) }),
+      ...noteFile(input, state(), chapter, path),
       draftText: text,
       draftIdentity,
       probeBusy: false,

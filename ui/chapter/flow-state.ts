@@ -161,6 +161,17 @@ export const chapterFile = (
   chapter: number,
 ): ChapterCand | null => findChapter(model.chapters, chapter) ?? null;
 
+/** Notes the file of a chapter until the book lists it: until then, its title must not lead to another one. */
+export const noteFile = (
+  input: Pick<ChapterFlowInput, 'model'>,
+  { writtenPaths }: Pick<FlowState, 'writtenPaths'>,
+  chapter: number,
+  path: string,
+): Pick<FlowState, 'writtenPaths'> => ({
+  writtenPaths:
+    chapterFile(input, chapter)?.path === path ? writtenPaths : new Map(writtenPaths).set(chapter, path),
+});
+
 type DraftPlace = Pick<FlowState, 'chapter' | 'title' | 'writtenPaths' | 'awaitedPath'>;
 
 /** The file of the chapter. One that is not written yet is named after the title. */
