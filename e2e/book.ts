@@ -72,6 +72,12 @@ export async function openPage(page: Page, name: string): Promise<void> {
   await entry.click();
 }
 
+/** The second click of a double click: what the first one has brought lies under the pointer. */
+export async function clickAgain({ mouse }: Page): Promise<void> {
+  await mouse.down({ clickCount: 2 });
+  await mouse.up({ clickCount: 2 });
+}
+
 /** The page of all books opens with the short stories: goes on to the long ones. */
 export async function openLongBooks(page: Page): Promise<void> {
   await page.getByRole('navigation', { name: '页面' }).getByRole('button', { name: '书架与短篇' }).click();

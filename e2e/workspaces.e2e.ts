@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { hostBook, openPage, takePhone } from './book';
+import { clickAgain, hostBook, openPage, takePhone } from './book';
 import { ask } from './bridge';
 import { createWorld, picture, signIn, type World } from './world';
 
@@ -70,8 +70,11 @@ test('a writer makes a space of a folder, works in it by keyboard, and finds wha
   await expect.poll(focused).toBe('第001章.md');
   await page.keyboard.press('Backspace');
   await expect.poll(focused).toBe('正文');
-  await page.keyboard.press('Enter');
-  await expect.poll(focused).toBe('第一卷');
+
+  // A double click opens one folder, and not the one in it.
+  await row('正文').click();
+  await row('第一卷').waitFor();
+  await clickAgain(page);
 
   // A new chapter.
   await files().getByRole('button', { name: '新建文件', exact: true }).click();
