@@ -128,6 +128,7 @@ function ChapterTable({ workspaceId, rows, unread, selectedPath, onSelect }: Cha
           return (
             <tr
               key={path}
+              data-once
               tabIndex={0}
               title="查看正文预览"
               aria-current={path === selectedPath || undefined}

@@ -86,7 +86,7 @@ function Places({ ctx, places }: TabProps & { places: readonly PlaceRow[] }) {
         const toggle = () => setOpenName(isOpen ? null : name);
         return (
           <tbody key={name}>
-            <tr className={styles.place} onClick={toggle}>
+            <tr data-once className={styles.place} onClick={toggle}>
               <td>
                 <button type="button" aria-expanded={isOpen}>
                   {isOpen ? <IconChevronDown size={14} /> : <IconChevronRight size={14} />}

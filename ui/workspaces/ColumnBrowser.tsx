@@ -127,6 +127,7 @@ function ColumnOf({ column, filter, isOpen, opening, onEnter, onKey, onMenu }: C
     // biome-ignore lint/a11y/useKeyWithClickEvents: the list answers the keys.
     <div
       {...props}
+      data-once
       role="option"
       aria-selected={isOpen(entry)}
       title={entry.path}
