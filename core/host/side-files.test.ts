@@ -794,6 +794,15 @@ test('a plan makes room for two new chapters, which the writer makes one by one'
   expect(texts()[planPath(7)]).toBe('戊的打算');
 });
 
+test('what is planned and begun behind the last chapter stays there when that is deleted, and put back', async () => {
+  await open({ ...FOUR, [planPath(5)]: '戊的打算' });
+  for (const change of [() => rmSync(at(chapterFile(4))), () => put({ [chapterFile(4)]: textOf('丁') })]) {
+    change();
+    await follow(...world());
+    expect([texts()[planPath(5)], chapterMovesAfter(desk.store, 0)]).toEqual(['戊的打算', []]);
+  }
+});
+
 test('a copy that takes the place of its chapter takes over what was made of it', async () => {
   await open(FOUR);
   put({ '正文/第003章 - 副本.md': textOf('丙') });

@@ -44,7 +44,9 @@ export function noteMoves(
   }
   const [[, last], [, lastNow]] = [lastOf(before), lastOf(now)];
   const written = new Set(before.map(({ path, number }) => path !== '' && number));
-  for (let after = 1; after <= PLANNED && last !== lastNow; after++) {
+  // When the last chapter is deleted, or put back, the plans after it keep their files, and new texts their places.
+  const isShifted = last !== lastNow && Object.keys(paths).length > 0;
+  for (let after = 1; after <= PLANNED && isShifted; after++) {
     if (!written.has(last + after)) places.push([`${last + after}`, `${lastNow + after}`]);
   }
   if (places.length + renamed.length === 0) return false;
