@@ -8,7 +8,7 @@ import { isLocallyHosted } from '../state/host-state';
 import { invoke, on } from '../state/request';
 import { useInlineConfirm } from '../widgets/InlineConfirm';
 import { createChapterFlow } from './flow-engine';
-import { type ChapterFlowInput, chapterStateOf, draftPathOf, identityOf } from './flow-state';
+import { type ChapterFlowInput, chapterStateOf, draftPathOf, identityOf, nextChapterOf } from './flow-state';
 
 export type ChapterFlow = ReturnType<typeof useChapterFlow>;
 
@@ -64,8 +64,7 @@ export function useChapterFlow(input: ChapterFlowInput) {
     draftReady,
     /** The draft's file, once the book lists it. */
     existing: input.model.chapters.find(({ path }) => path === draftPath) ?? null,
-    /** The next chapter to write. */
-    next: input.model.currentChapter + 1,
+    next: nextChapterOf(input, state),
     targetWords: targetWordsOf(profile),
     hostedByMe: isLocallyHosted(workspace),
     genreRules,

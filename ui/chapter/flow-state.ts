@@ -183,6 +183,12 @@ export function draftPathOf(input: ChapterFlowInput, place: DraftPlace): string 
   );
 }
 
+/** The next chapter to write. What was saved a moment ago counts, though the book doesn't list it yet. */
+export const nextChapterOf = (
+  { model }: Pick<ChapterFlowInput, 'model'>,
+  { writtenPaths }: Pick<FlowState, 'writtenPaths'>,
+): number => Math.max(model.currentChapter, ...writtenPaths.keys()) + 1;
+
 /** How far a chapter has come. The open one is known better than the book model has it. */
 export function chapterStateOf(
   { model }: Pick<ChapterFlowInput, 'model'>,
@@ -193,7 +199,8 @@ export function chapterStateOf(
 ): ChapterState {
   const isOpen = chapter === state.chapter;
   const file = findChapter(model.chapters, chapter);
-  const isDrafted = isOpen && isRead ? hasText(state.draftText) : file !== undefined && isBegun(file);
+  const hasFile = state.writtenPaths.has(chapter) || (file !== undefined && isBegun(file));
+  const isDrafted = isOpen && isRead ? hasText(state.draftText) : hasFile;
   const isSettled = model.settled.has(chapter) || (isOpen && state.summaryOk);
   if (isDrafted && isSettled && !(isOpen && state.editedSettled)) return 'settled';
   const isAudited = model.audited.has(chapter) || (isOpen && state.agentAudit !== null);
