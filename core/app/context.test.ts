@@ -173,6 +173,15 @@ it('deletes at its start what tests of an assistant have left, with the keys in 
   await expect.poll(() => existsSync(left), PATIENT).toBe(false);
 });
 
+it('keeps the tokens in a book that an earlier version has bound out of its author’s repository', async () => {
+  const { desk } = await host();
+  const ignored = join(desk.book, '.nimbra/.gitignore');
+  rmSync(ignored);
+  await desk.restart();
+  await desk.account['auth:restore']({});
+  await expect.poll(() => existsSync(ignored), PATIENT).toBe(true);
+});
+
 it('starts offline on the last grant of hosting, and reports once the service is back', async () => {
   const { desk, id } = await host();
   await desk.ctx.shutdown();

@@ -6,7 +6,7 @@ import type { HostInfo } from '../../common/records/host';
 import type { SyncStatusSnapshot } from '../../common/records/sync';
 import type { WorkspaceDto } from '../../common/records/workspace';
 import type { AgentBridge } from '../agent/bridge';
-import { writeAgentTemplates } from '../agent/kit/kit';
+import { hideFromGit, writeAgentTemplates } from '../agent/kit/kit';
 import type { LocalAgent } from '../agent/local-agent';
 import type { HostService } from '../host/host-service';
 import type { HostedWorkspace } from '../host/hosted-workspace';
@@ -236,6 +236,8 @@ export abstract class Hosting {
     try {
       await engine.start();
       refuseWhenStopped();
+      // Earlier versions left the kit to git.
+      hideFromGit(engine.localRoot);
     } catch (error) {
       // A stop may have come while the engine was looking at its folder, when there was nothing to end yet.
       if (this.engines.get(workspaceId) === engine) this.engines.delete(workspaceId);

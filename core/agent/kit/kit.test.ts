@@ -57,6 +57,7 @@ it('writes everything once, then again as the same text', async () => {
   expect(await write()).toEqual({ written: ALL, preserved: [], templateUpdateAvailable: true });
   expect(ALL.map(read)).toEqual(before);
   expect(read('.nimbra/ORVIK.md')).toBe(renderOrvikMd(context));
+  expect(read('.nimbra/.gitignore')).toBe('*\n');
   if (process.platform === 'win32') return;
   const modes = ALL.slice(1, 5).map((path) => statSync(at(path)).mode & 0o777);
   expect(modes).toEqual([0o600, 0o600, 0o600, 0o755]);
