@@ -121,7 +121,9 @@ export async function numberChapters(
   const [last, lastNow] = lastOf([...here, ...gone]);
   const byNumber = new Map(here.map((one) => [one.number, one]));
   const away = gone.map((old): Known => {
-    const { place, heir } = old;
+    const { heir } = old;
+    // The side files of a new chapter have no place yet, but would lie under its number.
+    const place = old.place ?? old.number;
     if (place === null || heir) return { ...old, isAway: true, number: null };
     // A plan for a chapter after the last one moves along when the last one is renumbered.
     const number = place > last ? place - last + lastNow : place;
