@@ -224,3 +224,12 @@ function diffLines(before: readonly string[], after: readonly string[]): string[
   }
   return [...out, ...before.slice(i).map((line) => `-${line}`), ...after.slice(j).map((line) => `+${line}`)];
 }
+
+/** 32 bits that tell one text from another. */
+export function textFingerprint(text: string): number {
+  let hash = 5381;
+  for (let at = 0; at < text.length; at += 1) {
+    hash = (Math.imul(hash, 33) ^ text.charCodeAt(at)) >>> 0;
+  }
+  return hash;
+}

@@ -1,9 +1,9 @@
 /** A text that its author changes, until it is saved or thrown away on purpose. */
 
 import { useState } from 'react';
+import { textFingerprint } from '../../common/text';
 import { fieldsOf, textOf } from '../../common/values';
 import { keepUnsaved, type Place, placeOf, readUnsaved } from '../state/unsaved';
-import { textFingerprint } from './result-wait';
 
 /** What a field shows when it is opened. */
 interface Opened {

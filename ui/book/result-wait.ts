@@ -3,6 +3,7 @@
 import { useEffect, useRef } from 'react';
 import { type AgentChatMessage, isHandedOver, readMessageMeta } from '../../common/agent/chats';
 import { CN_NUM, cnToInt } from '../../common/numerals';
+import { textFingerprint } from '../../common/text';
 import { failureText } from '../state/agent-notices';
 import { useApp } from '../state/app-store';
 import type { HandOff } from '../state/app-store-agent';
@@ -29,15 +30,6 @@ export interface PlanWaitRecord {
 
 export const WAIT_MAX_AGE = 6 * 60 * 60 * 1000;
 const POLL_MS = 4_000;
-
-/** 32 bits that tell one text from another. */
-export function textFingerprint(text: string): number {
-  let hash = 5381;
-  for (let at = 0; at < text.length; at += 1) {
-    hash = (Math.imul(hash, 33) ^ text.charCodeAt(at)) >>> 0;
-  }
-  return hash;
-}
 
 /** What tells a result, and the turn that it was asked for in. */
 export type AskedFor = Pick<PlanWaitRecord, 'path' | 'baseHash' | 'at'>;

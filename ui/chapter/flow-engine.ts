@@ -25,6 +25,7 @@ import {
   hasText,
   identityOf,
   initialFlow,
+  nextChapterOf,
   noteFile,
 } from './flow-state';
 import { onChapterMoves } from './follow-moves';
@@ -268,7 +269,7 @@ export function createChapterFlow(deps: FlowDeps, firstInput: ChapterFlowInput) 
   function land(): void {
     const { workspaceId, model } = input;
     if (!isAlive || !workspaceId || state().chapter > 0 || model.loading || model.error) return;
-    const next = model.currentChapter + 1;
+    const next = nextChapterOf(input, state());
     const { latest, settled } = model;
     open(
       pickLandingChapter({

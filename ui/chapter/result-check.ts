@@ -2,6 +2,7 @@
 
 import { AUDIT_REVIEW_NOTICE, auditReviewPath, chapterAuditPath } from '../../common/chapter-review';
 import { messageOf } from '../../common/errors';
+import { textFingerprint } from '../../common/text';
 import { assistantDraftPath, previousDraftPath } from '../book/layout';
 import { clearAuditReview } from '../book/manuscript';
 import { followChapter } from '../book/resources';
@@ -14,7 +15,6 @@ import {
   orderRewrite,
   type ProbeMode,
   STILL_WRITING,
-  textFingerprint,
 } from '../book/result-wait';
 import { isSameFile, readChapterFile } from '../book/writing-file';
 import type { ChapterAuditResult } from './audit-prompts';

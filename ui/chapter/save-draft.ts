@@ -99,8 +99,8 @@ export async function saveDraft(
   workspaceId: string,
   chapter: number,
   buffer: DraftBuffer,
-  deleted: string | null = null,
-  toUtf8 = false,
+  deleted: string | null,
+  toUtf8: boolean,
 ): Promise<DraftSave> {
   const { path, base, text } = buffer;
   const written: Mark[] = [];

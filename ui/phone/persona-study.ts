@@ -1,7 +1,8 @@
 /** The study of a character, as the phone has it done on this computer. Each step is tied to the same evidence. */
 
 import type { WritingJob } from '../../common/records/writing-job';
-import { parseAgentResultJson, textFingerprint } from '../book/result-wait';
+import { textFingerprint } from '../../common/text';
+import { parseAgentResultJson } from '../book/result-wait';
 import type { Invoke } from '../state/request';
 import type { StyleOutputCheck } from '../studies/copy-check';
 import { buildEvidencePack, type EvidencePack, renderEvidence, suggestCharacters } from '../studies/evidence';

@@ -1,8 +1,8 @@
 /** What all jobs of the phone have in common. */
 
 import type { JobContext, WritingJob, WritingJobKind } from '../../common/records/writing-job';
+import { textFingerprint } from '../../common/text';
 import { type Fields, isRecord } from '../../common/values';
-import { textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import type { Arg, Invoke } from '../state/request';

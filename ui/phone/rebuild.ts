@@ -3,6 +3,7 @@
 import { isPhoneJobId } from '../../common/book-files';
 import { chapterSummaryPath, isOutdatedSummary, settlementReviewPath } from '../../common/chapter-review';
 import { parseWritingJob } from '../../common/jobs/marker';
+import { textFingerprint } from '../../common/text';
 import type { Fields } from '../../common/values';
 import { isPending } from '../book/agent-json';
 import {
@@ -17,7 +18,6 @@ import { invalidateBookStats } from '../book/book-stats';
 import { findProtagonist, type GrowthLadder } from '../book/growth-ladder';
 import { rebuildResultPath } from '../book/layout';
 import { deriveManuscript, settledChapters } from '../book/manuscript';
-import { textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import { gatherRecaps } from '../chapter/pack';

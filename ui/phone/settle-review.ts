@@ -1,6 +1,7 @@
 /** The author confirms a chapter's settlement on the phone, item by item, over as many replies as it takes. */
 
 import { settlePendingPath } from '../../common/chapter-review';
+import { textFingerprint } from '../../common/text';
 import { fieldsOf } from '../../common/values';
 import {
   applyOneByOne,
@@ -12,7 +13,6 @@ import {
 } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
 import { invalidateBookResources } from '../book/resources';
-import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';
 import {
   knownOps,

@@ -1,8 +1,7 @@
 /** What the phone asks of a reference book: its sections, a character, its style, and the studies of them. */
 
-import { head } from '../../common/text';
+import { head, textFingerprint } from '../../common/text';
 import type { Fields } from '../../common/values';
-import { textFingerprint } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import { replaceFile } from '../chapter/chapter-files';
 import { BUDGETS } from '../studies/evidence';

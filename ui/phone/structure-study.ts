@@ -1,7 +1,7 @@
 /** The study of a book's structure, as the phone has it done on this computer. */
 
 import type { WritingJob } from '../../common/records/writing-job';
-import { textFingerprint } from '../book/result-wait';
+import { textFingerprint } from '../../common/text';
 import { parseStructureResearch, type StructureResearch } from '../chapter/structure-research';
 import type { Invoke } from '../state/request';
 import { structureEntry } from '../studies/structure';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { parseWritingJob } from '../../common/jobs/marker';
-import { textFingerprint } from '../book/result-wait';
+import { textFingerprint } from '../../common/text';
 import { createDesk, jobBody, WS } from '../studies/testing';
 import * as persona from './persona-study';
 import {

@@ -2,8 +2,9 @@
 
 import { parseWritingJob } from '../../common/jobs/marker';
 import type { WritingJob } from '../../common/records/writing-job';
+import { textFingerprint } from '../../common/text';
 import { fieldsOf } from '../../common/values';
-import { parseAgentResultJson, textFingerprint } from '../book/result-wait';
+import { parseAgentResultJson } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import type { Invoke } from '../state/request';
 import type { StyleOutputCheck } from '../studies/copy-check';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { textFingerprint } from '../../common/text';
 import { loadBookProfile } from '../book/book-profile';
-import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan } from '../book/scene-plan';
 import { tenChapters } from '../book/small-book.testing';
 import { MemoryStorage } from '../oneclick/testing';

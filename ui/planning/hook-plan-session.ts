@@ -2,6 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../common/errors';
+import { textFingerprint } from '../../common/text';
 import { invalidateBookStats } from '../book/book-stats';
 import {
   type DueSuggestion,
@@ -35,14 +36,7 @@ import {
   writeStub,
 } from '../book/hook-plan-store';
 import { emptyPlan, type HookPlan, type PlanHook } from '../book/plan-rows';
-import {
-  inTurn,
-  lookForResult,
-  orderRewrite,
-  type ProbeMode,
-  STILL_WRITING,
-  textFingerprint,
-} from '../book/result-wait';
+import { inTurn, lookForResult, orderRewrite, type ProbeMode, STILL_WRITING } from '../book/result-wait';
 import { boundSkillBlock, requireHookPlanSkill } from '../library/skill-binding';
 import type { AppState } from '../state/app-store';
 import { HOSTED_ONLY, isLocallyHosted, outOfReachText } from '../state/host-state';

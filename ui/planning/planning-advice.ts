@@ -1,10 +1,11 @@
 /** The assistant's version of a planning text: asked for, awaited, and taken up or given up by the author. */
 
 import type { StoreApi } from 'zustand/vanilla';
+import { textFingerprint } from '../../common/text';
 import { loadBookProfile } from '../book/book-profile';
 import { forgetText, keepText, openText } from '../book/kept-text';
 import { planningReviewPath } from '../book/layout';
-import { isAssistantWorking, lookForResult, type ProbeMode, textFingerprint } from '../book/result-wait';
+import { isAssistantWorking, lookForResult, type ProbeMode } from '../book/result-wait';
 import { sendPlanTask } from '../library/plan-step-prompt';
 import { type Place, placeOf } from '../state/unsaved';
 import { composePlanningReview, parsePlanningReview } from './plan-review';

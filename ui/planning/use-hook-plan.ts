@@ -1,8 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { textFingerprint } from '../../common/text';
 import { hasUnnamedRows, planSignature, writablePlan } from '../book/hook-plan';
 import { checkPlan, type PlanIssue } from '../book/hook-plan-check';
-import { textFingerprint, useAgentResultWait } from '../book/result-wait';
+import { useAgentResultWait } from '../book/result-wait';
 import { useIsOnlyAnswered } from '../book/WaitingForResult';
 import { useApp } from '../state/app-store';
 import { isLocallyHosted } from '../state/host-state';

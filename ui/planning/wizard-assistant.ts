@@ -2,6 +2,7 @@
 
 import type { StoreApi } from 'zustand/vanilla';
 import type { NovelPlan } from '../../common/records/plan';
+import { textFingerprint } from '../../common/text';
 import { loadBookProfile } from '../book/book-profile';
 import { keepCopy, previousPath } from '../book/keep-copy';
 import { ANCHOR_PATH } from '../book/layout';
@@ -13,7 +14,6 @@ import {
   type PlanWaitStore,
   type ProbeMode,
   recordHandOver,
-  textFingerprint,
 } from '../book/result-wait';
 import { readWritingFile } from '../book/writing-file';
 import { buildPlanHandoff, composeStepPrompt, sendPlanTask } from '../library/plan-step-prompt';

@@ -1,7 +1,7 @@
 import type { WorkspaceListItem } from '../../common/records/workspace';
+import { textFingerprint } from '../../common/text';
 import type { BookModel } from '../book/book-model';
 import { useBookNav } from '../book/book-nav';
-import { textFingerprint } from '../book/result-wait';
 import { WaitingForResult } from '../book/WaitingForResult';
 import { useApp } from '../state/app-store';
 import { isLocallyHosted, outOfReachText } from '../state/host-state';

@@ -1,11 +1,11 @@
 /** Writes what the author confirmed of a settlement into the book's ledgers. */
 
 import { settlePendingPath } from '../../common/chapter-review';
+import { textFingerprint } from '../../common/text';
 import { applySettle, ledgerCopies, otherSettled, type SettleTally } from '../book/apply-settlement';
 import { invalidateBookStats } from '../book/book-stats';
 import { forgetText } from '../book/kept-text';
 import { invalidateBookResources } from '../book/resources';
-import { textFingerprint } from '../book/result-wait';
 import { loadChapterPlan, planningText, saveConfirmedPlanningReview } from '../book/scene-plan';
 import { readWritingFile } from '../book/writing-file';
 import { pastedAt, settledAt } from '../chapter/settle-places';

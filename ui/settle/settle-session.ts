@@ -11,6 +11,7 @@ import {
 import { scanChapterCands } from '../../common/chapters';
 import { messageOf } from '../../common/errors';
 import type { TreeNode } from '../../common/records/node';
+import { textFingerprint } from '../../common/text';
 import { fieldsOf } from '../../common/values';
 import { loadBookProfile } from '../book/book-profile';
 import { forgetText, keepText, openText } from '../book/kept-text';
@@ -25,7 +26,6 @@ import {
   type ResultLook,
   recordHandOver,
   STILL_WRITING,
-  textFingerprint,
   waitForNext,
 } from '../book/result-wait';
 import { loadChapterPlan } from '../book/scene-plan';

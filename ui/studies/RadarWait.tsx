@@ -1,5 +1,5 @@
 import { useStore } from 'zustand';
-import { textFingerprint } from '../book/result-wait';
+import { textFingerprint } from '../../common/text';
 import { WaitingForResult } from '../book/WaitingForResult';
 import { Button } from '../widgets/Button';
 import { Disclosure } from '../widgets/Disclosure';
