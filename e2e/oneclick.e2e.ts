@@ -137,7 +137,6 @@ test('a run stops when its author does, when the assistant fails and when the co
 test('a book that is being written gets its growth ladder from what it has', async () => {
   // A book without a growth ladder.
   rmSync(join(book.folder, '立项规划/成长阶梯.md'));
-  await button('再连写一批').click();
   await button('关闭').last().click();
   await openLongBooks(page);
   await button('补成长阶梯').first().click();
