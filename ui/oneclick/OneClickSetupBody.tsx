@@ -154,6 +154,7 @@ function SynopsisField({
           message: '简介框里已有内容，使用本书保存的简介替换吗？',
           okText: '替换',
           cancelText: '先不换',
+          danger: true,
         }));
       if (!isSure) return;
       set({ synopsis: text });

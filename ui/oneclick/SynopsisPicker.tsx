@@ -34,6 +34,7 @@ export function SynopsisPicker({
         message: '简介里已经写过内容了。用选中的简介草稿替换吗？（替换后还能再改）',
         okText: '替换',
         cancelText: '先不换',
+        danger: true,
       }));
     if (!isSure) return;
     onChange(text);

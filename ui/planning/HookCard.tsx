@@ -60,6 +60,7 @@ export function HookCard({ hook, level, ideas, onChange, onRemove }: HookCardPro
         message: '这一行已经写过内容了。用选中的预置伏笔覆盖伏笔名、类型、读者问题和描述吗？',
         okText: '覆盖',
         cancelText: '先不填',
+        danger: true,
       }))
     )
       return;

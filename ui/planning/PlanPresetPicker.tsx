@@ -37,6 +37,7 @@ export function PlanPresetPicker({ genre, choice, disabled, onChange }: PlanPres
         message: '这里已经写过内容了。用选中的故事点子替换吗？',
         okText: '替换',
         cancelText: '先不换',
+        danger: true,
       });
       if (!isSure) return;
     }
