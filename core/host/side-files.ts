@@ -294,8 +294,9 @@ export const followChapters = (
         owned.push([file, plan]);
       }
       if (!owner) continue;
-      const hasCome =
-        !late.some(({ to }) => to === path) && (path !== file.path || owner.place !== owner.number);
+      // What already lies under a new chapter's number stays as it is: a cloud drive may still bring the chapter it names.
+      const isInPlace = path === file.path && (owner.place ?? owner.number) === owner.number;
+      const hasCome = !isInPlace && !late.some(({ to }) => to === path);
       if (hasCome && owner.number && !owner.isAway) {
         await nameChapter(store, ws, path, { ch: owner.number, path: owner.path });
       }
