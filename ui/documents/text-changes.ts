@@ -11,7 +11,7 @@ interface Stretch {
 }
 
 /** The stretch without the text that both versions have at its start and its end. */
-function trimmed({ from, before, after }: Stretch): Stretch {
+export function trimmed({ from, before, after }: Stretch): Stretch {
   const shorter = Math.min(before.length, after.length);
   let head = 0;
   while (head < shorter && before[head] === after[head]) head++;
